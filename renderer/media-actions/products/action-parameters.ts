@@ -7,8 +7,15 @@ import type { NodeModelProduct } from '../../model-routes/generation-model-optio
 
 type Data = Readonly<Record<string, unknown>>;
 
-const PANORAMA = 'image.panorama';
+interface TextOfSettings {
+  /** The control that takes the text. */
+  readonly id: string;
+  readonly fields: readonly string[];
+  text(): string;
+}
+
 const SOURCE_VIEW = ['sourceHorizontalFov', 'sourceYaw', 'sourcePitch'];
+const CAMERA = ['angle', 'verticalAngle', 'shotSize'];
 
 /** Whoever sends the text himself, and nothing of the tool's settings, is taken at his word. */
 export function withActionParameters(
@@ -18,12 +25,28 @@ export function withActionParameters(
   settings: Data,
   given: ControlValues,
 ): ControlValues {
-  if (actionId !== PANORAMA) return given;
-  const { binding } = modelProductBaseTemplate(executionProfile, modeId);
-  const { sourceParameterId, sourceControls } = objectOf(
-    objectOf(binding?.mediaActionCapabilities)[actionId],
-  );
-  const id = textOf(sourceParameterId);
-  const isAsked = given[id] === undefined || SOURCE_VIEW.some((field) => settings[field] !== undefined);
-  return id && isAsked ? { ...given, [id]: panoramaProjectionState(settings, sourceControls) } : given;
+  const { binding = {} } = modelProductBaseTemplate(executionProfile, modeId);
+  const wanted = textOfAction(binding, actionId, settings);
+  if (!wanted?.id) return given;
+  const { id, fields, text } = wanted;
+  const isAsked = given[id] === undefined || fields.some((field) => settings[field] !== undefined);
+  return isAsked ? { ...given, [id]: text() } : given;
+}
+
+function textOfAction(
+  binding: Data,
+  actionId: string | undefined,
+  settings: Data,
+): TextOfSettings | undefined {
+  if (actionId === 'image.panorama') {
+    const { sourceParameterId, sourceControls } = objectOf(
+      objectOf(binding.mediaActionCapabilities)[actionId],
+    );
+    const text = () => panoramaProjectionState(settings, sourceControls);
+    return { id: textOf(sourceParameterId), fields: SOURCE_VIEW, text };
+  }
+  if (actionId !== 'image.multi-angle') return undefined;
+  const { angle = 0, verticalAngle = 0, shotSize = 'medium' } = settings;
+  const text = () => JSON.stringify({ horizontal: angle, vertical: verticalAngle, shotSize });
+  return { id: textOf(binding.cameraParameterId), fields: CAMERA, text };
 }

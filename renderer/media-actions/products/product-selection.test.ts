@@ -108,6 +108,15 @@ test('a model hears where the tool has put the picture in the panorama', () => {
   assert.deepEqual(pose, { yaw_deg: 30, pitch_deg: 0, roll_deg: 0, hFOV_deg: 90 });
 });
 
+test('a model that was trained on angles hears from where the picture is wanted', () => {
+  const product = painter([mode('turn', 'edit', { mediaActionId: 'image.multi-angle' })], {
+    executionProfile: { templateBindings: { turn: { workflowId: 'w', cameraParameterId: 'camera' } } },
+  });
+  const data = { mediaActionId: 'image.multi-angle', editorSettings: { angle: 45 } };
+  const { camera } = productSelectionForExecution(product, data, 'edit').parameters;
+  assert.deepEqual(JSON.parse(String(camera)), { horizontal: 45, vertical: 0, shotSize: 'medium' });
+});
+
 test('what keeps a product from running is said in the order in which it is solved', () => {
   const product = painter([mode('make', 'generate')], { status: 'missing', configurationDigest: 'new' });
   const selection = { ...initialProductSelection(painter([])), modeId: 'make', loras: [{ id: 'gone' }] };
