@@ -99,10 +99,14 @@ function shotText({ description, angle, verticalAngle, shotSize }: StoryboardSho
   return `${description.trim() || '按本格的景别与机位拍摄'}；${size}；${camera}`;
 }
 
-/** For a model that makes each cell as a picture of its own. */
+/** For a model that makes each cell as a picture of its own. One that was trained on angles takes the camera by itself. */
 export const storyboardCells = (settings: StoryboardSettings) => ({
   ...storyboardGridLayout(settings),
-  shots: storyboardShotPlan(settings).map((shot) => ({ ...shot, prompt: shotText(shot) })),
+  shots: storyboardShotPlan(settings).map((shot) => {
+    const { angle: horizontal, verticalAngle: vertical, shotSize, description } = shot;
+    const camera = { horizontal, vertical, shotSize };
+    return { ...shot, prompt: shotText(shot), camera, creativePrompt: description.trim() };
+  }),
 });
 
 /** A shot outside the new grid stays: a larger one finds it again. */

@@ -1,10 +1,16 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { compileStoryboardCameraConditioning } from '../../../config/contracts/models/storyboard/camera-conditioning.ts';
 import { multiAngleViewInstruction } from './multi-angle-view.ts';
 import { setStoryboardCellRatio, storyboardConfiguration, storyboardGridLayout } from './storyboard-grid.ts';
 import { buildStoryboardPlan, ownStoryboardSettings, storyboardSheetSize } from './storyboard-plan.ts';
-import { resizeStoryboardShots, storyboardShotPlan, updateStoryboardShot } from './storyboard-shots.ts';
+import {
+  resizeStoryboardShots,
+  storyboardCells,
+  storyboardShotPlan,
+  updateStoryboardShot,
+} from './storyboard-shots.ts';
 import { requireStoryboardImageSource, requireStoryboardModelSource } from './storyboard-source.ts';
 
 test('the shape of a cell decides the shape of the sheet', () => {
@@ -36,6 +42,20 @@ test('a sheet in pixels has whole cells and the ratio that was asked for', () =>
   assert.throws(() => sheet(1000, 562, { storyboardCellWidth: 63 }), /64 至 4096/);
   const { cell, cameras } = buildStoryboardPlan({ columns: 2, rows: 1, storyboardRatio: '2:1' });
   assert.deepEqual([cell, cameras.at(-1)?.label], [{ width: 512, height: 512 }, '镜头2']);
+});
+
+test('a model that was trained on angles can take each shot', () => {
+  const phrase = (angle: number) => ({ angle, text: `at ${angle}` });
+  const declaration = {
+    ...{ format: 'descriptor-grid-v1', quantization: 'nearest', prefix: '<sks> ' },
+    ...{ azimuths: [phrase(0), phrase(90)], elevations: [phrase(0)] },
+    distances: { wide: 'wide shot', medium: 'medium shot', close: 'close-up' },
+    source: { url: 'https://example.org/angles', revision: 'a'.repeat(40) },
+  };
+  const shot = { description: 'a cat ', angle: 80, verticalAngle: 0, shotSize: 'close' };
+  const { shots } = storyboardCells(updateStoryboardShot({ columns: 1, rows: 1 }, 1, 1, shot));
+  const { prompt } = compileStoryboardCameraConditioning(shots[0]!, declaration);
+  assert.equal(prompt, '<sks> at 90 at 0 close-up\na cat');
 });
 
 test('a grid that shrinks and grows again keeps its shots', () => {
