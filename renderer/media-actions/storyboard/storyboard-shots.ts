@@ -5,7 +5,9 @@ import {
   isTextUpTo,
   type JsonObject,
   listOf,
+  textOf,
 } from '../../../config/contracts/json-values.ts';
+import { scopeStoryboardInstructions } from '../../../config/contracts/models/storyboard/storyboard-instructions.ts';
 import {
   gridCount,
   type StoryboardGridLayout,
@@ -99,15 +101,24 @@ function shotText({ description, angle, verticalAngle, shotSize }: StoryboardSho
   return `${description.trim() || '按本格的景别与机位拍摄'}；${size}；${camera}`;
 }
 
-/** For a model that makes each cell as a picture of its own. One that was trained on angles takes the camera by itself. */
-export const storyboardCells = (settings: StoryboardSettings) => ({
-  ...storyboardGridLayout(settings),
-  shots: storyboardShotPlan(settings).map((shot) => {
+/**
+ * For a model that makes each cell as a picture of its own: what was asked of the whole sheet is asked of each. One that was
+ * trained on angles takes the camera by itself.
+ */
+export function storyboardCells(settings: StoryboardSettings) {
+  const legacySequence = settings.storyboardShots === undefined;
+  const scope = scopeStoryboardInstructions(textOf(settings.prompt).trim(), { legacySequence });
+  const { sequenceInstruction, sharedCreativeDirection } = scope;
+  const withShared = (text: string) => [text, sharedCreativeDirection].filter(Boolean).join('。');
+  const shots = storyboardShotPlan(settings).map((shot) => {
     const { angle: horizontal, verticalAngle: vertical, shotSize, description } = shot;
-    const camera = { horizontal, vertical, shotSize };
-    return { ...shot, prompt: shotText(shot), camera, creativePrompt: description.trim() };
-  }),
-});
+    return {
+      ...{ ...shot, prompt: withShared(shotText(shot)), creativePrompt: withShared(description.trim()) },
+      camera: { horizontal, vertical, shotSize },
+    };
+  });
+  return { ...storyboardGridLayout(settings), sequenceInstruction, sharedCreativeDirection, shots };
+}
 
 /** A shot outside the new grid stays: a larger one finds it again. */
 export function resizeStoryboardShots(

@@ -58,6 +58,13 @@ test('a model that was trained on angles can take each shot', () => {
   assert.equal(prompt, '<sks> at 90 at 0 close-up\na cat');
 });
 
+test('what is asked of a whole storyboard is asked of each picture in it', () => {
+  const settings = updateStoryboardShot({ columns: 2, rows: 1, prompt: '水彩' }, 1, 2, { description: '猫' });
+  const { shots } = storyboardCells(settings);
+  assert.ok(shots.every(({ prompt }) => prompt.endsWith('。水彩')));
+  assert.equal(shots[1]?.creativePrompt, '猫。水彩');
+});
+
 test('a grid that shrinks and grows again keeps its shots', () => {
   const written = updateStoryboardShot({ columns: 2, rows: 2 }, 2, 2, { description: 'the end' });
   const small = resizeStoryboardShots(written, 1, 1);
