@@ -1,5 +1,6 @@
 // Reads the words of a script that a person chose: a text, or what is written in a Word file.
 import { AUDIO_DIALOGUE_MAX_MONITOR_TEXT } from '../../../config/contracts/media/dialogue-draft.ts';
+import { encodingByMark, textIn } from '../../media/text-files/text-in.ts';
 
 export interface DialogueScriptFile {
   readonly format: 'text' | 'word';
@@ -28,26 +29,11 @@ export const TEXT_TOO_LONG = '正文过长，请分场导入。';
 export async function readDialogueScriptFile(file: File): Promise<DialogueScriptFile> {
   const isWord = /\.docx$/i.test(file.name);
   if (file.size > (isWord ? WORD_BYTES : TEXT_BYTES)) throw new Error(FILE_TOO_LARGE);
-  const bytes = new Uint8Array(await file.arrayBuffer());
-  if (!isWord) return { format: 'text', text: plainText(bytes) };
-  const text = textOfBody(await wordBody(bytes));
+  if (!isWord) return { format: 'text', text: await textIn(file) };
+  const text = textOfBody(await wordBody(new Uint8Array(await file.arrayBuffer())));
   if (text.trim() === '') throw new Error(NO_TEXT);
   if (text.length > AUDIO_DIALOGUE_MAX_MONITOR_TEXT) throw new Error(TEXT_TOO_LONG);
   return { format: 'word', text };
-}
-
-const encodingByMark = ([first, second]: Uint8Array): string | undefined => {
-  if (first === 0xff && second === 0xfe) return 'utf-16le';
-  return first === 0xfe && second === 0xff ? 'utf-16be' : undefined;
-};
-
-/** Many Chinese texts are no UTF-8. */
-function plainText(bytes: Uint8Array): string {
-  try {
-    return new TextDecoder(encodingByMark(bytes), { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder('gb18030').decode(bytes);
-  }
 }
 
 /** Nothing else of the file is unpacked, and that only up to the size that it declares. */

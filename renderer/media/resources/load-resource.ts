@@ -2,6 +2,7 @@
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { readWorkspaceFile } from '../../backend/workspace-files.ts';
+import { textIn } from '../text-files/text-in.ts';
 import { acquireProjectMediaStream } from '../use-project-media-stream.ts';
 import {
   type ModelFormat,
@@ -73,7 +74,7 @@ async function loadAsset(tab: ResourceTab, projectId: string, assetKey: string):
   const content = await readProjectAssetBlob({ projectId, assetKey });
   const kind = resourceContentKind(tab.kind, content.type);
   if (kind === 'html') return framedPage(await content.text());
-  if (WRITTEN.includes(kind)) return { kind, text: await content.text() };
+  if (WRITTEN.includes(kind)) return { kind, text: await textIn(content) };
   // Whatever the file is: in a frame of this page nothing but a PDF may show.
   const shown = kind === 'pdf' ? new Blob([content], { type: 'application/pdf' }) : content;
   const source = URL.createObjectURL(shown);

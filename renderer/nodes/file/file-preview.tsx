@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { textIn } from '../../media/text-files/text-in.ts';
 import { useUnplayable } from '../../media/unplayable-media.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
 import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
@@ -108,7 +109,7 @@ function TextFile({ url }: { url: string }) {
     void fetch(url)
       .then((response) => response.blob())
       .then(async (content) => {
-        const text = await content.slice(0, SHOWN_BYTES).text();
+        const text = await textIn(content, SHOWN_BYTES);
         if (!isOver) setShown({ text, isCut: content.size > SHOWN_BYTES });
       });
     return () => {

@@ -16,6 +16,7 @@ import { readProjectAssetBlob } from '../../media/resources/read-project-asset.t
 import { resourceAssetHref } from '../../media/resources/resource-address.ts';
 import { requestResourcePreview } from '../../media/resources/resource-preview-request.ts';
 import { saveFile } from '../../media/save-file.ts';
+import { textIn } from '../../media/text-files/text-in.ts';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
@@ -117,7 +118,7 @@ export function StoredFileCard({ renderTools, renderComposer, ...props }: Stored
             disabled={locked || !assetId || isReading}
             onClick={() =>
               void withContent(async (content) => {
-                const data = { title, ...parseDelimitedTable(await content.text()) };
+                const data = { title, ...parseDelimitedTable(await textIn(content)) };
                 const table = newNodeGeometry('table', undefined, data);
                 edits.addNodes([placedBeside(editing.getDocument(), node.id, table)]);
                 requestAnimationFrame(() => engine?.reveal(table.id));

@@ -18,6 +18,7 @@ import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { NodeOverview } from '../../canvas-view/cards/node-overview.tsx';
 import { useNodeToolbarToolPreference } from '../../canvas-view/cards/node-toolbar-scope.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { textIn } from '../../media/text-files/text-in.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
@@ -61,7 +62,7 @@ export function TableNodeCard(props: NodeCardProps) {
   const importTable = async (file: File | undefined) => {
     if (!file) return;
     try {
-      update({ ...parseDelimitedTable(await file.text()) });
+      update({ ...parseDelimitedTable(await textIn(file)) });
       setPlace(null);
     } catch (error) {
       void showAlert(failureOf(error));

@@ -4,6 +4,7 @@ import { isFiniteNumber, type JsonObject, objectOf, textOf } from '../../../conf
 import type { SubtitleCue } from '../../../config/contracts/media/subtitle-codec.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { parseSubtitleDocument, subtitleWebVtt } from '../../media/subtitles/subtitle-document.ts';
+import { textIn } from '../../media/text-files/text-in.ts';
 
 export interface SubtitleLink {
   assetId: string;
@@ -28,7 +29,7 @@ export function subtitleLinkOf({ subtitleTrack }: JsonObject): SubtitleLink | un
 
 export async function readLinkedCues(projectId: string, { assetId }: SubtitleLink): Promise<SubtitleCue[]> {
   const content = await readProjectAssetBlob({ projectId, assetKey: assetId });
-  return parseSubtitleDocument(await content.text()).cues;
+  return parseSubtitleDocument(await textIn(content)).cues;
 }
 
 /** The subtitles as a player takes them, or why it has none. */
