@@ -4,7 +4,7 @@ import type { LocalBackend } from '../../../config/contracts/local-backend-api.t
 import { createSettingsController } from '../dialog/settings-controller.ts';
 import { createUserMemoryController } from './memory-controller.ts';
 import { compactMemory, createMemoryEntryDraft, type MemoryEntry } from './memory-entry.ts';
-import { createMemorySnapshot, keepMemorySnapshots } from './memory-snapshots.ts';
+import { createMemorySnapshot, keepMemorySnapshots, readMemorySnapshots } from './memory-snapshots.ts';
 
 const entry = (id: string, scope: MemoryEntry['scope'], more: Partial<MemoryEntry> = {}): MemoryEntry => ({
   ...createMemoryEntryDraft(1),
@@ -143,4 +143,14 @@ test('twenty snapshots are kept, and tidying up loses no line', () => {
       ['e', '…'],
     ],
   );
+});
+
+test('whoever removes a snapshot leaves those that another window has made meanwhile', () => {
+  const { open } = setUp();
+  const { memory } = open();
+  memory.snapshotMemory();
+  const [own] = memory.state.getState().memorySnapshots;
+  const theirs = createMemorySnapshot({ entries: [], projectId: 'other', holdsUserEntries: false }).at(-1);
+  memory.removeMemorySnapshot(own!.id);
+  assert.deepEqual(readMemorySnapshots(), [theirs]);
 });

@@ -195,9 +195,9 @@ export function createUserMemoryController(settings: SettingsController) {
       say('已载入快照预览，共 {count} 条；点击保存设置后持久化。', { count: restored.length });
     },
     removeMemorySnapshot(id: string): void {
-      setState(({ memorySnapshots }) => ({
-        memorySnapshots: keepMemorySnapshots(memorySnapshots.filter((each) => each.id !== id)),
-      }));
+      // Another window may have made some since they were read here.
+      const others = readMemorySnapshots().filter((each) => each.id !== id);
+      setState({ memorySnapshots: keepMemorySnapshots(others) });
       say('已删除所选记忆快照。');
     },
     previewMemoryCompaction(): void {
