@@ -106,7 +106,7 @@ export function assetRowLabelOfNode({ id, type, data }: CanvasNode): string {
   return [data.title, data.fileName, data.text, type].map(oneLine).find(Boolean) ?? id;
 }
 
-export const assetRowTagsOfNode = ({ data }: CanvasNode): string[] => tagsOf(data.tags);
+export const assetRowTagsOfNode = ({ data }: CanvasNode): string[] => tagsOf(data.tags).slice(0, MOST_TAGS);
 
 export function withinAssetTimeFilter(
   changedAt: number | undefined,
@@ -159,6 +159,4 @@ export const tagsOfRows = (rows: readonly AssetRow[]): string[] =>
 
 const oneLine = (value: unknown): string => textOf(value).replaceAll(/\s+/g, ' ').trim();
 const tagsOf = (value: unknown): string[] =>
-  listOf(value)
-    .filter((tag): tag is string => typeof tag === 'string')
-    .slice(0, MOST_TAGS);
+  listOf(value).filter((tag): tag is string => typeof tag === 'string');
