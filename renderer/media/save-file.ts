@@ -1,3 +1,5 @@
+import { mediaFileName } from './media-file-name.ts';
+
 /** The download has begun by then. */
 const RELEASE_AFTER_MS = 1000;
 
@@ -5,7 +7,7 @@ const RELEASE_AFTER_MS = 1000;
 export function saveFile(content: Blob, name: string): void {
   const link = document.createElement('a');
   link.href = URL.createObjectURL(content);
-  link.download = name;
+  link.download = mediaFileName(name, content.type);
   link.click();
   setTimeout(() => URL.revokeObjectURL(link.href), RELEASE_AFTER_MS);
 }
