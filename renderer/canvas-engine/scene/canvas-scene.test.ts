@@ -84,6 +84,16 @@ test('A scene changed step by step is the scene built anew', () => {
   assert.equal(next.edges.byId.get(untouched!.id), untouched, 'painters see no change in edges that stayed');
 });
 
+test('The members of a group are free to move as soon as its lock is taken off', () => {
+  const member = node('a', 100, 200, { parentId: 'g' });
+  const locked = buildCanvasScene({ nodes: [group('g', { data: { locked: true } }), member], edges: [] });
+  const free = buildCanvasScene({ ...locked.document, nodes: [group('g'), member] }, locked);
+  assert.deepEqual(
+    [locked, free].map(({ byId }) => byId.get('a')!.positionLocked),
+    [true, false],
+  );
+});
+
 test('A card put on others lies on top of them, its members in their order', () => {
   const nodes = [
     group('g', { position: { x: 900, y: 0 } }),

@@ -170,6 +170,8 @@ function fewChangedNodes(before: CanvasDocument, next: CanvasDocument): CanvasNo
     const old = before.nodes[index]!;
     if (old === node) continue;
     if (!old.position !== !node.position) return undefined;
+    // A group holds its members in place as well.
+    if (node.type === 'group' && nodeInteractionPolicy(node) !== nodeInteractionPolicy(old)) return undefined;
     changed.push(node);
     if (changed.length > FEW) return undefined;
   }
