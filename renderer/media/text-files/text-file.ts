@@ -27,6 +27,9 @@ export interface TextFileHost {
   followsAtOnce?: boolean;
 }
 
+/** What whoever reads the file flushes first; its editor is registered under it. */
+export const textFileResource = (assetId: string): string => `asset:${assetId}`;
+
 export type TextFile = ReturnType<typeof createTextFile>;
 
 export function createTextFile(host: TextFileHost) {

@@ -33,7 +33,7 @@ export function JsonFileEditor({ node, name, canEdit, fallback }: FileEditorProp
   const { projectId } = useCanvasCards().editing;
   const open = useTextFile(node, SENTENCES);
   const { file } = open;
-  useSettling(file, { projectId, resource: 'file', label: 'JSON 文件', keeper: open.keeper });
+  useSettling(file, { projectId, resource: open.resource, label: 'JSON 文件', keeper: open.keeper });
   const { isRead, draft, isDirty, message } = useStore(file.state);
   const [isEditing, setEditing] = useNodeEditing(node.id);
   const area = useRef<HTMLTextAreaElement>(null);

@@ -6,7 +6,7 @@ import type { Said } from '../../../../config/contracts/messages/message-table.t
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { parseProjectAssetKey } from '../../../backend/project-media-stream.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
-import { createTextFile, type TextFile } from '../../../media/text-files/text-file.ts';
+import { createTextFile, type TextFile, textFileResource } from '../../../media/text-files/text-file.ts';
 import type { TextDraftKeeper } from '../../text/text-draft-keeper.ts';
 import { useTextDraftKeeper } from '../../text/text-draft-offer.tsx';
 
@@ -20,6 +20,7 @@ export interface TextFileSentences {
 
 export interface OpenTextFile {
   file: TextFile;
+  resource: string;
   keeper: TextDraftKeeper;
   /** Reads the file again; what was typed is offered beside it. */
   reread(): void;
@@ -72,5 +73,10 @@ export function useTextFile(node: CanvasNode, sentences: TextFileSentences): Ope
     void (first.current ? file.open() : file.follow());
     first.current = false;
   }, [file, contentVersion]);
-  return { file, keeper, reread: () => void file.open(keeper.putAside) };
+  return {
+    file,
+    resource: textFileResource(assetKey),
+    keeper,
+    reread: () => void file.open(keeper.putAside),
+  };
 }

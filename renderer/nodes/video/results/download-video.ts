@@ -5,6 +5,7 @@ import type { MediaTransformResult } from '../../../../config/contracts/media/me
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../../media/save-file.ts';
+import { textFileResource } from '../../../media/text-files/text-file.ts';
 import { flushPersistenceScope, withExitGuard } from '../../../persistence/persistence-registry.ts';
 import { showToast } from '../../../ui/notices/toasts.ts';
 import { type SubtitleLink, subtitleLinkOf } from '../linked-subtitles.ts';
@@ -52,7 +53,7 @@ export async function exportVideoWithSubtitles(
   link: SubtitleLink,
 ): Promise<Blob> {
   // What is being written in the subtitle editor belongs to them.
-  await flushPersistenceScope({ projectId, resource: `asset:${link.assetId}` });
+  await flushPersistenceScope({ projectId, resource: textFileResource(link.assetId) });
   const transform = getLocalBackend({ projectId, canvasId })?.mediaTransform;
   if (!transform) throw new Error('字幕视频导出暂时不可用，请重新打开工程。');
   const request = {
