@@ -13,7 +13,7 @@ import {
 import { useStore } from 'zustand';
 import { textDocumentId } from '../../../config/canvas-model/document/text-document-id.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
-import { shotScriptOf, splitScriptIntoClips } from '../../../config/canvas-model/story/shot-script.ts';
+import { shotScriptOf } from '../../../config/canvas-model/story/shot-script.ts';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { previewPlace } from '../../canvas-engine/cards/card-overview.ts';
@@ -34,6 +34,7 @@ import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
 import { NodeToolbarTools } from '../toolbar/node-toolbar-tools.tsx';
 import type { NodeToolbarTool } from '../toolbar/node-tools.ts';
 import { DraftArea } from './draft-area.tsx';
+import { splitShots } from './split-shots.ts';
 import { TextDocumentDialog } from './text-document-dialog.tsx';
 import { TextDraftOffer, useTextDraftKeeper } from './text-draft-offer.tsx';
 import { TextGenerationPanel } from './text-generation-panel.tsx';
@@ -92,16 +93,11 @@ export function TextNodeCard(props: NodeCardProps) {
     setEditing(false);
     if (editor.state.getState().isDirty) void editor.saveTextNode();
   };
-  const splitShots = () => {
+  const split = async () => {
     if (locked) return;
-    const before = new Set(editing.getDocument().nodes.map(({ id }) => id));
-    const isSplit = editing.updateCanvas((document) => splitScriptIntoClips(document, node.id), {
-      action: 'canvas.shots.split',
-      summary: '拆分镜头',
-      payload: { nodeId: node.id },
-    });
-    const clips = editing.getDocument().nodes.filter(({ id }) => !before.has(id));
-    if (isSplit) surface?.engine.showAll([node.id, ...clips.map(({ id }) => id)]);
+    // The card says why the script can't be stored.
+    const clipIds = await splitShots(editor, editing, node.id).catch(() => []);
+    if (clipIds.length > 0) surface?.engine.showAll([node.id, ...clipIds]);
   };
   const tools: NodeToolbarTool[] = [
     { id: 'edit', label: '编辑', icon: PencilLine, disabled: isEditing },
@@ -112,7 +108,7 @@ export function TextNodeCard(props: NodeCardProps) {
   const pick = (tool: string) => {
     if (tool === 'edit') edit();
     else if (tool === 'versions') void editor.openTextNodeVersions();
-    else if (tool === 'shots') splitShots();
+    else if (tool === 'shots') void split();
     else setActiveTool(activeTool === tool ? null : tool);
   };
 

@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createDefaultCanvasDocument } from '../../../config/canvas-model/document/default-canvas-document.ts';
+import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import {
   registerPersistenceParticipant,
   setPreparationToken,
 } from '../../persistence/persistence-registry.ts';
+import { splitShots } from './split-shots.ts';
 import { createTextNodeEditor } from './text-node-editor.ts';
 
 type Fields = Record<string, unknown>;
@@ -196,4 +200,22 @@ test('Words typed while the document is read or an older version comes back stay
   assert.deepEqual(shown(), ['while reading', 'older', true]);
   await editor.restoreTextNodeVersion(1);
   assert.deepEqual(shown(), ['while restoring', 'older', true]);
+});
+
+test('A script is cut as it was last written, also straight from its editor', async () => {
+  const { editor, card } = openEditor({}, { text: '【镜头1】old', backingDocumentId: 'd' });
+  let canvas = { ...createDefaultCanvasDocument(), nodes: [card.node] };
+  card.onUpdate = (data) => {
+    canvas = withNodeData(canvas, 'n', data);
+  };
+  const editing: Pick<CanvasEditing, 'getDocument' | 'updateCanvas'> = {
+    getDocument: () => canvas,
+    updateCanvas(updater) {
+      canvas = updater(canvas);
+      return true;
+    },
+  };
+  editor.write('【镜头1】one【镜头2】two');
+  void editor.saveTextNode();
+  assert.equal((await splitShots(editor, editing, 'n')).length, 2);
 });
