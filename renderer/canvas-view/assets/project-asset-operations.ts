@@ -2,7 +2,7 @@
 import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadata-patch.ts';
 import { failureOf, finding, refusal, thrown } from '../../../config/contracts/failure.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
-import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
+import { readWrittenAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
 import { setAssetHiddenWithRetry, updateAssetMetadataWithRetry } from '../../model/assets/asset-writes.ts';
 import {
@@ -96,7 +96,7 @@ export function createProjectAssetOperations(
       ),
     async handleDownloadAsset(assetId, name) {
       try {
-        saveFile(await readProjectAssetBlob({ projectId, assetKey: assetId }), name);
+        saveFile(await readWrittenAssetBlob({ projectId, assetKey: assetId }), name);
       } catch (error) {
         void showAlert(failureOf(error));
       }

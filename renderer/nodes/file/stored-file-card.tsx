@@ -12,7 +12,7 @@ import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
+import { readWrittenAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { resourceAssetHref } from '../../media/resources/resource-address.ts';
 import { requestResourcePreview } from '../../media/resources/resource-preview-request.ts';
 import { saveFile } from '../../media/save-file.ts';
@@ -63,7 +63,7 @@ export function StoredFileCard({ renderTools, renderComposer, ...props }: Stored
   const withContent = async (use: (content: Blob) => unknown) => {
     setReading(true);
     try {
-      await use(await readProjectAssetBlob({ projectId: editing.projectId, assetKey: assetId }));
+      await use(await readWrittenAssetBlob({ projectId: editing.projectId, assetKey: assetId }));
     } catch (error) {
       void showAlert(failureOf(error));
     } finally {

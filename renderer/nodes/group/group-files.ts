@@ -3,7 +3,7 @@ import { withDescendants } from '../../../config/canvas-model/document/document-
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
-import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
+import { readWrittenAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
 
 export function groupFiles(document: CanvasDocument, groupId: string): CanvasNode[] {
@@ -15,6 +15,6 @@ export async function downloadGroupFiles(projectId: string, files: readonly Canv
   for (const [index, node] of files.entries()) {
     const { filename, title } = node.data;
     const name = textOf(filename) || textOf(title) || `分组文件-${index + 1}`;
-    saveFile(await readProjectAssetBlob({ projectId, assetKey: currentProjectMediaAssetId(node) }), name);
+    saveFile(await readWrittenAssetBlob({ projectId, assetKey: currentProjectMediaAssetId(node) }), name);
   }
 }

@@ -9,6 +9,7 @@ import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps, ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { textFileResource } from '../../media/text-files/text-file.ts';
 import { webPageErrorMessage } from '../../media/web-page-error.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
@@ -140,7 +141,7 @@ function useWebPageSession(node: ProjectedNode): { session: WebPageSession; keep
     canRecover: isRead && !locked,
   });
   useEffect(() => session.close, [session]);
-  useSettling(file, { projectId, resource: 'web-page', label: '网页节点', keeper });
+  useSettling(file, { projectId, resource: textFileResource(assetId), label: '网页节点', keeper });
   return { session, keeper };
 }
 
