@@ -47,3 +47,17 @@ test('“save” stays open while the host refuses a folder, and closes once it 
   await settings.saveAll();
   assert.deepEqual([isClosed(), kept], [true, ['/comfy']]);
 });
+
+test('a preference that is chosen while the others are being saved is saved as well', async () => {
+  const stored: object[] = [];
+  const { settings, isClosed } = setUp({
+    async saveDesktopPreferenceSettings(preferences: object) {
+      stored.push(preferences);
+      if (stored.length === 1) settings.set('runOnStartup', true);
+      return {};
+    },
+  });
+  settings.set('preventSleep', true);
+  await settings.saveAll();
+  assert.deepEqual([isClosed(), stored], [true, [{ preventSleep: true }, { runOnStartup: true }]]);
+});

@@ -282,14 +282,17 @@ export function createSettingsController(
     }
     if (touchedPreferences.size === 0) return true;
     try {
-      const answer = objectOf(await save(pick(draft, [...touchedPreferences])));
-      const needsRestart = answer.restartRequired === true && touchedPreferences.has('disableGpu');
+      const sent = [...touchedPreferences];
+      const answer = objectOf(await save(pick(draft, sent)));
+      const needsRestart = answer.restartRequired === true && sent.includes('disableGpu');
       // The dialog closes, so its own line would be read by nobody.
       if (needsRestart) showToast('桌面偏好已保存；GPU 加速设置将在重启后生效。');
-      const wishes = [...touchedPreferences].filter((key) => draft[key]);
-      touchedPreferences.clear();
+      const wishes = sent.filter((key) => draft[key]);
+      const now = state.getState().draft;
+      for (const key of sent) if (now[key] === draft[key]) touchedPreferences.delete(key);
       storedPreferences = { ...DESKTOP_DEFAULTS, ...pick(draft, DESKTOP_KEYS) };
-      return tellApplied(answer, wishes);
+      // What was chosen meanwhile is still to be saved.
+      return tellApplied(answer, wishes) && savePreferences();
     } catch (error) {
       sayFailure('general', '保存桌面偏好失败：{reason}', error);
       return false;
