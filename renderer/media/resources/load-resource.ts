@@ -25,6 +25,8 @@ export interface LoadedResource {
 }
 
 const WRITTEN: readonly ResourceKind[] = ['text', 'markdown', 'html'];
+const CHARSET = /<meta\s[^>]{0,200}charset\s*=\s*["']?\s*([\w-]+)/i;
+const HEAD_LENGTH = 4096;
 const OF_ANOTHER_PROJECT = /asset_not_found|project_not_found|project_media_scope_mismatch/i;
 
 export async function loadResource(tab: ResourceTab): Promise<LoadedResource> {
@@ -50,6 +52,19 @@ export async function loadResource(tab: ResourceTab): Promise<LoadedResource> {
   throw failure('file_project_required');
 }
 
+/** A page that is no UTF-8 names the letters in which it is written, but not always. */
+async function pageIn(content: Blob): Promise<string> {
+  const text = await content.text();
+  if (!text.includes('\ufffd')) return text;
+  const [, named] = CHARSET.exec(text.slice(0, HEAD_LENGTH)) ?? [];
+  if (!named) return textIn(content);
+  try {
+    return new TextDecoder(named).decode(await content.arrayBuffer());
+  } catch {
+    return text;
+  }
+}
+
 /** From the server the page's scripts run, as nobody; without one it shows as it stands. */
 async function framedPage(text: string): Promise<LoadedResource> {
   const { webPagePrepareFrame, webPageReleaseFrame } = getLocalBackend() ?? {};
@@ -73,7 +88,7 @@ async function loadAsset(tab: ResourceTab, projectId: string, assetKey: string):
   }
   const content = await readProjectAssetBlob({ projectId, assetKey });
   const kind = resourceContentKind(tab.kind, content.type);
-  if (kind === 'html') return framedPage(await content.text());
+  if (kind === 'html') return framedPage(await pageIn(content));
   if (WRITTEN.includes(kind)) return { kind, text: await textIn(content) };
   // Whatever the file is: in a frame of this page nothing but a PDF may show.
   const shown = kind === 'pdf' ? new Blob([content], { type: 'application/pdf' }) : content;

@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { loadResource } from './load-resource.ts';
+
+test('a web page is shown with its words, whichever letters it is written in', async () => {
+  const bytes = (text: string, ...more: number[]) => [...new TextEncoder().encode(text), ...more];
+  const pages = [
+    bytes('<p>海'),
+    bytes('<p>', 0xba, 0xa3),
+    bytes('<meta charset="big5"><p>', 0xae, 0xfc),
+    bytes('<meta charset="utf-8"><p>海', 0xba),
+  ];
+  const shown: string[] = [];
+  for (const page of pages) {
+    const localBackend = {
+      runtimeKind: 'web-local-backend',
+      projectReadWebFile: async () => new Blob([Uint8Array.from(page)], { type: 'text/html' }),
+      async webPagePrepareFrame({ html }: { html: string }) {
+        shown.push(html.slice(html.indexOf('<p>') + 3));
+        return { ok: true, url: 'http://127.0.0.1/frame' };
+      },
+    };
+    Object.assign(globalThis, { window: { localBackend }, location: new URL('http://127.0.0.1/') });
+    const href = '/files/id/asset%3Apage?projectId=p';
+    await loadResource({ id: href, href, label: 'page.html', kind: 'html', projectId: 'p' });
+  }
+  assert.deepEqual(shown, ['海', '海', '海', '海\ufffd']);
+});
