@@ -6,6 +6,8 @@ export interface NodeDraft<Value> {
   write: (value: Value) => void;
   /** Puts what is there now into the node. */
   commit: () => void;
+  /** The node stays as it is. */
+  drop: () => void;
 }
 
 export interface NodeDraftOptions<Value> {
@@ -15,13 +17,15 @@ export interface NodeDraftOptions<Value> {
   /** As people call it. */
   label: string;
   isSame?: (one: Value, other: Value) => boolean;
+  /** The node gets it only when the field is left. */
+  waitsForCommit?: boolean;
 }
 
 const PAUSE_MS = 800;
 
 /** What is being changed in a field of a node. The node gets it at each pause, not at each letter or step. */
 export function useNodeDraft<Value>(options: NodeDraftOptions<Value>): NodeDraft<Value> {
-  const { projectId, stored, label } = options;
+  const { projectId, stored, label, waitsForCommit = false } = options;
   const [draft, setDraft] = useState<{ value: Value } | null>(null);
   const newest = useRef({ ...options, draft });
   newest.current = { ...options, draft };
@@ -51,14 +55,18 @@ export function useNodeDraft<Value>(options: NodeDraftOptions<Value>): NodeDraft
     };
   }, [projectId, label, isDirty, commit]);
   useEffect(() => {
-    if (draft === null) return;
+    if (draft === null || waitsForCommit) return;
     const timer = setTimeout(commit, PAUSE_MS);
     return () => clearTimeout(timer);
-  }, [draft, commit]);
+  }, [draft, commit, waitsForCommit]);
 
   const write = useCallback((value: Value) => {
     newest.current.draft = { value };
     setDraft({ value });
   }, []);
-  return { value: draft ? draft.value : stored, write, commit };
+  const drop = useCallback(() => {
+    newest.current.draft = null;
+    setDraft(null);
+  }, []);
+  return { value: draft ? draft.value : stored, write, commit, drop };
 }

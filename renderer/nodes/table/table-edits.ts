@@ -1,6 +1,6 @@
 // How a table changes by hand. Nothing is answered where the table would not be valid any more.
 import { type DelimitedTable, TABLE_LIMITS } from '../../../config/canvas-model/kinds/delimited-table.ts';
-import { type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import { equalJson, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 
 export interface TablePlace {
   /** The header is row −1. */
@@ -15,6 +15,40 @@ export function tableOf({ columns, rows }: JsonObject): DelimitedTable {
     columns: listOf(columns).map(String),
     rows: listOf(rows).map((row) => listOf(row).map(String)),
   };
+}
+
+export const cellAt = ({ columns, rows }: DelimitedTable, { row, column }: TablePlace): string =>
+  (row === HEADER_ROW ? columns : rows[row])?.[column] ?? '';
+
+/** Where a cell is now that somebody has changed the table; nowhere once its row or column is gone. */
+export function placeAfterChange(
+  before: DelimitedTable,
+  after: DelimitedTable,
+  place: TablePlace,
+): TablePlace | null {
+  const isHeader = place.row === HEADER_ROW;
+  const row = isHeader ? HEADER_ROW : indexAfterChange(before.rows, after.rows, place.row);
+  const column = indexAfterChange(before.columns, after.columns, place.column);
+  return row === null || column === null ? null : { row, column };
+}
+
+/** Rows and columns have no names of their own: what stands before and after the change tells them. */
+function indexAfterChange(
+  before: readonly unknown[],
+  after: readonly unknown[],
+  index: number,
+): number | null {
+  const shift = after.length - before.length;
+  if (shift === 0) return index;
+  const most = Math.min(before.length, after.length);
+  let above = 0;
+  while (above < most && equalJson(before[above], after[above])) above += 1;
+  if (index < above) return index;
+  let below = 0;
+  while (below < most - above && equalJson(before.at(-1 - below), after.at(-1 - below))) below += 1;
+  if (index >= before.length - below) return index + shift;
+  const found = after.findIndex((item, at) => at >= above && equalJson(item, before[index]));
+  return found < 0 ? null : found;
 }
 
 export function withCell(

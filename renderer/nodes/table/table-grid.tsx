@@ -1,8 +1,9 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type KeyboardEvent, useRef } from 'react';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
 import type { DelimitedTable } from '../../../config/canvas-model/kinds/delimited-table.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
+import type { NodeDraft } from '../frame/use-node-draft.ts';
 import { HEADER_ROW, type TablePlace } from './table-edits.ts';
 import './table-grid.css';
 
@@ -16,7 +17,8 @@ export interface TableGridProps {
   isWriting: boolean;
   onWriting: (isWriting: boolean) => void;
   onPlace: (place: TablePlace) => void;
-  onWrite: (place: TablePlace, text: string) => void;
+  /** What is being written in it. */
+  draft: NodeDraft<string>;
 }
 
 const ROW_HEIGHT = 27;
@@ -24,7 +26,7 @@ const OVERSCAN = 6;
 
 /** Draws the rows in sight. A press chooses a cell, a double one writes in it. */
 export function TableGrid(props: TableGridProps) {
-  const { label, table, place, canEdit, isWriting, onWriting: setWriting, onPlace, onWrite } = props;
+  const { label, table, place, canEdit, isWriting, onWriting: setWriting, onPlace, draft } = props;
   const scroller = useRef<HTMLDivElement>(null);
   const { columns, rows } = table;
   const virtual = useVirtualizer({
@@ -56,7 +58,7 @@ export function TableGrid(props: TableGridProps) {
         isChosen && isWriting && canEdit ? (
           <CellField
             text={text}
-            onWrite={(next) => next !== text && onWrite(at, next)}
+            draft={draft}
             onMove={(down, across) => moveTo(at.row + down, at.column + across)}
             onEnd={() => setWriting(false)}
           />
@@ -95,26 +97,30 @@ export function TableGrid(props: TableGridProps) {
 
 interface CellFieldProps {
   text: string;
-  onWrite: (text: string) => void;
+  draft: NodeDraft<string>;
   onMove: (down: number, across: number) => void;
   onEnd: () => void;
 }
 
 /** Enter goes on below, Tab beside; Escape leaves the cell as it was. */
-function CellField({ text, onWrite, onMove, onEnd }: CellFieldProps) {
+function CellField({ text, draft, onMove, onEnd }: CellFieldProps) {
   const t = useTranslate();
+  const { value, write, commit, drop } = draft;
   const isLeft = useRef(false);
+  // Whoever scrolls or zooms away leaves it as well, and no blur tells of that.
+  useEffect(() => commit, [commit]);
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();
-    const { key, shiftKey, currentTarget } = event;
+    const { key, shiftKey } = event;
     if (isComposing(event.nativeEvent) || !['Enter', 'Tab', 'Escape'].includes(key)) return;
     event.preventDefault();
     isLeft.current = true;
     if (key === 'Escape') {
+      drop();
       onEnd();
       return;
     }
-    onWrite(currentTarget.value);
+    commit();
     const step = shiftKey ? -1 : 1;
     onMove(key === 'Enter' ? step : 0, key === 'Tab' ? step : 0);
   };
@@ -124,12 +130,16 @@ function CellField({ text, onWrite, onMove, onEnd }: CellFieldProps) {
       autoFocus
       className="nodrag"
       aria-label={t('单元格')}
-      defaultValue={text}
-      onFocus={(event) => event.currentTarget.select()}
+      value={value}
+      onChange={(event) => write(event.currentTarget.value)}
+      onFocus={({ currentTarget: field }) => {
+        // A row that moves takes its field along, in the midst of a word.
+        field.setSelectionRange(value === text ? 0 : value.length, value.length);
+      }}
       onKeyDown={onKeyDown}
-      onBlur={(event) => {
+      onBlur={() => {
         if (isLeft.current) return;
-        onWrite(event.currentTarget.value);
+        commit();
         onEnd();
       }}
     />

@@ -6,7 +6,7 @@ import {
   FoldVertical,
   Table2,
 } from 'lucide-react';
-import { useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import {
   type DelimitedTable,
   parseDelimitedTable,
@@ -22,12 +22,15 @@ import { textIn } from '../../media/text-files/text-in.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
+import { useNodeDraft } from '../frame/use-node-draft.ts';
 import { useNodeEditing } from '../frame/use-node-editing.ts';
 import { CardActionBar } from '../toolbar/card-action-bar.tsx';
 import { NodeToolbarTools } from '../toolbar/node-toolbar-tools.tsx';
 import type { NodeToolbarTool } from '../toolbar/node-tools.ts';
 import {
+  cellAt,
   HEADER_ROW,
+  placeAfterChange,
   type TablePlace,
   tableOf,
   withCell,
@@ -46,18 +49,36 @@ const PINNED = ['add-row', 'add-column', 'remove-row', 'remove-column', 'import'
 export function TableNodeCard(props: NodeCardProps) {
   const { node, isSelected, compactPreview } = props;
   const t = useTranslate();
-  const { locked } = useCanvasCards();
+  const { editing, locked } = useCanvasCards();
   const { update } = useNodeEdits(node.id);
   const input = useRef<HTMLInputElement>(null);
-  const [chosen, setPlace] = useState<TablePlace | null>(null);
+  const [chosen, setChosen] = useState<{ place: TablePlace | null; table: DelimitedTable } | null>(null);
   const [isWriting, setWriting] = useNodeEditing(node.id);
   const { pinned, showNames } = useNodeToolbarToolPreference('table', PINNED, false);
   useAutoNodeSize(node);
   const table = useMemo(() => tableOf(node.data), [node.data]);
   const { columns, rows } = table;
+  const setPlace = (place: TablePlace | null) => setChosen(place && { place, table });
+  // Somebody else may add and remove rows meanwhile.
+  if (chosen?.place && chosen.table !== table) {
+    setChosen({ place: placeAfterChange(chosen.table, table, chosen.place), table });
+  }
+  const isGone = chosen?.place === null;
+  useEffect(() => {
+    if (!isGone) return;
+    setWriting(false);
+    setChosen(null);
+  }, [isGone, setWriting]);
   // Whoever opens the card by the keyboard begins at the start.
-  const place = chosen ?? (isWriting ? FIRST : null);
+  const place = chosen ? chosen.place : isWriting ? FIRST : null;
   const change = (next: DelimitedTable | null) => next && update({ ...next });
+  const draft = useNodeDraft({
+    projectId: editing.projectId,
+    stored: place ? cellAt(table, place) : '',
+    save: (text) => place && change(withCell(table, place, text)),
+    label: '表格',
+    waitsForCommit: true,
+  });
 
   const importTable = async (file: File | undefined) => {
     if (!file) return;
@@ -101,7 +122,7 @@ export function TableNodeCard(props: NodeCardProps) {
           isWriting={isWriting}
           onWriting={setWriting}
           onPlace={setPlace}
-          onWrite={(at, text) => change(withCell(table, at, text))}
+          draft={draft}
         />
       )}
       <input
