@@ -20,11 +20,11 @@ const STATES = {
 export function ComfyLaunchArgsEditor() {
   const t = useTranslate();
   const launch = useSettingsService(createComfyLaunchText);
-  const { setText, save } = launch;
-  useEffect(() => void launch.load(), [launch]);
-  const { text, saved, activity, message } = useStore(launch.store);
+  const { setText, save, load } = launch;
+  useEffect(() => void load(), [load]);
+  const { text, saved, isRead, activity, message } = useStore(launch.store);
   const state = activity === 'idle' ? (text === saved ? 'saved' : 'dirty') : activity;
-  const isLoading = activity === 'loading';
+  const isClosed = activity === 'loading' || !isRead;
   const lines = splitLaunchArgs(text);
   return (
     <SettingsGroup title="启动参数">
@@ -34,7 +34,7 @@ export function ComfyLaunchArgsEditor() {
           hideLabel
           value={text}
           placeholder={'--lowvram\n--preview-method auto'}
-          disabled={isLoading}
+          disabled={isClosed}
           actionId="settings.comfy-launch-args.text"
           onValueChange={setText}
         />
@@ -44,21 +44,29 @@ export function ComfyLaunchArgsEditor() {
               key={flag}
               label={flag}
               checked={lines.includes(flag)}
-              disabled={isLoading}
+              disabled={isClosed}
               onChange={(on) => setText(toggleLaunchFlag(text, flag, on))}
             />
           ))}
         </div>
         <div className="settings-actions">
-          <span role="status">{t(STATES[state])}</span>
-          <Button
-            size="s"
-            disabled={state !== 'dirty'}
-            actionId="settings.comfy-launch-args.save"
-            onClick={() => void save()}
-          >
-            {t(activity === 'saving' ? '保存中…' : '保存')}
-          </Button>
+          {isClosed && activity === 'idle' ? (
+            <Button size="s" onClick={() => void load()}>
+              {t('重试')}
+            </Button>
+          ) : (
+            <>
+              <span role="status">{t(STATES[state])}</span>
+              <Button
+                size="s"
+                disabled={state !== 'dirty'}
+                actionId="settings.comfy-launch-args.save"
+                onClick={() => void save()}
+              >
+                {t(activity === 'saving' ? '保存中…' : '保存')}
+              </Button>
+            </>
+          )}
         </div>
         {message && (
           <p className="settings-feedback" role={message.role}>

@@ -25,3 +25,15 @@ test('arguments that are refused are told with the reason', async () => {
   assert.equal(await save(), false);
   assert.match(messageFor(store.getState().message?.text, 'en'), /exclude each other/);
 });
+
+test('arguments that could not be read are not written over: they are read again first', async () => {
+  const answers = [Promise.reject(new Error('unreachable')), Promise.resolve({ text: '--lowvram' })];
+  const backend = { comfyLaunchArgsRead: () => answers.shift() };
+  const settings = { backend: () => backend, lookAfter: () => () => {} };
+  const { store, load } = createComfyLaunchText(settings as unknown as SettingsController);
+  await load();
+  assert.deepEqual([store.getState().isRead, store.getState().message?.role], [false, 'alert']);
+  await load();
+  const { isRead, text, message } = store.getState();
+  assert.deepEqual([isRead, text, message], [true, '--lowvram', null]);
+});

@@ -9,6 +9,8 @@ import type { SettingsController } from '../dialog/settings-controller.ts';
 export interface LaunchText {
   text: string;
   saved: string;
+  /** Before, nobody writes: it would take the place of arguments that were not seen. */
+  isRead: boolean;
   activity: 'loading' | 'saving' | 'idle';
   message: { text: Said; role: 'status' | 'alert' } | null;
 }
@@ -16,19 +18,22 @@ export interface LaunchText {
 export type ComfyLaunchText = ReturnType<typeof createComfyLaunchText>;
 
 export function createComfyLaunchText(settings: SettingsController) {
-  const store = createStore<LaunchText>(() => ({ text: '', saved: '', activity: 'loading', message: null }));
+  const store = createStore<LaunchText>(() => ({
+    ...{ text: '', saved: '', isRead: false },
+    ...{ activity: 'loading', message: null },
+  }));
   const { getState, setState } = store;
   const isUnsaved = () => getState().text !== getState().saved;
 
   /** What was typed stays until it is saved. */
   async function load(): Promise<void> {
     if (isUnsaved()) return;
-    setState({ activity: 'loading' });
+    setState({ activity: 'loading', message: null });
     try {
       const saved = textOf(objectOf(await settings.backend()?.comfyLaunchArgsRead?.()).text);
-      setState({ text: saved, saved });
+      setState({ text: saved, saved, isRead: true });
     } catch {
-      setState({ message: { text: '读取 ComfyUI 启动参数失败。', role: 'alert' } });
+      setState({ isRead: false, message: { text: '读取 ComfyUI 启动参数失败。', role: 'alert' } });
     }
     setState({ activity: 'idle' });
   }
