@@ -34,10 +34,12 @@ export function moveProject(access: ProjectAccess, projectId: string, given: str
   if (lstatSync(target, { throwIfNoEntry: false })) throw new Error('project_target_exists');
   for (const id of ids) access.maintenance.add(id);
   try {
-    prepareImages(access, { source, target, projectId, nextProjectId });
+    const bytes = prepareImage(access, { source, target, projectId, nextProjectId });
     renameSyncWithSharingRetry(source, target);
     flushNames(access.projectsRoot);
     try {
+      // For the way back. Not earlier: left in a folder that stays, it would replace what is written there later.
+      replaceFileSync(movedDatabase(target, projectId), imageMovedFrom(bytes, nextProjectId));
       completeMove(access.projectsRoot, nextProjectId);
       relocateCopies({ source, target, projectId, nextProjectId });
       const store = access.get(nextProjectId, { allowMaintenance: true });
@@ -59,8 +61,8 @@ export function moveProject(access: ProjectAccess, projectId: string, given: str
   }
 }
 
-/** Writes the database for the new id beside the present one, and one for the way back. */
-function prepareImages(access: ProjectAccess, relocation: ProjectRelocation): void {
+/** Writes the database for the new id beside the present one, whose bytes it answers. */
+function prepareImage(access: ProjectAccess, relocation: ProjectRelocation): Uint8Array {
   const { source, projectId, nextProjectId } = relocation;
   const store = access.requireExisting(projectId, { allowMaintenance: true });
   requireSnapshot(store);
@@ -71,7 +73,7 @@ function prepareImages(access: ProjectAccess, relocation: ProjectRelocation): vo
   const { bytes } = validateStoredProject(source, projectId);
   const there = relocatedImage(bytes, source, relocation, (db) => noteMovedFrom(db, projectId));
   writeFlushedFileSync(movedDatabase(source, nextProjectId), there, 'w');
-  replaceFileSync(movedDatabase(source, projectId), imageMovedFrom(bytes, nextProjectId));
+  return bytes;
 }
 
 /** The copies that stand by for a damaged database. One that can't be read any more is none. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { hash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
 import { canvas, textNode, withFailingDisk } from '../database/test-project.ts';
@@ -207,6 +208,28 @@ test('a disk that fails during a change of id leaves the project whole under its
   const after = await contentOf(later, 'a');
   assert.deepEqual([after.names, after.documents.length], [before.names, before.documents.length]);
   assertOwnFiles(after, join(root, 'a'));
+});
+
+test('what another process writes after a refused change of id stays', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { manager: other } = openTestManager(t, root);
+  await manager.createProject('a', canvas());
+  await other.openProject('a');
+  const rename = fs.renameSync;
+  // As Windows does while a file in the folder is open.
+  const refusal = t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    if (from === join(root, 'a')) throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+    rename(from, to);
+  });
+  syncBuiltinESMExports();
+  await assert.rejects(manager.moveProject('a', 'b'), { code: 'EBUSY' });
+  refusal.mock.restore();
+  syncBuiltinESMExports();
+
+  const { revision: expectedRevision } = await other.openProject('a');
+  const patch = [{ op: 'replace' as const, path: '/title', value: '终稿' }];
+  assert.ok((await other.canonicalPatch('a', { expectedRevision, patch })).ok);
+  assert.equal((await manager.openProject('a')).document.title, '终稿');
 });
 
 test('a text travels as its card shows it, also after a step of undo', async (t) => {
