@@ -7,6 +7,7 @@ import {
   isPresentationOnlyNodeUpdate,
   sameDocumentOutsideNodes,
 } from '../../../config/canvas-model/document/canvas-delta.ts';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { onlyMeasuresMedia } from '../../../config/canvas-model/document/measured-media.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
@@ -103,7 +104,9 @@ export function editCanvas(
     summary: isNonBlank(request.summary) ? request.summary : edit.summary,
     payload: ledgerPayload(request),
     transientPresentation: isTransientPresentation(edit.scope, before, document, canvasUpdate),
-    textDocumentWrites: textWrites(view, edit, before, canvasUpdate),
+    textDocumentWrites: isSameCanvas(projectId, before, document)
+      ? textWrites(view, edit, before, canvasUpdate)
+      : [],
   });
   if (!answer.ok) return answer;
   onWritten(view, answer, canvasUpdate);
@@ -117,15 +120,20 @@ export function editCanvas(
   };
 }
 
-/** An edit of one node says what is in it from now on, its text included. */
+/** A patch may also bring another canvas into the place of the open one. */
+function isSameCanvas(projectId: string, before: CanvasDocument, after: CanvasDocument): boolean {
+  return (before.canonicalCanvasId ?? projectId) === (after.canonicalCanvasId ?? projectId);
+}
+
+/** An edit says what is in a node from now on, its text included. */
 function textWrites(
   { image }: ProjectStore,
   { scope }: CanvasEdit,
   before: CanvasDocument,
   { updatedNodes }: CanvasDelta,
 ) {
-  if (scope !== 'node') return [];
-  const textBefore = (id: string) => before.nodes.find((node) => node.id === id)?.data?.text;
+  if (!scope) return [];
+  const textBefore = (id: string) => nodesById(before).get(id)?.data?.text;
   return writesForChangedTexts(
     image.db,
     updatedNodes.filter(({ id, data }) => data?.text !== textBefore(id)),

@@ -272,6 +272,9 @@ test('a text that an agent gives a node is the newest version of its document', 
   assert.equal((await manager.readTextDocument('film', document))?.text, 'by the agent');
   assert.equal((await manager.listTextDocumentVersions('film', document)).versions.length, 2);
   assert.equal(await manager.readTextDocument('film', { documentId: 'text-document:b' }), null);
+  const patch = [{ op: 'replace', path: '/nodes/0/data/text', value: 'by a patch' }];
+  await edit('patch', { patch });
+  assert.equal((await manager.readTextDocument('film', document))?.text, 'by a patch');
 });
 
 test('a text that an agent made from another one can be written on', async (context) => {
