@@ -69,6 +69,17 @@ function projectWithSharedAsset(t: Parameters<typeof openTestProject>[0]) {
   return { store, elsewhere, gone, kept };
 }
 
+test('an asset can be removed for good although somebody put a sticker on its card', (t) => {
+  const store = openTestProject(t);
+  const { assetId } = bringIn(store, 'sound', 'one');
+  const place = { id: 's', x: 1, y: 2, emoji: '✨' };
+  edit(store, (document) => {
+    document.stickers = [{ ...place, targetId: 'sound', targetOffset: { x: 1, y: 1 } }];
+  });
+  assert.ok(purgeAsset(store, { assetId, expectedRevision: revisionOf(store) }).ok);
+  assert.deepEqual(documentOf(store).stickers, [place]);
+});
+
 test('an asset removed for good is gone from every canvas, from undo, from slots and from the disk', (t) => {
   const { store, elsewhere, gone, kept } = projectWithSharedAsset(t);
   const revision = revisionOf(store);

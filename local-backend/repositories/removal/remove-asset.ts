@@ -1,4 +1,5 @@
 // A canvas without one of its assets: nodes that only showed it are gone, all others forget it. Pure.
+import { withoutLooseEnds } from '../../../config/canvas-model/edits/loose-ends.ts';
 import { FIXED_KIND_FIELDS, MEDIA_ASSET_ID_FIELDS } from '../../../config/canvas-model/kinds/asset-fields.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
@@ -24,18 +25,16 @@ export function removeAsset(document: CanvasDocument, assetId: string): CanvasDo
   const isSame =
     nodes.length === document.nodes.length && nodes.every((node, at) => node === document.nodes[at]);
   if (isSame && !isHidden && !isFiled) return document;
-  const kept = new Set(nodes.map(({ id }) => id));
   const { [assetId]: _, ...assignments } = objectOf(document.assetFolderAssignments) as Record<
     string,
     string
   >;
-  return {
+  return withoutLooseEnds({
     ...document,
     nodes,
-    edges: document.edges.filter((edge) => kept.has(edge.sourceNodeId) && kept.has(edge.targetNodeId)),
     hiddenAssetIds: (listOf(document.hiddenAssetIds) as string[]).filter((id) => id !== assetId),
     assetFolderAssignments: assignments,
-  };
+  });
 }
 
 /** The files in which the canvas shows the asset, or with no id given, any asset. */
