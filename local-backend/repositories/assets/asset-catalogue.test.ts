@@ -153,6 +153,23 @@ test('a node shows the length and the place of the file that its asset was linke
   assert.throws(() => updateManagedAsset(store, claim), { message: 'file_content_action_identity_invalid' });
 });
 
+test('a deleted recording comes back although a dialogue without its own sound still uses it', (t) => {
+  const { store } = projectWithFile(t);
+  const assetId = 'asset:clip';
+  const document = structuredClone(documentOf(store));
+  const lines = [{ id: 'line', text: 'Hello', audioAssetId: assetId }];
+  const data = { status: 'idle', duration: 0, audioDialogueDraft: { lines } };
+  document.nodes.push({ ...textNode('dialogue'), type: 'audio', data });
+  assert.ok(transact(store, { ...now(store), document }).ok);
+  const change = (available: boolean) =>
+    updateManagedAsset(store, { ...now(store), assetId, patch: { available, tombstoned: !available } });
+  const dialogue = () => documentOf(store).nodes.find(({ id }) => id === 'dialogue')!.data;
+  assert.ok(change(false).ok);
+  assert.equal(dialogue().assetMissing, true);
+  assert.ok(change(true).ok);
+  assert.deepEqual([dialogue().assetMissing, dialogue().status], [false, 'idle']);
+});
+
 test('undo brings the text of a file back, and its old content stays until nothing names it', (t) => {
   const { store, path } = projectWithFile(t, 'file');
   const patch = newVersion(store, path, 'second');

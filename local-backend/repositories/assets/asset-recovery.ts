@@ -6,7 +6,7 @@ import {
   OPAQUE_MEDIA_RECIPE_FIELDS,
 } from '../../../config/canvas-model/kinds/asset-fields.ts';
 import { isPluginFile } from '../../../config/canvas-model/kinds/file.ts';
-import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
+import { mediaKindOf, nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
@@ -54,7 +54,7 @@ export function recoverAssetNode(
   const shown = objectOf(listOf(former.slots)[Number(former.currentSlotIndex) || 0]);
   const primaryId = shown.assetId || node.assetId || former.assetId || former.assetSourceId;
   const missing = referenced.filter((id) => isMissing(id === assetId ? asset : assets.get(id)));
-  if (wasMissing(former) || !isAvailable(asset)) showMissing(node, data, missing);
+  if (wasMissing(former) || !isAvailable(asset)) showMissing(node, data, missing, Boolean(primaryId));
   else if (primaryId === assetId && !Object.hasOwn(former, 'status')) {
     const status = readyStatusOf(node) ?? asset.status;
     if (status !== undefined) data.status = status;
@@ -139,7 +139,7 @@ function recoverEditorSettings(node: CanvasNode, data: JsonObject): void {
   if (actionId) data.editorSettings = recoverStoredNativeImageActionSettings(actionId, data.editorSettings);
 }
 
-function showMissing(node: CanvasNode, data: JsonObject, missing: string[]): void {
+function showMissing(node: CanvasNode, data: JsonObject, missing: string[], hasOwnMedia: boolean): void {
   data.assetMissing = missing.length > 0;
   data.assetMissingIds = [...new Set(missing)];
   data.available = missing.length === 0;
@@ -147,7 +147,9 @@ function showMissing(node: CanvasNode, data: JsonObject, missing: string[]): voi
     data.status = nodeKind(node.type)?.media?.missingStatus ?? 'error';
     return;
   }
-  data.status = readyStatusOf(node) ?? 'ready';
+  // One that only works with the media of others has nothing to show yet.
+  const isEmpty = !hasOwnMedia && ['image', 'video', 'audio'].includes(mediaKindOf(node.type) ?? '');
+  data.status = readyStatusOf(node) ?? (isEmpty ? 'idle' : 'ready');
   delete data.errorMessage;
   delete data.errorReason;
 }
