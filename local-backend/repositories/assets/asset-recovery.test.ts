@@ -58,6 +58,12 @@ test('a node whose missing media came back shows it again', () => {
   );
 });
 
+test('a drawing with a picture of the project stays a card without a file of its own', () => {
+  const layers = [{ id: 'l', name: 'Sky', type: 'image', x: 0, y: 0, width: 10, height: 10, assetId: 'A' }];
+  const data = { status: 'missing', customNodeTypeId: 'drawing', drawingScene: { layers } };
+  assert.equal(recovered('file', data).status, 'missing');
+});
+
 test('a node stays marked as long as any of its media is missing', () => {
   const cases = { image: 'error', audio: 'idle', file: 'missing', output: 'failed' };
   for (const [type, status] of Object.entries(cases)) {

@@ -6,7 +6,7 @@ import {
   OPAQUE_MEDIA_RECIPE_FIELDS,
 } from '../../../config/canvas-model/kinds/asset-fields.ts';
 import { isPluginFile } from '../../../config/canvas-model/kinds/file.ts';
-import { mediaKindOf, nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
+import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
@@ -147,11 +147,17 @@ function showMissing(node: CanvasNode, data: JsonObject, missing: string[], hasO
     data.status = nodeKind(node.type)?.media?.missingStatus ?? 'error';
     return;
   }
-  // One that only works with the media of others has nothing to show yet.
-  const isEmpty = !hasOwnMedia && ['image', 'video', 'audio'].includes(mediaKindOf(node.type) ?? '');
-  data.status = readyStatusOf(node) ?? (isEmpty ? 'idle' : 'ready');
+  data.status = wholeStatus(node, data, hasOwnMedia);
   delete data.errorMessage;
   delete data.errorReason;
+}
+
+/** One that only works with the media of others may have nothing to show yet. */
+function wholeStatus(node: CanvasNode, data: JsonObject, hasOwnMedia: boolean): unknown {
+  const kind = nodeKind(node.type);
+  const status = readyStatusOf(node) ?? 'ready';
+  const isReady = hasOwnMedia || kind?.isValidData?.({ ...data, status }) !== false;
+  return isReady ? status : (kind?.newData?.().status ?? data.status);
 }
 
 function showAsset(node: CanvasNode, data: JsonObject, asset: AssetRecord, replaceLabel: boolean): void {
