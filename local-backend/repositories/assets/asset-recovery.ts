@@ -139,7 +139,13 @@ function recoverEditorSettings(node: CanvasNode, data: JsonObject): void {
   if (actionId) data.editorSettings = recoverStoredNativeImageActionSettings(actionId, data.editorSettings);
 }
 
-function showMissing(node: CanvasNode, data: JsonObject, missing: string[], hasOwnMedia: boolean): void {
+/** Writes into the node's new data what it lacks, or that it is whole again. */
+export function showMissing(
+  node: CanvasNode,
+  data: JsonObject,
+  missing: string[],
+  hasOwnMedia: boolean,
+): void {
   data.assetMissing = missing.length > 0;
   data.assetMissingIds = [...new Set(missing)];
   data.available = missing.length === 0;

@@ -221,3 +221,30 @@ test('a node that showed the asset goes on with its next slot', () => {
   const untouched = canvas(node(0, 'b'));
   assert.equal(removeAsset(untouched, 'z'), untouched);
 });
+
+test('a card whose only missing media is removed for good shows the rest again', () => {
+  const slot = (assetId: string) => ({
+    id: assetId,
+    status: 'ready',
+    assetId,
+    url: `file:///p/${assetId}.png`,
+  });
+  const node = (shown: string, assetMissingIds: string[]): CanvasNode => ({
+    ...textNode('image'),
+    type: 'image',
+    data: {
+      ...{ status: 'error', slots: [slot('a'), slot('b')], currentSlotIndex: 0, assetId: shown },
+      ...{ assetMissing: true, assetMissingIds, available: false, lutAssetId: 'c' },
+    },
+  });
+  const states = [node('a', ['b']), node('b', ['b']), node('a', ['b', 'c'])].map((before) => {
+    const { status, assetMissing, assetMissingIds, available } = removeAsset(canvas(before), 'b').nodes[0]!
+      .data;
+    return [status, assetMissing, assetMissingIds, available];
+  });
+  assert.deepEqual(states, [
+    ['ready', false, [], true],
+    ['ready', false, [], true],
+    ['error', true, ['c'], false],
+  ]);
+});

@@ -3,6 +3,7 @@ import { withoutLooseEnds } from '../../../config/canvas-model/edits/loose-ends.
 import { FIXED_KIND_FIELDS, MEDIA_ASSET_ID_FIELDS } from '../../../config/canvas-model/kinds/asset-fields.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { showMissing } from '../assets/asset-recovery.ts';
 import { namedFile } from './named-files.ts';
 
 const OWNING_FIELDS = ['assetId', 'assetSourceId'];
@@ -19,7 +20,10 @@ const SLOT_ADDRESSES = ['fileUrl', 'imageUrl', 'videoUrl', 'audioUrl'];
 
 /** The very same document when it doesn't know the asset. */
 export function removeAsset(document: CanvasDocument, assetId: string): CanvasDocument {
-  const nodes = document.nodes.flatMap((node) => withoutAsset(node, assetId) ?? []);
+  const nodes = document.nodes.flatMap((node) => {
+    const left = withoutAsset(node, assetId);
+    return left ? withoutMissing(left, node, assetId) : [];
+  });
   const isHidden = listOf(document.hiddenAssetIds).includes(assetId);
   const isFiled = Object.hasOwn(objectOf(document.assetFolderAssignments), assetId);
   const isSame =
@@ -93,6 +97,17 @@ function showingSlot(node: CanvasNode, before: CanvasNode, assetId: string): Can
     shown.data.status = 'idle';
   }
   return shown;
+}
+
+/** A node that missed the asset misses it no more. */
+function withoutMissing(node: CanvasNode, before: CanvasNode, assetId: string): CanvasNode {
+  const missed = listOf(objectOf(before.data).assetMissingIds) as string[];
+  if (!missed.includes(assetId)) return node;
+  const data = { ...node.data };
+  const hasOwnMedia = Boolean(data.assetId || node.assetId || data.assetSourceId);
+  const stillMissed = missed.filter((id) => id !== assetId);
+  showMissing(node, data, stillMissed, hasOwnMedia);
+  return { ...node, data };
 }
 
 function owns(record: unknown, assetId: string): boolean {
