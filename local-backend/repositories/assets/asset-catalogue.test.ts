@@ -170,6 +170,27 @@ test('a deleted recording comes back although a dialogue without its own sound s
   assert.deepEqual([dialogue().assetMissing, dialogue().status], [false, 'idle']);
 });
 
+test('undo shows media that were found again since the step as there', (t) => {
+  const { store } = projectWithFile(t);
+  const assetId = 'asset:clip';
+  assert.ok(promoteAsset(store, { assetId, nodeId: 'shown', nodeType: 'video', ...now(store) }).ok);
+  const change = (available: boolean) =>
+    updateManagedAsset(store, { ...now(store), assetId, patch: { available, tombstoned: !available } });
+  const step = () => {
+    const answer = canvasHistoryStep(store, { action: 'undo', ...now(store) });
+    const { assetMissing, status } = (answer.ok && answer.document.nodes.at(-1)?.data) || {};
+    return [documentOf(store).title, assetMissing, status];
+  };
+  const { title } = documentOf(store);
+  assert.ok(change(false).ok);
+  for (const next of ['first', 'second']) {
+    assert.ok(transact(store, { ...now(store), document: { ...documentOf(store), title: next } }).ok);
+  }
+  assert.deepEqual(step(), ['first', true, 'error']);
+  assert.ok(change(true).ok);
+  assert.deepEqual(step(), [title, false, 'ready']);
+});
+
 test('undo brings the text of a file back, and its old content stays until nothing names it', (t) => {
   const { store, path } = projectWithFile(t, 'file');
   const patch = newVersion(store, path, 'second');

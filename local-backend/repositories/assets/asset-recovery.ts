@@ -213,7 +213,7 @@ function isAvailable(asset: AssetRecord): boolean {
   return asset.available !== false && !asset.tombstoned && asset.status !== 'deleted';
 }
 
-function isMissing(asset: AssetRecord | undefined): boolean {
+export function isMissing(asset: AssetRecord | undefined): boolean {
   return !asset || !isAvailable(asset) || asset.status === 'missing';
 }
 

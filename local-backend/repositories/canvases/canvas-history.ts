@@ -1,10 +1,14 @@
 // Undo and redo of one canvas: two lists of whole earlier documents, each possibly with the contents of text files.
 
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { messageOf } from '../../../config/contracts/failure.ts';
+import { listOf } from '../../../config/contracts/json-values.ts';
 import type { StoreWriteResult, WriteRefusal } from '../../../config/contracts/project-answers.ts';
 import { errorCode } from '../../files/error-code.ts';
+import { isMissing, recoverAssetNode } from '../assets/asset-recovery.ts';
+import { readCanvasAssets } from '../assets/asset-views.ts';
 import { canonicalForm } from '../database/canonical-form.ts';
 import type { PayloadFileReference } from '../database/payload-files.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -132,7 +136,7 @@ export function canvasHistoryStep(
       current.stored.document,
       captureFileContentVersions(store, versions?.map(({ assetId }) => assetId) ?? []),
     );
-    const document = restoreFileContentVersions(store, target, versions, now);
+    const document = withFoundMedia(store, restoreFileContentVersions(store, target, versions, now));
     writeCanvasHistory(store, {
       ...history,
       [source]: history[source].slice(0, index),
@@ -146,6 +150,20 @@ export function canvasHistoryStep(
       detail: { history: canvasHistoryState(store) },
     };
   });
+}
+
+/** Media that were missing when the step was recorded may be there again. */
+function withFoundMedia(store: ProjectStore, document: CanvasDocument): CanvasDocument {
+  const missedBy = ({ data }: CanvasNode) => listOf(data?.assetMissingIds) as string[];
+  const incomplete = document.nodes.filter((node) => missedBy(node).length > 0);
+  if (incomplete.length === 0) return document;
+  const references = incomplete.flatMap(collectProjectMediaReferences).map(({ assetId }) => assetId);
+  const assets = new Map(Object.entries(readCanvasAssets(store, references)));
+  const recover = (node: CanvasNode) =>
+    missedBy(node)
+      .filter((assetId) => !isMissing(assets.get(assetId)))
+      .reduce((found, assetId) => recoverAssetNode(found, assetId, assets.get(assetId)!, assets), node);
+  return { ...document, nodes: document.nodes.map(recover) };
 }
 
 /** The files that undo and redo still need. */
