@@ -34,8 +34,8 @@ test('a node whose missing media came back shows it again', () => {
     status: 'error',
     errorMessage: 'gone',
     slots: [
-      { assetId: 'A', status: 'error', available: false },
-      { assetId: 'A', status: 'cancelled' },
+      { id: '1', assetId: 'A', status: 'error', available: false },
+      { id: '2', assetId: 'A', status: 'queued' },
     ],
   });
   assert.deepEqual(
@@ -54,8 +54,13 @@ test('a node whose missing media came back shows it again', () => {
   assert.equal('errorMessage' in data, false);
   assert.deepEqual(
     (data.slots as { status: string }[]).map(({ status }) => status),
-    ['ready', 'cancelled'],
+    ['ready', 'queued'],
   );
+});
+
+test('a picture that has no results to show can be linked to a file all the same', () => {
+  const data = { assetId: 'A', status: 'error', slots: [], assetMissing: true, assetMissingIds: ['A'] };
+  assert.deepEqual([recovered('image', data).status, recovered('image', data).url], ['idle', asset.url]);
 });
 
 test('a drawing with a picture of the project stays a card without a file of its own', () => {

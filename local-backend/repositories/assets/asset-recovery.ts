@@ -54,12 +54,12 @@ export function recoverAssetNode(
   const shown = objectOf(listOf(former.slots)[Number(former.currentSlotIndex) || 0]);
   const primaryId = shown.assetId || node.assetId || former.assetId || former.assetSourceId;
   const missing = referenced.filter((id) => isMissing(id === assetId ? asset : assets.get(id)));
-  if (wasMissing(former) || !isAvailable(asset)) showMissing(node, data, missing, Boolean(primaryId));
+  if (primaryId === assetId) showAsset(node, data, asset, replaceLabel);
+  if (wasMissing(former) || !isAvailable(asset)) showMissing(node, data, missing);
   else if (primaryId === assetId && !Object.hasOwn(former, 'status')) {
     const status = readyStatusOf(node) ?? asset.status;
     if (status !== undefined) data.status = status;
   }
-  if (primaryId === assetId) showAsset(node, data, asset, replaceLabel);
   if (node.type === 'asset') showViews(data, assetId, asset);
   return { ...node, data };
 }
@@ -140,12 +140,7 @@ function recoverEditorSettings(node: CanvasNode, data: JsonObject): void {
 }
 
 /** Writes into the node's new data what it lacks, or that it is whole again. */
-export function showMissing(
-  node: CanvasNode,
-  data: JsonObject,
-  missing: string[],
-  hasOwnMedia: boolean,
-): void {
+export function showMissing(node: CanvasNode, data: JsonObject, missing: string[]): void {
   data.assetMissing = missing.length > 0;
   data.assetMissingIds = [...new Set(missing)];
   data.available = missing.length === 0;
@@ -153,16 +148,16 @@ export function showMissing(
     data.status = nodeKind(node.type)?.media?.missingStatus ?? 'error';
     return;
   }
-  data.status = wholeStatus(node, data, hasOwnMedia);
+  data.status = wholeStatus(node, data);
   delete data.errorMessage;
   delete data.errorReason;
 }
 
 /** One that only works with the media of others may have nothing to show yet. */
-function wholeStatus(node: CanvasNode, data: JsonObject, hasOwnMedia: boolean): unknown {
+function wholeStatus(node: CanvasNode, data: JsonObject): unknown {
   const kind = nodeKind(node.type);
   const status = readyStatusOf(node) ?? 'ready';
-  const isReady = hasOwnMedia || kind?.isValidData?.({ ...data, status }) !== false;
+  const isReady = kind?.isValidData?.({ ...data, status }) ?? true;
   return isReady ? status : (kind?.newData?.().status ?? data.status);
 }
 

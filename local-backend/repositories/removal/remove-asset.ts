@@ -104,9 +104,8 @@ function withoutMissing(node: CanvasNode, before: CanvasNode, assetId: string): 
   const missed = listOf(objectOf(before.data).assetMissingIds) as string[];
   if (!missed.includes(assetId)) return node;
   const data = { ...node.data };
-  const hasOwnMedia = Boolean(data.assetId || node.assetId || data.assetSourceId);
   const stillMissed = missed.filter((id) => id !== assetId);
-  showMissing(node, data, stillMissed, hasOwnMedia);
+  showMissing(node, data, stillMissed);
   return { ...node, data };
 }
 
