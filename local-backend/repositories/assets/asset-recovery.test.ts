@@ -63,6 +63,12 @@ test('a picture that has no results to show can be linked to a file all the same
   assert.deepEqual([recovered('image', data).status, recovered('image', data).url], ['idle', asset.url]);
 });
 
+test('a sound of unknown length has the length of a new one, since a card needs one', () => {
+  const node = { ...textNode('n', { assetId: 'A', status: 'ready', duration: 10 }), type: 'audio' };
+  const unknown = { ...asset, duration: null };
+  assert.equal(recoverAssetNode(node, 'A', unknown, new Map([['A', unknown]])).data.duration, 0);
+});
+
 test('a drawing with a picture of the project stays a card without a file of its own', () => {
   const layers = [{ id: 'l', name: 'Sky', type: 'image', x: 0, y: 0, width: 10, height: 10, assetId: 'A' }];
   const data = { status: 'missing', customNodeTypeId: 'drawing', drawingScene: { layers } };

@@ -174,14 +174,17 @@ function showAsset(node: CanvasNode, data: JsonObject, asset: AssetRecord, repla
   if (asset.mimeType) data.mimeType = asset.mimeType;
   if (isFiniteNumber(asset.size)) data.size = asset.size;
   // A timeline that goes by the length of an earlier file cuts wrongly; null says that it isn't known any more.
+  const kind = nodeKind(node.type);
   for (const fact of MEDIA_FACTS) {
-    if (asset[fact] === null) delete data[fact];
-    else if (asset[fact] !== undefined) data[fact] = asset[fact];
+    // What a card can't be without is as in a new one.
+    const known = asset[fact] === null ? kind?.newData?.()[fact] : asset[fact];
+    if (known !== undefined) data[fact] = known;
+    else if (asset[fact] === null) delete data[fact];
   }
   const url = urlOf(asset);
   if (!url) return;
   data.url = url;
-  const ownField = nodeKind(node.type)?.media?.addressField;
+  const ownField = kind?.media?.addressField;
   if (ownField && !isPluginFile(node)) data[ownField] = url;
 }
 
