@@ -63,6 +63,11 @@ test('a picture that has no results to show can be linked to a file all the same
   assert.deepEqual([recovered('image', data).status, recovered('image', data).url], ['idle', asset.url]);
 });
 
+test('a generation that failed is not taken up again because its reference was found', () => {
+  const data = { status: 'error', progress: 0, referenceAssetIds: ['A'], assetMissing: true };
+  assert.equal(recovered('placeholder', data).status, 'error');
+});
+
 test('a sound of unknown length has the length of a new one, since a card needs one', () => {
   const node = { ...textNode('n', { assetId: 'A', status: 'ready', duration: 10 }), type: 'audio' };
   const unknown = { ...asset, duration: null };

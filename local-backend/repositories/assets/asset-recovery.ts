@@ -158,7 +158,9 @@ function wholeStatus(node: CanvasNode, data: JsonObject): unknown {
   const kind = nodeKind(node.type);
   const status = readyStatusOf(node) ?? 'ready';
   const isReady = kind?.isValidData?.({ ...data, status }) ?? true;
-  return isReady ? status : (kind?.newData?.().status ?? data.status);
+  if (isReady) return status;
+  // Without media of its own a card stands for a generation, and a new one would seem to run.
+  return (kind?.media && kind.newData?.().status) ?? data.status;
 }
 
 function showAsset(node: CanvasNode, data: JsonObject, asset: AssetRecord, replaceLabel: boolean): void {
