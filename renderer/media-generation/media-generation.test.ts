@@ -177,6 +177,28 @@ test('an order that a provider has taken is noted before its result is waited fo
   assert.deepEqual([noted, count('queryMediaGeneration')], [['task-1 0'], 1]);
 });
 
+test('a result that came at once is written when the server is back, and only once', async (context) => {
+  context.mock.timers.enable({ apis: ['setTimeout'] });
+  let isAway = true;
+  const { generate, calls, count } = setUp({
+    projectMaterializeGeneratedBytes({ base64 }: JsonObject) {
+      if (base64 === '' || !isAway) return receipt;
+      isAway = false;
+      return failure('local_backend_unreachable');
+    },
+  });
+  const result = generate({ route: CLOUD });
+  while (isAway) await new Promise(setImmediate);
+  await new Promise(setImmediate);
+  context.mock.timers.tick(2000);
+  assert.equal((await result).status, 'succeeded');
+  assert.equal(count('submitMediaGeneration'), 1);
+  const writes = calls.filter(([name]) => name === 'projectMaterializeGeneratedBytes').slice(-2);
+  const [lost, again] = writes.map(([, { base64, providerTaskId }]) => [base64 !== '', providerTaskId]);
+  assert.ok(lost?.[1]);
+  assert.deepEqual(again, lost, 'both go by one name');
+});
+
 test('an order whose task has failed at once is over, and may be sent again', async () => {
   const { generate } = setUp({ submitMediaGeneration: new Error('MEDIA_PROVIDER_TASK_FAILED') });
   const error = await generate({ route: CLOUD }).then(nothing, (thrown: unknown) => thrown);

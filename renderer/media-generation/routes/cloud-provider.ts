@@ -21,6 +21,7 @@ import {
   placeBeside,
 } from '../executor/generation-run.ts';
 import { pause } from '../executor/revision-retries.ts';
+import { untilAnswered } from '../executor/until-answered.ts';
 import { cloudMediaTaskTerminalError } from '../failures/generation-errors.ts';
 import { mediaProviderCredentialError } from '../failures/generation-failures.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
@@ -143,16 +144,20 @@ async function writeCloudOutput(
   if (!projectMaterializeGeneratedBytes || !projectOpen)
     throw failure('GENERATED_MEDIA_AUTHORITY_UNAVAILABLE');
   onOperation?.(pageUpdate(node.id, 'committing'));
-  const { revision, document } = await projectOpen({ projectId, canvasId });
   const { providerId, modelId } = task?.context ?? (state.route as MediaRoute);
-  const source = document.nodes.find(({ id }) => id === sourceNodeId);
-  const sound = kind === 'audio' ? audioOf(run, source) : undefined;
-  const answer = await projectMaterializeGeneratedBytes({
-    ...{ projectId, canvasId, kind, base64, providerId, modelId, expectedRevision: revision },
-    ...(source && !sound?.generationParametersUnknown && { sourceNodeId }),
-    ...sound,
-    ...(task && { providerTaskId: task.taskId, providerTaskSourceNodeId: node.id }),
-    position: placeBeside(node),
+  // What came at once exists only here. Under a name it is written once, however often that is tried.
+  const providerTaskId = task?.taskId ?? `answer:${crypto.randomUUID()}`;
+  const answer = await untilAnswered(async () => {
+    const { revision, document } = await projectOpen({ projectId, canvasId });
+    const source = document.nodes.find(({ id }) => id === sourceNodeId);
+    const sound = kind === 'audio' ? audioOf(run, source) : undefined;
+    return projectMaterializeGeneratedBytes({
+      ...{ projectId, canvasId, kind, base64, providerId, modelId, expectedRevision: revision },
+      ...(source && !sound?.generationParametersUnknown && { sourceNodeId }),
+      ...sound,
+      ...{ providerTaskId, providerTaskSourceNodeId: node.id },
+      position: placeBeside(node),
+    });
   });
   if (!answer.ok) throw refusalError(answer);
   return {
