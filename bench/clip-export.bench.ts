@@ -32,7 +32,11 @@ async function compareFilms(): Promise<void> {
     ...{ id: `clip-${index}`, mediaId: 'v', startTime: index, duration: 1, cropStart: index % 4 },
   }));
   const places = {
-    ...{ assetPaths: new Map([['asset:v', film]]), assetFolder: root, audioStreams: new Set(['asset:v']) },
+    ...{
+      assetPaths: new Map([['asset:v', film]]),
+      assetFolder: root,
+      audioStreams: new Map([['asset:v', 1]]),
+    },
     ...{ temporaryAss: '', temporaryGraph: join(root, 'graph'), outputPath: join(root, 'out.mp4') },
   };
   const noFonts = { nativeCaptionFontDirectory: () => '', resolveCaptionFont: () => ({}) as never };

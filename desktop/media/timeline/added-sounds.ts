@@ -3,13 +3,16 @@ import { join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { numberWithin } from '../../../local-backend/media/recipes/filter-text.ts';
+import { MONO_TO_STEREO } from '../../../local-backend/media/timeline/clip-sound.ts';
 import type { MediaTools } from '../media-tools.ts';
 import { AAC, FAST_START } from './film-form.ts';
+import { streamsOf } from './main-track.ts';
 import { audioTempoFilters, finite, inputOf, readCut, type SourceCut } from './source-cut.ts';
 
 interface AddedSound extends SourceCut {
   readonly startMs: number;
   readonly volume: number;
+  readonly isMono: boolean;
 }
 
 const MOST = 32;
@@ -25,10 +28,11 @@ export async function mixAudioTracks(
   if (clips.length === 0) return film;
   if (clips.length > MOST) throw failure('timeline_sounds_limit');
   const sounds: AddedSound[] = [];
-  for (const [index, clip] of clips.entries()) sounds.push(await readSound(clip, index));
-  const filters = sounds.map(({ speed, reverse, volume, startMs }, index) => {
+  for (const [index, clip] of clips.entries()) sounds.push(await readSound(clip, index, tools));
+  const filters = sounds.map(({ speed, reverse, volume, startMs, isMono }, index) => {
     const chain = [
       ...audioTempoFilters(speed, reverse),
+      ...(isMono ? [MONO_TO_STEREO] : []),
       ...[`volume=${volume.toFixed(3)}`, `adelay=${startMs}:all=1`, 'aresample=48000'],
     ];
     return `[${index + 1}:a]${chain.join(',')}[a${index + 1}]`;
@@ -45,13 +49,15 @@ export async function mixAudioTracks(
   return output;
 }
 
-async function readSound(given: unknown, index: number): Promise<AddedSound> {
+async function readSound(given: unknown, index: number, tools: MediaTools): Promise<AddedSound> {
   const clip = objectOf(given);
   const cut = await readCut(clip, clip.audioUrl, () =>
     failure('timeline_sound_length_invalid', { index: index + 1 }),
   );
+  const [sound] = await streamsOf(cut.path, 'a:0', tools).catch(() => []);
   return {
     ...cut,
+    isMono: sound?.channels === 1,
     startMs: Math.round(Math.max(0, finite(clip.startTime)) * 1000),
     volume: numberWithin(finite(clip.volume, 1), 0, LOUDEST),
   };

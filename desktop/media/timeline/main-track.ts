@@ -5,6 +5,7 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { IgnoredEffect } from '../../../config/contracts/media/desktop-media.ts';
 import { plain } from '../../../local-backend/media/recipes/filter-text.ts';
+import { MONO_TO_STEREO } from '../../../local-backend/media/timeline/clip-sound.ts';
 import {
   BOUNDED_DECODER,
   BOUNDED_FILTERS,
@@ -77,8 +78,7 @@ async function encodeClip(
   ];
   const heard = sound && [
     ...audioTempoFilters(clip.speed, clip.reverse),
-    // One voice in the middle is as loud on both sides as it was alone.
-    sound.channels === 1 ? 'pan=stereo|c0=c0|c1=c0' : 'aformat=channel_layouts=stereo',
+    sound.channels === 1 ? MONO_TO_STEREO : 'aformat=channel_layouts=stereo',
     // Silence until the picture ends, or the sound of all later clips would come too early.
     'apad',
   ];
@@ -96,7 +96,7 @@ async function encodeClip(
 }
 
 /** What ffprobe tells of the chosen streams. */
-async function streamsOf(file: string, streams: string, tools: MediaTools) {
+export async function streamsOf(file: string, streams: string, tools: MediaTools) {
   const { stdout } = await tools.execMedia(tools.binary('ffprobe'), [
     ...['-v', 'error', '-select_streams', streams],
     ...['-show_entries', 'stream=channels,duration', '-of', 'json', file],

@@ -30,7 +30,8 @@ test('clips lie where they belong, however long their files are, and keep their 
   );
   assert.ok(Math.abs(loudnessAt(outputPath, 1.45) - alone) < 0.5);
   assert.ok(loudnessAt(outputPath, 0.7) < alone - 20, 'nothing is heard in the silent clip');
-  assert.ok(loudnessAt(outputPath, 0.95) > alone - 10, 'but the music');
+  const music6dBDown = loudnessAt(outputPath, 0.95) - (alone - 6);
+  assert.ok(Math.abs(music6dBDown) < 1, `but the music, at half its volume: ${music6dBDown} dB`);
 });
 
 test('a render that fails leaves nothing behind', async (t) => {

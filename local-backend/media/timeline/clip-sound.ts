@@ -9,23 +9,33 @@ export interface SoundBinding {
   readonly inputIndex: number;
 }
 
+/** One voice in the middle is as loud on both sides as it was alone; by itself ffmpeg makes it 3 dB quieter. */
+export const MONO_TO_STEREO = 'pan=stereo|c0=c0|c1=c0';
 const SPEED = { slowest: 0.1, fastest: 20 };
 const LOUDEST = 2;
 
-/** Of a video only its file tells: `audioStreams` names the assets that have a sound. */
-export function hasAudioStream(item: ClipTimelineItem, audioStreams: ReadonlySet<string>): boolean {
+/** The assets that have a sound, with its channels. */
+export type AudioStreams = ReadonlyMap<string, number>;
+
+/** Of a video only its file tells. */
+export function hasAudioStream(item: ClipTimelineItem, audioStreams: AudioStreams): boolean {
   if (item.media?.type === 'video') return audioStreams.has(assetIdOf(item));
   return AUDIO_TRACK.test(item.track);
 }
 
 /** Ends in "[aout]", as long as the timeline. */
-export function buildAudioFilters(bindings: readonly SoundBinding[], duration: number): string[] {
+export function buildAudioFilters(
+  bindings: readonly SoundBinding[],
+  duration: number,
+  audioStreams: AudioStreams,
+): string[] {
   const chains = bindings.map(({ item, inputIndex }, index) => {
     const speed = speedOf(item.speed);
     const length = Math.max(SHORTEST_CLIP, finite(item.duration) * speed);
     const filters = [
       `atrim=start=${plain(Math.max(0, finite(item.cropStart)))}:duration=${plain(length)}`,
       'asetpts=PTS-STARTPTS',
+      ...(audioStreams.get(assetIdOf(item)) === 1 ? [MONO_TO_STEREO] : []),
       ...(item.reverse ? ['areverse'] : []),
       ...atempoFilters(speed),
       `volume=${plain(numberWithin(finite(item.volume, 1), 0, LOUDEST))}`,

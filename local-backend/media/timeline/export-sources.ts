@@ -9,6 +9,7 @@ import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
 import { isPlaylistFile } from '../probe/probe-report.ts';
 import { linkedSubtitleAssetId, resolveSubtitleFile } from '../subtitle-file.ts';
+import type { AudioStreams } from './clip-sound.ts';
 import {
   AUDIO_TRACK,
   assetIdOf,
@@ -32,8 +33,7 @@ export interface ExportSources {
   /** With the captions of linked subtitle files. */
   readonly timeline: NormalizedClipTimeline;
   readonly assetPaths: ReadonlyMap<string, string>;
-  /** Of the videos, the assets that have a sound. */
-  readonly audioStreams: ReadonlySet<string>;
+  readonly audioStreams: AudioStreams;
 }
 
 export type RenderedFormat = 'mp4' | 'wav';
@@ -55,7 +55,7 @@ export async function sourcesOf(
   const assets = new Map<string, ProjectAsset>();
   const assetPaths = new Map<string, string>();
   const probed = new Set<string>();
-  const audioStreams = new Set<string>();
+  const audioStreams = new Map<string, number>();
   for (const item of mediaItemsOf(timeline.items).filter(isNeeded)) {
     const assetId = assetIdOf(item);
     if (!assets.has(assetId)) {
@@ -63,13 +63,15 @@ export async function sourcesOf(
       assets.set(assetId, asset);
       assetPaths.set(assetId, path);
     }
-    const asksForSound = rendered && item.media?.type === 'video' && mayBeHeard(item);
-    if (!asksForSound || probed.has(assetId)) continue;
+    if (!rendered || !mayBeHeard(item) || probed.has(assetId)) continue;
     probed.add(assetId);
-    const { raw } = await files.mediaProbe.probe(assetPaths.get(assetId)!);
-    if (listOf(raw.streams).some((stream) => objectOf(stream).codec_type === 'audio')) {
-      audioStreams.add(assetId);
-    }
+    const report = await files.mediaProbe.probe(assetPaths.get(assetId)!).catch((error) => {
+      if (item.media?.type === 'video') throw error;
+    });
+    const sound = listOf(report?.raw.streams)
+      .map(objectOf)
+      .find(({ codec_type }) => codec_type === 'audio');
+    if (sound) audioStreams.set(assetId, Number(sound.channels));
   }
 
   const subtitled = timeline.items.filter(

@@ -8,7 +8,7 @@ import { assetPathsOf, testTimeline } from './test-timeline.ts';
 const places = (timeline: ReturnType<typeof testTimeline>) => ({
   assetPaths: assetPathsOf(timeline),
   assetFolder: '/projects/film/assets',
-  audioStreams: new Set(['asset:v']),
+  audioStreams: new Map([['asset:v', 2]]),
   ...{ temporaryAss: '/tmp/a.ass', temporaryGraph: '/tmp/graph', outputPath: '/tmp/out.mp4' },
 });
 const fonts = {

@@ -4,7 +4,7 @@ import { finiteTimelineNumber as finite } from '../../../config/contracts/media/
 import { filterPath, plain } from '../recipes/filter-text.ts';
 import type { CaptionFonts } from './caption-fonts.ts';
 import { createAss } from './caption-script.ts';
-import { buildAudioFilters, hasAudioStream, type SoundBinding } from './clip-sound.ts';
+import { type AudioStreams, buildAudioFilters, hasAudioStream, type SoundBinding } from './clip-sound.ts';
 import type { RenderPlan } from './export-plan.ts';
 import {
   assetIdOf,
@@ -24,8 +24,7 @@ export interface RenderPlaces {
   readonly assetPaths: ReadonlyMap<string, string>;
   /** All asset files lie below it. */
   readonly assetFolder: string;
-  /** Of the videos, the assets that have a sound. */
-  readonly audioStreams: ReadonlySet<string>;
+  readonly audioStreams: AudioStreams;
   /** Names for files that only this run needs. */
   readonly temporaryAss: string;
   readonly temporaryGraph: string;
@@ -81,7 +80,7 @@ export function buildPlan(
       ]
     : [];
   const heard = inputs.filter(({ isAudible }) => isAudible);
-  const sound = heard.length > 0 ? buildAudioFilters(heard, duration) : [];
+  const sound = heard.length > 0 ? buildAudioFilters(heard, duration, places.audioStreams) : [];
   const graph = [base, ...layers.filters, ...drawn, ...sound];
   const run = runOf(inputs, graph, places);
   const picture = ['-map', `[${script ? 'vsub' : layers.picture}]`];
@@ -102,7 +101,7 @@ export function buildAudioPlan(timeline: NormalizedClipTimeline, places: RenderP
     .filter((item) => tracks.audible(item.track) && hasAudioStream(item, places.audioStreams))
     .map((item, inputIndex) => ({ item, inputIndex }));
   if (inputs.length === 0) throw new Error('clip_audio_track_empty');
-  const run = runOf(inputs, buildAudioFilters(inputs, duration), places);
+  const run = runOf(inputs, buildAudioFilters(inputs, duration, places.audioStreams), places);
   const sound = ['-map', '[aout]', '-t', plain(duration), '-c:a', 'pcm_s16le'];
   return {
     args: [...run.args, ...sound, places.outputPath],
