@@ -24,6 +24,7 @@ import type {
   UploadCommitAnswer,
   UploadReleased,
 } from '../asset-operations.ts';
+import { LONGEST_TEXT } from '../cloud-media/answer-sizes.ts';
 import type { JsonObject } from '../json-values.ts';
 import type {
   GeneratedBytes,
@@ -176,8 +177,7 @@ export const ASSET_FILES = {
     route: 'POST /api/media/materialize-generated-bytes',
     scope: 'canvas',
     input: record<GeneratedBytes>(),
-    // A film of 100 MB as text.
-    maxBodyBytes: 140 * 1024 * 1024,
+    maxBodyBytes: LONGEST_TEXT,
     answer: answers<GeneratedMediaReceipt | GeneratedMediaRefusal>(),
     service: 'artifactService.materializeGeneratedBytes',
   }),

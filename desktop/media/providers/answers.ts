@@ -1,4 +1,5 @@
 // Reads what providers send: whole answers up to a limit, films piece by piece, and nothing that carries a key back.
+import { MAX_ASSET_BYTES, MAX_RESPONSE_BYTES } from '../../../config/contracts/cloud-media/answer-sizes.ts';
 import {
   isNonEmptyText,
   isObject,
@@ -7,10 +8,6 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { withoutSecrets } from '../../../local-backend/network/without-secrets.ts';
 
-export const MAX_RESPONSE_BYTES = 25 * 1024 * 1024;
-/** Longer ones have no text form in this program, in which they travel to the page along with the rest of the answer. */
-const MAX_TEXT_BYTES = Math.floor((2 ** 29 - 24 - MAX_RESPONSE_BYTES) / 4) * 3;
-export const MAX_ASSET_BYTES = Math.min(512 * 1024 * 1024, MAX_TEXT_BYTES);
 const QUIET_MS = 60_000;
 const FIRST_ROOM = 1024 * 1024;
 const SECRET_NAME = /(?:api|access).?key|signature|authorization|token|secret/i;

@@ -1,5 +1,7 @@
 // Where the result of a generation lies, and how it is fetched: from https addresses only, and with the key only where it
 // belongs.
+
+import { MAX_RESPONSE_BYTES } from '../../../config/contracts/cloud-media/answer-sizes.ts';
 import type { CloudTaskContext } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import {
   isNonEmptyText,
@@ -9,7 +11,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { validateRemoteUrl } from '../../../local-backend/network/remote-url.ts';
-import { findMediaBase64, findMediaUrl, MAX_RESPONSE_BYTES, readAsset, readBytes } from './answers.ts';
+import { findMediaBase64, findMediaUrl, readAsset, readBytes } from './answers.ts';
 import { at } from './protocol-tasks.ts';
 import type { Exchange } from './provider-calls.ts';
 import { isWithin, VEO_DOMAIN } from './provider-places.ts';

@@ -4,11 +4,12 @@ import {
   audioOutputBinding,
   isAudioGenerationRecipe,
 } from '../../../config/canvas-model/kinds/audio-recipe.ts';
+import { MAX_ASSET_BYTES } from '../../../config/contracts/cloud-media/answer-sizes.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { isNonBlank, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { GeneratedBytes } from '../../../config/contracts/models/adapter-requests.ts';
-import { MAX_STREAM_STAGING_BYTES, type ProjectFileStorage } from '../../files/project-file-storage.ts';
+import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import {
   createGeneratedOutputSettlement,
   type GeneratedOutputContext,
@@ -19,8 +20,6 @@ import { dialogueMixMetadata } from './dialogue-mix.ts';
 import { createProviderTaskSettlement } from './provider-task-settlement.ts';
 
 const MAX_BYTES = 25 * 1024 ** 2;
-/** As long as one that people bring in themselves: it is paid for, and can be had in no other way. */
-const MAX_ORDERED_FILM_BYTES = MAX_STREAM_STAGING_BYTES;
 const MAX_TASK_ID = 512;
 const BASE64 = /^[A-Za-z0-9+/]*={0,2}$/;
 
@@ -44,7 +43,7 @@ export function createGeneratedBytesImport(
     const sourceNodeId = textOf(payload.sourceNodeId);
     const taskId = isTaskId(payload.providerTaskId) ? payload.providerTaskId : undefined;
     const isOrderedFilm = kind === 'video' && taskId !== undefined;
-    const bytes = decoded(payload.base64, isOrderedFilm ? MAX_ORDERED_FILM_BYTES : MAX_BYTES);
+    const bytes = decoded(payload.base64, isOrderedFilm ? MAX_ASSET_BYTES : MAX_BYTES);
     const { operation = 'legacy', outputBinding: declared } = payload;
     const outputBinding = kind === 'audio' ? audioOutputBinding(operation, declared) : undefined;
     const uuid = randomUUID();
