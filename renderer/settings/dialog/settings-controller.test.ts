@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { yieldToPage } from '../../persistence/persistence-registry.ts';
+import { pageAlerts } from '../../ui/notices/alerts.ts';
 import type { ApplicationSettings } from '../application-settings.ts';
 import { createSettingsController } from './settings-controller.ts';
 
@@ -60,4 +62,22 @@ test('a preference that is chosen while the others are being saved is saved as w
   settings.set('preventSleep', true);
   await settings.saveAll();
   assert.deepEqual([isClosed(), stored], [true, [{ preventSleep: true }, { runOnStartup: true }]]);
+});
+
+test('what is typed during a slow save is not lost with the dialog', async () => {
+  const { settings, isClosed } = setUp();
+  let typed = '';
+  settings.lookAfter({ isUnsaved: () => typed !== '', save: () => true });
+  settings.lookAfter({
+    isUnsaved: () => false,
+    async save() {
+      typed = 'more';
+      return true;
+    },
+  });
+  const saving = settings.saveAll();
+  while (!isClosed() && !pageAlerts.current()) await yieldToPage();
+  pageAlerts.current()?.settle(false);
+  await saving;
+  assert.equal(isClosed(), false);
 });

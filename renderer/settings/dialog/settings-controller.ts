@@ -5,6 +5,7 @@ import type { ConnectionSettings } from '../../../config/contracts/comfy/inferen
 import { type FailureValues, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { yieldToPage } from '../../persistence/persistence-registry.ts';
 import { type ConfirmOptions, confirmAction } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { AppearancePreferences } from '../appearance.ts';
@@ -362,7 +363,10 @@ export function createSettingsController(
           state.setState({ activeCategory: 'comfyui' });
           return;
         }
-        if (await savePreferences()) onClose();
+        if (!(await savePreferences())) return;
+        // Fields take in what was stored before they are asked whether more was typed meanwhile.
+        await yieldToPage();
+        await close();
       } catch (error) {
         say('general', '设置保存失败，请重试：{reason}', { reason: messageOf(error) });
       } finally {
