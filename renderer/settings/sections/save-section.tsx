@@ -118,12 +118,16 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
     } else setFeedback(null);
   }
 
-  /** Half a number is none: it takes effect when it is whole. */
-  function keepInterval(): void {
+  /** Half a number is none: it takes effect when it is whole. Answers whether it is. */
+  function keepInterval(): boolean {
     const minutes = minutesIn(intervalInput);
-    if (minutes !== undefined && minutes !== autoSaveIntervalMinutes)
-      save('autoSaveIntervalMinutes', minutes);
+    if (minutes === undefined) return false;
+    return minutes === autoSaveIntervalMinutes || save('autoSaveIntervalMinutes', minutes);
   }
+  useUnsavedWork({
+    isUnsaved: () => minutesIn(intervalInput) !== autoSaveIntervalMinutes,
+    save: keepInterval,
+  });
 
   function saveManually(): void {
     if (!projectId) return;
