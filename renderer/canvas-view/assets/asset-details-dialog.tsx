@@ -1,12 +1,14 @@
-import { useState } from 'react';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { type RefObject, useEffect, useRef, useState } from 'react';
+import { pick, textOf } from '../../../config/contracts/json-values.ts';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextArea, TextField } from '../../ui/controls/field.tsx';
+import { type ConfirmOptions, confirmAction } from '../../ui/notices/alerts.ts';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
 import { assetFacts } from './asset-facts.ts';
 import type { StoredRow } from './asset-menu.ts';
 import { AssetPreview } from './asset-preview.tsx';
+import { tagsIn } from './asset-tags.ts';
 import type { ProjectAssetOperations } from './project-asset-operations.ts';
 
 export interface AssetDetailsDialogProps {
@@ -19,42 +21,72 @@ export interface AssetDetailsDialogProps {
   onClose(): void;
 }
 
-const BETWEEN_TAGS = /[,，、;；\n]/;
+interface Details {
+  label: string;
+  description: string;
+  prompt: string;
+  tags: string;
+}
+
+const LEAVING: ConfirmOptions = {
+  title: '更改尚未保存',
+  text: '关闭后，这些更改会丢失。',
+  confirmLabel: '放弃更改',
+  cancelLabel: '继续编辑',
+  danger: true,
+};
 
 /** An asset at its full size, and what is written about it. */
 export function AssetDetailsDialog({ row, onClose, ...rest }: AssetDetailsDialogProps) {
+  const isUnsaved = useRef(false);
+  const leave = async () => {
+    if (!isUnsaved.current || (await confirmAction(LEAVING))) onClose();
+  };
   return (
     <Dialog
       open={row !== null}
       size="l"
       title={row?.label ?? ''}
-      onClose={onClose}
+      onClose={() => void leave()}
       actionId="canvas.asset-details"
     >
-      {row && (
-        <AssetDetails key={`${row.assetId} ${row.contentVersion}`} row={row} onClose={onClose} {...rest} />
-      )}
+      {row && <AssetDetails key={row.assetId} row={row} isUnsaved={isUnsaved} onClose={onClose} {...rest} />}
     </Dialog>
   );
 }
 
-function AssetDetails(props: AssetDetailsDialogProps & { row: StoredRow }) {
-  const { row, projectId, readOnly, onUpdate, onRelink, onClose } = props;
+type AssetDetailsProps = AssetDetailsDialogProps & { row: StoredRow; isUnsaved: RefObject<boolean> };
+
+function AssetDetails(props: AssetDetailsProps) {
+  const { row, projectId, readOnly, isUnsaved, onUpdate, onRelink, onClose } = props;
   const t = useTranslate();
   const language = useLanguage();
   const { asset, assetId } = row;
-  const [label, setLabel] = useState(textOf(asset?.label) || row.label);
-  const [description, setDescription] = useState(textOf(asset?.description));
-  const [prompt, setPrompt] = useState(textOf(asset?.prompt));
-  const [tags, setTags] = useState(row.tags.join(language === 'en' ? ', ' : '，'));
+  const stored: Details = {
+    label: textOf(asset?.label) || row.label,
+    description: textOf(asset?.description),
+    prompt: textOf(asset?.prompt),
+    tags: row.tags.join(language === 'en' ? ', ' : '，'),
+  };
+  // The file may be linked anew meanwhile, or somebody else may write: what is typed here stays.
+  const [typed, setTyped] = useState<Partial<Details>>({});
+  const { label, description, prompt, tags } = { ...stored, ...typed };
+  const write = (field: keyof Details) => (text: string) => setTyped((now) => ({ ...now, [field]: text }));
+  const changed = (Object.keys(typed) as (keyof Details)[]).filter((field) => typed[field] !== stored[field]);
+  useEffect(() => {
+    isUnsaved.current = changed.length > 0;
+    return () => {
+      isUnsaved.current = false;
+    };
+  });
   const [isBusy, setBusy] = useState(false);
   const cameIn = asset?.createdAt
     ? new Intl.DateTimeFormat(language, { dateStyle: 'medium', timeStyle: 'short' }).format(asset.createdAt)
     : '';
   const save = async () => {
     setBusy(true);
-    const patch = { label, description, prompt, tags: tags.split(BETWEEN_TAGS) };
-    const isDone = await onUpdate(assetId, patch);
+    const patch = pick({ label, description, prompt, tags: tagsIn(tags, row.tags) }, changed);
+    const isDone = changed.length === 0 || (await onUpdate(assetId, patch));
     setBusy(false);
     if (isDone) onClose();
   };
@@ -76,7 +108,7 @@ function AssetDetails(props: AssetDetailsDialogProps & { row: StoredRow }) {
           maxLength={160}
           disabled={readOnly}
           actionId="canvas.asset-details.label"
-          onValueChange={setLabel}
+          onValueChange={write('label')}
         />
         <TextField
           label="标签"
@@ -84,7 +116,7 @@ function AssetDetails(props: AssetDetailsDialogProps & { row: StoredRow }) {
           value={tags}
           disabled={readOnly}
           actionId="canvas.asset-details.tags"
-          onValueChange={setTags}
+          onValueChange={write('tags')}
         />
         <TextArea
           label="描述"
@@ -92,7 +124,7 @@ function AssetDetails(props: AssetDetailsDialogProps & { row: StoredRow }) {
           value={description}
           maxLength={4000}
           disabled={readOnly}
-          onValueChange={setDescription}
+          onValueChange={write('description')}
         />
         <TextArea
           label="提示词"
@@ -100,7 +132,7 @@ function AssetDetails(props: AssetDetailsDialogProps & { row: StoredRow }) {
           value={prompt}
           maxLength={8000}
           disabled={readOnly}
-          onValueChange={setPrompt}
+          onValueChange={write('prompt')}
         />
         <Button
           type="submit"

@@ -236,6 +236,7 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   全部标签: 'Any tag',
   描述: 'Description',
   用逗号分开: 'With commas between them',
+  '关闭后，这些更改会丢失。': 'They are lost when it closes.',
   预览与信息: 'Preview and details',
   再放一个到画布: 'Place another copy',
   放到画布上: 'Place on the canvas',
