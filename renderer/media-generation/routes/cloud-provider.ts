@@ -8,6 +8,7 @@ import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { DEFAULT_LONG_MEDIA_TIMEOUT_MS } from '../../../config/contracts/operations/media-operation-timeouts.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
@@ -146,7 +147,7 @@ async function writeCloudOutput(
   onOperation?.(pageUpdate(node.id, 'committing'));
   const { providerId, modelId } = task?.context ?? (state.route as MediaRoute);
   // What came at once exists only here. Under a name it is written once, however often that is tried.
-  const providerTaskId = task?.taskId ?? `answer:${crypto.randomUUID()}`;
+  const providerTaskId = task?.taskId ?? `answer:${randomUUID()}`;
   const answer = await untilAnswered(async () => {
     const { revision, document } = await projectOpen({ projectId, canvasId });
     const source = document.nodes.find(({ id }) => id === sourceNodeId);
