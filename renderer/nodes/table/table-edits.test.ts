@@ -8,6 +8,7 @@ import {
   withColumnAfter,
   withoutColumn,
   withoutRow,
+  withRowAfter,
 } from './table-edits.ts';
 
 const table: DelimitedTable = {
@@ -37,6 +38,7 @@ const CHANGES: [string, DelimitedTable | null, TablePlace | null][] = [
     },
     { row: 1, column: 1 },
   ],
+  ['one comes in front and the last goes', withRowAfter(withoutRow(table, 3)!, -1), { row: 3, column: 1 }],
   ['somebody writes in its row', withCell(table, { row: 2, column: 0 }, 'closer'), CLOSE],
   ['a column comes in front', withColumnAfter(table, -1, 'place'), { row: 2, column: 2 }],
   ['its own column goes', withoutColumn(table, 1), null],

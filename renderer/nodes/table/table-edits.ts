@@ -39,7 +39,6 @@ function indexAfterChange(
   index: number,
 ): number | null {
   const shift = after.length - before.length;
-  if (shift === 0) return index;
   const most = Math.min(before.length, after.length);
   let above = 0;
   while (above < most && equalJson(before[above], after[above])) above += 1;
@@ -47,8 +46,11 @@ function indexAfterChange(
   let below = 0;
   while (below < most - above && equalJson(before.at(-1 - below), after.at(-1 - below))) below += 1;
   if (index >= before.length - below) return index + shift;
-  const found = after.findIndex((item, at) => at >= above && equalJson(item, before[index]));
-  return found < 0 ? null : found;
+  const between = after.slice(above, after.length - below);
+  const found = between.findIndex((item) => equalJson(item, before[index]));
+  if (found >= 0) return above + found;
+  // As many as before: it was rewritten.
+  return shift === 0 ? index : null;
 }
 
 export function withCell(
