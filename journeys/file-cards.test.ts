@@ -210,6 +210,37 @@ test('a table comes out of a file, unless it has too many rows', async () => {
   await hasText('2, close4', '.table-grid tr');
 });
 
+test('what is written in a cell stays with it while others change the table or lock the canvas', async () => {
+  const table = async () => (await openDefault()).document.nodes.find(({ type }) => type === 'table')!;
+  const rows = async () => (await table()).data.rows as string[][];
+  const lock = async (canvasLocked: boolean) => {
+    const { document } = await openDefault();
+    const change = { canvasId: 'default', document: { ...document, canvasLocked } };
+    assert.partialDeepStrictEqual(await setup.edit('/api/canvas', change), { ok: true });
+  };
+  await until(async () => (await rows())[0]!.join() === '2, close,4', 'the table as it was written');
+  await page.locator('.table-grid td ::-p-text(2, close)').click({ count: 2 });
+  await page.waitForSelector('.table-grid input:focus');
+  await page.keyboard.type('3, near');
+  const { id: nodeId, data } = await table();
+  const theirs = { ...data, rows: [['0, dark', '1'], ...(await rows()).slice(0, -1)] };
+  const change = { canvasId: 'default', nodeId, patch: { data: theirs } };
+  assert.partialDeepStrictEqual(await setup.edit('/api/canvas/update-node', change), { ok: true });
+  await hasText('0, dark', '.table-grid td');
+  await page.keyboard.type('er');
+  await page.$eval('.table-grid', (grid) => grid.scrollTo(0, 9999));
+  await until(async () => (await rows())[1]![0] === '3, nearer', 'what was written');
+
+  await page.$eval('.table-grid', (grid) => grid.scrollTo(0, 0));
+  await page.waitForSelector('.table-grid input:focus');
+  await page.keyboard.type('4, far');
+  await lock(true);
+  await page.waitForSelector('.canvas-locked-note');
+  await lock(false);
+  await until(async () => (await rows())[1]![0] === '4, far', 'what was written before the lock');
+  assert.equal((await rows())[0]![0], '0, dark');
+});
+
 test('a film on an empty picture node is refused, a picture fills it', async () => {
   await press('canvas.add-node-menu');
   await press('canvas.add.image');

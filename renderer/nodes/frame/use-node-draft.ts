@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
 
 export interface NodeDraft<Value> {
@@ -27,15 +28,17 @@ const PAUSE_MS = 800;
 export function useNodeDraft<Value>(options: NodeDraftOptions<Value>): NodeDraft<Value> {
   const { projectId, stored, label, waitsForCommit = false } = options;
   const [draft, setDraft] = useState<{ value: Value } | null>(null);
-  const newest = useRef({ ...options, draft });
-  newest.current = { ...options, draft };
+  const { locked } = useCanvasCards();
+  const newest = useRef({ ...options, draft, locked });
+  newest.current = { ...options, draft, locked };
   const isDirty = useCallback(() => {
     const { draft, stored, isSame = Object.is } = newest.current;
     return draft !== null && !isSame(draft.value, stored);
   }, []);
   const commit = useCallback(() => {
-    const { draft, save } = newest.current;
-    if (draft === null) return;
+    const { draft, save, locked } = newest.current;
+    // A locked canvas takes nothing: what was written before somebody locked it waits for the end of that.
+    if (draft === null || locked) return;
     const hasChanged = isDirty();
     newest.current.draft = null;
     setDraft(null);
@@ -59,6 +62,10 @@ export function useNodeDraft<Value>(options: NodeDraftOptions<Value>): NodeDraft
     const timer = setTimeout(commit, PAUSE_MS);
     return () => clearTimeout(timer);
   }, [draft, commit, waitsForCommit]);
+
+  useEffect(() => {
+    if (!locked) commit();
+  }, [locked, commit]);
 
   const write = useCallback((value: Value) => {
     newest.current.draft = { value };
