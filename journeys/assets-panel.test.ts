@@ -63,6 +63,12 @@ test('an asset is found by the tag it was given', async () => {
   await search('黄昏');
   await listed(1);
   await hasText('red.png');
+  await click('canvas.assets-open');
+  await page.locator(action('canvas.asset-details.label')).fill('dusk.png');
+  await page.keyboard.press('Escape');
+  await page.locator('[role=alertdialog] ::-p-text(放弃更改)').click();
+  await page.waitForSelector(action('canvas.asset-details'), { hidden: true });
+  await hasText('red.png');
 });
 
 test('an asset goes to another project, and a second time under a name of its own', async () => {

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
-import { pick, textOf } from '../../../config/contracts/json-values.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextArea, TextField } from '../../ui/controls/field.tsx';
@@ -72,9 +72,11 @@ function AssetDetails(props: AssetDetailsProps) {
   const [typed, setTyped] = useState<Partial<Details>>({});
   const { label, description, prompt, tags } = { ...stored, ...typed };
   const write = (field: keyof Details) => (text: string) => setTyped((now) => ({ ...now, [field]: text }));
-  const changed = (Object.keys(typed) as (keyof Details)[]).filter((field) => typed[field] !== stored[field]);
+  const hasChanged = (Object.keys(typed) as (keyof Details)[]).some(
+    (field) => typed[field] !== stored[field],
+  );
   useEffect(() => {
-    isUnsaved.current = changed.length > 0;
+    isUnsaved.current = hasChanged;
     return () => {
       isUnsaved.current = false;
     };
@@ -85,8 +87,8 @@ function AssetDetails(props: AssetDetailsProps) {
     : '';
   const save = async () => {
     setBusy(true);
-    const patch = pick({ label, description, prompt, tags: tagsIn(tags, row.tags) }, changed);
-    const isDone = changed.length === 0 || (await onUpdate(assetId, patch));
+    const patch = { label, description, prompt, tags: tagsIn(tags, row.tags) };
+    const isDone = await onUpdate(assetId, patch);
     setBusy(false);
     if (isDone) onClose();
   };
