@@ -123,6 +123,11 @@ test('half an address of ComfyUI is none, and a wrong one is not taken leave of'
 });
 
 test('what was begun is saved with the settings, and is not lost without a question', async () => {
+  await press('settings-save');
+  await enter('settings.save.interval-minutes', '9');
+  await page.keyboard.press('Escape');
+  await page.locator('[role=alertdialog] ::-p-text(继续编辑)').click();
+  await page.waitForSelector('[role=alertdialog]', { hidden: true });
   await press('settings-memory');
   await press('settings.memory.add');
   await enter('settings.memory.name', 'Blue');
