@@ -11,6 +11,7 @@ import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasList, OpenedCanvas } from '../../../config/contracts/project-answers.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { isWriteRefusal } from '../../files/error-code.ts';
+import { createSerialWork } from '../../processes/serial-work.ts';
 import { recoverAssetNode } from '../assets/asset-recovery.ts';
 import type { ProjectStoreManager } from '../manager/manager.ts';
 import { hasFurtherCanvases, readProjectListMetadata } from '../projects/project-list.ts';
@@ -43,6 +44,9 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
   const root = resolve(projectsRoot);
   const canvasFile = (projectId: string, canvasId: string) =>
     join(canvasesDirectory(root, projectId), `${canvasId}.json`);
+
+  /** A second click comes too late, and doesn't disturb the first. */
+  const oneMove = createSerialWork();
 
   /** A copy of the canvas beside the database, which is all that remains should a later step fail. */
   const writeCanvasFile = (projectId: string, canvasId: string, text: string) => {
@@ -194,7 +198,7 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
       manager.canvasDirectoryWrite(projectId, { ...payload, operation: 'pinCanvas' }),
 
     moveCanvas: (projectId: string, payload: JsonObject) =>
-      moveCanvas({ root, manager, indexOf }, projectId, payload),
+      oneMove(() => moveCanvas({ root, manager, indexOf }, projectId, payload)),
   });
 }
 

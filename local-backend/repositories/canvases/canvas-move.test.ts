@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -9,7 +17,7 @@ import { canvas, contentsOf, textNode, withFailingDisk } from '../database/test-
 import { canvasOf, killedAt, makeFilm, openTestManager } from '../manager/test-film.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { copyCanvasSnapshot } from './canvas-copy.ts';
-import { updateCanvasDirectoryIndex } from './canvas-directory.ts';
+import { canvasesDirectory, emptyCanvasDocument, updateCanvasDirectoryIndex } from './canvas-directory.ts';
 import { canvasSnapshotLifecycle } from './canvas-lifecycle.ts';
 import { scopedCanvasStore } from './canvas-snapshots.ts';
 import { requireSnapshot } from './snapshots.ts';
@@ -147,6 +155,21 @@ test('a move that is killed leaves the canvas whole in one of the projects, or i
   );
   t.diagnostic(found.join(' '));
   assert.ok(!found.includes('') && found.includes('film') && found.includes('other'));
+});
+
+test('the empty canvas that a killed move has left makes room for the next one', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId, scene } = await makeFilm(manager, root);
+  await manager.createProject('other', canvas());
+  const folder = canvasesDirectory(root, 'other');
+  mkdirSync(folder, { recursive: true });
+  const move = () => manager.moveCanvas(projectId, { canvasId: scene, targetProjectId: 'other' });
+  writeFileSync(join(folder, `${scene}.json`), JSON.stringify(canvas(textNode('kept'))));
+  await assert.rejects(move(), { message: 'canvas_already_exists' });
+  writeFileSync(join(folder, `${scene}.json`), JSON.stringify(emptyCanvasDocument()));
+  const [moved, again] = await Promise.allSettled([move(), move()]);
+  assert.deepEqual([moved.status, again.status], ['fulfilled', 'rejected'], 'the second one came too late');
+  assert.ok((await canvasOf(manager, 'other', scene)).nodes.length > 0);
 });
 
 test('a disk that fails during the move leaves the other project as it was', async (t) => {

@@ -1,10 +1,10 @@
 // Moves a canvas to another project. No lock spans the steps, so each checks that what the one before it saw still holds;
 // whenever they are cut short, the canvas is whole in one of the projects, or in both.
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf, parsedJson } from '../../../config/contracts/json-values.ts';
 import type { CanvasMoved } from '../../../config/contracts/project-answers.ts';
-import { replaceFileSync, writeFlushedFileSync } from '../../files/atomic-file.ts';
+import { replaceFileSync } from '../../files/atomic-file.ts';
 import type { ProjectStoreManager } from '../manager/manager.ts';
 import {
   type CanvasDirectoryEntry,
@@ -39,7 +39,9 @@ export async function moveCanvas(
   const entry = await entryIn(projectId);
   if (!entry || !existsSync(fileIn(projectId))) throw new Error('canvas_not_found');
   if (!existsSync(join(root, targetProjectId))) throw new Error('canvas_target_project_missing');
-  if (await entryIn(targetProjectId)) throw new Error('canvas_already_exists');
+  if ((await entryIn(targetProjectId)) || isTaken(fileIn(targetProjectId))) {
+    throw new Error('canvas_already_exists');
+  }
   const target = await manager.canvasSnapshotLifecycle(targetProjectId, { action: 'target-basis', canvasId });
   const metadataFingerprint = JSON.stringify(entry);
   const source = await manager.canvasSnapshotLifecycle(projectId, {
@@ -56,7 +58,7 @@ export async function moveCanvas(
   // Should the process end here, the target has an empty canvas, never one that shows files of the other project.
   const placeholder = JSON.stringify(emptyCanvasDocument(), null, 2);
   mkdirSync(canvasesDirectory(root, targetProjectId), { recursive: true });
-  writeFlushedFileSync(fileIn(targetProjectId), placeholder, 'wx');
+  replaceFileSync(fileIn(targetProjectId), placeholder);
   const copied = await manager
     .canvasDirectoryWrite(targetProjectId, { operation: 'create', canvas })
     .then(() =>
@@ -90,6 +92,13 @@ export async function moveCanvas(
   await manager.canvasDirectoryWrite(projectId, { operation: 'remove', canvasId, metadataFingerprint });
   void movePreview(manager, projectId, targetProjectId, canvasId).catch(() => {});
   return { projectId, targetProjectId, canvas, moved: true };
+}
+
+/** An empty canvas that no list names is what a move left that was killed. */
+function isTaken(file: string): boolean {
+  if (!existsSync(file)) return false;
+  const { nodes } = objectOf(parsedJson(readFileSync(file, 'utf8')));
+  return !Array.isArray(nodes) || nodes.length > 0;
 }
 
 /** Whatever stops this must not hide why the move failed. */
