@@ -23,7 +23,7 @@ import {
   ungroupNodes,
   updateNode,
 } from '../../../config/canvas-model/edits/agent-edits.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
   isNonBlank,
   isNonEmptyText,
@@ -104,8 +104,8 @@ export function editCanvas(
     summary: isNonBlank(request.summary) ? request.summary : edit.summary,
     payload: ledgerPayload(request),
     transientPresentation: isTransientPresentation(edit.scope, before, document, canvasUpdate),
-    textDocumentWrites: isSameCanvas(projectId, before, document)
-      ? textWrites(view, edit, before, canvasUpdate)
+    textDocumentWrites: edit.scope
+      ? writesForNewTexts(view, before, document, canvasUpdate.updatedNodes)
       : [],
   });
   if (!answer.ok) return answer;
@@ -120,19 +120,16 @@ export function editCanvas(
   };
 }
 
-/** A patch may also bring another canvas into the place of the open one. */
-function isSameCanvas(projectId: string, before: CanvasDocument, after: CanvasDocument): boolean {
-  return (before.canonicalCanvasId ?? projectId) === (after.canonicalCanvasId ?? projectId);
-}
-
-/** An edit says what is in a node from now on, its text included. */
-function textWrites(
-  { image }: ProjectStore,
-  { scope }: CanvasEdit,
+/** A write says what is in a node from now on, its text included. */
+export function writesForNewTexts(
+  { image, projectId }: ProjectStore,
   before: CanvasDocument,
-  { updatedNodes }: CanvasDelta,
+  after: CanvasDocument,
+  updatedNodes: readonly CanvasNode[],
 ) {
-  if (!scope) return [];
+  const canvasIdOf = ({ canonicalCanvasId }: CanvasDocument) => canonicalCanvasId ?? projectId;
+  // It may also bring another canvas into the place of the open one.
+  if (canvasIdOf(before) !== canvasIdOf(after)) return [];
   const textBefore = (id: string) => nodesById(before).get(id)?.data?.text;
   return writesForChangedTexts(
     image.db,

@@ -1,10 +1,10 @@
 // What each operation on a project runs, on which view of it, and which change it announces. Every way into the
 // program (command table, IPC channels, routes) leads to one of these rows.
 import type { OwnedFileImport, SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { isObject, pick } from '../../../config/contracts/json-values.ts';
+import { isObject, listOf, pick } from '../../../config/contracts/json-values.ts';
 import type { CanvasTransaction, ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import type { WrittenTextDocument } from '../../../config/contracts/text-answers.ts';
 import { createMediaProbeService } from '../../media/probe/media-probe-service.ts';
@@ -55,7 +55,7 @@ import { planAssetBlobGc, purgeAssetBlobs } from '../removal/blob-gc.ts';
 import * as texts from '../texts/text-documents.ts';
 import { changeEvent } from '../writes/change-events.ts';
 import { canonicalPatch, transact } from '../writes/transact.ts';
-import { type CanvasEditRequest, editCanvas } from './canvas-edits.ts';
+import { type CanvasEditRequest, editCanvas, writesForNewTexts } from './canvas-edits.ts';
 import { deleteProject } from './delete-project.ts';
 import { listDeletedProjects, restoreDeletedProject } from './deleted-projects.ts';
 import type { HoldProject } from './install-project.ts';
@@ -201,9 +201,14 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     transact: onCanvas((store, transaction: CanvasTransaction) => {
       const delta = transaction.canvasUpdate;
       const announcement = { details: delta && deltaLists(delta) };
+      const before = requireSnapshot(store).stored.document;
+      const textDocumentWrites =
+        transaction.textDocumentWrites ??
+        (delta &&
+          writesForNewTexts(store, before, transaction.document, listOf(delta.updatedNodes) as CanvasNode[]));
       return announce(
         store,
-        transact(store, transaction),
+        transact(store, { ...transaction, ...(textDocumentWrites && { textDocumentWrites }) }),
         delta ? 'canvas.updated' : 'document',
         announcement,
       );

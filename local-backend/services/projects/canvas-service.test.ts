@@ -275,6 +275,12 @@ test('a text that an agent gives a node is the newest version of its document', 
   const patch = [{ op: 'replace', path: '/nodes/0/data/text', value: 'by a patch' }];
   await edit('patch', { patch });
   assert.equal((await manager.readTextDocument('film', document))?.text, 'by a patch');
+  const { document: whole } = await manager.openProject('film');
+  const nodes = whole.nodes.map((node) =>
+    node.id === 'a' ? { ...node, data: { ...node.data, text: 'by a save' } } : node,
+  );
+  await edit('save', { document: { ...whole, nodes } });
+  assert.equal((await manager.readTextDocument('film', document))?.text, 'by a save');
 });
 
 test('a text that an agent made from another one can be written on', async (context) => {
