@@ -38,6 +38,12 @@ export interface CanvasHistory<Entry = StoredHistoryEntry> {
   future: Entry[];
 }
 
+/** A step as it is stored, and as a document in canonical form with the file contents that it pins attached. */
+export interface HistoryStep {
+  entry: StoredHistoryEntry;
+  document: CanvasDocument;
+}
+
 export interface CanvasHistoryCounts {
   projectId: string;
   canUndo: boolean;
@@ -61,17 +67,32 @@ export function readStoredHistory(store: ProjectStore): CanvasHistory {
   return history;
 }
 
-/** The entries as documents in canonical form, with the file contents that they pin attached. */
 export function readCanvasHistory(store: ProjectStore): CanvasHistory<CanvasDocument> {
   const { past, future } = readStoredHistory(store);
-  const hydrate = (entry: StoredHistoryEntry) => {
-    const { document, conflicts, original } = resolveEntry(store, entry);
-    // A document that can't be migrated is shown as it is; the step to it is what refuses.
-    const hydrated = conflicts.length > 0 ? original : document;
-    requireDocument(hydrated);
-    return withFileContentVersions(hydrated, pinnedVersions(entry));
+  const documentOf = (entry: StoredHistoryEntry) => readStep(store, entry).document;
+  return { past: past.map(documentOf), future: future.map(documentOf) };
+}
+
+/** The same without the steps whose files were lost or damaged. */
+export function readableCanvasHistory(store: ProjectStore): CanvasHistory<HistoryStep> {
+  const { past, future } = readStoredHistory(store);
+  const readable = (entry: StoredHistoryEntry) => {
+    try {
+      return readStep(store, entry);
+    } catch (error) {
+      if (!isDamage(error)) throw error;
+      return [];
+    }
   };
-  return { past: past.map(hydrate), future: future.map(hydrate) };
+  return { past: past.flatMap(readable), future: future.flatMap(readable) };
+}
+
+function readStep(store: ProjectStore, entry: StoredHistoryEntry): HistoryStep {
+  const { document, conflicts, original } = resolveEntry(store, entry);
+  // A document that can't be migrated is shown as it is; the step to it is what refuses.
+  const hydrated = conflicts.length > 0 ? original : document;
+  requireDocument(hydrated);
+  return { entry, document: withFileContentVersions(hydrated, pinnedVersions(entry)) };
 }
 
 export function writeCanvasHistory(store: ProjectStore, history: CanvasHistory): void {
@@ -201,14 +222,16 @@ function newestReadable(store: ProjectStore, entries: readonly StoredHistoryEntr
     try {
       return { index, entry, ...resolveEntry(store, entry) };
     } catch (error) {
-      const isDamage = errorCode(error) === 'ENOENT' || messageOf(error).startsWith('project_payload_');
-      if (!isDamage) throw error;
+      if (!isDamage(error)) throw error;
       console.error('PROJECT_HISTORY_STEP_DAMAGED', store.projectId, error);
       failure ??= error;
     }
   }
   throw failure;
 }
+
+const isDamage = (error: unknown): boolean =>
+  errorCode(error) === 'ENOENT' || messageOf(error).startsWith('project_payload_');
 
 function resolveEntry(store: ProjectStore, entry: StoredHistoryEntry) {
   const original = store.payloadFiles.read(JSON.stringify(entry)) as CanvasDocument;

@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
-import fs, { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import fs, {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -104,6 +112,18 @@ test('an asset removed for good is gone from every canvas, from undo, from slots
   assert.throws(() => purgeAsset(store, { assetId: gone.assetId, expectedRevision: revision + 2 }), {
     message: 'asset_not_found',
   });
+});
+
+test('a step of undo whose file is lost keeps no asset from being removed', (t) => {
+  const { store, gone } = projectWithSharedAsset(t);
+  const steps = join(store.projectDirectory, 'canvases', 'history', 'objects');
+  const [lost] = readdirSync(steps, { recursive: true, encoding: 'utf8' }).filter((name) =>
+    /\w{60}/.test(name),
+  );
+  rmSync(join(steps, lost!));
+  const again = openAgain(t, store);
+  assert.ok(purgeAsset(again, { assetId: gone.assetId, expectedRevision: revisionOf(again) }).ok);
+  assert.ok(!JSON.stringify(readCanvasHistory(again)).includes(gone.assetId));
 });
 
 test('when the removal cannot be saved, the project and its files are byte for byte as before', (t) => {

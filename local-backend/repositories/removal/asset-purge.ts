@@ -12,7 +12,8 @@ import { isOwnFile, isTrashedFile } from '../assets/own-files.ts';
 import { canvasesDirectory } from '../canvases/canvas-directory.ts';
 import {
   type CanvasHistory,
-  readCanvasHistory,
+  type HistoryStep,
+  readableCanvasHistory,
   readStoredHistory,
   type StoredHistoryEntry,
   writeCanvasHistory,
@@ -41,8 +42,7 @@ interface OpenCanvas {
   view: ProjectStore;
   before: CanvasDocument;
   after: CanvasDocument;
-  stored: CanvasHistory;
-  history: CanvasHistory<CanvasDocument>;
+  history: CanvasHistory<HistoryStep>;
 }
 
 interface SavedCanvas {
@@ -128,8 +128,7 @@ function openCanvases(store: ProjectStore, document: CanvasDocument, assetId: st
     view,
     before,
     after: removeAsset(before, assetId),
-    stored: readStoredHistory(view),
-    history: readCanvasHistory(view),
+    history: readableCanvasHistory(view),
   });
   const others = storedCanvasSnapshotRows(store.image.db)
     .filter(({ canvasId }) => canvasId !== scopedId)
@@ -196,7 +195,7 @@ function filesToRemove(
       keep(file);
   }
   const documents = [
-    ...canvases.flatMap(({ before, history }) => [before, ...history.past, ...history.future]),
+    ...canvases.flatMap(({ before, history }) => [before, ...stepsOf(history).map((step) => step.document)]),
     ...saved.map(({ before }) => before),
   ];
   for (const document of documents) {
@@ -224,10 +223,12 @@ function filesToRemove(
   };
 }
 
-/** Steps that never knew the asset stay as they are stored. */
-function forgetInHistory({ view, stored, history }: OpenCanvas, assetId: string): void {
-  let changed = false;
-  const withoutAsset = (entry: StoredHistoryEntry, document: CanvasDocument): StoredHistoryEntry => {
+const stepsOf = <Step>({ past, future }: CanvasHistory<Step>): Step[] => [...past, ...future];
+
+/** Steps that never knew the asset stay as they are stored; what one that can't be read knew, nobody can tell. */
+function forgetInHistory({ view, history }: OpenCanvas, assetId: string): void {
+  let changed = stepsOf(history).length < stepsOf(readStoredHistory(view)).length;
+  const withoutAsset = ({ entry, document }: HistoryStep): StoredHistoryEntry => {
     const versions = fileContentVersions(document);
     const keptVersions = versions?.filter((version) => version.assetId !== assetId);
     const after = removeAsset(document, assetId);
@@ -235,8 +236,8 @@ function forgetInHistory({ view, stored, history }: OpenCanvas, assetId: string)
     changed = true;
     return withFileContentVersions({ ...after }, keptVersions);
   };
-  const past = stored.past.map((entry, at) => withoutAsset(entry, history.past[at]!));
-  const future = stored.future.map((entry, at) => withoutAsset(entry, history.future[at]!));
+  const past = history.past.map(withoutAsset);
+  const future = history.future.map(withoutAsset);
   if (changed) writeCanvasHistory(view, { past, future });
 }
 
