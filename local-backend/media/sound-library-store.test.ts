@@ -72,4 +72,8 @@ test('a sound is fetched once, is what the library says, and is found after the 
   await assert.rejects(store.selectDirectory(join(folder, 'false.ogg')), {
     code: 'sound_folder_required',
   });
+  writeFileSync(join(folder, 'sound-library.json'), '{"directory":');
+  await assert.rejects(store.directory(), { code: 'sound_settings_invalid' });
+  assert.equal(await store.selectDirectory(first), first);
+  assert.equal(await store.directory(), first);
 });

@@ -2,8 +2,8 @@
 // says they are. Whoever chooses another folder keeps what lies in the earlier ones.
 import { lstat, mkdir, readFile, realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
-import { failure, renamed, thrown } from '../../config/contracts/failure.ts';
-import { isObject, listOf, objectOf } from '../../config/contracts/json-values.ts';
+import { failure, failureOf, renamed, thrown } from '../../config/contracts/failure.ts';
+import { isObject, listOf, objectOf, parsedJson } from '../../config/contracts/json-values.ts';
 import { atomicFile } from '../files/atomic-file.ts';
 import { parseCatalogJson } from '../files/catalog-files.ts';
 import { errorCode } from '../files/error-code.ts';
@@ -47,13 +47,15 @@ export function createSoundLibraryStore(
   const loading = new Map<string, Promise<Uint8Array>>();
   const inTurn = createSerialWork();
 
+  const unchosen: Folders = { directory: join(userData, 'sound-effects'), previous: [] };
+
   async function folders(): Promise<Folders> {
     let stored: unknown;
     try {
-      stored = JSON.parse(await readFile(settingsFile, 'utf8'));
+      stored = parsedJson(await readFile(settingsFile, 'utf8'));
     } catch (error) {
       if (errorCode(error) !== 'ENOENT') throw error;
-      return { directory: join(userData, 'sound-effects'), previous: [] };
+      return unchosen;
     }
     const isSound = isObject(stored) && isFolderPath(stored.directory) && Array.isArray(stored.previous);
     if (!isSound) throw failure('sound_settings_invalid');
@@ -105,8 +107,12 @@ export function createSoundLibraryStore(
       inTurn(async () => {
         const directory = await realpath(chosen);
         if (!(await stat(directory)).isDirectory()) throw failure('sound_folder_required');
-        const before = await folders();
-        if (directory === before.directory) return directory;
+        // Whoever chooses a folder anew puts damaged settings right.
+        const known = await folders().catch((error) => {
+          if (failureOf(error).code !== 'sound_settings_invalid') throw error;
+        });
+        if (directory === known?.directory) return directory;
+        const before = known ?? unchosen;
         const earlier = new Set([before.directory, ...before.previous]);
         earlier.delete(directory);
         const chosenNow: Folders = { directory, previous: [...earlier] };

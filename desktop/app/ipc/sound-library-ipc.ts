@@ -22,7 +22,7 @@ export function registerSoundLibraryIpc(collaborators: SoundLibraryIpcCollaborat
   ipc.handle(CHANNELS.soundLibrarySelectDirectory, async ({ window }) => {
     const options = {
       title: saidOver(window, ['选择音效下载目录', 'Choose where sounds are kept']),
-      path: await store.directory(),
+      path: await store.directory().catch(() => userData),
     };
     const chosen = await runtime.dialogs.openFolder(window, options);
     return chosen === null ? null : store.selectDirectory(chosen);
