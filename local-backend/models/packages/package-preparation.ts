@@ -107,8 +107,10 @@ export function createModelPackagePreparation(options: PackagePreparationOptions
     const isSame =
       before?.fingerprint === found.fingerprint && before.route === route.route && before.status === PREPARED;
     if (isSame && (await workflowOf(before))) {
-      const record = { ...before, ...runtimes };
-      if (prepared.length > 0) await repository.put(record);
+      // It may lie elsewhere by now, as when the models were moved to another disk.
+      const { packageRoot } = found;
+      const record = { ...before, packageRoot, ...runtimes };
+      if (prepared.length > 0 || before.packageRoot !== packageRoot) await repository.put(record);
       return { ...record, reused: true };
     }
 
