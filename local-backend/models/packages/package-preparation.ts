@@ -75,18 +75,21 @@ export function createModelPackagePreparation(options: PackagePreparationOptions
       .replace(/[^a-z0-9._-]+/g, '-')
       .replace(/^-+|-+$/g, '');
     const stem = `model-package-${slug || 'package'}`;
+    /** A workflow that is there already serves, when it is the same one. */
     const store = async (filename: string) => {
       const dataBase64 = Buffer.from(text).toString('base64');
-      return (await workflowCatalog.importWorkflow({ filename, dataBase64 })).workflow.id;
+      try {
+        return (await workflowCatalog.importWorkflow({ filename, dataBase64 })).workflow.id;
+      } catch (error) {
+        if (failureOf(error).code !== 'workflow_conflict') throw error;
+        const existing = await workflowCatalog.detail({ id: `user:${filename}`, includeGraph: true });
+        return sha256(JSON.stringify(existing.graph)) === graphHash ? existing.id : undefined;
+      }
     };
-    try {
-      return { workflowId: await store(`${stem}.json`), graphHash };
-    } catch (error) {
-      if (failureOf(error).code !== 'workflow_conflict') throw error;
-      const existing = await workflowCatalog.detail({ id: `user:${stem}.json`, includeGraph: true });
-      if (sha256(JSON.stringify(existing.graph)) === graphHash) return { workflowId: existing.id, graphHash };
-      return { workflowId: await store(`${stem}-${fingerprint.slice(0, 8)}.json`), graphHash };
-    }
+    const workflowId =
+      (await store(`${stem}.json`)) ?? (await store(`${stem}-${fingerprint.slice(0, 8)}.json`));
+    if (workflowId === undefined) throw failure('workflow_conflict');
+    return { workflowId, graphHash };
   }
 
   async function prepare(request: PackageRequest): Promise<ModelTaskPreparation> {
