@@ -4,7 +4,9 @@ import {
   isLongLostRun,
   isTerminalRun,
 } from '../../../config/contracts/comfy/comfy-run.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
 import type { FinishedStatus } from '../../../config/contracts/models/inference-activity.ts';
+import { COMFY_ROUTE } from '../../inference/inference-task.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
 import { comfyRunActivityTelemetry, comfyRunExecutionDetails } from './run-details.ts';
 import type { ComfyRunTelemetry } from './run-telemetry.ts';
@@ -34,7 +36,7 @@ export function createRunActivity(
       const executionDetails = comfyRunExecutionDetails(run, telemetry);
       activity.begin(
         {
-          ...{ taskId, projectId, sourceNodeId, runId, kind: 'media', route: 'local-comfyui' },
+          ...{ taskId, projectId, sourceNodeId, runId, kind: 'media', route: COMFY_ROUTE },
           label: executionDetails?.modelLabel ?? LABEL,
         },
         () => cancel(run),
@@ -52,6 +54,15 @@ export function createRunActivity(
     },
     lose(runId: string): void {
       activity.update(taskOf(runId), { observationLost: true });
+    },
+    /** As far as the list tells: their records may say more, or be gone. */
+    shown: () =>
+      activity
+        .snapshot()
+        .tasks.filter(({ route, runId }) => route === COMFY_ROUTE && runId)
+        .map(({ projectId, runId }) => ({ projectId: textOf(projectId), runId: textOf(runId) })),
+    drop(runId: string): void {
+      activity.finish(taskOf(runId), 'failed');
     },
     /** Nobody in this process can cancel it any more. */
     abandon(runId: string): void {

@@ -397,6 +397,19 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
     return withComfyRunFailure(isTerminalRun(run) ? run : await refresh(run).catch(() => run));
   }
 
+  /** Of other projects, or left in the list by a server that was killed: nobody else may ever ask for them. */
+  async function otherShownRuns(known: ReadonlySet<string>): Promise<ComfyRunReceipt[]> {
+    const others = activity.shown().filter(({ runId }) => !known.has(runId));
+    const found = await Promise.all(
+      others.map(({ projectId, runId }) =>
+        runRepository.get(projectId, runId).catch((error) => {
+          if (failureOf(error).code === 'comfy_run_not_found') activity.drop(runId);
+        }),
+      ),
+    );
+    return found.filter((run) => run !== undefined);
+  }
+
   return Object.freeze({
     setOrigin: endpoints.setOrigin,
     origin: endpoints.origin,
@@ -488,13 +501,13 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
 
     /** Before the running models are shown. */
     async observeActivities(projectId = 'default'): Promise<void> {
-      const unfinished = await runRepository.listUnfinished(projectId);
-      for (const run of unfinished) project(run);
-      const ofProject = unfinished.filter(({ endpoint }) => endpoint?.mode === 'local-comfyui');
+      const ofProject = await runRepository.listUnfinished(projectId);
+      const known = new Set(ofProject.map(({ runId }) => runId));
+      const runs = [...ofProject, ...(await otherShownRuns(known))];
+      for (const run of runs) project(run);
+      const local = runs.filter((run) => run.endpoint?.mode === 'local-comfyui' && !isTerminalRun(run));
       const signal = AbortSignal.timeout(ACTIVITY_MS);
-      await Promise.all(
-        ofProject.map((run) => refresh(run, { signal }).catch(() => activity.lose(run.runId))),
-      );
+      await Promise.all(local.map((run) => refresh(run, { signal }).catch(() => activity.lose(run.runId))));
     },
 
     /** Holds ComfyUI while its results are fetched: the run's own hold has ended. */
