@@ -7,7 +7,8 @@ import type { ComfyAccelerator, ComfyHealth } from './comfy-access.ts';
 const SILENCE_MS = 1500;
 const SILENCE_STEPS = 10;
 const RELEASE_MS = 5000;
-const MAX_CHARACTERS = 1024 * 1024;
+/** A queue holds the whole graph of each run that waits in it. */
+const MAX_CHARACTERS = 20 * 1024 * 1024;
 
 interface LocalAnswer {
   status: number;
