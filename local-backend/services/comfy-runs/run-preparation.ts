@@ -100,6 +100,7 @@ export interface PreparationCollaborators extends Pick<StagingCollaborators, 'pr
 
 const MAX_VALUES = 50;
 const MAX_INHERITED = 25;
+const MODEL_FILE = /^.+\.(?:safetensors|ckpt|gguf|pth|onnx)$/i;
 
 export function applyInputValues(graph: ComfyPromptGraph, values: unknown): ComfyPromptGraph {
   const prompt = clone(graph);
@@ -299,11 +300,12 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       const review = rule ?? (snapshot.templateReview as TemplateReview | undefined);
       if (!review) issues.push({ code: 'comfy_workflow_not_frozen' });
       const { schema, missing } = reviewedSchema(graph, review?.integerInputConstraints ?? {});
-      issues.push(...missing, ...inspectIntegerInputs(applyInputValues(graph, request.inputValues), schema));
+      const prompt = applyInputValues(graph, request.inputValues);
+      issues.push(...missing, ...inspectIntegerInputs(prompt, schema));
 
       const managedRoot = await collaborators.resolveStoredManagedRoot(request);
       const modelFiles = listOf(execution.modelFiles).filter(isNonEmptyText);
-      const names = modelFiles.length > 0 ? modelFiles : (detail.models ?? []);
+      const names = modelFiles.length > 0 ? modelFiles : modelsOf(prompt);
       const modelStatus = await Promise.all(
         names.map(async (name) => ({
           name,
@@ -325,6 +327,12 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       };
     },
   });
+}
+
+/** The catalogue's list may hold parts of names, and names that only a text mentions. */
+function modelsOf(prompt: ComfyPromptGraph): string[] {
+  const values = Object.values(prompt).flatMap(({ inputs }) => Object.values(inputs));
+  return [...new Set(values.map(textOf).filter((value) => MODEL_FILE.test(value)))];
 }
 
 /** Every text that any required input offers. */

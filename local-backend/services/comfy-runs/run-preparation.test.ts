@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { inspectGraph } from '../catalog/workflows/workflow-graph.ts';
+import { createRunPreparation, type PreparationCollaborators } from './run-preparation.ts';
+
+/** What a workflow that loads one checkpoint is told to lack while ComfyUI rests. */
+async function missingModels(t: TestContext, checkpoint: string, present: string[]): Promise<unknown[]> {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-preparation-'));
+  t.after(() => rmSync(root, { recursive: true, force: true }));
+  const folder = join(root, 'ComfyUI', 'models', 'checkpoints');
+  mkdirSync(folder, { recursive: true });
+  for (const name of present) writeFileSync(join(folder, name), 'weights');
+  const graph = { 1: { class_type: 'CheckpointLoaderSimple', inputs: { ckpt_name: checkpoint } } };
+  const { models } = inspectGraph(graph);
+  const detail = { id: 'user:own.json', format: 'api', executable: true, agent_enabled: true, graph, models };
+  const { inspectStatically } = createRunPreparation({
+    workflowCatalog: { detail: async () => detail },
+    frozenPolicy: { manifest: { workflows: {} } },
+    resolveStoredManagedRoot: async () => root,
+  } as unknown as PreparationCollaborators);
+  const { issues } = await inspectStatically({ workflowId: detail.id });
+  return issues.filter(({ code }) => code === 'model_file_missing').map(({ model }) => model);
+}
+
+test('a model whose name is partly Chinese is looked for under its whole name', async (t) => {
+  assert.deepEqual(await missingModels(t, '水墨v2.safetensors', ['水墨v2.safetensors']), []);
+  assert.deepEqual(await missingModels(t, 'ink.safetensors', []), ['ink.safetensors']);
+});
