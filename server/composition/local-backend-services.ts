@@ -191,6 +191,7 @@ export function createLocalBackendServices(
       frozenPolicy: frozenComfyPolicy,
       inferenceActivity: localInferenceActivity,
       workflowCatalog: catalogs.workflowCatalogService,
+      readModelFiles: models.readModelFiles,
       ...(models.productExecutionService && { productExecutionService: models.productExecutionService }),
     },
     { projectsRoot, configRoot: layout.configRoot },

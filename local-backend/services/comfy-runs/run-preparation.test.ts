@@ -7,7 +7,12 @@ import { inspectGraph } from '../catalog/workflows/workflow-graph.ts';
 import { createRunPreparation, type PreparationCollaborators } from './run-preparation.ts';
 
 /** What a workflow that loads one checkpoint is told to lack while ComfyUI rests. */
-async function missingModels(t: TestContext, checkpoint: string, present: string[]): Promise<unknown[]> {
+async function missingModels(
+  t: TestContext,
+  checkpoint: string,
+  present: string[],
+  elsewhere: string[] = [],
+): Promise<unknown[]> {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-preparation-'));
   t.after(() => rmSync(root, { recursive: true, force: true }));
   const folder = join(root, 'ComfyUI', 'models', 'checkpoints');
@@ -20,6 +25,7 @@ async function missingModels(t: TestContext, checkpoint: string, present: string
     workflowCatalog: { detail: async () => detail },
     frozenPolicy: { manifest: { workflows: {} } },
     resolveStoredManagedRoot: async () => root,
+    readModelFiles: async () => elsewhere.map((filePath) => ({ filePath })),
   } as unknown as PreparationCollaborators);
   const { issues } = await inspectStatically({ workflowId: detail.id });
   return issues.filter(({ code }) => code === 'model_file_missing').map(({ model }) => model);
@@ -28,4 +34,8 @@ async function missingModels(t: TestContext, checkpoint: string, present: string
 test('a model whose name is partly Chinese is looked for under its whole name', async (t) => {
   assert.deepEqual(await missingModels(t, '水墨v2.safetensors', ['水墨v2.safetensors']), []);
   assert.deepEqual(await missingModels(t, 'ink.safetensors', []), ['ink.safetensors']);
+});
+
+test('a model in another folder of the user is there as well', async (t) => {
+  assert.deepEqual(await missingModels(t, 'styles/Ink.safetensors', [], ['/data/loras/ink.safetensors']), []);
 });

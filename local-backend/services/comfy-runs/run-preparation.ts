@@ -96,6 +96,8 @@ export interface PreparationCollaborators extends Pick<StagingCollaborators, 'pr
   };
   audioSource: Pick<ReturnType<typeof createAudioSource>, 'prepare'>;
   soundEffectModel?: () => SoundEffectModel | undefined;
+  /** In all folders that the user has named, of which ComfyUI is told when it starts. */
+  readModelFiles?(): Promise<readonly { filePath?: unknown }[]>;
 }
 
 const MAX_VALUES = 50;
@@ -212,6 +214,11 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
     } else frozenPolicy.verifyWorkflow(detail, schema, prompt);
   }
 
+  async function knownModelNames(): Promise<Set<string>> {
+    const files = (await collaborators.readModelFiles?.().catch(() => undefined)) ?? [];
+    return new Set(files.map(({ filePath }) => fileNameOf(textOf(filePath))));
+  }
+
   return Object.freeze({
     compileProduct,
 
@@ -306,12 +313,12 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       const managedRoot = await collaborators.resolveStoredManagedRoot(request);
       const modelFiles = listOf(execution.modelFiles).filter(isNonEmptyText);
       const names = modelFiles.length > 0 ? modelFiles : modelsOf(prompt);
-      const modelStatus = await Promise.all(
-        names.map(async (name) => ({
-          name,
-          available: await staticModelPresent(managedRoot, name, snapshot),
-        })),
-      );
+      const found = await Promise.all(names.map((name) => staticModelPresent(managedRoot, name, snapshot)));
+      const elsewhere = modelFiles.length > 0 || found.every(Boolean) ? new Set() : await knownModelNames();
+      const modelStatus = names.map((name, index) => ({
+        name,
+        available: found[index] || elsewhere.has(fileNameOf(name)),
+      }));
       for (const { name, available } of modelStatus) {
         if (!available) issues.push({ code: 'model_file_missing', model: name });
       }
@@ -334,6 +341,8 @@ function modelsOf(prompt: ComfyPromptGraph): string[] {
   const values = Object.values(prompt).flatMap(({ inputs }) => Object.values(inputs));
   return [...new Set(values.map(textOf).filter((value) => MODEL_FILE.test(value)))];
 }
+
+const fileNameOf = (path: string): string => path.split(/[\\/]/).at(-1)?.toLowerCase() ?? '';
 
 /** Every text that any required input offers. */
 function availableChoices(schema: NodeCatalogue): Set<string> {

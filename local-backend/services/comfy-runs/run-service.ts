@@ -62,7 +62,7 @@ export interface RunServiceCollaborators
     Pick<StagingCollaborators, 'projectRepository' | 'fileStorage' | 'prepareVideoAnnotationMask'>,
     Pick<
       PreparationCollaborators,
-      'workflowCatalog' | 'frozenPolicy' | 'productExecutionService' | 'soundEffectModel'
+      'workflowCatalog' | 'frozenPolicy' | 'productExecutionService' | 'soundEffectModel' | 'readModelFiles'
     > {
   runRepository: ComfyRunRepository;
   audioSource: Pick<ReturnType<typeof createAudioSource>, 'prepare' | 'validate'>;
