@@ -240,6 +240,14 @@ test('where nothing was taken there is nothing to look for, and otherwise nothin
       { comfyRunQueue: { ok: false, error: 'x', submitted: false, code: 'comfy_managed_root_required' } },
       ...(['preparation', 'comfy_managed_root_required'] as const),
     ],
+    [
+      {},
+      {
+        comfyRunPreflight: { mode: 'static', managedRootKnown: false, issues },
+        comfyRunQueue: { ok: false, error: 'x', submitted: false, code: 'comfy_managed_root_required' },
+      },
+      ...(['preparation', 'comfy_managed_root_required'] as const),
+    ],
     [{}, { comfyRunQueue: lost }, 'submitted', 'MODEL_NODE_PREPARATION_FAILED'],
     [{}, { comfyRunWait: { ...run, status: 'failed' } }, 'failed', 'COMFY_RUN_EXECUTION_FAILED'],
     [

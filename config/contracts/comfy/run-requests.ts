@@ -56,6 +56,8 @@ export interface ComfyRunPreflight {
   /** Only a running ComfyUI can tell all of it. */
   mode: 'live' | 'static';
   runtimeStarted: false;
+  /** Told where no ComfyUI runs: whether there is one that could be started. */
+  managedRootKnown?: boolean;
   projectId: string;
   workflowId: string;
   issues: ComfyInputIssue[];

@@ -56,9 +56,13 @@ export const comfyWorkflowRoad: GenerationRoad = async (run) => {
   return promotedResult(promoted, kind, { runId, promptId: ended.promptId });
 };
 
-/** Without a running ComfyUI nobody can check a workflow of the user's own; that is done before it is submitted. */
-function blockingIssues({ mode, issues }: ComfyRunPreflight): ComfyInputIssue[] {
-  return mode === 'static' ? issues.filter(({ code }) => code !== 'comfy_workflow_not_frozen') : issues;
+/**
+ * Without a running ComfyUI nobody can check a workflow of the user's own; that is done before it is submitted. Where there
+ * is no ComfyUI at all, it is what is missing, not the models.
+ */
+function blockingIssues({ mode, issues, managedRootKnown }: ComfyRunPreflight): ComfyInputIssue[] {
+  const open = ['comfy_workflow_not_frozen', ...(managedRootKnown === false ? ['model_file_missing'] : [])];
+  return mode === 'static' ? issues.filter(({ code }) => !open.includes(code)) : issues;
 }
 
 const wasNotTaken = ({ submitted, error }: ComfyRunRefusal): boolean =>
