@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type JsonObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { startableRoot } from './managed-root.ts';
 
 const MAX_LAUNCH_TOKENS = 64;
 
@@ -22,7 +23,7 @@ export function readManagedRoot(projectsRoot: string): string {
 
 /** The user's folder, else the one that the environment names; empty without either. */
 export function configuredManagedRoot(projectsRoot: string): string {
-  return readManagedRoot(projectsRoot) || process.env.QUILLION_COMFY_ROOT || '';
+  return startableRoot(readManagedRoot(projectsRoot) || process.env.QUILLION_COMFY_ROOT || '');
 }
 
 /** The saved arguments, one by one. */

@@ -40,6 +40,16 @@ export function resolveManagedRoot(configured: unknown): string | undefined {
   return realpathSync(managedRoot);
 }
 
+/** From where a configured ComfyUI is started. What leads to none stays: whoever starts it says what is wrong. */
+export function startableRoot(configured: string): string {
+  try {
+    const root = resolveManagedRoot(configured);
+    return root && isManagedRootReady(root) ? root : configured;
+  } catch {
+    return configured;
+  }
+}
+
 function isUsableRoot(folder: string): boolean {
   try {
     if (!isManagedRootReady(folder)) return false;

@@ -14,6 +14,7 @@ import {
   discoverComfyRoot,
   isManagedRootReady,
   resolveManagedRoot,
+  startableRoot,
 } from '../../local-backend/comfy/managed-root.ts';
 import { type ExtraModelPaths, syncComfyExtraModelPaths } from '../../local-backend/comfy/model-paths.ts';
 import { createOwnComfyFinder } from '../../local-backend/comfy/own-comfy.ts';
@@ -115,7 +116,7 @@ export function createComfyServices(
   known: Pick<ComfyKnowledge, 'readConnection'> & Partial<ComfyKnowledge>,
 ) {
   const knowledge: ComfyKnowledge = {
-    managedRoot: () => readManagedRoot(projectsRoot),
+    managedRoot: () => startableRoot(readManagedRoot(projectsRoot)),
     launchArgs: () => readLaunchArgs(projectsRoot),
     executionProfile: () => undefined,
     modelFolders: async () => ({ roots: [] }),

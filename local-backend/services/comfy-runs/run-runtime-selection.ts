@@ -8,7 +8,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import { modelPackageComfyRoot } from '../../comfy/managed-root.ts';
+import { modelPackageComfyRoot, startableRoot } from '../../comfy/managed-root.ts';
 
 export interface RuntimeSelectionCollaborators {
   getManagedRoot(): unknown;
@@ -45,7 +45,7 @@ export function createComfyRunRuntimeSelection({
       const snapshot = objectOf(objectOf(payload?.productExecution).snapshot);
       if (!snapshot.runtimeSelection) {
         const stored = textOf(await attempt(getManagedRoot)).trim();
-        return stored || (process.env.QUILLION_COMFY_ROOT ?? '').trim();
+        return startableRoot(stored || (process.env.QUILLION_COMFY_ROOT ?? '').trim());
       }
       const sharedRoot = packageRoot(snapshot);
       const profileId = snapshot.reviewedProfileId;
