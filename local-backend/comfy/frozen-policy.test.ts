@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { messageFor } from '../../config/contracts/messages/message-for.ts';
 import { sha256 } from '../files/catalog-files.ts';
 import { createFrozenComfyPolicy } from './frozen-policy.ts';
 
@@ -55,6 +56,10 @@ test('a shipped workflow runs as it was reviewed, and a user runs his own', () =
     [() => policy.verifyWorkflow(own, { KSampler: {} }), 'comfy_frozen_node_type_missing'],
   ];
   for (const [work, message] of refused) assert.throws(work, { message });
+  assert.throws(
+    () => policy.verifyWorkflow(own, {}),
+    (error) => /Install them first: KSampler, LoraLoader$/.test(messageFor(error, 'en')),
+  );
   assert.deepEqual(policy.bindSemanticValues('bundled:picture', { prompt: 'a fox', seed: null, mood: 1 }), [
     { node_id: '2', parameter: 'text', value: 'a fox' },
   ]);

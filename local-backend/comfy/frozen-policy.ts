@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import type { IntegerConstraint } from '../../config/contracts/comfy/comfy-dimension-constraints.ts';
 import { comfyInputField } from '../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { FrozenComfyManifest, InputSlot } from '../../config/contracts/comfy/frozen-manifest.ts';
+import { failure } from '../../config/contracts/failure.ts';
 import { clone, isObject, type JsonObject, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import { assertLoopbackUrl } from '../../config/contracts/values/loopback-url.ts';
 import { sha256 } from '../files/catalog-files.ts';
@@ -191,7 +192,8 @@ function nodeTypesOf(graph: unknown): string[] {
 
 function requireNodeTypes(types: string[], objectInfo: JsonObject): void {
   const missing = types.filter((type) => !Object.hasOwn(objectInfo, type));
-  if (missing.length > 0) throw Object.assign(new Error('comfy_frozen_node_type_missing'), { missing });
+  if (missing.length === 0) return;
+  throw Object.assign(failure('comfy_frozen_node_type_missing', { types: missing.join(', ') }), { missing });
 }
 
 /** An input that is no whole number any more is refused; other limits are only told. */

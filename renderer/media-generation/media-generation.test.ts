@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { failure } from '../../config/contracts/failure.ts';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
+import { messageFor } from '../../config/contracts/messages/message-for.ts';
 import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import graph from '../../workflows/text-to-image.json' with { type: 'json' };
 import type { LocalBackend } from '../backend/local-backend.ts';
@@ -226,6 +227,15 @@ test('a workflow gets the words, the size and the place beside the node', async 
     ['preparation', 'comfy-submitted', 'committing'],
   );
   assert.equal(lastProgress()?.agentRequestId, 'asked');
+});
+
+test('what keeps ComfyUI from a workflow is told with its name', async () => {
+  const refused = { ok: false, error: 'x', submitted: false, code: 'comfy_frozen_node_type_missing' };
+  const { generate } = setUp({
+    comfyRunQueue: { ...refused, message: refused.code, values: { types: 'RareSampler' } },
+  });
+  const error = await generate({}).then(nothing, (thrown: unknown) => thrown);
+  assert.match(messageFor(describeGenerationFailure(error)!.reason, 'en'), /: RareSampler$/);
 });
 
 test('where nothing was taken there is nothing to look for, and otherwise nothing is sent again', async () => {

@@ -1,4 +1,5 @@
 // What callers ask of the runs on ComfyUI, and what they are told.
+import type { FailureValues } from '../failure.ts';
 import type { JsonObject } from '../json-values.ts';
 import type { ModelProductSelection } from '../models/product-selection.ts';
 import type { ComfyInputIssue } from './comfy-input-constraints.ts';
@@ -71,6 +72,7 @@ export interface ComfyRunRefusal {
   submitted?: false;
   code?: string;
   message?: string;
+  values?: FailureValues;
   issues?: ComfyInputIssue[];
 }
 

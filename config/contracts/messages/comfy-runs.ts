@@ -6,6 +6,10 @@ export const COMFY_RUN_MESSAGES: MessageTable = {
     'ComfyUI 不能运行这个工作流，请检查模型和参数。',
     'ComfyUI can’t run this workflow. Check its models and settings.',
   ],
+  comfy_frozen_node_type_missing: [
+    'ComfyUI 缺少这个工作流使用的节点，请先安装：{types}',
+    'ComfyUI lacks nodes that this workflow uses. Install them first: {types}',
+  ],
   comfy_runtime_preparation_failed: [
     'ComfyUI 未能启动，本次没有开始生成。',
     'ComfyUI could not be started. Nothing was generated.',

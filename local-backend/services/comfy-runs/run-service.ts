@@ -11,7 +11,7 @@ import {
   validComfyPromptId,
 } from '../../../config/contracts/comfy/comfy-run.ts';
 import { modelNodeFailureCode } from '../../../config/contracts/comfy/model-node-failure.ts';
-import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import { failureOf, isFailure, messageOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
 import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { longMediaTimeoutMs } from '../../../config/contracts/operations/media-operation-timeouts.ts';
@@ -255,6 +255,7 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
           submitted: false,
           code: failureOf(error).code || 'COMFY_RUNTIME_PREPARATION_FAILED',
           message: messageOf(error).slice(0, MAX_MESSAGE),
+          ...valuesOf(error),
         };
       }
       return await prepareAndSubmit(request, { runId, endpoint, lease, collector, nodeClasses });
@@ -594,8 +595,12 @@ function preparationFailure(error: unknown, request: JsonObject): JsonObject {
   const own = /^[a-z][a-z0-9_]*$/.test(message) ? message : 'COMFY_GENERATION_PREPARATION_FAILED';
   const fallback = isSourceKept ? own : 'GENERATED_OUTPUT_BASIS_PREPARATION_FAILED';
   const code = found === 'MODEL_NODE_PREPARATION_FAILED' ? fallback : found;
-  return { ok: false, submitted: false, error: 'comfy_generation_preparation_failed', code, message };
+  const refused = { ok: false, submitted: false, error: 'comfy_generation_preparation_failed' };
+  return { ...refused, code, message, ...valuesOf(error) };
 }
+
+/** What the sentence for people says beside the reason. */
+const valuesOf = (error: unknown) => (isFailure(error) ? { values: error.values } : {});
 
 function receiptOf(
   request: JsonObject,

@@ -68,7 +68,7 @@ function blockingIssues({ mode, issues, managedRootKnown }: ComfyRunPreflight): 
 const wasNotTaken = ({ submitted, error }: ComfyRunRefusal): boolean =>
   submitted === false || error === 'comfy_preflight_failed';
 
-function refused({ error, code, message, issues }: ComfyRunRefusal): Error {
+function refused({ error, code, message, issues, values }: ComfyRunRefusal): Error {
   if (issues?.length) return comfyWorkflowPreflightError(issues);
-  return failure(code ?? error, message && message !== code ? { text: message } : {});
+  return failure(code ?? error, { ...(message && message !== code && { text: message }), ...values });
 }
