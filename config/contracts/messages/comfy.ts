@@ -46,6 +46,23 @@ export const COMFY_MESSAGES: MessageTable = {
     '本地服务地址必须使用 127.0.0.1 或 localhost。',
     'It must be an address of this machine: 127.0.0.1 or localhost.',
   ],
+  external_comfy_unavailable: ['ComfyUI 没有运行，请先启动它。', 'ComfyUI isn’t running. Start it first.'],
+  managed_runtime_active: [
+    'Fabrio 启动的 ComfyUI 仍在运行。请重启 Fabrio，再使用新的地址。',
+    'The ComfyUI that Fabrio started still runs. Restart Fabrio to use the new address.',
+  ],
+  remote_comfy_proxy_credential_unconfigured: [
+    '反向代理凭据的环境变量没有设置。请设置它并重启 Fabrio，或在设置中清空这一项。',
+    'The environment variable with the proxy credential isn’t set. Set it and restart Fabrio, or clear its name in the settings.',
+  ],
+  inference_adapter_requires_model_route: [
+    '当前的推理服务不能运行 ComfyUI 工作流。请选择其他模型，或在设置中改用 ComfyUI。',
+    'The chosen inference service can’t run ComfyUI workflows. Choose another model, or ComfyUI in the settings.',
+  ],
+  workflow_agent_disabled: [
+    '这个工作流已停用，请选择另一个。',
+    'This workflow is switched off. Choose another one.',
+  ],
   comfy_managed_root_required: NOT_FOUND,
   comfy_managed_root_unavailable: NOT_FOUND,
   comfy_managed_root_invalid: [

@@ -12,6 +12,11 @@ test('a failure is told in either language, however it came, and codes never rea
     [Object.assign(new Error('incorrect header check'), { code: 'Z_DATA_ERROR' }), '数据已损坏，无法读取。'],
     ['CHILD_EXIT', 'ComfyUI 启动后退出了，请检查它的安装和启动参数。'],
     [new Error('audio_clone_path_must_be_absolute:python'), '请填写 Python 和模型目录的完整路径。'],
+    [
+      new Error('EXTERNAL_COMFY_UNAVAILABLE'),
+      'ComfyUI 没有运行，请先启动它。',
+      'ComfyUI isn’t running. Start it first.',
+    ],
     [refusal(system), '磁盘空间不足，请释放空间后重试。', 'The disk is full. Make room and try again.'],
     ["Error invoking remote method 'x': Error: comfy_output_missing", 'ComfyUI 没有产生结果，请检查工作流。'],
     [
