@@ -18,8 +18,9 @@ const UNNAMED = 'unnamed_failure';
 
 /** `project_not_found`, `AGENT_BRIDGE_TOKEN_MISSING`, `ENOSPC: no space left`, `file_changed:<id>`. */
 const CODE = /^(?:[A-Za-z][A-Za-z0-9]*(?:[_-][A-Za-z0-9]+)+|[A-Z][A-Z0-9]{3,})(?=$|[:：])/;
-/** How Node's clients name a connection that broke off, without a code. */
+/** How Node's clients and the browser tell of these, without a code. */
 const BROKEN_OFF = /^(?:fetch failed|socket hang up|terminated)$/;
+const TIMED_OUT = /^(?:The operation was aborted due to timeout|signal timed out)$/;
 /** What some hosts put before the message of a handler's error. */
 const REMOTE_CALL = /^Error invoking remote method '[^']*': (?:Error: )?/;
 /** SQLite names these by number only. */
@@ -124,6 +125,10 @@ function withCode(code: unknown, text: string): Failure {
 
 function failureInText(given: string): Failure {
   const text = given.replace(REMOTE_CALL, '');
-  const code = BROKEN_OFF.test(text) ? 'ECONNRESET' : CODE.exec(text)?.[0];
+  const code = BROKEN_OFF.test(text)
+    ? 'ECONNRESET'
+    : TIMED_OUT.test(text)
+      ? 'MEDIA_SERVICE_REQUEST_TIMEOUT'
+      : CODE.exec(text)?.[0];
   return code === undefined ? { code: UNNAMED, values: { text } } : withCode(code, text);
 }

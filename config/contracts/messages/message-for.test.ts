@@ -18,6 +18,11 @@ test('a failure is told in either language, however it came, and codes never rea
       'ComfyUI isn’t running. Start it first.',
     ],
     [refusal(system), '磁盘空间不足，请释放空间后重试。', 'The disk is full. Make room and try again.'],
+    [
+      new DOMException('The operation was aborted due to timeout', 'TimeoutError'),
+      '服务没有及时响应，请稍后重试。',
+      'The service did not answer in time. Try again in a moment.',
+    ],
     ["Error invoking remote method 'x': Error: comfy_output_missing", 'ComfyUI 没有产生结果，请检查工作流。'],
     [
       failure('canvas_write_failed_because', { reason: failure('project_not_found') }),
