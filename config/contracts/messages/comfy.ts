@@ -10,6 +10,16 @@ const NOT_STARTED: Sentence = [
   'ComfyUI can’t be started. Check its folder and its Python.',
 ];
 
+const PORT_TAKEN: Sentence = [
+  'ComfyUI 的端口已被其他程序占用。',
+  'Another program uses the port of ComfyUI.',
+];
+
+const NO_ACCESS: Sentence = [
+  'ComfyUI 拒绝了访问，请检查设置中的反向代理凭据。',
+  'ComfyUI refuses the access. Check the credentials of its proxy in the settings.',
+];
+
 /** ComfyUI and its workflows. */
 export const COMFY_MESSAGES: MessageTable = {
   comfy_service_not_authorized: ['请先允许连接 ComfyUI 服务。', 'Allow the connection to ComfyUI first.'],
@@ -81,7 +91,12 @@ export const COMFY_MESSAGES: MessageTable = {
     'ComfyUI 正在工作，完成后才能使用新的设置。',
     'ComfyUI is at work. The new settings hold once it has finished.',
   ],
-  port_owned_externally: ['ComfyUI 的端口已被其他程序占用。', 'Another program uses the port of ComfyUI.'],
+  port_owned_externally: PORT_TAKEN,
+  comfy_model_runtime_external: PORT_TAKEN,
+  comfy_http_401: NO_ACCESS,
+  comfy_http_403: NO_ACCESS,
+  comfy_accelerator_inspection_failed: NOT_STARTED,
+  comfy_accelerator_inspection_invalid: NOT_STARTED,
   spawn_failed: NOT_STARTED,
   child_error: NOT_STARTED,
   child_exit: [

@@ -17,6 +17,11 @@ test('a failure is told in either language, however it came, and codes never rea
       'ComfyUI 没有运行，请先启动它。',
       'ComfyUI isn’t running. Start it first.',
     ],
+    [
+      failure('COMFY_ACCELERATOR_INSPECTION_FAILED', { detail: 103 }),
+      'ComfyUI 无法启动，请检查它的文件夹和 Python。',
+    ],
+    [new Error('comfy_http_401'), 'ComfyUI 拒绝了访问，请检查设置中的反向代理凭据。'],
     [refusal(system), '磁盘空间不足，请释放空间后重试。', 'The disk is full. Make room and try again.'],
     [
       new DOMException('The operation was aborted due to timeout', 'TimeoutError'),
