@@ -13,16 +13,23 @@ export interface OwnComfyKnowledge {
   /** Empty when nobody said where a ComfyUI lies. */
   managedRoot(): string;
   isReady(port: number): Promise<boolean>;
+  /** Also by one that is too busy to answer. */
+  isTaken(port: number): Promise<boolean>;
 }
 
 /** Only settings that nobody has changed, and that lead nowhere, are changed. */
-export function createOwnComfyFinder({ connectionStore, managedRoot, isReady }: OwnComfyKnowledge) {
+export function createOwnComfyFinder({ connectionStore, managedRoot, ...ports }: OwnComfyKnowledge) {
   return async function findOwnComfy(): Promise<void> {
-    const { inferenceServiceMode: mode, localComfyUrl } = connectionStore.readConnection();
+    const { inferenceServiceMode: mode, localComfyUrl, isFoundComfy } = connectionStore.readConnection();
     const usual = DEFAULT_INFERENCE_CONNECTION;
-    const isUnchanged = mode === usual.inferenceServiceMode && localComfyUrl === usual.localComfyUrl;
-    if (!isUnchanged || managedRoot() !== '') return;
-    if ((await isReady(COMFY_MANAGED_PORT)) || !(await isReady(COMFY_EXTERNAL_PORT))) return;
-    connectionStore.writeConnection({ localComfyUrl: COMFY_EXTERNAL_ORIGIN });
+    if (mode !== usual.inferenceServiceMode) return;
+    if (managedRoot() !== '') {
+      const isGone = isFoundComfy && !(await ports.isTaken(COMFY_EXTERNAL_PORT));
+      if (isGone) connectionStore.writeConnection({ localComfyUrl: usual.localComfyUrl });
+      return;
+    }
+    if (localComfyUrl !== usual.localComfyUrl) return;
+    if ((await ports.isReady(COMFY_MANAGED_PORT)) || !(await ports.isReady(COMFY_EXTERNAL_PORT))) return;
+    connectionStore.writeConnection({ localComfyUrl: COMFY_EXTERNAL_ORIGIN, isFoundComfy: true });
   };
 }

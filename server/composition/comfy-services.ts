@@ -25,6 +25,7 @@ import {
 } from '../../local-backend/comfy/settings/launch-settings.ts';
 import type { LocalEditPorts } from '../../local-backend/media/local-edits/settle-local-edit.ts';
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
+import { inspectPort } from '../../local-backend/runtime/loopback-port.ts';
 import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
 import { createWebRuntimeService } from '../../local-backend/runtime/web-runtime-service.ts';
 import { soundEffectModelOf } from '../../local-backend/services/comfy-runs/audio-output-options.ts';
@@ -63,6 +64,7 @@ export function createComfySettings(
     connectionStore,
     managedRoot: () => configuredManagedRoot(projectsRoot),
     isReady: async (port) => (await probeComfy(port)).ready,
+    isTaken: async (port) => (await inspectPort(port)).listening,
   });
   return {
     connectionStore,

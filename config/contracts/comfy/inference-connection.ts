@@ -15,6 +15,8 @@ export interface ConnectionSettings {
 export interface ReadConnection extends ConnectionSettings {
   /** Absent while the settings lead nowhere. */
   serviceId?: string;
+  /** Nobody typed the local address in: a ComfyUI that runs there was found. */
+  isFoundComfy?: boolean;
   mediaModelRoutes?: MediaRouteSettings;
   configured: boolean;
 }

@@ -32,7 +32,7 @@ import {
 
 const FILE_NAME = 'inference-connection.json';
 const SETTLE_MS = 60;
-interface StoredConnection {
+interface StoredConnection extends Pick<ReadConnection, 'isFoundComfy'> {
   settings: ConnectionSettings;
   endpoints: Record<string, ComfyEndpoint>;
   mediaModelRoutes?: unknown;
@@ -83,7 +83,7 @@ export function createInferenceConnectionStore(
 
   function readConnection(): ReadConnection {
     watchRoutes();
-    const { settings, endpoints, mediaModelRoutes } = readState();
+    const { settings, endpoints, mediaModelRoutes, isFoundComfy } = readState();
     const serviceId = attempt(() => endpointOf(settings).serviceId);
     const routes =
       mediaModelRoutes === undefined
@@ -93,6 +93,7 @@ export function createInferenceConnectionStore(
       ...settings,
       ...(serviceId && endpoints[serviceId] && { serviceId }),
       ...(routes && { mediaModelRoutes: routes }),
+      ...(isFoundComfy && { isFoundComfy }),
       configured: existsSync(file),
     };
   }
@@ -115,7 +116,9 @@ export function createInferenceConnectionStore(
       endpoints[endpoint.serviceId] = endpoint;
     }
     const connectionPlan = (isRemote && attempt(() => remoteConnectionPlan(settings))) || null;
-    persist({ ...state, settings, endpoints, connectionPlan });
+    const isMoved = settings.localComfyUrl !== state.settings.localComfyUrl;
+    const isFoundComfy = isMoved ? payload.isFoundComfy === true : state.isFoundComfy;
+    persist({ ...state, settings, endpoints, connectionPlan, isFoundComfy });
     return settings;
   }
 
