@@ -75,6 +75,16 @@ export async function syncComfyExtraModelPaths({
   return { ok: true, changed: true, file, roots, signature };
 }
 
+/** Whether the user has told ComfyUI of folders himself. What lies there only ComfyUI can say. */
+export function namesOwnModelFolders(managedRoot: string): boolean {
+  try {
+    const text = asBytes(readBytes(join(comfyCore(managedRoot), 'extra_model_paths.yaml')));
+    return /^[^\S\n]*[^\s#]/m.test(stripManagedBlock(text).replace(BYTE_ORDER_MARK, ''));
+  } catch {
+    return false;
+  }
+}
+
 /** One character for each byte, so that lines in any encoding come back as they were. */
 const asBytes = (content: Buffer) => content.toString('latin1');
 

@@ -12,11 +12,13 @@ async function missingModels(
   checkpoint: string,
   present: string[],
   elsewhere: string[] = [],
+  modelPaths = '',
 ): Promise<unknown[]> {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-preparation-'));
   t.after(() => rmSync(root, { recursive: true, force: true }));
   const folder = join(root, 'ComfyUI', 'models', 'checkpoints');
   mkdirSync(folder, { recursive: true });
+  if (modelPaths) writeFileSync(join(root, 'ComfyUI', 'extra_model_paths.yaml'), modelPaths);
   for (const name of present) writeFileSync(join(folder, name), 'weights');
   const graph = { 1: { class_type: 'CheckpointLoaderSimple', inputs: { ckpt_name: checkpoint } } };
   const { models } = inspectGraph(graph);
@@ -38,4 +40,11 @@ test('a model whose name is partly Chinese is looked for under its whole name', 
 
 test('a model in another folder of the user is there as well', async (t) => {
   assert.deepEqual(await missingModels(t, 'styles/Ink.safetensors', [], ['/data/loras/ink.safetensors']), []);
+});
+
+test('where the user has told ComfyUI of folders, only ComfyUI knows what is missing', async (t) => {
+  const block = '# fabrio-managed:begin\nmine:\n    base_path: /a\n# fabrio-managed:end\n';
+  const missing = (modelPaths: string) => missingModels(t, 'ink.safetensors', [], [], modelPaths);
+  assert.deepEqual(await missing(`# nothing of my own\n${block}`), ['ink.safetensors']);
+  assert.deepEqual(await missing(`a111:\n    base_path: D:/sd\n${block}`), []);
 });

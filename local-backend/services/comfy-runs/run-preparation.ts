@@ -29,6 +29,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import type { FrozenComfyPolicy, TemplateReview, WorkflowDetail } from '../../comfy/frozen-policy.ts';
 import { staticModelPresent } from '../../comfy/model-file-presence.ts';
+import { namesOwnModelFolders } from '../../comfy/model-paths.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import {
   type AudioOutputOptions,
@@ -314,10 +315,12 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       const modelFiles = listOf(execution.modelFiles).filter(isNonEmptyText);
       const names = modelFiles.length > 0 ? modelFiles : modelsOf(prompt);
       const found = await Promise.all(names.map((name) => staticModelPresent(managedRoot, name, snapshot)));
-      const elsewhere = modelFiles.length > 0 || found.every(Boolean) ? new Set() : await knownModelNames();
+      const isSure = modelFiles.length > 0 || found.every(Boolean);
+      const elsewhere = isSure ? new Set() : await knownModelNames();
+      const mayBeElsewhere = !isSure && managedRoot !== '' && namesOwnModelFolders(managedRoot);
       const modelStatus = names.map((name, index) => ({
         name,
-        available: found[index] || elsewhere.has(fileNameOf(name)),
+        available: found[index] || mayBeElsewhere || elsewhere.has(fileNameOf(name)),
       }));
       for (const { name, available } of modelStatus) {
         if (!available) issues.push({ code: 'model_file_missing', model: name });
