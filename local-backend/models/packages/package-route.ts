@@ -38,7 +38,7 @@ export interface SchemaIssue {
 }
 
 /** Their choices are files: the list is empty until ComfyUI knows the folders. */
-const FILE_INPUTS: Readonly<Record<string, readonly string[]>> = {
+export const FILE_INPUTS: Readonly<Record<string, readonly string[]>> = {
   DiffusersLoader: ['model_path'],
   CheckpointLoaderSimple: ['ckpt_name'],
   CheckpointLoader: ['ckpt_name'],

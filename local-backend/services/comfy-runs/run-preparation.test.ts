@@ -20,7 +20,11 @@ async function missingModels(
   mkdirSync(folder, { recursive: true });
   if (modelPaths) writeFileSync(join(root, 'ComfyUI', 'extra_model_paths.yaml'), modelPaths);
   for (const name of present) writeFileSync(join(folder, name), 'weights');
-  const graph = { 1: { class_type: 'CheckpointLoaderSimple', inputs: { ckpt_name: checkpoint } } };
+  const graph = {
+    1: { class_type: 'CheckpointLoaderSimple', inputs: { ckpt_name: checkpoint } },
+    // Fetches its weights by itself, into a folder of its own.
+    2: { class_type: 'FrameDoubler', inputs: { ckpt_name: 'doubler47.pth' } },
+  };
   const { models } = inspectGraph(graph);
   const detail = { id: 'user:own.json', format: 'api', executable: true, agent_enabled: true, graph, models };
   const { inspectStatically } = createRunPreparation({

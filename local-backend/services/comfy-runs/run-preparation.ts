@@ -31,6 +31,7 @@ import type { FrozenComfyPolicy, TemplateReview, WorkflowDetail } from '../../co
 import { staticModelPresent } from '../../comfy/model-file-presence.ts';
 import { namesOwnModelFolders } from '../../comfy/model-paths.ts';
 import { sha256 } from '../../files/catalog-files.ts';
+import { FILE_INPUTS } from '../../models/packages/package-route.ts';
 import {
   type AudioOutputOptions,
   comfyAudioOutputOptions,
@@ -339,9 +340,11 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
   });
 }
 
-/** The catalogue's list may hold parts of names, and names that only a text mentions. */
+/** Of the usual loaders: other nodes keep their files where they like, and may fetch them only when they run. */
 function modelsOf(prompt: ComfyPromptGraph): string[] {
-  const values = Object.values(prompt).flatMap(({ inputs }) => Object.values(inputs));
+  const values = Object.values(prompt).flatMap(({ class_type: type, inputs }) =>
+    Object.hasOwn(FILE_INPUTS, type) ? FILE_INPUTS[type]!.map((name) => inputs[name]) : [],
+  );
   return [...new Set(values.map(textOf).filter((value) => MODEL_FILE.test(value)))];
 }
 
