@@ -52,3 +52,29 @@ test('where the user has told ComfyUI of folders, only ComfyUI knows what is mis
   assert.deepEqual(await missing(`# nothing of my own\n${block}`), ['ink.safetensors']);
   assert.deepEqual(await missing(`a111:\n    base_path: D:/sd\n${block}`), []);
 });
+
+test('what ComfyUI has left in a workflow that it saved is no reason to refuse it', async () => {
+  const saved = { 1: { class_type: 'LoadImage', inputs: { image: 'a.png', upload: 'image' } } };
+  const detail = { id: 'user:own.json', source: 'user', source_sha256: 'a'.repeat(64), graph: saved };
+  const { prepare } = createRunPreparation({
+    workflowCatalog: {
+      detail: async () => ({ ...detail, format: 'api', executable: true, agent_enabled: true }),
+    },
+    frozenPolicy: { manifest: { workflows: {} }, verifyWorkflow: () => undefined },
+    audioSource: { prepare: async () => ({}) },
+    endpoints: {
+      json: async () => ({
+        LoadImage: { input: { required: { image: [['a.png'], { image_upload: true }] } } },
+      }),
+    },
+    connectedInputs: async () => ({ values: [], unusedSourceReferences: [] }),
+  } as unknown as PreparationCollaborators);
+  const unsupported = async (more: object) => {
+    const request = { projectId: 'p', workflowId: detail.id, ...more };
+    const { issues } = await prepare(request, { mode: 'local-comfyui', origin: 'http://127.0.0.1:8188' });
+    return issues.map(({ code, parameter }) => [code, parameter]);
+  };
+  assert.deepEqual(await unsupported({}), []);
+  const edited = { 1: { ...saved[1], inputs: { ...saved[1].inputs, mask: 'b.png' } } };
+  assert.deepEqual(await unsupported({ workflowGraph: edited }), [['input_not_supported', 'mask']]);
+});

@@ -260,6 +260,10 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       const staged = uploads.filter((value) => 'sourceReference' in value) as StagedInputValue[];
       const choices = availableChoices(schema);
       const names = modelFiles.length > 0 ? modelFiles : (detail.models ?? []);
+      const isOwn = !request.nativeNodeClass && !request.productExecution && !ruleOf(detail.id);
+      const issues = inspectPromptInputs(prompt, schema, staged)
+        .filter((issue) => !(isOwn && isLeftOver(issue, detail.graph)))
+        .map(namingMissingFile);
       const isAvailable = (name: string) =>
         runtimeModelBindings.some(({ configuredName }) => configuredName === name) ||
         choices.has(name) ||
@@ -268,10 +272,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
         projectId,
         detail,
         prompt,
-        issues: [
-          ...inspectPromptInputs(prompt, schema, staged).map(namingMissingFile),
-          ...inspectNimbraDialogueOutputs(prompt, schema),
-        ],
+        issues: [...issues, ...inspectNimbraDialogueOutputs(prompt, schema)],
         modelStatus: names.map((name) => ({ name, available: isAvailable(name) })),
         runtimeModelBindings,
         snapshotSha256: sha256(JSON.stringify(prompt)),
@@ -349,6 +350,11 @@ function modelsOf(prompt: ComfyPromptGraph): string[] {
 }
 
 const fileNameOf = (path: string): string => path.split(/[\\/]/).at(-1)?.toLowerCase() ?? '';
+
+/** ComfyUI saves more with a node than the node declares, and passes over it when it runs. */
+const isLeftOver = ({ code, node_id = '', parameter = '' }: ComfyInputIssue, saved: unknown): boolean =>
+  code === 'input_not_supported' &&
+  Object.hasOwn(objectOf(objectOf(objectOf(saved)[node_id]).inputs), parameter);
 
 /** Every text that any required input offers. */
 function availableChoices(schema: NodeCatalogue): Set<string> {
