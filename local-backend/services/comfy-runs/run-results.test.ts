@@ -67,3 +67,14 @@ test('ComfyUI’s account decides how a run ended', () => {
     ['a.png'],
   );
 });
+
+test('what a workflow saves comes before what it only shows on the way', () => {
+  const shown = { 5: { images: [{ filename: 'edges.png', type: 'temp' }] } };
+  const saved = { 9: { images: [{ filename: 'fox.png', type: 'output' }] } };
+  const history = { outputs: { ...shown, ...saved }, status: { status_str: 'success' } };
+  const { outputs } = outcomeOf({} as ComfyRunReceipt, 'p', history);
+  assert.deepEqual(
+    outputs?.map(({ filename }) => filename),
+    ['fox.png', 'edges.png'],
+  );
+});

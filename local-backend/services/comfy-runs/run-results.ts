@@ -31,9 +31,9 @@ export function comfyOutputMediaType(filename: string): OutputMediaType {
   return MEDIA_TYPES.find(([, pattern]) => pattern.test(filename))?.[0] ?? 'file';
 }
 
-/** Every file that a history entry names. */
+/** Every file that a history entry names. What was only shown on the way comes last: the first one fills its node. */
 export function collectOutputs(entry: JsonObject): ComfyRunOutput[] {
-  return Object.entries(objectOf(entry.outputs)).flatMap(([nodeId, kinds]) =>
+  const named = Object.entries(objectOf(entry.outputs)).flatMap(([nodeId, kinds]) =>
     Object.entries(objectOf(kinds)).flatMap(([kind, files]) =>
       listOf(files)
         .map(objectOf)
@@ -51,6 +51,8 @@ export function collectOutputs(entry: JsonObject): ComfyRunOutput[] {
         ),
     ),
   );
+  const isShown = ({ type }: ComfyRunOutput) => Number(type === 'temp');
+  return named.toSorted((one, other) => isShown(one) - isShown(other));
 }
 
 /** Uploads that ComfyUI names again are no results, and neither is what a product doesn't declare. */
