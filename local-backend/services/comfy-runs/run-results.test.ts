@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import { describeOutput } from './outputs/output-identity.ts';
 import { outcomeOf } from './run-refresh.ts';
 import { comfyRunDeviceFault, comfyRunFailure } from './run-results.ts';
 
@@ -77,4 +78,17 @@ test('what a workflow saves comes before what it only shows on the way', () => {
     outputs?.map(({ filename }) => filename),
     ['fox.png', 'edges.png'],
   );
+});
+
+test('a sound is a result in each format that ComfyUI saves', () => {
+  const types = [
+    ['.mp3', 'audio/mpeg'],
+    ['.flac', 'audio/flac'],
+    ['.opus', 'audio/ogg'],
+  ];
+  for (const [extension, mimeType] of types) {
+    const history = { outputs: { 9: { audio: [{ filename: `wind${extension}` }] } }, status: {} };
+    const [sound] = outcomeOf({} as ComfyRunReceipt, 'p', history).outputs ?? [];
+    assert.deepEqual(describeOutput(sound!), { kind: 'audio', dataType: 'audio', mimeType });
+  }
 });

@@ -18,7 +18,7 @@ import type { RuntimeState } from '../../runtime/runtime-state-store.ts';
 
 const MEDIA_TYPES: [OutputMediaType, RegExp][] = [
   ['video', /\.(mp4|webm|mov|mkv)$/i],
-  ['audio', /\.(wav|mp3|m4a|ogg|flac)$/i],
+  ['audio', /\.(wav|mp3|m4a|ogg|opus|flac)$/i],
   ['3d', /\.(glb|gltf|obj|fbx|ply|stl)$/i],
   ['image', /\.(png|jpe?g|webp|gif|bmp|tiff?|avif)$/i],
 ];

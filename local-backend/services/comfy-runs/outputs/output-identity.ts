@@ -38,7 +38,13 @@ const DESCRIBED: Described = {
   audio: {
     kind: 'audio',
     dataType: 'audio',
-    types: { '.wav': 'audio/wav', '.ogg': 'audio/ogg', '.m4a': 'audio/mp4', '.flac': 'audio/flac' },
+    types: {
+      '.wav': 'audio/wav',
+      '.ogg': 'audio/ogg',
+      '.opus': 'audio/ogg',
+      '.m4a': 'audio/mp4',
+      '.flac': 'audio/flac',
+    },
     other: 'audio/mpeg',
   },
   image: {
