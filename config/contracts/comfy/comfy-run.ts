@@ -106,12 +106,14 @@ export const isTerminalRun = ({ status }: { status?: unknown }): boolean => TERM
 /** Also a ComfyUI that is loading a model tells sooner what it was given, and ends sooner what it was told to end. */
 const LOST_MS = 10 * 60_000;
 
+export const isLongAgo = (time: number): boolean => Date.now() - time > LOST_MS;
+
 /** Its prompt never got to ComfyUI, or ended together with it. */
 export const isLongLostRun = ({
   status,
   updatedAt,
 }: Pick<ComfyRunReceipt, 'status' | 'updatedAt'>): boolean =>
-  (status === 'unknown' || status === 'cancelling') && Date.now() - updatedAt > LOST_MS;
+  (status === 'unknown' || status === 'cancelling') && isLongAgo(updatedAt);
 
 /** Nothing will come of it. A ComfyUI that knows a prompt no more that it had taken was restarted since. */
 export const isForgottenRun = (run: Pick<ComfyRunReceipt, 'status' | 'promptId' | 'updatedAt'>): boolean =>

@@ -1,6 +1,7 @@
 // Shows each run on this machine among the models at work there, with a way to cancel it.
 import {
   type ComfyRunReceipt,
+  isLongAgo,
   isLongLostRun,
   isTerminalRun,
 } from '../../../config/contracts/comfy/comfy-run.ts';
@@ -20,6 +21,10 @@ export function createRunActivity(
   activity: LocalInferenceActivity,
   cancel: (run: ComfyRunReceipt) => Promise<unknown>,
 ) {
+  /** Since when ComfyUI has told nothing of a run. */
+  const silent = new Map<string, number>();
+  const isLongSilent = (runId: string) => isLongAgo(silent.get(runId) ?? Date.now());
+
   return Object.freeze({
     show(run: ComfyRunReceipt, telemetry?: ComfyRunTelemetry): void {
       const taskId = taskOf(run.runId);
@@ -28,7 +33,7 @@ export function createRunActivity(
         return;
       }
       // Nobody could take it off the list: ComfyUI has nothing left to cancel.
-      if (isLongLostRun(run)) {
+      if (isLongLostRun(run) || isLongSilent(run.runId)) {
         activity.finish(taskId, run.status === 'cancelling' ? 'cancelled' : 'failed');
         return;
       }
@@ -53,7 +58,11 @@ export function createRunActivity(
       return executionTelemetry;
     },
     lose(runId: string): void {
+      if (!silent.has(runId)) silent.set(runId, Date.now());
       activity.update(taskOf(runId), { observationLost: true });
+    },
+    hear(runId: string): void {
+      silent.delete(runId);
     },
     /** As far as the list tells: their records may say more, or be gone. */
     shown: () =>

@@ -160,7 +160,11 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
   }
 
   const { refresh, accept, ...readings } = createRunRefresh({
-    ...{ runRepository, endpoints, leases, publish, project, release },
+    ...{ runRepository, endpoints, leases, publish, release },
+    project(run) {
+      activity.hear(run.runId);
+      project(run);
+    },
     inspectProcess: collaborators.inspectProcess ?? readProcessIdentity,
     collectorOf: (runId) => collectors.get(runId),
   });
