@@ -229,6 +229,17 @@ test('a workflow gets the words, the size and the place beside the node', async 
   assert.equal(lastProgress()?.agentRequestId, 'asked');
 });
 
+test('a workflow that speaks is asked without a seed that anybody has chosen', async () => {
+  const outputs = [{ ...promoted.outputs[0], mediaType: 'audio' }];
+  const { generate, sent } = setUp({ comfyOutputPromote: { ...promoted, outputs } });
+  const slots = { prompt: { node_id: '6', parameter: 'text' }, seed: { node_id: '3', parameter: 'seed' } };
+  const voice = { workflowBinding: slots } as unknown as MediaGenerationRequest['voice'];
+  const route = { ...COMFY, modelId: 'workflow:own.json', workflowId: 'own.json' };
+  await generate({ route, voice, kind: 'audio', node: nodeOf({ text: 'Good morning' }) });
+  const values = sent('comfyRunQueue').inputValues.map(({ value }: Answer) => value);
+  assert.deepEqual(values, ['Good morning', 0]);
+});
+
 test('what keeps ComfyUI from a workflow is told with its name', async () => {
   const refused = { ok: false, error: 'x', submitted: false, code: 'comfy_frozen_node_type_missing' };
   const { generate } = setUp({

@@ -10,7 +10,6 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import { resolveGenerationSeed } from '../../../config/contracts/models/media-controls.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
@@ -111,7 +110,9 @@ function spokenValues(
   const { prompt, seed } = objectOf(workflowBinding);
   if (!isObject(prompt)) return undefined;
   const values = [{ ...prompt, value: workflowPrompt(data, 'audio') }];
-  if (isObject(seed)) values.push({ ...seed, value: resolveGenerationSeed(Number(data.seed) || 0) } as never);
+  // For a 0 the server draws one.
+  const chosen = Math.round(Math.max(0, Number(data.seed) || 0));
+  if (isObject(seed)) values.push({ ...seed, value: chosen } as never);
   return values as unknown as ComfyInputValue[];
 }
 
