@@ -34,9 +34,18 @@ export function chooseModelFiles(prompt: ComfyPromptGraph, schema: NodeCatalogue
 export const namingMissingFile = (issue: ComfyInputIssue): ComfyInputIssue =>
   isAnyModelFile(issue.value) ? { ...issue, code: 'model_file_missing', model: issue.value } : issue;
 
-/** A seed of 0 asks for another picture each time. */
+const SEEDS = ['seed', 'noise_seed'];
+
+/** A seed of 0 asks for another picture each time. A workflow that nobody has reviewed names its seeds as ComfyUI does. */
 export function drawSeed(prompt: ComfyPromptGraph, rule: WorkflowRule | undefined): void {
-  const { node_id = '', parameter = '' } = rule?.semanticSlots?.seed ?? {};
-  const inputs = prompt[node_id]?.inputs;
-  if (inputs?.[parameter] === 0) inputs[parameter] = resolveGenerationSeed(0, {}, Math.random);
+  const { seed } = rule?.semanticSlots ?? {};
+  const places = seed
+    ? [seed]
+    : Object.keys(rule ? {} : prompt).flatMap((node_id) =>
+        SEEDS.map((parameter) => ({ node_id, parameter })),
+      );
+  for (const { node_id, parameter } of places) {
+    const inputs = prompt[node_id]?.inputs;
+    if (inputs?.[parameter] === 0) inputs[parameter] = resolveGenerationSeed(0, {}, Math.random);
+  }
 }

@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { inspectGraph } from '../catalog/workflows/workflow-graph.ts';
 import { createRunPreparation, type PreparationCollaborators } from './run-preparation.ts';
 
@@ -53,28 +54,44 @@ test('where the user has told ComfyUI of folders, only ComfyUI knows what is mis
   assert.deepEqual(await missing(`a111:\n    base_path: D:/sd\n${block}`), []);
 });
 
-test('what ComfyUI has left in a workflow that it saved is no reason to refuse it', async () => {
-  const saved = { 1: { class_type: 'LoadImage', inputs: { image: 'a.png', upload: 'image' } } };
-  const detail = { id: 'user:own.json', source: 'user', source_sha256: 'a'.repeat(64), graph: saved };
+/** Prepares a run of a workflow of the user's own. */
+function preparing(graph: ComfyPromptGraph, schema: object) {
+  const detail = { id: 'user:own.json', source: 'user', source_sha256: 'a'.repeat(64), graph };
   const { prepare } = createRunPreparation({
     workflowCatalog: {
       detail: async () => ({ ...detail, format: 'api', executable: true, agent_enabled: true }),
     },
     frozenPolicy: { manifest: { workflows: {} }, verifyWorkflow: () => undefined },
     audioSource: { prepare: async () => ({}) },
-    endpoints: {
-      json: async () => ({
-        LoadImage: { input: { required: { image: [['a.png'], { image_upload: true }] } } },
-      }),
-    },
+    endpoints: { json: async () => schema },
     connectedInputs: async () => ({ values: [], unusedSourceReferences: [] }),
   } as unknown as PreparationCollaborators);
-  const unsupported = async (more: object) => {
-    const request = { projectId: 'p', workflowId: detail.id, ...more };
-    const { issues } = await prepare(request, { mode: 'local-comfyui', origin: 'http://127.0.0.1:8188' });
-    return issues.map(({ code, parameter }) => [code, parameter]);
-  };
-  assert.deepEqual(await unsupported({}), []);
+  const endpoint = { mode: 'local-comfyui', origin: 'http://127.0.0.1:8188' };
+  return (more: object = {}, runId?: string) =>
+    prepare({ projectId: 'p', workflowId: detail.id, ...more }, endpoint, runId);
+}
+
+test('what ComfyUI has left in a workflow that it saved is no reason to refuse it', async () => {
+  const saved = { 1: { class_type: 'LoadImage', inputs: { image: 'a.png', upload: 'image' } } };
+  const schema = { LoadImage: { input: { required: { image: [['a.png'], { image_upload: true }] } } } };
+  const prepare = preparing(saved, schema);
+  assert.deepEqual((await prepare()).issues, []);
   const edited = { 1: { ...saved[1], inputs: { ...saved[1].inputs, mask: 'b.png' } } };
-  assert.deepEqual(await unsupported({ workflowGraph: edited }), [['input_not_supported', 'mask']]);
+  const { issues } = await prepare({ workflowGraph: edited });
+  assert.deepEqual(
+    issues.map(({ code, parameter }) => [code, parameter]),
+    [['input_not_supported', 'mask']],
+  );
+});
+
+test('a workflow without a seed makes another picture each time; a seed that it has stays', async () => {
+  const sampler = (seed: number) => ({ class_type: 'KSampler', inputs: { seed } });
+  const schema = { KSampler: { input: { required: { seed: ['INT', {}] } } } };
+  const prepare = preparing({ 1: sampler(0), 2: sampler(7) }, schema);
+  const seeds = async (runId?: string) =>
+    Object.values((await prepare({}, runId)).prompt).map(({ inputs }) => Number(inputs.seed));
+  assert.deepEqual(await seeds(), [0, 7]);
+  const [first, kept] = await seeds('one');
+  const [second] = await seeds('two');
+  assert.deepEqual([first! > 0, first !== second, kept], [true, true, 7]);
 });

@@ -252,7 +252,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
         ...resolveLiveModelChoices(prompt, schema, modelFiles, snapshot),
         ...chooseModelFiles(prompt, schema),
       ];
-      if (runId && !request.productExecution) drawSeed(prompt, ruleOf(detail.id));
+      if (runId && !request.productExecution && !request.nativeNodeClass) drawSeed(prompt, ruleOf(detail.id));
       if (selected) fitInheritedSize(request, prompt, schema);
       verify(request, detail, schema as JsonObject, graph, prompt);
 
