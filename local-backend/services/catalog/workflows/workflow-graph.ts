@@ -10,6 +10,7 @@ import {
   listOf,
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
+import { parseCatalogJson } from '../../../files/catalog-files.ts';
 
 export const MAX_WORKFLOW_BYTES = 5 * 1024 * 1024;
 
@@ -20,7 +21,7 @@ export function parseGraph(bytes: Buffer): JsonObject {
   if (bytes.length > MAX_WORKFLOW_BYTES) throw new Error('workflow_too_large');
   let graph: unknown;
   try {
-    graph = JSON.parse(bytes.toString('utf8'));
+    graph = parseCatalogJson(bytes);
   } catch {
     throw new Error('invalid_workflow_graph');
   }
