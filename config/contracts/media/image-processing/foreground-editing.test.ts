@@ -68,6 +68,15 @@ test('a mask keeps the strokes it had while objects were selected', () => {
   assert.deepEqual([other.foregroundRefine, other.foregroundCorrections], [false, painted]);
 });
 
+test('choosing the way that is chosen already costs no strokes', () => {
+  const painted = maskOf(A, [dragTo(5)]);
+  const selecting = select(select({ foregroundCorrections: painted }, A), A);
+  const back = leave(selecting, A);
+  assert.deepEqual(back.foregroundCorrections, painted);
+  const more = [dragTo(5), dragTo(60)];
+  assert.deepEqual(leave(mark(back, A, ...more), A).foregroundCorrections?.strokes, more);
+});
+
 test('a selection that goes on from an earlier one does so only where that is vouched for', () => {
   const state = { assetId: 'asset:s', sha256: 'd'.repeat(64) };
   const settings = { foregroundSelection: { version: 1 as const, points: [], state } };

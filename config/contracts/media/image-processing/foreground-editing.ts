@@ -157,10 +157,12 @@ function notSelecting(settings: ForegroundEditorSettings, source: ForegroundAsse
   const kept = record && isSame(ownerOf(record), source) ? record.corrections : undefined;
   const isSameMask =
     kept?.baseMaskAssetId === binding?.baseMaskAssetId && kept?.baseMaskSha256 === binding?.baseMaskSha256;
+  // Strokes that are there are newer than those of the record.
+  const comeBack = kept && binding?.strokes.length === 0 && isSameMask;
   return {
     ...withAnyBackend(next),
     foregroundRefine: false,
-    ...(kept && binding && isSameMask && { foregroundCorrections: kept }),
+    ...(comeBack && { foregroundCorrections: kept }),
   };
 }
 
@@ -181,13 +183,16 @@ function selecting(
     : undefined;
   const other = left ?? (own ? undefined : draft);
   const record = other ? foreignRecord(other) : (own ?? newRecord(source));
+  // While objects are selected, the strokes are in the record already.
+  const wasSelecting = settings.foregroundRefine === true && settings.foregroundSelection !== undefined;
+  const painted = (wasSelecting && draft?.corrections) || binding;
   return {
     ...next,
     foregroundSelection: (resumes && own?.selection) || { version: 1, points: [] },
     ...(binding && { foregroundCorrections: { ...binding, strokes: [] } }),
     foregroundEditingDraft: {
       ...record,
-      ...(binding && { corrections: binding }),
+      ...(binding && { corrections: painted }),
       activeSource: exactly(source),
     },
     foregroundCorrectionMode: 'keep',
