@@ -73,6 +73,22 @@ test('each model keeps what was set for it, and a saved provider answers the age
   assert.deepEqual(chosen, { ...before, agentProvider: 'mine' });
 });
 
+test('a value that is changed in the text of a provider is the one that is saved', async () => {
+  const { models, editor, sent } = await setUp();
+  const saved = async (change: (text: string) => string) => {
+    models.editCloudProvider('gw');
+    models.showJson(true);
+    models.edit((form) => ({ ...form, json: change(editor().json!) }));
+    await models.save();
+    const { contextLength, modelSettings } = sent.at(-1) as Record<string, unknown>;
+    // What is said of the model itself goes before what stands beside it.
+    const { big } = modelSettings as Record<string, { contextLength: number }>;
+    return big?.contextLength ?? contextLength;
+  };
+  assert.equal(await saved((text) => JSON.stringify({ ...JSON.parse(text), contextLength: 9000 })), 9000);
+  assert.equal(await saved(() => '{"contextLength":9000}'), 9000);
+});
+
 test('what can’t be right is refused before anything is sent', async () => {
   const { models, sent, said } = await setUp();
   const told = async (json: string) => {

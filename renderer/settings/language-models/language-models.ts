@@ -234,10 +234,10 @@ export function createLanguageModels(settings: SettingsController) {
   }
 
   async function save(): Promise<void> {
-    const json = getState().editor?.json;
-    if (json === undefined) return saveCloudProvider();
+    const { editor } = getState();
+    if (editor?.json === undefined) return saveCloudProvider();
     try {
-      await saveCloudProvider(readProviderJson(json));
+      await saveCloudProvider(readProviderJson(editor.json, editor));
     } catch (error) {
       say(JSON_FAILURES[failureOf(error).code] ?? '保存失败：{reason}', { reason: failureOf(error) });
     }

@@ -189,17 +189,26 @@ export function cloudProviderSavePayload(editor: ProviderEditor): JsonObject {
   };
 }
 
-/** A key is never put on the screen: the text begins without one. */
-export function providerJson(editor: ProviderEditor): string {
-  return JSON.stringify(cloudProviderSavePayload({ ...editor, cloudApiKey: '' }), null, 2);
+/**
+ * As its text begins. A key is never put on the screen, and what is set for the current model stands there once: a second time
+ * it would go before what somebody changes.
+ */
+function writtenProvider(editor: ProviderEditor): JsonObject {
+  const payload = cloudProviderSavePayload({ ...editor, cloudApiKey: '' });
+  const { [editor.cloudLlmModel]: _, ...modelSettings } = objectOf(payload.modelSettings);
+  return { ...payload, modelSettings };
 }
 
-export function readProviderJson(text: string): JsonObject {
+export const providerJson = (editor: ProviderEditor): string =>
+  JSON.stringify(writtenProvider(editor), null, 2);
+
+/** What the text leaves out is as in the form. */
+export function readProviderJson(text: string, editor: ProviderEditor): JsonObject {
   const parsed = parsedJson(text);
   if (parsed === undefined) throw failure('provider_json_malformed');
   if (!isObject(parsed)) throw failure('provider_json_no_object');
   if (Object.keys(parsed).some((key) => !PAYLOAD_KEYS.includes(key))) {
     throw failure('provider_json_unknown_field');
   }
-  return parsed;
+  return { ...writtenProvider(editor), ...parsed };
 }
