@@ -89,6 +89,31 @@ test('a value that is changed in the text of a provider is the one that is saved
   assert.equal(await saved(() => '{"contextLength":9000}'), 9000);
 });
 
+test('what was written as text is in the form, too', async () => {
+  const { models, editor, said } = await setUp();
+  models.editCloudProvider('gw');
+  models.showJson(true);
+  const written = {
+    ...JSON.parse(editor().json!),
+    label: 'Mine',
+    contextLength: 9000,
+    models: ['big', 'new'],
+  };
+  models.edit((form) => ({ ...form, json: JSON.stringify(written) }));
+  models.showJson(true);
+  assert.deepEqual(JSON.parse(editor().json!), written);
+  models.showJson(false);
+  const { json, cloudModelDisplayName, settings, providerModels, editingProviderId } = editor();
+  assert.deepEqual(
+    [json, cloudModelDisplayName, settings.contextLength, providerModels, editingProviderId],
+    [undefined, 'Mine', 9000, ['big', 'new'], 'gw'],
+  );
+  models.edit((form) => ({ ...form, json: '{"label":' }));
+  models.showJson(false);
+  assert.equal(editor().json, '{"label":');
+  assert.match(said()!, /^JSON 格式错误/);
+});
+
 test('what can’t be right is refused before anything is sent', async () => {
   const { models, sent, said } = await setUp();
   const told = async (json: string) => {

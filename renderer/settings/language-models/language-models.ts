@@ -17,6 +17,7 @@ import {
   selectProviderModel,
   toggled,
   withFoundModels,
+  withProviderJson,
 } from './provider-editor.ts';
 
 export interface LanguageModelsState {
@@ -239,7 +240,22 @@ export function createLanguageModels(settings: SettingsController) {
     try {
       await saveCloudProvider(readProviderJson(editor.json, editor));
     } catch (error) {
-      say(JSON_FAILURES[failureOf(error).code] ?? '保存失败：{reason}', { reason: failureOf(error) });
+      sayJsonFailure(error);
+    }
+  }
+
+  const sayJsonFailure = (error: unknown) =>
+    say(JSON_FAILURES[failureOf(error).code] ?? '保存失败：{reason}', { reason: failureOf(error) });
+
+  /** What is written in the one is in the other, too. A text that can't be read stays until it can. */
+  function showJson(isShown: boolean): void {
+    const { editor } = getState();
+    if (!editor || isShown === (editor.json !== undefined)) return;
+    try {
+      edit(isShown ? (form) => ({ ...form, json: providerJson(form) }) : withProviderJson);
+      say('');
+    } catch (error) {
+      sayJsonFailure(error);
     }
   }
 
@@ -306,8 +322,7 @@ export function createLanguageModels(settings: SettingsController) {
         ...editor,
         providerEnabledModels: toggled(editor.providerEnabledModels, model),
       })),
-    showJson: (isShown: boolean) =>
-      edit(({ json: _left, ...editor }) => (isShown ? { ...editor, json: providerJson(editor) } : editor)),
+    showJson,
     probeCloudProvider,
     saveCloudProvider,
     save,

@@ -5,6 +5,7 @@ import {
   DEFAULT_CONTEXT_LENGTH,
   DEFAULT_MAX_OUTPUT_TOKENS,
   DEFAULT_REASONING_EFFORTS,
+  uniqueTexts,
 } from '../../../config/contracts/agents/model-settings.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
@@ -13,6 +14,8 @@ import {
   listOf,
   objectOf,
   parsedJson,
+  pick,
+  textOf,
 } from '../../../config/contracts/json-values.ts';
 
 /** An emptied number field has no value. */
@@ -211,4 +214,23 @@ export function readProviderJson(text: string, editor: ProviderEditor): JsonObje
     throw failure('provider_json_unknown_field');
   }
   return { ...writtenProvider(editor), ...parsed };
+}
+
+/** The form in place of the text, with all that was written there. */
+export function withProviderJson({ json = '', ...editor }: ProviderEditor): ProviderEditor {
+  const written = readProviderJson(json, editor);
+  const model = textOf(written.model);
+  const modelSettings = objectOf(written.modelSettings);
+  const own = Object.hasOwn(modelSettings, model) ? objectOf(modelSettings[model]) : {};
+  return {
+    ...editor,
+    cloudApiKey: textOf(written.apiKey) || editor.cloudApiKey,
+    cloudModelDisplayName: textOf(written.label),
+    cloudBaseUrl: textOf(written.baseUrl),
+    cloudLlmModel: model,
+    settings: modelForm({ ...pick(written, MODEL_KEYS), ...own }, {}, editor.fallbackReasoningEfforts),
+    modelSettings: modelSettings as Record<string, ModelForm>,
+    providerModels: uniqueTexts(written.models),
+    providerEnabledModels: uniqueTexts(written.enabledModels),
+  };
 }
