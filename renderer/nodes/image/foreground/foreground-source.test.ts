@@ -38,6 +38,18 @@ test('a mask is bound to exactly the picture that it was made of', () => {
   assert.equal(chooseForegroundMaskSource(bound, unread, mask.assetId), bound);
 });
 
+test('the mask that is chosen already keeps what was painted on it', () => {
+  const { foregroundCorrections, ...others } = chooseForegroundMaskSource({}, source, mask.assetId);
+  const strokes = [{ mode: 'keep' as const, size: 20, points: [{ x: 1, y: 1 }] }];
+  const painted = { ...others, foregroundCorrections: { ...foregroundCorrections!, strokes } };
+  assert.deepEqual(
+    chooseForegroundMaskSource(painted, source, mask.assetId).foregroundCorrections?.strokes,
+    strokes,
+  );
+  const other = chooseForegroundMaskSource(painted, source, cutOut.assetId);
+  assert.deepEqual(other.foregroundCorrections?.strokes, []);
+});
+
 test('only what the same run has kept is evidence', () => {
   const kept = (batch: string) =>
     made(`asset:transform_${batch}_1`, { internalImageProcessingEvidence: true, evidenceRole: 'mask' });

@@ -47,6 +47,13 @@ export function chooseForegroundMaskSource(
   if (!maskAssetId) return transitionImageForegroundEditing(settings, { kind: 'automatic' }, context);
   const mask = assets.find(({ assetId }) => assetId === maskAssetId);
   if (!picture?.sha256 || !mask?.sha256) return settings;
+  const { foregroundCorrections: bound } = settings;
+  const isBound =
+    bound?.sourceAssetId === picture.assetId &&
+    bound.sourceSha256 === picture.sha256 &&
+    bound.baseMaskAssetId === mask.assetId &&
+    bound.baseMaskSha256 === mask.sha256;
+  if (isBound) return settings;
   const binding: ForegroundMaskBinding = {
     ...{ version: 1, sourceAssetId: picture.assetId, sourceSha256: picture.sha256 },
     ...{ baseMaskAssetId: mask.assetId, baseMaskSha256: mask.sha256 },
