@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import {
+  BY_MARKS,
   chooseForegroundMaskSource,
   foregroundEvidenceAsset,
   foregroundMasks,
@@ -48,6 +49,17 @@ test('the mask that is chosen already keeps what was painted on it', () => {
   );
   const other = chooseForegroundMaskSource(painted, source, cutOut.assetId);
   assert.deepEqual(other.foregroundCorrections?.strokes, []);
+});
+
+test('who marks the subject by hand works without the mask that was chosen before', () => {
+  const bound = chooseForegroundMaskSource({}, source, mask.assetId);
+  const { foregroundCorrections, foregroundRefine, foregroundSelection } = chooseForegroundMaskSource(
+    bound,
+    source,
+    BY_MARKS,
+  );
+  assert.deepEqual([foregroundCorrections, foregroundRefine], [undefined, true]);
+  assert.deepEqual(foregroundSelection?.points, []);
 });
 
 test('only what the same run has kept is evidence', () => {

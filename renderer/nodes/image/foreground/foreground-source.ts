@@ -36,7 +36,13 @@ export function foregroundMasks({ picture, assets }: ForegroundSource): ProjectA
 const maskKindOf = (mask: ProjectAsset): ForegroundMaskBinding['maskKind'] =>
   provenanceOf(mask).internalForegroundMask === true ? 'continuous-mask' : 'existing-result-alpha';
 
-/** Without a mask the subject is found anew. Nothing changes while one of the two files has no fingerprint. */
+/** No mask has such an id. */
+export const BY_MARKS = 'marks';
+
+/**
+ * Without a mask the subject is found anew, or from what the user marks. Nothing changes while one of the two files has no
+ * fingerprint.
+ */
 export function chooseForegroundMaskSource(
   settings: ForegroundEditorSettings,
   source: ForegroundSource,
@@ -45,6 +51,12 @@ export function chooseForegroundMaskSource(
   const { picture, assets } = source;
   const context = { source: picture };
   if (!maskAssetId) return transitionImageForegroundEditing(settings, { kind: 'automatic' }, context);
+  if (maskAssetId === BY_MARKS) {
+    const unbound = settings.foregroundCorrections
+      ? transitionImageForegroundEditing(settings, { kind: 'automatic' }, context)
+      : settings;
+    return transitionImageForegroundEditing(unbound, { kind: 'mode', refine: true }, context);
+  }
   const mask = assets.find(({ assetId }) => assetId === maskAssetId);
   if (!picture?.sha256 || !mask?.sha256) return settings;
   const { foregroundCorrections: bound } = settings;

@@ -13,6 +13,7 @@ import { PromptField } from '../fields/model-edit-fields.tsx';
 import { ToolSelect } from '../fields/tool-select.tsx';
 import { type ImageBackend, requiredBackend } from '../panel/offered-tools.ts';
 import {
+  BY_MARKS,
   chooseForegroundMaskSource,
   type ForegroundSource,
   foregroundEvidenceAsset,
@@ -46,8 +47,6 @@ const MARKS = [
   { value: 'keep', label: '保留主体' },
   { value: 'erase', label: '剔除背景' },
 ] as const;
-/** No mask has such an id. */
-const BY_MARKS = 'marks';
 const WIDEST_EDGE = 64;
 const USUAL_EDGE = 8;
 
@@ -106,11 +105,7 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
             ]}
             disabled={disabled}
             actionId="canvas.image-tool.foreground.mask"
-            onChange={(subject) =>
-              subject === BY_MARKS
-                ? change({ kind: 'mode', refine: true })
-                : onChange(chooseForegroundMaskSource(settings, source, subject))
-            }
+            onChange={(subject) => onChange(chooseForegroundMaskSource(settings, source, subject))}
           />
           {binding && canRefine && (
             <SegmentedChoice
