@@ -173,14 +173,19 @@ export function createGenerationModels(settings: SettingsController) {
     closeForm,
     setPending,
     setWorkflowProblem: (workflowProblem: Failure | null) => setState({ workflowProblem }),
-    chooseSource: (source: MediaRoute['source'], options: readonly GenerationModelOption[]) =>
-      begin(firstRoute(source, getState().kind, options) ?? null),
+    // Whoever chooses what is chosen already keeps the model and the workflow that he has set up for it.
+    chooseSource(source: MediaRoute['source'], options: readonly GenerationModelOption[]): void {
+      const { kind, pendingRoute } = getState();
+      if (pendingRoute?.source !== source) begin(firstRoute(source, kind, options) ?? null);
+    },
     chooseProvider(
       source: MediaRoute['source'],
       providerId: string,
       options: readonly GenerationModelOption[],
     ): void {
-      const route = firstRoute(source, getState().kind, options, providerId);
+      const { kind, pendingRoute } = getState();
+      if (pendingRoute?.source === source && pendingRoute.providerId === providerId) return;
+      const route = firstRoute(source, kind, options, providerId);
       if (route) begin(route);
     },
     confirm,
