@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { TrackingQuad } from '../../../../../config/contracts/media/video-tracking-recipe.ts';
 import {
+  asEffect,
   keyframeAt,
+  newLayer,
   newTarget,
   planProblem,
   trackingPlan,
@@ -34,6 +36,13 @@ test('a first plan can be carried out as it is, and a place that is moved later 
   assert.notEqual(keyframeAt(corrected, 1.9).quad, moved);
   assert.equal(keyframeAt(corrected, 5).quad, moved);
   assert.deepEqual(withoutKeyframe(withoutKeyframe(corrected, 2), 0), target);
+});
+
+test('an effect that becomes another one keeps how strong it shows, and one that stays what it is keeps all', () => {
+  const words = { ...newLayer('text'), text: '出口', opacity: 0.5 };
+  assert.equal(asEffect(words, 'text'), words);
+  const { text, opacity, amount } = asEffect(words, 'blur');
+  assert.deepEqual([text, opacity, amount], [undefined, 0.5, 12]);
 });
 
 test('an object that goes takes along what pointed at it', () => {

@@ -75,6 +75,13 @@ export function newLayer(type: TrackingLayer['type']): TrackingLayer {
   return { type, enabled: true, area: [0, 0, 1, 1], opacity: 1, amount: 1, ...own[type] };
 }
 
+/** What only the former effect had goes. */
+export function asEffect(layer: TrackingLayer, type: TrackingLayer['type']): Partial<TrackingLayer> {
+  if (layer.type === type) return layer;
+  const none = { text: undefined, color: undefined, assetId: undefined, method: undefined };
+  return { ...none, ...newLayer(type), opacity: layer.opacity };
+}
+
 /** Others may have stood behind it, and the picture may have followed it. */
 export function withoutTarget(plan: TrackingPlan, id: string): TrackingPlan {
   const targets = plan.targets

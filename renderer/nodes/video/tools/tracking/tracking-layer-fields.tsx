@@ -12,7 +12,7 @@ import { ColourField } from '../../../../ui/controls/inline-fields.tsx';
 import { CanvasParameterSlider } from '../../../../ui/controls/parameter-slider.tsx';
 import { SettingsSelect } from '../../../../ui/controls/select.tsx';
 import { imageOptions, useProjectImages } from '../../../image/fields/project-images.ts';
-import { newLayer } from './recipe-edits.ts';
+import { asEffect } from './recipe-edits.ts';
 
 const TYPES = [
   { value: 'blur', label: '模糊' },
@@ -50,7 +50,7 @@ export function TrackingLayerFields({ layer, disabled, onChange, onRemove }: Tra
           options={TYPES}
           disabled={disabled}
           actionUiId="canvas.video-tool.track-composite.effect"
-          onChange={(next) => onChange(replacing(layer, next as TrackingLayer['type']))}
+          onChange={(next) => onChange(asEffect(layer, next as TrackingLayer['type']))}
         />
         <IconButton icon={Trash2} label="移除效果" disabled={disabled} onClick={onRemove} />
       </div>
@@ -113,12 +113,6 @@ export function TrackingLayerFields({ layer, disabled, onChange, onRemove }: Tra
       />
     </li>
   );
-}
-
-/** What only the former kind of effect knows is gone. */
-function replacing(layer: TrackingLayer, type: TrackingLayer['type']): Partial<TrackingLayer> {
-  const none = { text: undefined, color: undefined, assetId: undefined, method: undefined };
-  return { ...none, ...newLayer(type), opacity: layer.opacity };
 }
 
 function LayerPicture({ layer, disabled, onChange }: Omit<TrackingLayerFieldsProps, 'onRemove'>) {
