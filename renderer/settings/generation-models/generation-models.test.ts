@@ -3,15 +3,31 @@ import { test } from 'node:test';
 import { createSettingsController } from '../dialog/settings-controller.ts';
 import { createGenerationModels } from './generation-models.ts';
 
+function setUp() {
+  const settings = createSettingsController({
+    appearance: { current: () => ({}) as never, change() {}, subscribe: () => () => {} },
+    application: { current: () => ({}), change() {}, subscribe: () => () => {} },
+    backend: () => undefined,
+    onClose() {},
+  });
+  return { settings, models: createGenerationModels(settings) };
+}
+
+test('the local service that is chosen already keeps the model that was chosen there', async () => {
+  const { settings, models } = setUp();
+  const image = { source: 'local' as const, providerId: 'comfyui', modelId: 'sketch', productId: 'sketch' };
+  settings.patchDraft({ mediaRoutes: { image }, inferenceServiceMode: 'local-comfyui' });
+  models.selectKind('image');
+  const told = () => settings.state.getState().feedback.generationModels?.text;
+  await models.chooseLocalService('local-comfyui', []);
+  assert.equal(told(), undefined);
+  await models.chooseLocalService('remote-comfyui', []);
+  // There is nobody who could store it.
+  assert.match(told()!, /不能保存模型选择/);
+});
+
 test('choosing what is chosen already keeps the route that was set up', () => {
-  const models = createGenerationModels(
-    createSettingsController({
-      appearance: { current: () => ({}) as never, change() {}, subscribe: () => () => {} },
-      application: { current: () => ({}), change() {}, subscribe: () => () => {} },
-      backend: () => undefined,
-      onClose() {},
-    }),
-  );
+  const { models } = setUp();
   const route = {
     ...{ source: 'cloud' as const, providerId: 'runninghub', modelId: 'app-api' },
     workflowId: '1907',

@@ -202,8 +202,12 @@ export function createGenerationModels(settings: SettingsController) {
         return;
       }
       const providerId = service === 'local-adapter' ? service : 'comfyui';
+      const setsMode = kind !== 'audio' || service !== 'local-adapter';
+      const { source, providerId: current } = routes()[kind] ?? {};
+      const { inferenceServiceMode: mode = 'local-comfyui' } = settings.state.getState().draft;
+      if (source === 'local' && current === providerId && (mode === service || !setsMode)) return;
       const route = firstRoute('local', kind, options, providerId);
-      if (kind !== 'audio' || service !== 'local-adapter') settings.set('inferenceServiceMode', service);
+      if (setsMode) settings.set('inferenceServiceMode', service);
       await writeRoute(kind, route);
     },
     typeCredential: (providerId: string, change: Partial<TypedCredential>) =>
