@@ -10,6 +10,7 @@ import type {
   GenerationModelOption,
   NodeModelProduct,
 } from '../../../model-routes/generation-model-option.ts';
+import { isModelRepair } from './repair-settings.ts';
 
 const REPAIR = 'video.erase-subtitle';
 
@@ -45,8 +46,15 @@ export function cropReplacePatch(data: JsonObject, product: NodeModelProduct): J
   return { ...patch, editorTool: 'crop-replace', editorSettings };
 }
 
+/** What is marked stays as it is where a model repairs it already. */
+export function repairByModelPatch(data: JsonObject, product: NodeModelProduct): JsonObject {
+  const { editorSettings } = data;
+  const patch = modelRepairPatch(data, product);
+  return isModelRepair(objectOf(editorSettings)) ? { ...patch, editorSettings } : patch;
+}
+
 /** From now on the node's repairs are made by this model. */
-export function modelRepairPatch(
+function modelRepairPatch(
   data: JsonObject,
   product: NodeModelProduct,
   prefers: (mode: ProductMode, product: NodeModelProduct) => boolean = repairsFilms,

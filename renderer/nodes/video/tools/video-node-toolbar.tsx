@@ -10,7 +10,7 @@ import { useToolSettings } from '../../toolbar/use-tool-settings.ts';
 import { effectShotNode } from '../derived/derived-nodes.ts';
 import { videoEffectShot } from '../derived/effect-shot.ts';
 import { useNarrationMotion } from '../derived/use-narration-motion.ts';
-import { cropReplacePatch, modelRepairPatch } from './model-repair.ts';
+import { cropReplacePatch, repairByModelPatch } from './model-repair.ts';
 import { useVideoModels } from './use-video-models.ts';
 import type { VideoToolAction } from './use-video-tool-action.ts';
 import type { ToolFilm } from './video-tool-panel-props.ts';
@@ -106,7 +106,7 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
           onChange={(next) => write(withoutAbsent(next))}
           onRepairByModel={(product) => {
             commit();
-            update(modelRepairPatch({ ...node.data, editorSettings: settings }, product));
+            update(repairByModelPatch({ ...node.data, editorSettings: settings }, product));
           }}
           onClose={() => {
             commit();

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
 import { enhanceChoices, enhanceEstimate } from './enhance-choices.ts';
+import { repairByModelPatch } from './model-repair.ts';
 import { activeVideoTool, directToolSettings, videoToolPatch } from './video-tools.ts';
 
 test('a tool opens its panel, and closes it when it is chosen again', () => {
@@ -34,4 +36,18 @@ test('the processor makes no 4K, and a model only enlarges where there is one', 
   );
   assert.deepEqual(engines, ['local-vulkan', 'node-model']);
   assert.deepEqual([enhanceEstimate(3), enhanceEstimate(60)], [{ minutes: 2 }, { minutes: 24 }]);
+});
+
+test('what is marked survives that the repair by a model is chosen again', () => {
+  const mode = { id: 'repair', operation: 'edit', mediaActionId: 'video.erase-subtitle', controls: [] };
+  const product = {
+    ...{ id: 'repairer', nodeKind: 'video', defaultLoras: [] },
+    capabilityProfile: { modes: [mode], controls: [] },
+  } as unknown as NodeModelProduct;
+  const first = repairByModelPatch({ editorSettings: { prompt: 'a wall' } }, product);
+  const settings = { prompt: 'a wall', repairEngine: 'model', eraseMode: 'inpaint' };
+  assert.deepEqual(first.editorSettings, { ...settings, annotationTrackingMode: 'static' });
+  const brushed = { annotationSelectionMode: 'brush', maskStrokes: [{ points: [] }] };
+  const editorSettings = { ...settings, annotationSelection: brushed, annotationTrackingMode: 'sam3' };
+  assert.deepEqual(repairByModelPatch({ ...first, editorSettings }, product).editorSettings, editorSettings);
 });
