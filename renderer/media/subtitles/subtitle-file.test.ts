@@ -62,6 +62,19 @@ test('what can’t stand leaves the field open, and the file as it is', async ()
   assert.equal(stored.writes, 1);
 });
 
+test('subtitles that go on after the end of their film can be changed, and shortened step by step', async () => {
+  const { stored, cues, time, write } = await open(FILE.replace('04,000', '09,000'), 1.5);
+  assert.ok(write('Dusk'));
+  assert.equal(time('1'), false);
+  cues.cancel();
+  const { id } = cues.state.getState().document!.cues[1]!;
+  cues.begin({ cueId: id, field: 'endTime', part: 'seconds', value: '09' });
+  cues.type('5');
+  assert.ok(cues.commit());
+  await cues.settle();
+  assert.match(stored.content, /Dusk[\s\S]*05,000\nFog/);
+});
+
 test('a refused write keeps the change, and the next one takes it along', async () => {
   const { stored, file, cues, texts, write } = await open();
   stored.refusals.push(failure('canvas_basis_changed'));

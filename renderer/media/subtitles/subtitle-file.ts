@@ -83,7 +83,9 @@ export function createSubtitleFile({ file, isReadOnly, duration }: SubtitleFileH
     const text = serializeSubtitleDocument(next);
     const length = duration();
     const isLimited = typeof length === 'number' && Number.isFinite(length) && length > 0;
-    if (isLimited && cues.some(({ endTime }) => endTime > length + TOLERANCE)) {
+    // The subtitles of a longer film can be shortened step by step, and their words be changed.
+    const isLater = ({ endTime }: SubtitleCue, index: number) => endTime > document.cues[index]!.endTime;
+    if (isLimited && cues.some((cue, index) => cue.endTime > length + TOLERANCE && isLater(cue, index))) {
       throw new Error('字幕时间不能超出关联视频的时长。');
     }
     return { next, text };
