@@ -37,7 +37,8 @@ async function repairedByModels(run: ActionRun): Promise<MediaTransformPlan> {
   progress('processing', 5);
   const output = place('video.mp4');
   const provenance = await subtitleTranscriber.removeBurned({
-    ...{ source: source.file, output, workDir: dirname(output), settings, signal },
+    ...{ source: source.file, duration: source.duration, output, workDir: dirname(output) },
+    ...{ settings, signal },
     onProgress: (percent) => progress('processing', percent),
   });
   if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');

@@ -37,6 +37,8 @@ export interface SubtitleRemoval {
   readonly workDir: string;
   /** Where and when: the settings of the action. */
   readonly settings: JsonObject;
+  /** Of the film with its sound, in seconds. */
+  readonly duration?: number | undefined;
   readonly signal?: AbortSignal;
   onProgress?(percent: number): void;
 }
@@ -102,10 +104,11 @@ export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOption
   }
 
   async function removeBurned(removal: SubtitleRemoval): Promise<JsonObject> {
-    const { source, output, workDir, settings: selection, signal, onProgress } = removal;
+    const { source, output, workDir, duration, signal, onProgress } = removal;
     if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
     const { python, worker, ffmpeg, ffprobe, settings, models } = await resolveRuntime(signal);
     const timeline = await readTimeline(ffprobe, source, signal);
+    const selection = untilPictureEnds(removal.settings, timeline, duration);
     validateRemovalSelection(selection, timeline);
     await mkdir(workDir, { recursive: true });
     const job = join(workDir, 'subtitle-removal-job.json');
@@ -136,6 +139,18 @@ export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOption
   }
 
   return Object.freeze({ resolveRuntime, removeBurned });
+}
+
+/** The sound of a film mostly lasts a little longer than its picture, and who chooses its end chooses that of both. */
+export function untilPictureEnds(
+  selection: JsonObject,
+  { expectedFrames, fps }: Pick<VideoTimeline, 'expectedFrames' | 'fps'>,
+  duration = 0,
+): JsonObject {
+  const { eraseEndTime: end } = selection;
+  const pictureEnd = expectedFrames / fps;
+  const isOfSound = isFiniteNumber(end) && end > pictureEnd && end <= duration + TOLERANCE;
+  return isOfSound ? { ...selection, eraseEndTime: pictureEnd } : selection;
 }
 
 /** A region as whole pixels, and a time within the film. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { validateRemovalSelection } from './subtitle-removal.ts';
+import { untilPictureEnds, validateRemovalSelection } from './subtitle-removal.ts';
 import { timelineOf } from './video-timeline.ts';
 import { outputSize } from './video-tracking.ts';
 
@@ -95,4 +95,18 @@ test('a region to repair lies in the picture with whole pixels, and in the time 
   }
   validateRemovalSelection({}, timeline);
   validateRemovalSelection({ eraseStartTime: 1, eraseEndTime: 4.0005 }, timeline);
+});
+
+test('a part of a film that goes on to its end can be repaired, though its sound ends after the picture', () => {
+  const timeline = { width: 1920, height: 1080, expectedFrames: 100, fps: 25 };
+  const toEnd = untilPictureEnds({ eraseStartTime: 1, eraseEndTime: 4.034 }, timeline, 4.034);
+  assert.deepEqual(toEnd, { eraseStartTime: 1, eraseEndTime: 4 });
+  validateRemovalSelection(toEnd, timeline);
+  for (const selection of [
+    {},
+    { eraseStartTime: 1, eraseEndTime: 3 },
+    { eraseStartTime: 1, eraseEndTime: 5 },
+  ]) {
+    assert.equal(untilPictureEnds(selection, timeline, 4.034), selection);
+  }
 });
