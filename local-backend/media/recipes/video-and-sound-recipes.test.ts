@@ -66,6 +66,8 @@ test('the last frame is the last one that can be decoded', async (t) => {
     [await taken({ position: 'last' }), await taken({ position: 'first' }), await taken({ frameTime: 0.7 })],
     ['green', 'red', 'green'],
   );
+  assert.equal(await taken({ frameTime: 1.2 }), 'green', 'what stands on the screen while the sound goes on');
+  await assert.rejects(taken({ frameTime: 9 }), /MEDIA_TRANSFORM_OUTPUT_MISSING/);
 });
 
 test('a region is filled from around it, only while it should be', async (t) => {

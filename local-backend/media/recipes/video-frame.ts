@@ -15,9 +15,9 @@ export async function planVideoFrame(run: ActionRun): Promise<MediaTransformPlan
   const times = frameTimes(settings.position, settings.frameTime, source.duration);
   const at = (time: unknown) => frameExtractionArgs(time, source.file, output, subtitles);
   const otherwise = (failure: string, attempts: number) => {
-    if (attempts < times.length) return at(times[attempts]);
-    const leftNothing = times.length > 1 && failure === 'MEDIA_TRANSFORM_OUTPUT_MISSING';
-    if (leftNothing) throw new Error('MEDIA_TRANSFORM_FRAME_UNDECODABLE');
+    const leftNothing = failure === 'MEDIA_TRANSFORM_OUTPUT_MISSING';
+    if (attempts < times.length && (leftNothing || settings.position)) return at(times[attempts]);
+    if (leftNothing && times.length > 1) throw new Error('MEDIA_TRANSFORM_FRAME_UNDECODABLE');
     return undefined;
   };
   return [pngResult(output, 'frame', { args: at(times[0]), otherwise })];
@@ -45,7 +45,11 @@ export function lastFrameTimes(duration: number): number[] {
 }
 
 function frameTimes(position: unknown, frameTime: unknown, duration = 0): unknown[] {
-  if (position === undefined) return [frameTime];
+  if (position === undefined) {
+    const time = Number(frameTime ?? 0);
+    // Where no frame begins any more, the last one still stands on the screen.
+    return [frameTime, ...(time < duration ? lastFrameTimes(duration).filter((last) => last < time) : [])];
+  }
   if (position === 'first') return [0];
   if (!(Number.isFinite(duration) && duration > 0)) {
     throw new Error('MEDIA_TRANSFORM_FRAME_DURATION_INVALID');
