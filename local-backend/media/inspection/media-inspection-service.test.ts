@@ -203,6 +203,9 @@ test('The mask of a selection is shown, or handed to one who answers while it la
   assert.equal(shown.frames[0]?.annotationSelection?.selectedPixels, 9);
   assert.ok(pixels(shown).every((value) => value === 255));
   assert.match(asked!.source, /frame\.png$/);
+  const { duration } = await createMediaProbeService().probe(`${media.folder}/film.mp4`);
+  const atTheEnd = await look('film_mp4', { ...selection, annotationAtSec: duration - 0.001 });
+  assert.equal(atTheEnd.frames.length, 1, 'the last picture stands until the film is over');
   const request = { assetId: 'film_mp4', ...selection };
   const size = await service.withAnnotationMask(request, ({ path }) => hashFile(path).size);
   assert.ok(Number(size) > 100);

@@ -13,7 +13,13 @@ import type { MediaProbeService } from '../probe/media-probe-service.ts';
 import { QUIET } from '../recipes/picture.ts';
 import { frameExtractionArgs } from '../recipes/video-frame.ts';
 import { SELECTION_INSTRUCTION } from './reader-texts.ts';
-import { fittingFilter, inputImage, MAX_FRAME_BYTES, type RunDecoder } from './visual-frames.ts';
+import {
+  earlierFrameTimes,
+  fittingFilter,
+  inputImage,
+  MAX_FRAME_BYTES,
+  type RunDecoder,
+} from './visual-frames.ts';
 
 /** What draws the mask. */
 export interface ImageProcessor {
@@ -130,14 +136,16 @@ async function extractedFrame(
 ): Promise<string> {
   const { duration } = await mediaProbe.probe(file);
   if (!(atSec < duration)) throw new Error('MEDIA_INSPECTION_TIME_OUTSIDE_ASSET');
-  for (const command of ffmpegCandidates) {
-    try {
-      await execute(command, frameExtractionArgs(atSec, file, frame));
-      if ((await mediaProbe.inspect(frame, 'image')).mimeType === 'image/png') return frame;
-    } catch {
-      // The next program may know this film.
+  for (const time of [atSec, ...earlierFrameTimes(atSec, duration)]) {
+    for (const command of ffmpegCandidates) {
+      try {
+        await execute(command, frameExtractionArgs(time, file, frame));
+        if ((await mediaProbe.inspect(frame, 'image')).mimeType === 'image/png') return frame;
+      } catch {
+        // The next program may know this film.
+      }
+      await rm(frame, { force: true });
     }
-    await rm(frame, { force: true });
   }
   throw new Error('MEDIA_INSPECTION_DECODER_UNAVAILABLE');
 }

@@ -117,6 +117,10 @@ async function decodeMoment(options: VisualFramesOptions, atSec: number): Promis
   throw new Error(wasInvalid ? 'MEDIA_INSPECTION_FRAME_INVALID' : 'MEDIA_INSPECTION_DECODER_UNAVAILABLE');
 }
 
+/** Where to look next when no frame begins any more: the last one stands until the film is over. */
+export const earlierFrameTimes = (atSec: number, duration: number): number[] =>
+  atSec < duration - TAIL_SECONDS ? [] : lastFrameTimes(duration).filter((time) => time < atSec);
+
 async function decodeWith(
   command: string,
   { file, kind, duration = 0, maxDim, regionView, graded, execute = runDecoder }: VisualFramesOptions,
@@ -131,8 +135,8 @@ async function decodeWith(
     return execute(command, [...QUIET, ...input, ...filtered, ...ONE_JPEG]);
   };
   const picture = await decode(atSec);
-  if (picture.length > 0 || kind !== 'video' || atSec < duration - TAIL_SECONDS) return { picture };
-  for (const seekAtSec of lastFrameTimes(duration).filter((time) => time < atSec)) {
+  if (picture.length > 0 || kind !== 'video') return { picture };
+  for (const seekAtSec of earlierFrameTimes(atSec, duration)) {
     const earlier = await decode(seekAtSec);
     if (earlier.length > 0) return { picture: earlier, seekAtSec };
   }
