@@ -7,6 +7,7 @@ import { MarkedStill } from './marked-still.tsx';
 import { appliedRepair } from './repair-settings.ts';
 import { VideoToolForm } from './video-tool-form.tsx';
 import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
+import { stillTime } from './video-tools.ts';
 
 const WIDTH = 440;
 
@@ -14,7 +15,7 @@ const WIDTH = 440;
 export function CropReplacePanel(props: VideoToolPanelProps) {
   const { anchor, film, settings, disabled, onChange, onClose, onApply } = props;
   const t = useTranslate();
-  const [time, setTime] = useState(film.time ?? 0);
+  const [time, setTime] = useState(stillTime(film));
   return (
     <VideoToolForm
       {...{ anchor, disabled, onClose }}

@@ -18,6 +18,7 @@ import {
 } from './repair-settings.ts';
 import { VideoToolForm } from './video-tool-form.tsx';
 import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
+import { stillTime } from './video-tools.ts';
 
 const MODES: readonly { value: EraseMode; label: string }[] = [
   { value: 'subtitle', label: '识别并去除画面里的字幕' },
@@ -39,7 +40,7 @@ const WIDTH = 440;
 export function ErasePanel(props: VideoToolPanelProps) {
   const { anchor, film, settings, disabled, repairProduct, onChange, onRepairByModel, onClose, onApply } =
     props;
-  const [time, setTime] = useState(film.time ?? 0);
+  const [time, setTime] = useState(stillTime(film));
   const mode = eraseModeOf(settings);
   const isByModel = isModelRepair(settings);
   const selection = useMemo(() => repairSelection(settings), [settings]);

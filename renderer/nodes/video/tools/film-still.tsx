@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import { CanvasParameterSlider } from '../../../ui/controls/parameter-slider.tsx';
+import { stillTime } from './video-tools.ts';
 import './film-still.css';
 
 export interface FilmStillProps {
@@ -17,6 +18,7 @@ const STEP = 0.04;
 /** One moment of a film, to mark something on it. */
 export function FilmStill({ url, time, duration = 0, disabled, onTime, children }: FilmStillProps) {
   const film = useRef<HTMLVideoElement>(null);
+  const last = stillTime({ time: duration, duration });
   useEffect(() => {
     if (film.current && Math.abs(film.current.currentTime - time) > STEP / 2) film.current.currentTime = time;
   }, [time]);
@@ -39,7 +41,7 @@ export function FilmStill({ url, time, duration = 0, disabled, onTime, children 
         label="画面"
         value={time}
         min={0}
-        max={Math.max(STEP, Math.floor(duration / STEP) * STEP)}
+        max={Math.max(STEP, Math.floor(last / STEP) * STEP)}
         step={STEP}
         disabled={disabled}
         formatValue={(seconds) => `${seconds.toFixed(2)} s`}

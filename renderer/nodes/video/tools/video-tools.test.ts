@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
 import { enhanceChoices, enhanceEstimate } from './enhance-choices.ts';
 import { repairByModelPatch } from './model-repair.ts';
-import { activeVideoTool, directToolSettings, videoToolPatch } from './video-tools.ts';
+import { activeVideoTool, directToolSettings, stillTime, videoToolPatch } from './video-tools.ts';
 
 test('a tool opens its panel, and closes it when it is chosen again', () => {
   const repair = videoToolPatch({ editorSettings: { prompt: 'kept' } }, 'region-repair');
@@ -25,6 +25,12 @@ test('the frame is the one in sight; at the end it is the last one', () => {
   assert.deepEqual([at(), at(0), at(4, 5)], [{ frameTime: 2 }, { frameTime: 0 }, { frameTime: 4 }]);
   assert.deepEqual(at(5, 5), { frameTime: 5, position: 'last' });
   assert.deepEqual(directToolSettings('frame', at(5, 5), { time: 1, duration: 5 }), { frameTime: 1 });
+});
+
+test('what is marked in a film is marked on a picture of it, also when it was played to its end', () => {
+  const times = [stillTime({}), stillTime({ time: 2, duration: 5 }), stillTime({ time: 5, duration: 5 })];
+  assert.deepEqual(times, [0, 2, 4.96]);
+  assert.equal(stillTime({ time: 0.01, duration: 0.01 }), 0);
 });
 
 test('the processor makes no 4K, and a model only enlarges where there is one', () => {

@@ -89,6 +89,9 @@ export function videoToolPatch(data: JsonObject, tool: string): JsonObject {
   return { editorTool: ERASING, editorRecipeActionId: `video.${ERASING}`, editorSettings };
 }
 
+/** In seconds. */
+const LAST_PICTURE = 0.04;
+
 export interface Playhead {
   /** In seconds. */
   time?: number;
@@ -108,3 +111,7 @@ export function directToolSettings(
   const { position: _, ...others } = settings;
   return { ...others, frameTime, ...(isLast && { position: 'last' }) };
 }
+
+/** A film that was played to its end has no picture there any more: the one before it is worked on. */
+export const stillTime = ({ time = 0, duration = 0 }: Playhead): number =>
+  duration > 0 ? Math.min(time, Math.max(0, duration - LAST_PICTURE)) : time;
