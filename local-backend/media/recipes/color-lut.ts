@@ -9,6 +9,7 @@ import { createFileDigests, type FileDigests } from '../../files/file-digests.ts
 import type { ActionRun } from '../transform/media-action.ts';
 import { colorStatistics, createColorMatchCube } from './color-match.ts';
 import { plain } from './filter-text.ts';
+import { lastFrameTimes } from './video-frame.ts';
 
 interface StoredMedia {
   asset: ProjectAsset;
@@ -54,12 +55,17 @@ export async function readColorAnalysisFrame(
   const output = place('colors.rgb');
   const frame = ['-vf', 'scale=256:256:force_original_aspect_ratio=decrease', '-frames:v', '1'];
   const raw = ['-threads', '1', '-f', 'rawvideo', '-pix_fmt', 'rgb24', output];
-  await rm(output, { force: true });
-  // Seeking after the input is exact.
-  await transcode(['-v', 'error', '-i', file, '-ss', plain(time), ...frame, ...raw], {
-    timeout: FRAME_TIMEOUT_MS,
-  });
-  return readFile(output);
+  // At its very end a film has no picture any more.
+  for (const at of [time, ...lastFrameTimes(time).slice(0, -1)]) {
+    await rm(output, { force: true });
+    // Seeking after the input is exact.
+    await transcode(['-v', 'error', '-i', file, '-ss', plain(at), ...frame, ...raw], {
+      timeout: FRAME_TIMEOUT_MS,
+    });
+    const bytes = await readFile(output);
+    if (bytes.length > 0) return bytes;
+  }
+  return new Uint8Array();
 }
 
 async function matchedSettings(request: ColorLutRequest): Promise<JsonObject> {

@@ -140,6 +140,10 @@ test('a picture takes on the colours of another one', async (t) => {
     `${matched} ${wanted}`,
   );
   assert.equal((plan!.provenance!.colorMatch as { algorithm: string }).algorithm, 'reinhard-log-lms-v1');
+  const film = media.make('film.mp4', '-f', 'lavfi', '-i', 'color=0xc0a060:s=64x64:d=1:r=10');
+  const atItsEnd = { referenceAssetId: 'asset:blue', matchFrameTime: 1 };
+  const [, , graded] = pixelsOf((await run('video.color-adjust', film, atItsEnd))[0]!.output).at(5, 5);
+  assert.ok(graded! > 0x70, `${graded}`);
   const twice = { referenceAssetId: 'asset:blue', colorStyle: 'warm' };
   await assert.rejects(run('image.color-adjust', sand, twice), /请单独使用参考调色/);
 });
