@@ -23,7 +23,7 @@ export function CropReplacePanel(props: VideoToolPanelProps) {
       title="裁剪并替换"
       width={WIDTH}
       isReady={isNonBlank(settings.prompt)}
-      onApply={() => onApply(appliedRepair(settings))}
+      onApply={() => onApply(appliedRepair(settings, time))}
     >
       <MarkedStill {...props} time={time} onTime={setTime} />
       <TextArea

@@ -56,7 +56,7 @@ export function ErasePanel(props: VideoToolPanelProps) {
       title={mode === 'inpaint' ? '局部修补' : '去除字幕'}
       width={WIDTH}
       isReady={isReady}
-      onApply={() => onApply(appliedRepair(settings))}
+      onApply={() => onApply(appliedRepair(settings, time))}
     >
       <SettingsSelect
         label="处理模式"

@@ -1,6 +1,6 @@
 import { ImageToolHandles } from '../../image/handles/image-tool-handles.tsx';
 import { FilmStill } from './film-still.tsx';
-import { isModelRepair, repairSelection, withRepairSelection } from './repair-settings.ts';
+import { repairSelection, withRepairSelection } from './repair-settings.ts';
 import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
 
 type MarkedStillProps = Pick<VideoToolPanelProps, 'film' | 'settings' | 'disabled' | 'onChange'> & {
@@ -14,16 +14,7 @@ type MarkedStillProps = Pick<VideoToolPanelProps, 'film' | 'settings' | 'disable
 export function MarkedStill(props: MarkedStillProps) {
   const { film, settings, disabled, onChange, time, selectionUrl = '', onTime } = props;
   return (
-    <FilmStill
-      url={film.url}
-      time={time}
-      duration={film.duration}
-      disabled={disabled}
-      onTime={(next) => {
-        onTime(next);
-        if (isModelRepair(settings)) onChange({ ...settings, annotationAtSec: next });
-      }}
-    >
+    <FilmStill url={film.url} time={time} duration={film.duration} disabled={disabled} onTime={onTime}>
       <ImageToolHandles
         tool="annotate"
         selectionUrl={selectionUrl}

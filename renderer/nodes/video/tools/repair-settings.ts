@@ -28,22 +28,15 @@ export function withRepairSelection(settings: JsonObject, selection: JsonObject)
   return { ...settings, ...Object.fromEntries(region) };
 }
 
-/** Only what belongs to the chosen way. */
-export function appliedRepair(settings: JsonObject): JsonObject {
+/** Only what belongs to the chosen way. The place was marked on the picture at `annotationAtSec`. */
+export function appliedRepair(settings: JsonObject, annotationAtSec: number): JsonObject {
   const eraseMode = eraseModeOf(settings);
-  const {
-    eraseStartTime,
-    eraseEndTime,
-    prompt,
-    annotationTrackingMode = 'static',
-    annotationAtSec,
-  } = settings;
+  const { eraseStartTime, eraseEndTime, prompt, annotationTrackingMode = 'static' } = settings;
   const hasTimes = isFiniteNumber(eraseStartTime) && isFiniteNumber(eraseEndTime);
   const time = hasTimes && eraseMode !== 'track' ? { eraseStartTime, eraseEndTime } : {};
   if (isModelRepair(settings)) {
     const model = { repairEngine: 'model', prompt, annotationSelection: repairSelection(settings) };
-    const moment = isFiniteNumber(annotationAtSec) ? { annotationAtSec } : {};
-    return { eraseMode, ...time, ...model, annotationTrackingMode, ...moment };
+    return { eraseMode, ...time, ...model, annotationTrackingMode, annotationAtSec };
   }
   const region = withRepairSelection({}, repairSelection(settings));
   return { eraseMode, ...time, ...(eraseMode !== 'track' && region) };

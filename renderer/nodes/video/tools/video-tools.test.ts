@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
 import { enhanceChoices, enhanceEstimate } from './enhance-choices.ts';
 import { repairByModelPatch } from './model-repair.ts';
+import { appliedRepair } from './repair-settings.ts';
 import { activeVideoTool, directToolSettings, stillTime, videoToolPatch } from './video-tools.ts';
 
 test('a tool opens its panel, and closes it when it is chosen again', () => {
@@ -56,4 +57,11 @@ test('what is marked survives that the repair by a model is chosen again', () =>
   const brushed = { annotationSelectionMode: 'brush', maskStrokes: [{ points: [] }] };
   const editorSettings = { ...settings, annotationSelection: brushed, annotationTrackingMode: 'sam3' };
   assert.deepEqual(repairByModelPatch({ ...first, editorSettings }, product).editorSettings, editorSettings);
+});
+
+test('a model follows what was marked from the picture on which it was marked', () => {
+  const settings = { eraseMode: 'inpaint', repairEngine: 'model', prompt: 'a wall' };
+  const at = (earlier: object) => appliedRepair({ ...settings, ...earlier }, 3).annotationAtSec;
+  assert.deepEqual([at({}), at({ annotationAtSec: 1 })], [3, 3]);
+  assert.equal(appliedRepair({ eraseMode: 'inpaint' }, 3).annotationAtSec, undefined);
 });
