@@ -1,6 +1,7 @@
 // Nodes that a film leads to: a drawing over what is said in it, and a shot that is made from it.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { applyEdgeChanges } from '../../../../config/canvas-model/edits/change-lists.ts';
+import { canvasEdgeKey } from '../../../../config/canvas-model/links/edge-validity.ts';
 import { resolveNodePorts } from '../../../../config/canvas-model/links/node-ports.ts';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import {
@@ -61,11 +62,6 @@ export function withFrameInputs(
   const nodes = nodesById(document);
   return inputs.reduce((now, { role, sourceNodeId }) => {
     const port = PORTS[role];
-    const isReplaced = (edge: CanvasEdge) =>
-      edge.targetNodeId === filmId &&
-      edge.targetPortId === port &&
-      (role !== 'reference' || edge.sourceNodeId === sourceNodeId);
-    const removed = now.edges.filter(isReplaced).map(({ id }) => ({ type: 'remove' as const, id }));
     const source = sourceNodeId === undefined ? undefined : nodes.get(sourceNodeId);
     const output = source && resolveNodePorts(source).outputs.find(({ dataType }) => dataType === 'frame');
     if (source && !output) return now;
@@ -74,6 +70,11 @@ export function withFrameInputs(
       ...{ targetNodeId: filmId, targetPortId: port, dataType: 'frame', semanticType: 'derivation' },
       ...{ purpose: 'input' as const, animated: false },
     };
+    // Two nodes have one link: that of the picture gets its new meaning.
+    const isReplaced = (edge: CanvasEdge) =>
+      (edge.targetNodeId === filmId && edge.targetPortId === port && role !== 'reference') ||
+      (item !== undefined && canvasEdgeKey(edge, nodes) === canvasEdgeKey(item, nodes));
+    const removed = now.edges.filter(isReplaced).map(({ id }) => ({ type: 'remove' as const, id }));
     return applyEdgeChanges(now, [...removed, ...(item ? [{ type: 'add' as const, item }] : [])]);
   }, document);
 }

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { isSoundGraphChange } from '../../../../config/canvas-model/links/edge-validity.ts';
+import { withGenericPorts } from '../../../../config/canvas-model/links/node-ports.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { createCanvasNode } from '../../../canvas-engine/edits/node-factory.ts';
+import { collectConnectedMediaInputs } from '../../../media/connected-media-inputs.ts';
 import { effectShotNode, withFrameInputs } from './derived-nodes.ts';
 import { buildNarrationScene } from './narration-scene.ts';
 
@@ -44,7 +46,12 @@ test('a drawing over a film is as large and long as it, within limits, and shows
 
 test('a film has one first picture; another one takes its place', () => {
   const nodes = ['image', 'image', 'video'].map((type, index) =>
-    createCanvasNode(type, { x: 500 * index, y: 0 }, {}, { id: `${type}${index}` }),
+    createCanvasNode(
+      type,
+      { x: 500 * index, y: 0 },
+      { assetId: `asset:${index}` },
+      { id: `${type}${index}` },
+    ),
   );
   const document = { version: 1, title: '', nodes, edges: [] } as unknown as CanvasDocument;
   const first = withFrameInputs(document, 'video2', [{ role: 'first-frame', sourceNodeId: 'image0' }]);
@@ -59,6 +66,14 @@ test('a film has one first picture; another one takes its place', () => {
   ]);
   assert.ok(isSoundGraphChange(document, second));
   assert.equal(withFrameInputs(second, 'video2', [{ role: 'first-frame' }]).edges.length, 1);
+
+  const drawn = withGenericPorts({ id: 'drawn', sourceNodeId: 'image0', targetNodeId: 'video2' });
+  let linked: CanvasDocument = { ...document, edges: [drawn] };
+  for (const role of ['first-frame', 'reference', 'last-frame'] as const) {
+    linked = withFrameInputs(linked, 'video2', [{ role, sourceNodeId: 'image0' }]);
+    const meanings = collectConnectedMediaInputs(linked, 'video2').references.map((each) => each.role);
+    assert.deepEqual(meanings, [role === 'reference' ? undefined : role]);
+  }
 
   const { node, edges } = effectShotNode(second, nodes[2]!, { clipTitle: 'shot' });
   assert.deepEqual([node.data.clipTitle, edges[0]?.sourceNodeId], ['shot', 'video2']);
