@@ -161,8 +161,9 @@ function areNewAmong(added: readonly CanvasEdge[], edges: readonly CanvasEdge[],
   return added.every((edge) => marksOf(edge).every((mark) => taken.get(mark) === 1));
 }
 
+/** What makes two edges one. A ComfyUI card may feed several inputs of another. */
 export const canvasEdgeKey = (edge: CanvasEdge, nodes: NodesById): string =>
-  `${edge.sourceNodeId}>${edge.targetNodeId}:${canvasEdgePurpose(edge, nodes)}`;
+  `${edge.sourceNodeId}>${edge.targetNodeId}:${isComfyNativeLink(edge) ? edge.targetPortId : canvasEdgePurpose(edge, nodes)}`;
 
 const mayRepeat = (edge: CanvasEdge): boolean =>
   isGenericLink(edge) && (edge.semanticType === undefined || edge.semanticType === 'derivation');

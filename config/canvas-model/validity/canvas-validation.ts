@@ -11,6 +11,7 @@ import {
 import { ancestorsOf, endsOf, joinsOwnGroup, parentFault, remembered } from '../document/document-index.ts';
 import { MIN_NODE_SIDE } from '../geometry/node-geometry.ts';
 import { repairPositionsByMode } from '../geometry/positions-by-mode.ts';
+import { isComfyNativeLink } from '../kinds/comfy-native-node.ts';
 import { defaultNodeSize, nodeKind, requireNodeData } from '../kinds/kinds.ts';
 import { portFault } from '../links/edge-validity.ts';
 import { isCustomNode, resolveNodePorts } from '../links/node-ports.ts';
@@ -206,7 +207,8 @@ function checkEdges(list: unknown[], nodes: NodesById, errors: Failure[], warnin
       if (fault) errors.push(fault);
       if (joinsOwnGroup(...ends, nodes)) errors.push(finding('edge_into_own_group', { id }));
     }
-    const key = `${sourceNodeId}>${targetNodeId}:${purpose ?? 'input'}`;
+    const meaning = isComfyNativeLink(edge) ? edge.targetPortId : (purpose ?? 'input');
+    const key = `${sourceNodeId}>${targetNodeId}:${meaning}`;
     if (derivations.has(key)) warnings.push(finding('edge_repeated', { id }));
     derivations.add(key);
   }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { applyEdgeChanges } from '../../../../config/canvas-model/edits/change-lists.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { comfyNodeCatalog } from '../../../media-actions/workflows/comfy-node-catalog.ts';
 import { classLevel, searchClasses } from './class-tree.ts';
@@ -46,4 +47,30 @@ test('another class drops the links that no longer fit, and keeps the others', (
     ['plain'],
   );
   assert.deepEqual(changed.nodes[0]?.data.comfyNodeInputs, {});
+});
+
+test('one card feeds several inputs of another, each of them once', () => {
+  const at = { position: { x: 0, y: 0 }, size: { width: 300, height: 200 } };
+  const loader = comfyNodeCatalog({
+    Load: { output: ['MODEL', 'CLIP'], input: { required: {} } },
+    Style: { output: ['MODEL'], input: { required: { model: ['MODEL'], clip: ['CLIP'] } } },
+  });
+  const nodes = loader.map((each) => ({
+    id: each.className,
+    type: 'file',
+    ...at,
+    data: comfyClassData(each),
+  }));
+  const link = (id: string, output: number, input: string) => ({
+    ...{ id, sourceNodeId: 'Load', targetNodeId: 'Style' },
+    ...{ sourcePortId: `comfy-out:${output}`, targetPortId: `comfy-in:${input}` },
+  });
+  let document = { version: 1, title: '', nodes, edges: [] } as unknown as CanvasDocument;
+  for (const item of [link('a', 0, 'model'), link('b', 1, 'clip'), link('c', 1, 'clip')]) {
+    document = applyEdgeChanges(document, [{ type: 'add', item }]);
+  }
+  assert.deepEqual(
+    document.edges.map(({ id }) => id),
+    ['a', 'b'],
+  );
 });
