@@ -117,33 +117,42 @@ function connectComfyCards(properties: ConnectionCallbacks, source: CanvasNode, 
     properties.onSelectionChange([target.id]);
     return;
   }
-  const nodes = nodesById(doc);
-  const replaced = doc.edges.filter(
-    (edge) =>
-      edge.sourceNodeId === source.id &&
-      edge.targetNodeId === target.id &&
-      edge.sourcePortId === GENERIC_SOURCE_PORT &&
-      edge.targetPortId === GENERIC_TARGET_PORT &&
-      canvasEdgePurpose(edge, nodes) === 'input',
-  );
   properties.onResizeStart();
   try {
-    for (const { id } of replaced) properties.onDeleteEdge(id);
-    properties.onAddEdge({
-      id: `edge_${randomUUID()}`,
-      sourceNodeId: source.id,
-      targetNodeId: target.id,
-      sourcePortId: pairing.outputId,
-      targetPortId: pairing.inputId,
-      dataType: 'asset',
-      semanticType: 'derivation',
-      purpose: 'input',
-      animated: false,
-    });
+    for (const { id } of wholeNodeInputs(doc, source.id, target.id)) properties.onDeleteEdge(id);
+    properties.onAddEdge(comfyLink(pairing, target.id));
   } finally {
     properties.onResizeEnd();
   }
 }
+
+/** What a link between two ports takes the place of. */
+export function wholeNodeInputs(document: CanvasDocument, sourceId: string, targetId: string): CanvasEdge[] {
+  const nodes = nodesById(document);
+  return document.edges.filter(
+    (edge) =>
+      edge.sourceNodeId === sourceId &&
+      edge.targetNodeId === targetId &&
+      edge.sourcePortId === GENERIC_SOURCE_PORT &&
+      edge.targetPortId === GENERIC_TARGET_PORT &&
+      canvasEdgePurpose(edge, nodes) === 'input',
+  );
+}
+
+export const comfyLink = (
+  { sourceId, outputId, inputId }: Omit<ComfyPairing, 'label'>,
+  targetNodeId: string,
+): CanvasEdge => ({
+  id: `edge_${randomUUID()}`,
+  sourceNodeId: sourceId,
+  targetNodeId,
+  sourcePortId: outputId,
+  targetPortId: inputId,
+  dataType: 'asset',
+  semanticType: 'derivation',
+  purpose: 'input',
+  animated: false,
+});
 
 function leadsTo(links: readonly CanvasEdge[], fromId: string, toId: string): boolean {
   const reached = new Set([fromId]);

@@ -1,5 +1,5 @@
 import { Play, Replace, Workflow } from 'lucide-react';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
@@ -13,11 +13,13 @@ import {
 import { runComfyNativeNode } from '../../../media-generation/routes/comfy-native-node.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { IconButton } from '../../../ui/controls/icon-button.tsx';
+import { SettingsSelect } from '../../../ui/controls/select.tsx';
 import { useAttempt } from '../../../ui/controls/use-attempt.ts';
 import { renderNodeFrame } from '../../frame/node-frame.tsx';
 import { withComfyClass } from './comfy-class-change.ts';
 import { ComfyClassDialog } from './comfy-class-dialog.tsx';
 import { ComfyNativeFieldInput } from './comfy-field-input.tsx';
+import { type ComfyInputChoice, comfyInputChoices, withComfyInput } from './comfy-links.ts';
 import './comfy-native-card.css';
 import { useComfyNodeCatalog } from './use-comfy-node-catalog.ts';
 
@@ -80,6 +82,7 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
         />
       </header>
       <Ports ports={node.data.comfyNativePorts} linked={linked} />
+      <InputLinks nodeId={node.id} disabled={locked || isRunning} />
       {entry?.fields
         .filter(({ name, widget }) => widget && !isLinked(name))
         .map((field) => (
@@ -117,6 +120,29 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
     'file',
     { actionId: 'canvas.comfy-node' },
   );
+}
+
+/** Which output feeds each input. Where several fit, a link that is drawn from card to card can't tell. */
+function InputLinks({ nodeId, disabled }: { nodeId: string; disabled: boolean }) {
+  const { editing } = useCanvasCards();
+  const text = useFromCanvas(editing, (document) => JSON.stringify(comfyInputChoices(document, nodeId)));
+  const choices = useMemo(() => JSON.parse(text) as ComfyInputChoice[], [text]);
+  const intent = { action: 'canvas.edge.add', summary: '连接画布节点', payload: { nodeId } };
+  return choices.map(({ inputId, name, value, options }) => (
+    <div key={inputId} className="comfy-field">
+      <span title={name}>{name}</span>
+      <SettingsSelect
+        label={name}
+        value={value}
+        options={[{ value: '', label: '未选择' }, ...options]}
+        disabled={disabled}
+        actionUiId="canvas.comfy-node.input"
+        onChange={(output) =>
+          editing.updateCanvas((document) => withComfyInput(document, nodeId, inputId, output), intent)
+        }
+      />
+    </div>
+  ));
 }
 
 /** What the node takes and gives, in the order of ComfyUI. */
