@@ -7,6 +7,7 @@ import { modelSwitchParameterPatch } from './model-switch.ts';
 import { productParameterValues, withRatio } from './product-parameters.ts';
 import { lacksOnlyVerification, modelProductPreparationProblems } from './product-readiness.ts';
 import {
+  chosenModePatch,
   initialProductSelection,
   productSelectionForExecution,
   productSelectionForOperation,
@@ -106,6 +107,18 @@ test('a model hears where the tool has put the picture in the panorama', () => {
   const { placement } = productSelectionForExecution(product, data, 'edit').parameters;
   const { pose } = JSON.parse(String(placement));
   assert.deepEqual(pose, { yaw_deg: 30, pitch_deg: 0, roll_deg: 0, hFOV_deg: 90 });
+});
+
+test('a film is made from words alone when the user has chosen that, although a picture is connected', () => {
+  const slot = { id: 'start', kind: 'image', role: 'first-frame', minimum: 1, maximum: 1 };
+  const words = mode('words', 'generate');
+  const product = painter([words, mode('picture', 'generate', { inputs: [slot] })], { nodeKind: 'video' });
+  const connectedInputAssets = [{ nodeId: 'a', title: 'a', kind: 'image', assetId: 'asset:a' }];
+  const modeOf = (data: object) =>
+    productSelectionForExecution(product, { ...data, connectedInputAssets }, 'generate').modeId;
+  const initial = initialProductSelection(product);
+  assert.equal(modeOf({ mediaProductSelection: initial }), 'picture');
+  assert.equal(modeOf(chosenModePatch(product, initial, words)), 'words');
 });
 
 test('a model that was trained on angles hears from where the picture is wanted', () => {

@@ -99,6 +99,16 @@ export function selectModelProductMode(
   };
 }
 
+/** What the user has chosen himself stays, whatever is connected. */
+export const chosenModePatch = (
+  product: NodeModelProduct,
+  selection: ModelProductSelection,
+  mode: ProductMode,
+): Record<string, unknown> => ({
+  mediaProductSelection: selectModelProductMode(product, selection, mode, selection),
+  videoInputMode: { productId: product.id, modeId: mode.id },
+});
+
 /** The user left the LoRAs as the current mode brings them. */
 function hasUntouchedLoras(
   product: NodeModelProduct,

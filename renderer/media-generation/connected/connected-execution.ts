@@ -15,6 +15,7 @@ import { recordGenerationFailure } from '../failures/generation-failures.ts';
 import type { GenerationRouteState, MediaGenerationRequest } from '../generation-request.ts';
 import { generationInputSlots } from '../routes/input-slots.ts';
 import { isNativeEdit } from '../routes/native-action.ts';
+import { wantedReferences } from '../routes/product-run.ts';
 import { prepareConnectedModelViews } from './connected-model-views.ts';
 import { withLastFrames } from './last-frames.ts';
 import { composeImageReferencePrompt } from './reference-prompt.ts';
@@ -57,11 +58,12 @@ export async function compileConnectedMediaExecution(
       inspectOnly || tail ? document : await withLastFrames(document, node.id, projectId, backend);
     if (connected !== document) state.phase = 'settlement';
     const restaged = kind === 'image' ? await composeImageReferencePrompt(aimed.node) : undefined;
-    const inputs = withReferences(
+    const collected = withReferences(
       withTail(collectConnectedMediaInputs(connected, node.id, views), tail),
       restaged?.references ?? [],
     );
-    const { references } = inputs;
+    const references = [...(await wantedReferences(backend, aimed, collected.references))];
+    const inputs = { ...collected, references };
     const slots = references.length > 0 ? await generationInputSlots(backend, aimed, references) : [];
     const [ofAdapter, ofWorkflow] = aimed.route.providerId === 'local-adapter' ? [slots, []] : [[], slots];
     const { route: final } = aimed;

@@ -9,7 +9,7 @@ import {
   withRatio,
 } from '../../media-actions/products/product-parameters.ts';
 import { modelProductPreparationProblems } from '../../media-actions/products/product-readiness.ts';
-import { productMode, selectModelProductMode } from '../../media-actions/products/product-selection.ts';
+import { chosenModePatch, productMode } from '../../media-actions/products/product-selection.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
@@ -74,12 +74,9 @@ export function ProductSettings(props: ProductSettingsProps) {
             options={modes.map(({ id, label }) => ({ value: id, label }))}
             disabled={disabled}
             actionUiId={`${actionPrefix}.mode`}
-            onChange={(id) => {
-              const next = modes.find((each) => each.id === id)!;
-              onUpdate({
-                mediaProductSelection: selectModelProductMode(product, selection, next, selection),
-              });
-            }}
+            onChange={(id) =>
+              onUpdate(chosenModePatch(product, selection, modes.find((each) => each.id === id)!))
+            }
           />
         </div>
       )}

@@ -1,4 +1,4 @@
-import { textOf } from '../../../../config/contracts/json-values.ts';
+import { objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { productModeInputs } from '../../../media-actions/inputs/product-mode-inputs.ts';
@@ -20,7 +20,9 @@ export function useFrameInputs(node: ProjectedNode, product: NodeModelProduct | 
   const { references } = useConnectedInputs(node.id);
   const { data } = node;
   const selection = product && nodeProductSelection(product, storedSelection(data), data);
-  const taken = product && selection && productModeInputs(product.capabilityProfile, selection, references);
+  const choice = objectOf(data.videoInputMode);
+  const taken =
+    product && selection && productModeInputs(product.capabilityProfile, selection, references, choice);
   const active = taken?.references.filter((reference) => !taken.inactive.includes(reference)) ?? [];
 
   const applyFrameInputs = (frames: readonly FrameInput[]): boolean => {
