@@ -80,6 +80,25 @@ test('a clip is made with what is wired into it, and goes on from the last frame
   assert.ok(String(next.parameters.prompt).startsWith('it stops\n'));
 });
 
+test('a clip that is to be made from words alone leaves a connected picture out, but not the clip before it', () => {
+  const chosen = { productId: 'film', modeId: 'words' };
+  const data = { text: 'rain', mediaProductSelection: chosen, videoInputMode: chosen };
+  const clip = { id: 'clip', type: 'clip', data } as unknown as CanvasNode;
+  const picture = { id: 'picture', type: 'image', data: { assetId: 'asset:a' } } as unknown as CanvasNode;
+  const link = {
+    id: 'l',
+    sourceNodeId: 'picture',
+    targetNodeId: 'clip',
+    sourcePortId: 'out',
+    targetPortId: 'in',
+  };
+  const document = { nodes: [clip, picture], edges: [link] } as unknown as CanvasDocument;
+  const made = clipProductSelection(document, clip, configuration);
+  assert.deepEqual([made.modeId, made.inputs], ['words', []]);
+  const frame = { nodeId: 'before', title: '', kind: 'image', assetId: 'a', role: 'first-frame' } as const;
+  assert.equal(clipProductSelection(document, clip, configuration, frame).modeId, 'frames');
+});
+
 test('models that feed each other, and a clip without a model, are refused', () => {
   const circle = canvas([
     ['model', 'clip'],

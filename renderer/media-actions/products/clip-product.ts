@@ -119,7 +119,13 @@ export function clipProductSelection(
   const references = previousTailFrame
     ? [previousTailFrame, ...connected.filter(({ role }) => role !== 'first-frame')]
     : connected;
-  const { selection: fitting, mode, references: placed } = productModeInputs(profile, selection, references);
+  // What goes on from another clip needs its last frame, whatever was chosen.
+  const choice = previousTailFrame ? undefined : objectOf(clip.data.videoInputMode);
+  const {
+    selection: fitting,
+    mode,
+    references: placed,
+  } = productModeInputs(profile, selection, references, choice);
   const inputs = placed
     .filter(({ kind, role }) => mode?.inputs.some((slot) => slot.kind === kind && slot.role === role))
     .map(({ nodeId: sourceNodeId, kind, role = 'reference' }) => ({ sourceNodeId, kind, role }));
