@@ -2,6 +2,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { isFiniteNumber, objectOf } from '../../../config/contracts/json-values.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 
 export type GenerationStage =
   'agent-dispatch' | 'preparation' | 'prompt-writing' | 'inference' | `inference-${number}` | 'canvas-write';
@@ -71,10 +72,7 @@ export function readWritebackTiming(result: unknown): WritebackTiming | undefine
   return isValid ? { startedAt, endedAt } : undefined;
 }
 
-export function createGenerationProgress(
-  now: () => number = Date.now,
-  newId: () => string = () => crypto.randomUUID(),
-) {
+export function createGenerationProgress(now: () => number = Date.now, newId: () => string = randomUUID) {
   const store: StoreApi<Records> = createStore<Records>(() => new Map());
   const dispatches = new Map<string, number>();
   const requestKey = (projectId: string, agentRequestId: string) =>

@@ -5,6 +5,7 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { placeBeside } from '../executor/generation-run.ts';
 import { withRevisionRetries } from '../executor/revision-retries.ts';
@@ -75,7 +76,7 @@ function importOf(node: CanvasNode, kind: CloudMediaKind, sourcePath: string) {
   const fills = isWanted && replaceableEmptyMediaNode(node, fileKind, { generates: true });
   const place = fills
     ? { nodeId: node.id, replaceEmptyNode: true as const }
-    : { nodeId: `recovered_${crypto.randomUUID().replaceAll('-', '')}`, position: placeBeside(node) };
+    : { nodeId: `recovered_${randomUUID().replaceAll('-', '')}`, position: placeBeside(node) };
   const item: Omit<SingleAssetImport, 'expectedRevision'> = {
     ...{ kind: fileKind, sourcePath, sourceNodeId: node.id, ...place },
     metadata: {

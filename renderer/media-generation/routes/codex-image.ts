@@ -13,6 +13,7 @@ import {
 import type { CodexImageRequest } from '../../../config/contracts/media/codex-image.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { ratioAskedFor } from '../../../config/contracts/values/aspect-ratio.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { imageActionSourceAssetId } from '../../media-actions/edits/action-source.ts';
 import { generationPrompt } from '../executor/generation-prompt.ts';
@@ -47,7 +48,7 @@ export const codexImageRoad: GenerationRoad = async (run) => {
 
   const input = imageInput(node, edited);
   const { revision } = await projectOpen({ projectId, canvasId });
-  const operationId = crypto.randomUUID();
+  const operationId = randomUUID();
   state.operationId = operationId;
   markSubmitted(run, route);
   const tell = (status: string) =>

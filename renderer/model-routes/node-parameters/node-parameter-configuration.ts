@@ -13,6 +13,7 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import {
   type Ask,
@@ -114,7 +115,7 @@ export function createNodeParameterConfiguration({
       const { projectId, canvasId, canvasName, document, revision, answer } = canvas;
       const { value, authorityDigest, modelLabel, modeLabel } = configuration;
       const context = { projectId, canvasId, nodeId: node.id };
-      const id = crypto.randomUUID();
+      const id = randomUUID();
       snapshots.set(id, {
         ...{ createdAt: now(), base, context, revision },
         canvasRevision: isWholeNumber(answer.canvasRevision) ? answer.canvasRevision : revision,

@@ -51,3 +51,14 @@ test('workflows of a group are handed to the server, and a refusal stays in sigh
   assert.deepEqual(runs.groupRunOf('group'), { phase: 'failed', message: 'canvas_execution_no_comfy_task' });
   assert.deepEqual([asked.length, told.length], [2, 1]);
 });
+
+test('a group also runs in a page that was not fetched safely, where the platform makes no ids', async (t) => {
+  Object.defineProperty(crypto, 'randomUUID', { value: undefined, configurable: true });
+  t.after(() => Reflect.deleteProperty(crypto, 'randomUUID'));
+  const runs = createGroupRuns();
+  const made: string[] = [];
+  const document = canvas(member('one', 'image', { prompt: 'a fox' }));
+  const generate = async (id: string) => made.push(id);
+  await runs.runCanvasGroup('group', { ...place, document, generate, tellFailure: assert.fail });
+  assert.deepEqual([made, runs.groupRunOf('group')], [['one'], undefined]);
+});

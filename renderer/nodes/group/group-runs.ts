@@ -3,6 +3,7 @@ import { childrenOf } from '../../../config/canvas-model/document/document-index
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf, thrown } from '../../../config/contracts/failure.ts';
 import { isNonBlank, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
 import { mediaKindOfNode, resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
 
@@ -56,7 +57,7 @@ export function createGroupRuns() {
     running.add(key);
     set(groupId, { phase: 'running' });
     const isBatch = nodes.length > 1 && mediaKindOfNode(nodes[0]!) === 'audio';
-    const batchId = crypto.randomUUID();
+    const batchId = randomUUID();
     try {
       for (const [index, { id }] of nodes.entries()) {
         const audioBatch = { id: batchId, last: index === nodes.length - 1 };
@@ -79,7 +80,7 @@ export function createGroupRuns() {
       if (!request.executionRun) throw new Error('本地执行 authority 不可用');
       const answer = objectOf(
         await request.executionRun({
-          ...{ projectId: request.projectId, groupId, agentRequestId: `ui-${crypto.randomUUID()}` },
+          ...{ projectId: request.projectId, groupId, agentRequestId: `ui-${randomUUID()}` },
           maxConcurrency: TOGETHER,
         }),
       );
