@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../contracts/canvas-document.ts';
-import { duplicateCanvasSubgraph } from './duplicate-nodes.ts';
+import { clonedData, duplicateCanvasSubgraph } from './duplicate-nodes.ts';
 
 test('a copy lies beside its original in both modes of the canvas', () => {
   const node = (id: string, more: Partial<CanvasNode> = {}): CanvasNode => ({
@@ -21,4 +21,20 @@ test('a copy lies beside its original in both modes of the canvas', () => {
   assert.deepEqual(second!.positionsByMode, { freeform: { x: 61, y: 62 }, workflow: { x: 560, y: 60 } });
   assert.equal(second!.parentId, first!.id);
   assert.partialDeepStrictEqual(copy.edges, [{ sourceNodeId: first!.id, targetNodeId: second!.id }]);
+});
+
+test('the copy of a clip waits for no film: the one that is being made comes to its original', () => {
+  const waiting = {
+    ...{ prompt: 'a fox', status: 'generating', generationStatus: 'generating' },
+    pendingClipRun: { runId: 'run', taskId: 'task' },
+  };
+  assert.deepEqual(clonedData(waiting), { prompt: 'a fox', status: 'idle' });
+  // Nobody knows yet what became of its second film.
+  const unsure = {
+    ...waiting,
+    assetId: 'asset:first',
+    generationFailure: { runId: 'run' },
+    errorMessage: '?',
+  };
+  assert.deepEqual(clonedData(unsure), { prompt: 'a fox', assetId: 'asset:first', status: 'completed' });
 });

@@ -5,6 +5,9 @@ import { movedInAllModes } from '../geometry/node-place.ts';
 import { cloneProjectMediaAssetSourceId } from '../kinds/media-references.ts';
 import { withoutParent } from './loose-ends.ts';
 
+/** What a clip says of the run that it waits for. */
+const OF_RUN = ['generationStatus', 'generationFailure', 'errorMessage', 'errorReason'];
+
 export function duplicateCanvasNode(node: CanvasNode, mode: CanvasMode, newId: string): CanvasNode {
   const data = clonedData(node.data);
   const declared = (node.data.assetSourceId || node.data.assetId || node.assetId) as string | undefined;
@@ -47,6 +50,8 @@ export function duplicateCanvasSubgraph(
 
 /** A copy starts a text document of its own, and runs nothing that its original runs. */
 export function clonedData(data: Record<string, unknown>): Record<string, unknown> {
-  const { backingDocumentId: _, runId: __, ...copy } = structuredClone(data);
-  return copy;
+  const { backingDocumentId: _, runId: __, pendingClipRun, ...copy } = structuredClone(data);
+  if (!pendingClipRun) return copy;
+  for (const key of OF_RUN) delete copy[key];
+  return { ...copy, status: copy.assetId ? 'completed' : 'idle' };
 }
