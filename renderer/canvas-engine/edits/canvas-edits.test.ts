@@ -18,6 +18,7 @@ function editsOf(document: CanvasDocument) {
       shown.document = update(shown.document);
       return true;
     },
+    getSelection: () => [],
     setSelection() {},
   } as unknown as CanvasEditing;
   return { shown, edits: createCanvasEdits(editing, () => false) };
@@ -61,4 +62,36 @@ test('a group shrinks at once when one inside it is dissolved', () => {
   const { shown, edits } = editsOf(outer);
   edits.ungroup('inner');
   assert.equal(shown.document.nodes.find(({ id }) => id === 'outer')!.position.x, 900 - 24);
+});
+
+test('a file that takes the place of its empty node keeps what was linked, grouped, marked and named there', () => {
+  const file = (id: string, x: number, data: object): CanvasNode => ({
+    ...node(id, x),
+    ...{ type: 'file', data: { status: 'missing', ...data } },
+  });
+  const grouped = groupSelection(
+    { nodes: [file('empty', 0, { title: 'Hero', canvasTags: ['red'] }), node('a', 200)], edges: [] },
+    ['empty', 'a'],
+    'group',
+  );
+  const stickers = [{ id: 's', emoji: 'x', x: 0, y: 0, targetId: 'empty' }];
+  const before: CanvasDocument = {
+    ...{ ...grouped, stickers },
+    nodes: [...grouped.nodes, file('full', 900, { title: 'hero.pdf', name: 'hero.pdf' })],
+    edges: [
+      {
+        ...{ id: 'e', sourceNodeId: 'a', targetNodeId: 'empty', dataType: 'asset' },
+        ...{ sourcePortId: 'canvas-source', targetPortId: 'canvas-target' },
+      },
+    ],
+  };
+  const { shown, edits } = editsOf(before);
+  edits.replaceNode('empty', 'full');
+  const { nodes, edges, stickers: [sticker] = [] } = shown.document;
+  assert.deepEqual(nodes.map(({ id }) => id).sort(), ['a', 'full', 'group']);
+  const taken = nodes.find(({ id }) => id === 'full')!;
+  assert.deepEqual([taken.parentId, taken.position.x, edges[0]?.targetNodeId], ['group', 0, 'full']);
+  assert.partialDeepStrictEqual(taken.data, { title: 'Hero', name: 'hero.pdf', canvasTags: ['red'] });
+  assert.equal(sticker?.targetId, 'full');
+  assert.ok(isSoundSuccessor(shown.document, before));
 });

@@ -9,6 +9,7 @@ import {
 import { withoutParent } from '../../../config/canvas-model/edits/loose-ends.ts';
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import { nodeInteractionPolicy } from '../../../config/canvas-model/edits/node-interaction-policy.ts';
+import { replaceNode } from '../../../config/canvas-model/edits/replace-node.ts';
 import type { TidyLayoutStrategy } from '../../../config/canvas-model/edits/tidy-layout.ts';
 import { tidyNodes } from '../../../config/canvas-model/edits/tidy-layout.ts';
 import { switchCanvasMode } from '../../../config/canvas-model/geometry/canvas-mode.ts';
@@ -36,6 +37,8 @@ import { raiseCovered } from './raise-covered.ts';
 export interface CanvasEdits {
   addNodes(nodes: readonly CanvasNode[], edges?: readonly CanvasEdge[], select?: readonly string[]): boolean;
   deleteNodes(ids: readonly string[]): boolean;
+  /** The other node, which is on the canvas already, takes its place. */
+  replaceNode(id: string, byId: string): boolean;
   /** With the point where the pointer let go of them, nodes join or leave the group there. */
   moveNodes(ids: readonly string[], dx: number, dy: number, droppedAt?: Point): boolean;
   resizeNode(id: string, rect: Box): boolean;
@@ -91,6 +94,13 @@ export function createCanvasEdits(editing: CanvasEditing, isLocked: () => boolea
         return fitGroupsToChildren(applyNodeChanges(document, changes));
       });
       if (done) editing.setSelection([]);
+      return done;
+    },
+    replaceNode(id, byId) {
+      const payload = { nodeIds: [id, byId] };
+      const intent = { action: 'canvas.node.replace', summary: '替换画布节点', payload };
+      const done = edit(intent, (document) => fitGroupsToChildren(replaceNode(document, id, byId)));
+      if (done) editing.setSelection(editing.getSelection().map((each) => (each === id ? byId : each)));
       return done;
     },
     moveNodes(ids, dx, dy, droppedAt) {

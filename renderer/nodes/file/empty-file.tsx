@@ -1,8 +1,10 @@
 import { Upload } from 'lucide-react';
 import { useRef, useState } from 'react';
+import { isModelFileNode } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
+import { fillNode } from '../../canvas-view/assets/use-media-upload.tsx';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { fileInPlaceOf } from '../../model/importing/imported-files.ts';
@@ -19,15 +21,19 @@ export function EmptyFile({ node }: { node: CanvasNode }) {
   const definition = customNodeDefinitionFromNode(node.data);
   const formats = definition?.formats.map((format) => `.${format}`) ?? [];
 
-  /** The store fills only media nodes: the file comes with a node of its own, which takes this one's place. */
+  /** The store fills only media nodes and 3D models: any other file comes with a node of its own, which takes this one's place. */
   const take = async (file: File | undefined) => {
     if (!file || !editing.importFiles) return;
     setBusy(true);
+    if (isModelFileNode(node)) {
+      if (!(await fillNode(editing, node.id, 'file', file))) setBusy(false);
+      return;
+    }
     try {
       const imported = fileInPlaceOf(node, file);
       const metadata = { ...imported.metadata, ...(definition && customNodeSnapshotFields(definition)) };
       await editing.importFiles([{ ...imported, metadata }]);
-      edits.deleteNodes([node.id]);
+      edits.replaceNode(node.id, imported.nodeId);
     } catch (error) {
       void showAlert(failureOf(error));
       setBusy(false);
