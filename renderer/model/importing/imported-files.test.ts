@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { AssetPlacement } from '../../../config/contracts/asset-operations.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { importEach } from './import-batches.ts';
-import { filesAt, type ImportedFile, sendFiles } from './imported-files.ts';
+import { fileInPlaceOf, filesAt, type ImportedFile, sendFiles } from './imported-files.ts';
 
 const basis = { projectId: 'p', canvasId: 'c', expectedRevision: 1 };
 
@@ -19,6 +19,15 @@ test('files of any name get ids that the store takes, and a place each', () => {
     assert.match(nodeId, /^import_[\w-]+$/);
   }
   assert.equal(new Set(files.map(({ position }) => position.x)).size, 3);
+});
+
+test("a node of a user's own kind stays one when its file is a picture", () => {
+  const empty = { id: 'n', type: 'file', position: { x: 0, y: 0 }, size: { width: 9, height: 9 } };
+  const taken = (data: Record<string, unknown>) =>
+    fileInPlaceOf({ ...empty, data }, new File(['x'], 'a.png'));
+  const { kind, metadata } = taken({ customNodeTypeId: 'custom-node:1' });
+  assert.deepEqual([kind, metadata], ['file', { name: 'a.png' }]);
+  assert.equal(taken({}).kind, 'image');
 });
 
 test('a tall picture reaches into no row below', () => {

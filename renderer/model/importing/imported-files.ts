@@ -120,9 +120,14 @@ export function fillEmptyNode(
   return { file, kind, assetId, nodeId: id, position, size, replaceEmptyNode: true };
 }
 
-/** A file with a node of its own, where another node stands. */
-export function fileInPlaceOf({ position, size }: CanvasNode, file: File): ImportedFile {
-  return { ...filesAt([file], position)[0]!, size };
+/** A file with a node of its own, where another node stands. A node of a user's own kind is one of a file, also of a picture. */
+export function fileInPlaceOf({ position, size, data }: CanvasNode, file: File): ImportedFile {
+  const isOwnKind = Boolean(data.customNodeTypeId);
+  return {
+    ...filesAt([file], position)[0]!,
+    size,
+    ...(isOwnKind && { kind: 'file' as const, metadata: { name: file.name } }),
+  };
 }
 
 /** An id begins with a letter or digit, also when the name is Chinese. */
