@@ -64,3 +64,38 @@ test('a backup is written when the user saves, and by the clock only when someth
     '工程备份保存失败：保存失败：磁盘空间不足，请清理空间或更换保存目录。',
   ]);
 });
+
+test('what is written while a backup is under way is in the one that the user asks for meanwhile', async (t) => {
+  Object.assign(globalThis, { window: new EventTarget() });
+  t.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  let projectRevision = 1;
+  const written: number[] = [];
+  const slow = Promise.withResolvers<void>();
+  const backend = {
+    async projectSaveBackup() {
+      written.push(projectRevision);
+      await slow.promise;
+      return { ok: true, projectId: 'film', revision: projectRevision, missingAssetCount: 0 };
+    },
+  } as unknown as LocalBackend;
+  const canvas = {
+    projectId: 'film',
+    getState: () => ({ status: 'ready', projectRevision }),
+    getDocument: () => ({ nodes: [], edges: [] }),
+    flushPendingChanges: async () => {},
+  } as unknown as CanvasStore;
+  const settings: SavingSettings = { autoSave: true, autoSaveDirectory: '', autoSaveIntervalMinutes: 5 };
+  const { save } = createProjectBackups({
+    backend: () => backend,
+    canvas: () => canvas,
+    onChange: () => () => {},
+    settings: { current: () => settings, change: () => {}, subscribe: () => () => {} },
+  });
+  const byClock = save('auto');
+  await turn();
+  projectRevision = 2;
+  const byUser = save();
+  slow.resolve();
+  assert.deepEqual([await byClock, await byUser], [true, true]);
+  assert.deepEqual(written, [1, 2]);
+});

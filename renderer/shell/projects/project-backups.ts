@@ -63,7 +63,23 @@ export function createProjectBackups(host: ProjectBackupHost): ProjectBackups {
   const { settings } = host;
   let running: RunningBackup | null = null;
   /** What the last backup was made of. */
-  let last: { canvas: CanvasStore; signature: string } | null = null;
+  let last: { canvas: CanvasStore; signature: string; revision: number } | null = null;
+
+  const store = (canvas: CanvasStore, isRequested: boolean) =>
+    flushWorkspaceForBackup(
+      canvas.projectId,
+      () => canvas.flushPendingChanges(isRequested),
+      // A text that is being typed belongs to what the user wants to keep; the clock must not end his typing.
+      isRequested,
+      host.loadConversations,
+    );
+
+  /** Whether the window holds anything that the last backup doesn't. What can't be stored, the next one tells. */
+  const hasNews = (canvas: CanvasStore): Promise<boolean> =>
+    store(canvas, true).then(
+      () => last?.canvas !== canvas || canvas.getState().projectRevision > last.revision,
+      () => true,
+    );
 
   async function save(kind: 'manual' | 'auto' = 'manual'): Promise<boolean> {
     if (isPersistencePreparing()) return false;
@@ -74,7 +90,9 @@ export function createProjectBackups(host: ProjectBackupHost): ProjectBackups {
     if (running?.canvas === canvas) {
       if (running.directory === directory) {
         running.isManual ||= isManual;
-        return running.promise;
+        const isDone = await running.promise;
+        // It may have begun before the last words were written that the user wants to keep.
+        return isManual && isDone && isCurrent() && (await hasNews(canvas)) ? save(kind) : isDone;
       }
       await running.promise;
       return isCurrent() && settings.current().autoSaveDirectory === directory ? save(kind) : false;
@@ -96,23 +114,18 @@ export function createProjectBackups(host: ProjectBackupHost): ProjectBackups {
       if (!isReady) throw new Error('project_not_ready');
       const saveBackup = host.backend()?.projectSaveBackup;
       if (!saveBackup) throw new Error('project_backup_unavailable');
-      // A text that is being typed belongs to what the user wants to keep; the clock must not end his typing.
-      await flushWorkspaceForBackup(
-        projectId,
-        () => canvas.flushPendingChanges(isRequested),
-        isRequested,
-        host.loadConversations,
-      );
+      await store(canvas, isRequested);
       const { autoSave, autoSaveDirectory } = settings.current();
       const isWanted = own.isManual || (autoSave && autoSaveDirectory === directory);
       if (isPersistencePreparing() || !isCurrent() || !isWanted) return false;
       const viewport = shownViewport(canvas);
-      const signature = JSON.stringify([canvas.getState().projectRevision, directory, viewport]);
+      const { projectRevision: revision } = canvas.getState();
+      const signature = JSON.stringify([revision, directory, viewport]);
       if (!own.isManual && last?.canvas === canvas && last.signature === signature) return true;
       const answer = await saveBackup({ projectId, directory, viewport });
       if (!isCurrent()) return false;
       if (!answer?.ok) throw new Error('project_backup_unwritten');
-      last = { canvas, signature };
+      last = { canvas, signature, revision };
       announceBackup(answer, own.isManual);
       return true;
     } catch (error) {
