@@ -12,7 +12,13 @@ test('a file is called after its title, with an ending that tells what it is', (
     ['song.opus', 'audio/ogg', 'song.opus'],
     ['film.M4V', 'video/mp4', 'film.M4V'],
     ['photo.jpeg', 'image/jpeg', 'photo.jpeg'],
-    ['model', 'model/obj', 'model'],
+    ['报告 1.2', 'application/pdf', '报告 1.2.pdf'],
+    ['对白', 'text/vtt; charset=utf-8', '对白.vtt'],
+    ['chair', 'model/gltf-binary', 'chair.glb'],
+    // Many files of other kinds go by one of these types.
+    ['scene.fbos', 'application/json', 'scene.fbos'],
+    ['notes.log', 'text/plain', 'notes.log'],
+    ['unknown', 'application/octet-stream', 'unknown'],
   ];
   for (const [title, mimeType, name] of cases) assert.equal(mediaFileName(title, mimeType), name);
 });

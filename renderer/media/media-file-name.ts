@@ -19,9 +19,29 @@ const EXTENSIONS: ReadonlyMap<string, string> = new Map([
   ['audio/flac', 'flac'],
 ]);
 const MEDIA: readonly unknown[] = ['image', 'video', 'audio'];
+/** Files of many other endings go by these types too. */
+const OTHER_EXTENSIONS: ReadonlyMap<string, string> = new Map([
+  ['application/pdf', 'pdf'],
+  ['application/zip', 'zip'],
+  ['application/json', 'json'],
+  ['application/x-subrip', 'srt'],
+  ['text/vtt', 'vtt'],
+  ['text/plain', 'txt'],
+  ['text/markdown', 'md'],
+  ['text/csv', 'csv'],
+  ['text/html', 'html'],
+  ['model/gltf-binary', 'glb'],
+  ['model/gltf+json', 'gltf'],
+  ['model/obj', 'obj'],
+  ['model/stl', 'stl'],
+]);
+const ANY_ENDING = /\.[a-z][a-z0-9]{0,7}$/i;
 
 /** A title may have lost its ending, without which neither a program nor a project knows what the file is. */
 export function mediaFileName(name: string, mimeType: string): string {
-  const extension = EXTENSIONS.get(mimeType.split(';', 1)[0]!.trim().toLowerCase());
-  return extension === undefined || MEDIA.includes(kindByExtension(name)) ? name : `${name}.${extension}`;
+  const type = mimeType.split(';', 1)[0]!.trim().toLowerCase();
+  const media = EXTENSIONS.get(type);
+  const isNamed = media ? MEDIA.includes(kindByExtension(name)) : ANY_ENDING.test(name);
+  const extension = media ?? OTHER_EXTENSIONS.get(type);
+  return isNamed || !extension ? name : `${name}.${extension}`;
 }
