@@ -434,6 +434,15 @@ test('what an earlier attempt has left comes first, and only a proved end makes 
   });
   assert.equal((await second.generate({ node: waiting })).nodeId, 'there');
   assert.equal(second.count('projectImportAsset'), 0);
+
+  // The node is a copy of the one that the file was made for, and got back.
+  const provenance = { sourcePath: '/p/k.png', sourceNodeId: 'original' };
+  const original = { ...nodeOf({ assetId: 'k', provenance }), id: 'original' };
+  const copy = nodeOf({ generationFailure: { ...keptFailure, taskId: 't' } });
+  const document = { nodes: [original, copy] };
+  const anew = setUp({ projectOpen: { projectId: 'p', revision: 3, document } });
+  await anew.generate({ node: copy });
+  assert.equal(anew.count('comfyRunQueue'), 1);
 });
 
 test('whoever only wants a result back never gets a new one', async () => {

@@ -65,8 +65,10 @@ async function recoverKeptOutput({ backend, request, state }: EarlierRun, path: 
   onOperation?.(pageUpdate(node.id, 'committing'));
   try {
     const result = await importRetainedOutput(backend, projectId, node, kind, path, canvasId);
-    if (result.status !== 'recovered-only') return { ...result, status: 'succeeded' };
-    if (recoveryOnly || failure.cloudTask || failure.taskId) return { ...result, status: 'recovered' };
+    const { status } = result;
+    if (status === 'succeeded') return { ...result, status };
+    const isOfTask = status === 'recovered-only' && (failure.cloudTask || failure.taskId);
+    if (recoveryOnly || isOfTask) return { ...result, status: 'recovered' };
   } catch (error) {
     // A file that isn't there, or isn't the project's, was never kept.
     if (failureOf(error).code !== NO_KEPT_FILE) throw error;

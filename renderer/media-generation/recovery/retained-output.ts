@@ -14,8 +14,11 @@ import { receiptResult } from '../routes/generated-receipt.ts';
 import { audioOutputBindingOfRecord } from './audio-output-binding.ts';
 
 export type RetainedResult = Omit<MediaGenerationResult, 'status'> & {
-  /** With the second one the file is there, and the node still lacks what it now asks for. */
-  status: 'succeeded' | 'recovered-only';
+  /**
+   * With the second one the file is there, and the node still lacks what it now asks for. With the third one the node is a
+   * copy of the one that the file came back to.
+   */
+  status: 'succeeded' | 'recovered-only' | 'of-original';
 };
 
 /** A kept sound was made to take the place of the one in its node. */
@@ -32,7 +35,7 @@ export async function importRetainedOutput(
 ): Promise<RetainedResult> {
   const { projectOpen, projectImportAsset } = backend;
   if (!projectOpen || !projectImportAsset) throw failure('MEDIA_RECOVERY_AUTHORITY_UNAVAILABLE');
-  let isFulfilled = true;
+  let status: RetainedResult['status'] = 'succeeded';
   const answer = await withRevisionRetries(async () => {
     const { document, revision } = await projectOpen({ projectId, canvasId });
     const stored = document.nodes.find(({ id }) => id === node.id);
@@ -42,6 +45,8 @@ export async function importRetainedOutput(
       ({ data }) => data.assetId && objectOf(data.provenance).sourcePath === path,
     );
     if (there) {
+      const { sourceNodeId = node.id } = objectOf(there.data.provenance);
+      if (sourceNodeId !== node.id) status = 'of-original';
       return {
         ok: true,
         assetId: textOf(there.data.assetId),
@@ -52,7 +57,7 @@ export async function importRetainedOutput(
       };
     }
     const { item, isWanted } = importOf(stored, kind, path);
-    isFulfilled = isWanted;
+    status = isWanted ? 'succeeded' : 'recovered-only';
     return projectImportAsset({ projectId, canvasId, ...item, expectedRevision: revision });
   });
   if (!answer.ok) throw thrown(answer);
@@ -62,7 +67,7 @@ export async function importRetainedOutput(
   return {
     ...receiptResult('retained-output', receipt),
     ...(placed && { size: placed.size }),
-    status: isFulfilled ? 'succeeded' : 'recovered-only',
+    status,
   };
 }
 
