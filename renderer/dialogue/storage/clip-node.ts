@@ -1,7 +1,7 @@
 // A dialogue as nodes of the canvas: one for each line, with its words and its sound, and one for all of them together.
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, pick } from '../../../config/contracts/json-values.ts';
 import type {
   AudioDialogueDraft,
   AudioDialogueLine,
@@ -19,6 +19,9 @@ export interface ClipSound {
 
 const LONGEST_TITLE = 60;
 
+/** With what somebody has marked a node, whatever it shows. */
+export const marksOf = ({ data }: CanvasNode): JsonObject => pick(data, ['canvasTags', 'loreAnchor']);
+
 export function clipNode(
   { roles }: AudioDialogueDraft,
   line: AudioDialogueLine,
@@ -33,7 +36,8 @@ export function clipNode(
   }
   const role = roles.find((each) => each.id === line.roleId)?.name;
   const title = [role, line.text.trim()].filter(Boolean).join('：').slice(0, LONGEST_TITLE);
-  const data = { title, ...words, audioDialogueTake, ...(sound && soundData(sound)) };
+  const marks = before && marksOf(before);
+  const data = { ...marks, title, ...words, audioDialogueTake, ...(sound && soundData(sound)) };
   return soundNode(id, data, sound, before);
 }
 

@@ -26,7 +26,7 @@ import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
 import { DIALOGUE_TITLE, wholeSoundOf } from '../draft/whole-sound.ts';
 import { type DialogueOfGroup, dialogueDraftFromGroup } from '../timeline/dialogue-group.ts';
-import { type ClipSound, clipNode, wholeNode } from './clip-node.ts';
+import { type ClipSound, clipNode, marksOf, wholeNode } from './clip-node.ts';
 
 export interface FinishedDialogue {
   readonly draft: AudioDialogueDraft;
@@ -120,8 +120,9 @@ function withGroupInPlaceOf(
   wholeId: string | undefined,
 ): CanvasDocument {
   const { id, parentId, zIndex, data, position } = node;
+  const title = textOf(data.title) || DIALOGUE_TITLE;
   const group: CanvasNode = {
-    ...newNodeGeometry('group', position, { title: textOf(data.title) || DIALOGUE_TITLE }, { id }),
+    ...newNodeGeometry('group', position, { title, ...marksOf(node) }, { id }),
     ...(node.positionsByMode && { positionsByMode: node.positionsByMode }),
     ...(parentId && { parentId }),
     ...(zIndex !== undefined && { zIndex }),

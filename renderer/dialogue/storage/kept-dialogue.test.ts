@@ -360,6 +360,28 @@ test('a sound that the node had before its dialogue stays, with those who use it
   assert.deepEqual([source.data.assetId, source.parentId], ['asset:old', 'talk']);
 });
 
+test('the tags of a node outlast that it becomes a dialogue, and those of a clip that it is spoken anew', async () => {
+  const canvasTags = [{ name: '定稿', kind: 'keyword', color: 'ivory' }];
+  const tag = (id: string) => change(id, { data: { ...node(id).data, canvasTags } });
+  tag('talk');
+  const base = draft(line('a'));
+  await written(base, [['a', takeOf(line('a'))]]);
+  assert.deepEqual(node('talk').data.canvasTags, canvasTags);
+
+  tag('a');
+  const { assetId } = node('a');
+  const { basis } = buildGroupDubbingContext(node('talk'), project.document.nodes);
+  await writeDialogueGroup(
+    { ...target, isGroup: true },
+    {
+      ...{ draft: draft(line('a', 'A')), base, groupBasis: basis, unavailable: [], isFinished: true },
+      ...{ takes: new Map([['a', takeOf(line('a', 'A'), 0.2)]]), operationId: 'o' },
+    },
+  );
+  assert.notEqual(node('a').assetId, assetId);
+  assert.deepEqual(node('a').data.canvasTags, canvasTags);
+});
+
 test('a saver keeps every edit, and tells of one that was made elsewhere', async () => {
   const takes = {
     ...lineTakes(createTakeShelf(shelfInput(draft())).read(), speechOf(draft()), {
