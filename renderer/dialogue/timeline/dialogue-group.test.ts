@@ -86,6 +86,14 @@ test('a finished dialogue opens as it was written, and tells whether anybody cha
   assert.equal(opened.monitor, monitor);
   assert.deepEqual(opened.savedClips[0], { lineId: 'a', assetId: 'asset:clip-a', key: 'k' });
 
+  // A copy on the canvas takes no line from its original, to which others are linked.
+  const { clips } = dialogueDraftFromGroup(dubbing, [...nodes, clip('copy-a', 'a'), clip('copy-own', 'own')]);
+  assert.deepEqual([clips.get('a')!.id, clips.get('own')!.id], ['clip-a', 'own']);
+  assert.equal(
+    dialogueDraftFromGroup(dubbing, [clip('copy', 'own'), clip('own', 'own')]).clips.get('own')!.id,
+    'own',
+  );
+
   assert.match(opened.basis, /^[0-9a-f]{64}$/);
   const basisWith = (changed: CanvasNode[]) => buildGroupDubbingContext(dubbing, changed).basis;
   const moved = nodes.toReversed().map((each) => ({ ...each, position: { x: 9, y: 9 } }));

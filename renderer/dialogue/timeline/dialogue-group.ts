@@ -86,12 +86,13 @@ export function dialogueDraftFromGroup(group: CanvasNode, nodes: readonly Canvas
 
 function storedDialogue({ data }: CanvasNode, children: readonly CanvasNode[]): DialogueOfGroup {
   const draft = data.audioDialogueDraft as AudioDialogueDraft;
-  const clips = new Map(
-    children.flatMap((node) => {
-      const lineId = textOf(objectOf(node.data.audioDialogueTake).lineId);
-      return node.type === 'audio' && lineId ? [[lineId, node] as const] : [];
-    }),
-  );
+  const clips = new Map<string, CanvasNode>();
+  for (const node of children) {
+    const lineId = textOf(objectOf(node.data.audioDialogueTake).lineId);
+    // One that was copied on the canvas says the same of itself.
+    const isFirst = !clips.has(lineId) || node.id === lineId;
+    if (node.type === 'audio' && lineId && isFirst) clips.set(lineId, node);
+  }
   const lines = draft.lines
     .filter(({ id, text, audioAssetId }) => clips.has(id) || (!isNonBlank(text) && !audioAssetId))
     .map((line) => {
