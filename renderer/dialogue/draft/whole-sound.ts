@@ -16,13 +16,16 @@ export function wholeSoundOf(
   scripts: readonly (AudioDialogueDraft | undefined)[],
 ): CanvasNode | undefined {
   const lines = new Set(scripts.flatMap((script) => idsOf(script?.lines)));
-  return members.find((node) => {
+  const sounds = members.filter((node) => {
     if (node.type !== 'audio' || node.data.audioDialogueMix === undefined) return false;
     const { assetId, takes } = objectOf(node.data.audioDialogueMix);
     const isUntouched = assetId === undefined || assetId === currentProjectMediaAssetId(node);
     const spoken = [...idsOf(takes), ...idsOf(objectOf(node.data.audioDialogueDraft).lines)];
     return isUntouched && spoken.some((id) => lines.has(id));
   });
+  // A copy says the same of itself, and others are linked to the original.
+  const isCopy = ({ meta }: CanvasNode) => sounds.some(({ id }) => id === meta?.cloneOf);
+  return sounds.find((node) => !isCopy(node)) ?? sounds[0];
 }
 
 export const awaitsSound = ({ data }: CanvasNode): boolean =>
