@@ -38,3 +38,18 @@ test('the copy of a clip waits for no film: the one that is being made comes to 
   };
   assert.deepEqual(clonedData(unsure), { prompt: 'a fox', assetId: 'asset:first', status: 'completed' });
 });
+
+test('a film without its sound stays silent in the copy of a shot that it was copied with', () => {
+  const silent = (sourceNodeId: unknown) => ({
+    productId: 'shot',
+    inputs: [{ role: 'reference', kind: 'video', sourceNodeId, includeAudio: false }],
+  });
+  const node = (id: string, data: CanvasNode['data']): CanvasNode => ({
+    ...{ id, type: 'video', position: { x: 0, y: 0 }, data },
+  });
+  const nodes = [node('film', {}), node('shot', { mediaProductSelection: silent('film') })];
+  const [film, shot] = duplicateCanvasSubgraph({ nodes, edges: [] }, 'freeform').nodes;
+  assert.deepEqual(shot!.data.mediaProductSelection, silent(film!.id));
+  const alone = duplicateCanvasSubgraph({ nodes: nodes.slice(1), edges: [] }, 'freeform').nodes[0]!;
+  assert.deepEqual(alone.data.mediaProductSelection, silent('film'));
+});

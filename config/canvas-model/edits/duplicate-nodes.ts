@@ -1,5 +1,6 @@
 // Copies of nodes.
 import type { CanvasDocument, CanvasMode, CanvasNode } from '../../contracts/canvas-document.ts';
+import { isObject, type JsonObject, objectOf } from '../../contracts/json-values.ts';
 import { randomUUID } from '../../contracts/values/random-uuid.ts';
 import { movedInAllModes } from '../geometry/node-place.ts';
 import { cloneProjectMediaAssetSourceId } from '../kinds/media-references.ts';
@@ -34,7 +35,7 @@ export function duplicateCanvasSubgraph(
         ...movedInAllModes(withoutParent(node), 60, mode),
         id: ids.get(node.id)!,
         ...(parentId && { parentId }),
-        data: clonedData(node.data),
+        data: clonedData(node.data, ids),
         zIndex: (node.zIndex ?? 10) + 2,
       };
     }),
@@ -48,10 +49,27 @@ export function duplicateCanvasSubgraph(
   };
 }
 
-/** A copy starts a text document of its own, and runs nothing that its original runs. */
-export function clonedData(data: Record<string, unknown>): Record<string, unknown> {
+/**
+ * A copy starts a text document of its own, and runs nothing that its original runs. What it says of nodes that were copied
+ * with it is said of their copies.
+ */
+export function clonedData(
+  data: Record<string, unknown>,
+  copies: ReadonlyMap<unknown, string> = new Map(),
+): Record<string, unknown> {
   const { backingDocumentId: _, runId: __, pendingClipRun, ...copy } = structuredClone(data);
+  if (Array.isArray(objectOf(copy.mediaProductSelection).inputs)) {
+    copy.mediaProductSelection = withCopiedInputs(objectOf(copy.mediaProductSelection), copies);
+  }
   if (!pendingClipRun) return copy;
   for (const key of OF_RUN) delete copy[key];
   return { ...copy, status: copy.assetId ? 'completed' : 'idle' };
+}
+
+function withCopiedInputs(selection: JsonObject, copies: ReadonlyMap<unknown, string>): JsonObject {
+  const inputs = (selection.inputs as unknown[]).map((input) => {
+    const sourceNodeId = isObject(input) && copies.get(input.sourceNodeId);
+    return sourceNodeId ? { ...objectOf(input), sourceNodeId } : input;
+  });
+  return { ...selection, inputs };
 }

@@ -99,7 +99,7 @@ function clonedNode(
   cloneIds: ReadonlyMap<string, string>,
   mode: CanvasMode,
 ): CanvasNode {
-  const node = { ...structuredClone(source), data: clonedData(source.data) };
+  const node = { ...structuredClone(source), data: clonedData(source.data, cloneIds) };
   const dx = Math.max(LEAST_SHIFT, (source.size?.width ?? 0) + GAP);
   const moved = ({ x, y }: Point): Point => ({ x: x + dx, y: y + GAP });
   const places = {
