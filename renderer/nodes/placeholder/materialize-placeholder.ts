@@ -3,10 +3,13 @@ import { nodesById } from '../../../config/canvas-model/document/document-index.
 import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { thrown } from '../../../config/contracts/failure.ts';
-import { isObject, textOf } from '../../../config/contracts/json-values.ts';
+import { isObject, pick, textOf } from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 
-/** The result, with the id, the place and the size of its placeholder. */
+/** With what somebody has marked a node, whatever stands there. */
+const MARKS = ['canvasTags', 'loreAnchor'];
+
+/** The result, with the id, the place, the size and the marks of its placeholder. */
 export function placeholderReplacement(node: CanvasNode): CanvasNode {
   if (node.type !== 'placeholder') throw new Error('PLACEHOLDER_IDENTITY_REQUIRED');
   const { status, targetType, targetData } = node.data;
@@ -15,7 +18,7 @@ export function placeholderReplacement(node: CanvasNode): CanvasNode {
     throw new Error('PLACEHOLDER_REPLACEMENT_NOT_READY');
   }
   if (type === 'placeholder' || !nodeKind(type)) throw new Error('PLACEHOLDER_TARGET_UNSUPPORTED');
-  return { ...node, type, data: targetData };
+  return { ...node, type, data: { ...pick(node.data, MARKS), ...targetData } };
 }
 
 /** The canvas is named: another window may have made a different one current. */
