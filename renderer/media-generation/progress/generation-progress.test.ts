@@ -88,3 +88,9 @@ test('fifteen ended records are kept, and every open one', () => {
   progress.dismissMediaGenerationProgress(ended[1]!);
   assert.ok(read(open) && !read(ended[1]!));
 });
+
+test('a page that is served over plain HTTP can generate too', (context) => {
+  context.mock.property(Object.getPrototypeOf(crypto), 'randomUUID', undefined);
+  const { beginMediaGenerationProgress } = createGenerationProgress();
+  assert.notEqual(beginMediaGenerationProgress(own), beginMediaGenerationProgress(own));
+});
