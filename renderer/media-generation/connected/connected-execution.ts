@@ -13,9 +13,8 @@ import { bindConnectedMediaInputs } from '../../media-actions/inputs/bind-connec
 import { resolveRepairedNodeTarget } from '../../media-actions/products/route-repair.ts';
 import { recordGenerationFailure } from '../failures/generation-failures.ts';
 import type { GenerationRouteState, MediaGenerationRequest } from '../generation-request.ts';
-import { generationInputSlots } from '../routes/input-slots.ts';
+import { generationInputs } from '../routes/input-slots.ts';
 import { isNativeEdit } from '../routes/native-action.ts';
-import { wantedReferences } from '../routes/product-run.ts';
 import { prepareConnectedModelViews } from './connected-model-views.ts';
 import { withLastFrames } from './last-frames.ts';
 import { composeImageReferencePrompt } from './reference-prompt.ts';
@@ -58,13 +57,14 @@ export async function compileConnectedMediaExecution(
       inspectOnly || tail ? document : await withLastFrames(document, node.id, projectId, backend);
     if (connected !== document) state.phase = 'settlement';
     const restaged = kind === 'image' ? await composeImageReferencePrompt(aimed.node) : undefined;
-    const collected = withReferences(
+    const inputs = withReferences(
       withTail(collectConnectedMediaInputs(connected, node.id, views), tail),
       restaged?.references ?? [],
     );
-    const references = [...(await wantedReferences(backend, aimed, collected.references))];
-    const inputs = { ...collected, references };
-    const slots = references.length > 0 ? await generationInputSlots(backend, aimed, references) : [];
+    const { slots, references } =
+      inputs.references.length > 0
+        ? await generationInputs(backend, aimed, inputs.references)
+        : { slots: [], references: [] };
     const [ofAdapter, ofWorkflow] = aimed.route.providerId === 'local-adapter' ? [slots, []] : [[], slots];
     const { route: final } = aimed;
     const bound = bindConnectedMediaInputs(
@@ -72,7 +72,7 @@ export async function compileConnectedMediaExecution(
       kind,
       operation,
       final,
-      inputs,
+      { ...inputs, references },
       ofAdapter,
       ofWorkflow,
     );

@@ -10,20 +10,16 @@ import type {
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { productModeInputs } from '../../media-actions/inputs/product-mode-inputs.ts';
-import {
-  nodeProductSelection,
-  productMode,
-  productSelectionForExecution,
-  storedSelection,
-} from '../../media-actions/products/product-selection.ts';
+import { productMode, productSelectionForExecution } from '../../media-actions/products/product-selection.ts';
 import { readNodeModelProduct } from '../../media-actions/products/read-product.ts';
 import { storyboardCells } from '../../media-actions/storyboard/storyboard-shots.ts';
-import type { MediaGenerationRequest } from '../generation-request.ts';
 import { withRepairedInterval } from './region-edit.ts';
 
 export interface ProductRun {
   readonly selection: ModelProductSelection;
   readonly mode?: ProductMode;
+  /** In the roles that the mode gives them; without those that the user has chosen to leave aside. */
+  readonly references: readonly ConnectedMediaReference[];
 }
 
 export async function readProductRun(
@@ -37,7 +33,7 @@ export async function readProductRun(
   const chosen = productSelectionForExecution(product, data, operation);
   const selection = operation === 'edit' ? withRepairedInterval(product, chosen, data) : chosen;
   const mode = productMode(product, selection);
-  if (!mode) return { selection };
+  if (!mode) return { selection, references };
   const choice = objectOf(node.data.videoInputMode);
   const placed = productModeInputs(product.capabilityProfile, selection, references, choice);
   const used = placed.references.filter((reference) => !placed.inactive.includes(reference));
@@ -45,22 +41,11 @@ export async function readProductRun(
   const inputs = [...ownInput(node, mode, operation), ...connected];
   const isStoryboard = mode.mediaActionId === 'image.storyboard-grid';
   const storyboardGrid = isStoryboard ? storyboardCells(objectOf(node.data.editorSettings)) : undefined;
-  return { selection: { ...selection, inputs, ...(storyboardGrid && { storyboardGrid }) }, mode };
-}
-
-/** Who has chosen to make something from words alone needs none of the pictures that are connected. */
-export async function wantedReferences(
-  backend: LocalBackend,
-  { node, operation, route }: Pick<MediaGenerationRequest, 'node' | 'operation' | 'route'>,
-  references: readonly ConnectedMediaReference[],
-): Promise<readonly ConnectedMediaReference[]> {
-  const choice = objectOf(node.data.videoInputMode);
-  const isChosen = operation === 'generate' && route?.productId && choice.productId === route.productId;
-  if (!isChosen || references.length === 0) return references;
-  const product = await readNodeModelProduct(backend, route.productId!);
-  const selection = nodeProductSelection(product, storedSelection(node.data));
-  const placed = productModeInputs(product.capabilityProfile, selection, references, choice);
-  return placed.explicitText ? placed.references : references;
+  return {
+    selection: { ...selection, inputs, ...(storyboardGrid && { storyboardGrid }) },
+    mode,
+    references: placed.references,
+  };
 }
 
 /** An edit works on what the node itself shows. */
