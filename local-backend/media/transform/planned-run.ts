@@ -66,10 +66,10 @@ export async function runPlannedAction(
 ): Promise<MediaTransformResult> {
   const stem = newStem();
   const together = action.saves === 'each' ? undefined : action.saves;
-  const workDir =
-    together && action.source === 'image'
-      ? newWorkFolder(run.staging, 'image-processing-', stem)
-      : run.workFolder(stem);
+  // What can't be saved is fetched from there later, and that is done from a project's own folder only.
+  const workDir = together
+    ? newWorkFolder(run.staging, `${action.source}-processing-`, stem)
+    : run.workFolder(stem);
   return inWorkFolder(workDir, dirname(run.source.file), async (place) => {
     const { plans, checked, source } = await madeFiles(action, run, place);
     if (!together) return savedEach(action, run, { plans, source, stem });
