@@ -12,6 +12,7 @@ import {
   type ConnectedMediaReference,
   MAX_REFERENCE_TEXT,
 } from '../../media/connected-media-inputs.ts';
+import { imageActionSourceAssetId } from '../edits/action-source.ts';
 import { routeConsumesImageReferences } from './image-reference-routes.ts';
 
 /** One place of a workflow or an adapter that media can fill. */
@@ -68,7 +69,7 @@ export function bindConnectedMediaInputs(
       (kind === 'image' &&
         operation === 'edit' &&
         (!textOf(node.data.assetId) || (!node.data.mediaActionId && source?.upstreamNodeId !== undefined))));
-  const conditions = isOnAdapter ? references : [];
+  const conditions = isOnAdapter ? adapterConditions(node, kind, operation, references, adapterSlots) : [];
   requireConditions(conditions, adapterSlots);
 
   const authored = textOf(node.data.connectedInputAuthoredText ?? node.data.referenceText);
@@ -91,6 +92,23 @@ export function bindConnectedMediaInputs(
     node: { ...node, data },
     ...(isSource && source && { sourceNodeId: source.nodeId, sourceAssetId: source.assetId }),
   };
+}
+
+/** The picture that is edited comes first, then what there is still a place for. */
+function adapterConditions(
+  node: CanvasNode,
+  kind: string,
+  operation: string,
+  references: readonly ConnectedMediaReference[],
+  slots: readonly MediaInputSlot[],
+): readonly ConnectedMediaReference[] {
+  const isEdit = kind === 'image' && operation === 'edit' && references.length > 0;
+  const edited = isEdit ? imageActionSourceAssetId(node) : '';
+  const showsModel = !node.data.mediaActionId && references[0]?.upstreamNodeId !== undefined;
+  if (!edited || showsModel) return references;
+  const own = { nodeId: node.id, title: '', kind: 'image', assetId: edited } as const;
+  const others = references.filter(({ assetId }) => assetId !== edited);
+  return placeReferences(slots, [own, ...others]).placed.map(({ reference }) => reference);
 }
 
 /** An imported workflow takes a medium for each of its fields. */

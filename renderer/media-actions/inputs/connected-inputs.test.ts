@@ -91,6 +91,22 @@ test('what a model cannot take is named, and nothing is dropped in silence', () 
   assert.equal(twice.node.data.referenceText, 'own\n\ntheirs');
 });
 
+test('a local model edits the picture of the node, not the one that it was made from', () => {
+  const node = { id: 'n', type: 'image', data: { assetId: 'asset:own', mediaActionId: 'image.redraw' } };
+  const route = { source: 'local', providerId: 'local-adapter', modelId: 'sketch' } as const;
+  const references = [picture('a'), picture('b')];
+  const edited = (maxItems: number) => {
+    const inputs = { nodeIds: [], referenceText: '', references, attachments: [] };
+    const slots = [{ kind: 'image', roles: ['reference'], maxItems }];
+    const bound = bindConnectedMediaInputs(
+      ...([node as unknown as CanvasNode, 'image', 'edit', route, inputs, slots] as const),
+    );
+    return (bound.node.data.conditioning as { assetId: string }[]).map(({ assetId }) => assetId);
+  };
+  assert.deepEqual(edited(1), ['asset:own']);
+  assert.deepEqual(edited(4), ['asset:own', 'asset:a', 'asset:b']);
+});
+
 test('a workflow in the cloud takes a medium for each of its fields, whatever it makes', () => {
   const node = { id: 'n', type: 'video', data: {} } as unknown as CanvasNode;
   const field = { nodeId: '1', fieldName: 'image', fieldValue: 'a.png', source: 'reference' } as const;
