@@ -5,6 +5,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  realpathSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -72,8 +73,11 @@ test('a runtime is checked once until its files change, and a conversion that fa
   onStart = () => void setImmediate(() => calledOff.abort());
   await assert.rejects(convert({ signal: calledOff.signal }), { message: 'RVC_CONVERSION_FAILED:cancelled' });
   assert.ok(existsSync(sourcePath) && !existsSync(outputPath));
+  const index = `${weight.slice(0, -'.pth'.length)}.index`;
+  writeFileSync(index, 'features');
   const { seconds, metadata } = await convert({ pitch: 12, speed: 2 });
   assert.deepEqual([seconds, metadata.modelApplied, metadata.pitch], [1, true, 12]);
+  assert.equal(metadata.indexPath, realpathSync.native(index), 'what belongs to a voice goes with it');
   await assert.rejects(convert(), { message: 'RVC_OUTPUT_INVALID' });
   assert.ok(existsSync(outputPath), 'what was there before is not ours to remove');
 });

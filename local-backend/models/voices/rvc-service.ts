@@ -16,6 +16,7 @@ import { isInside, isSamePath } from '../../files/contained-path.ts';
 import { isFile, realPathOf, stampOf } from '../../files/path-facts.ts';
 import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
+import { pairedVoiceIndex } from '../../media/voices/voice-files.ts';
 import { isWaveFile } from '../../media/wave-header.ts';
 import { type CaptureOptions, runCaptured } from '../../processes/captured-run.ts';
 import { createKeptAnswers } from '../../processes/kept-answers.ts';
@@ -223,7 +224,9 @@ export function createRvcVoiceConversionService(options: RvcServiceOptions) {
     const runtime = await resolveRuntime();
     const sourcePath = fileOf(request.sourcePath, SOUNDS);
     const voicePath = registeredFile(request.voicePath || request.modelPath, ['.pth'], runtime);
-    const indexPath = request.indexPath ? registeredFile(request.indexPath, ['.index'], runtime) : '';
+    const indexPath = request.indexPath
+      ? registeredFile(request.indexPath, ['.index'], runtime)
+      : ownIndexOf(textOf(request.voicePath || request.modelPath), runtime);
     const outputPath = resolve(request.outputPath ?? join(tmpdir(), `fabrio-rvc-${randomUUID()}.wav`));
     const isFree =
       extname(outputPath).toLowerCase() === '.wav' &&
@@ -301,6 +304,15 @@ function registeredFile(
     throw new Error('RVC_MODEL_OUTSIDE_CONFIGURED_ROOTS');
   }
   return file;
+}
+
+/** What was trained together with the weight; empty when there is none that may be used. */
+function ownIndexOf(weight: string, runtime: Parameters<typeof registeredFile>[2]): string {
+  try {
+    return registeredFile(pairedVoiceIndex(weight), ['.index'], runtime);
+  } catch {
+    return '';
+  }
 }
 
 /** The runtime brings its own tools along. */
