@@ -38,7 +38,7 @@ export async function readProductRun(
   const placed = productModeInputs(product.capabilityProfile, selection, references, choice);
   const used = placed.references.filter((reference) => !placed.inactive.includes(reference));
   const connected = connectedInputs(mode, used, selection.inputs);
-  const inputs = [...ownInput(node, mode, operation), ...connected];
+  const inputs = withinPlaces(mode, [...ownInput(node, mode, operation), ...connected]);
   const isStoryboard = mode.mediaActionId === 'image.storyboard-grid';
   const storyboardGrid = isStoryboard ? storyboardCells(objectOf(node.data.editorSettings)) : undefined;
   return {
@@ -53,6 +53,14 @@ function ownInput(node: CanvasNode, { inputs }: ProductMode, operation: string):
   const slot = inputs.find(({ kind }) => kind === node.type);
   if (operation !== 'edit' || !slot || !currentProjectMediaAssetId(node)) return [];
   return [{ inputId: slot.id, kind: slot.kind, role: slot.role, sourceNodeId: node.id }];
+}
+
+/** The first ones count: what an edited picture was made from may still be connected. */
+function withinPlaces({ inputs }: ProductMode, fed: readonly SelectedInput[]): SelectedInput[] {
+  return fed.filter(({ inputId }, index) => {
+    const before = fed.slice(0, index).filter((each) => each.inputId === inputId).length;
+    return inputs.some(({ id, maximum }) => id === inputId && before < maximum);
+  });
 }
 
 /** What is connected feeds the mode; of the node's own choice the films stay without sound that it has silenced. */
