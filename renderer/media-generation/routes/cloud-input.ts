@@ -31,8 +31,11 @@ export function cloudInput(
 ): CloudMediaInput {
   const { node, kind, operation } = asked;
   const input = { ...modelInput(node.data, kind), operation };
+  const { audioTask, images: most } = mediaProviderProtocol(route.providerId, route.modelId, kind) ?? {};
   if (kind === 'image') {
-    return withoutAbsent({ ...input, size: sizeOf(asked, route), images: listed(references) });
+    // The first one is edited; those that it was made from may still be connected.
+    const taken = operation === 'edit' && most ? references.slice(0, most) : references;
+    return withoutAbsent({ ...input, size: sizeOf(asked, route), images: listed(taken) });
   }
   if (kind !== 'audio') return withoutAbsent({ ...input, images: listed(references) });
   const voiceId = textOf(node.data.speakerVoice) || undefined;
@@ -42,7 +45,6 @@ export function cloudInput(
     const told = { audioBase64: sound?.base64, filename: sound?.name };
     return withoutAbsent({ ...input, voiceId, ...told, voiceSettings: objectOf(node.data.audioControls) });
   }
-  const { audioTask } = mediaProviderProtocol(route.providerId, route.modelId, kind) ?? {};
   return withoutAbsent({
     ...input,
     ...(audioTask === 'speech' && { voiceId }),

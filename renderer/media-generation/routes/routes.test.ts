@@ -93,6 +93,18 @@ test('a cloud model hears which voice speaks, and how large its picture is to be
   assert.equal(gpt('gpt-image-1', { aspectRatio: '21:9' }), undefined);
   assert.equal(gpt('gpt-image-2', { aspectRatio: '16:9' }, 'edit'), undefined);
 
+  const five = Array.from('abcde', (base64) => ({ kind: 'image', base64, mimeType: 'image/png' }) as const);
+  const edited = cloudInput(
+    asked('image', 'edit', {}),
+    cloud('google-gemini', 'gemini-2.5-flash-image'),
+    five,
+  );
+  assert.deepEqual(
+    edited.images,
+    five.slice(0, 3),
+    'what a picture was made from comes along as far as it may',
+  );
+
   const said = { speakerVoice: 'nova' };
   const speech = cloudInput(asked('audio', 'generate', said), cloud('openai-audio', 'tts-1'), []);
   const song = cloudInput(asked('audio', 'generate', said), cloud('elevenlabs', 'music_v1'), []);
