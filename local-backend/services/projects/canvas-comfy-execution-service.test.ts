@@ -39,7 +39,10 @@ function setUp(nodes: CanvasNode[], queue: (request: JsonObject) => Promise<Comf
   };
   const service = createCanvasComfyExecutionService({
     repository: {
-      openProject: async () => ({ projectId: 'film', revision: 3, document, updatedAt: 0 }),
+      openProject: async (_: string, { canvasId }: { canvasId?: string } = {}) =>
+        canvasId === 'other'
+          ? { projectId: 'film', revision: 3, document: { nodes: [], edges: [] }, updatedAt: 0 }
+          : { projectId: 'film', revision: 3, document, updatedAt: 0 },
       listAssets: async () => [],
     } as never,
     comfyRunService,
@@ -64,8 +67,11 @@ test('the nodes of a group are queued in the order of their edges, with what is 
     ['b', 'a'],
   );
   assert.deepEqual(runs[0]?.inputValues, [{ workflowId: 'w', prompt: '雨夜', seed: 1 }]);
+  await service.run({ ...request, canvasId: 'second' });
+  assert.equal(runs.at(-1)?.canvasId, 'second', 'wherever the user has gone meanwhile');
+  await assert.rejects(service.run({ ...request, canvasId: 'other' }));
   const { executions } = await service.recover({ projectId: 'film' });
-  assert.deepEqual([executions.length, executions[0]?.groupId, executions[0]?.terminal], [1, 'g', false]);
+  assert.deepEqual([executions.length, executions[0]?.groupId, executions[0]?.terminal], [2, 'g', false]);
   assert.equal((await service.run({ ...request, expectedRevision: 2 })).ok, false);
 });
 

@@ -14,6 +14,7 @@ import {
   objectOf,
 } from '../../../config/contracts/json-values.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+import { openCanvas } from './open-canvas.ts';
 
 /** A run as its service tells of it; a refused one carries `ok` false and an error. */
 export interface ComfyRun {
@@ -39,6 +40,8 @@ export interface FrozenPolicyPort {
 
 interface ActiveExecution {
   projectId: string;
+  /** Of the group: its results belong there, whichever canvas is open by then. */
+  canvasId: unknown;
   executionId: string;
   groupId: string;
   agentRequestId: string;
@@ -63,13 +66,14 @@ export function createCanvasComfyExecutionService({
   const active = new Map<string, ActiveExecution>();
 
   const queueTask = async (task: ExecutionTask, execution: ActiveExecution): Promise<ComfyRun> => {
-    const { projectId, executionId, groupId, agentRequestId, controller } = execution;
+    const { projectId, canvasId, executionId, groupId, agentRequestId, controller } = execution;
     requireNotCancelled(controller.signal);
     const workflowId = task.workflowId!;
     const semanticInputs = frozenPolicy.bindSemanticValues(workflowId, semanticValuesOf(task));
     const explicitInputs = Array.isArray(task.inputValues) ? task.inputValues : [];
     const run = await comfyRunService.queue({
       projectId,
+      ...(canvasId !== undefined && { canvasId }),
       workflowId,
       inputValues: [...explicitInputs, ...semanticInputs],
       sourceNodeId: task.nodeId,
@@ -89,7 +93,8 @@ export function createCanvasComfyExecutionService({
       const projectId = projectIdFrom(request);
       const groupId = requireIdentifier(request.groupId, 'canvas_group_id');
       const agentRequestId = requireIdentifier(request.agentRequestId, 'agent_request_id');
-      const snapshot = await repository.openProject(projectId);
+      const { canvasId } = request;
+      const snapshot = await openCanvas(repository, projectId, canvasId);
       const { revision, document } = snapshot;
       if (!isWholeNumber(request.expectedRevision) || request.expectedRevision !== revision) {
         return { ok: false as const, error: 'revision_conflict', current: snapshot };
@@ -103,7 +108,7 @@ export function createCanvasComfyExecutionService({
       }
       const executionId = `${EXECUTION_PREFIX}${randomUUID()}`;
       const controller = new AbortController();
-      const execution = { projectId, executionId, groupId, agentRequestId, controller };
+      const execution = { projectId, canvasId, executionId, groupId, agentRequestId, controller };
       active.set(executionId, execution);
       try {
         const answers = await executeByLevel(
