@@ -119,6 +119,9 @@ export const isLongLostRun = ({
 export const isForgottenRun = (run: Pick<ComfyRunReceipt, 'status' | 'promptId' | 'updatedAt'>): boolean =>
   (run.status === 'unknown' && run.promptId !== undefined) || isLongLostRun(run);
 
+/** Begins the name under which a person has the nodes of a group run. */
+export const CANVAS_REQUEST = 'ui-';
+
 /**
  * Whether a node still waits for the run, or for its result. Whoever asked for any other kind of run takes the result
  * himself, and a result that could not be written waits for somebody who looks at it.
@@ -126,7 +129,8 @@ export const isForgottenRun = (run: Pick<ComfyRunReceipt, 'status' | 'promptId' 
 export function awaitsItsNode(run: ComfyRunReceipt): boolean {
   const { status, sourceNodeId, materializedOutputs, outputPromotionFailure, outputUnavailable } = run;
   const { audioPreview, clipTaskId, agentRequestId, executionGroupId, workflowId = '' } = run;
-  const isForAnother = audioPreview ?? clipTaskId ?? agentRequestId ?? executionGroupId;
+  const isForAgent = !agentRequestId?.startsWith(CANVAS_REQUEST) && (agentRequestId ?? executionGroupId);
+  const isForAnother = audioPreview ?? clipTaskId ?? isForAgent;
   return (
     Boolean(sourceNodeId) &&
     !isForAnother &&

@@ -33,6 +33,24 @@ test('a run that ComfyUI has forgotten keeps no node busy, neither now nor whene
   assert.deepEqual([waits, failures], [['known'], []]);
 });
 
+test('what a group makes is waited for like what one node makes; an agent takes its own results', async () => {
+  const groupRun = { executionGroupId: 'canvas-exec:x', status: 'succeeded', promptId: 'q', canvasId: 'c' };
+  const ofCanvas = { ...groupRun, runId: 'canvas', sourceNodeId: 'one', agentRequestId: 'ui-1' };
+  const ofAgent = { ...groupRun, runId: 'agent', sourceNodeId: 'two', agentRequestId: 'request-1' };
+  const promoted: string[] = [];
+  const backend = {
+    comfyRunList: async () => ({ runs: [ofCanvas, ofAgent] }),
+    projectOpen: async () => ({ revision: 1, document: { nodes: ['one', 'two'].map(nodeOf) } }),
+    comfyRunWait: async ({ runId }: { runId: string }) => ({ ...ofCanvas, runId }),
+    async comfyOutputPromote({ runId }: { runId: string }) {
+      promoted.push(runId);
+      return { ok: true, outputs: [], run: { outputs: [] } };
+    },
+  } as unknown as LocalBackend;
+  await settleAwaitedRuns({ projectId: 'p', canvasId: 'c' }, { backend });
+  assert.deepEqual(promoted, ['canvas']);
+});
+
 const nodeOf = (id: string) =>
   ({ id, type: 'image', position: { x: 0, y: 0 }, data: {} }) as unknown as CanvasNode;
 

@@ -33,6 +33,7 @@ test('sounds of a group are made one after another, as one batch', async () => {
 test('workflows of a group are handed to the server, and a refusal stays in sight', async () => {
   const runs = createGroupRuns();
   const asked: object[] = [];
+  const followed: number[] = [];
   const told: unknown[] = [];
   const request = {
     ...{ ...place, document: canvas(member('one', 'image', { prompt: 'a fox', workflowId: 'w' })) },
@@ -43,13 +44,14 @@ test('workflows of a group are handed to the server, and a refusal stays in sigh
         ? { ok: true, executionId: 'x' }
         : { ok: false, error: 'canvas_execution_no_comfy_task' };
     },
+    followRuns: async () => followed.push(asked.length),
     tellFailure: (error: unknown) => told.push(error),
   };
   await runs.runCanvasGroup('group', request);
   assert.equal(runs.groupRunOf('group'), undefined);
   await runs.runCanvasGroup('group', request);
   assert.deepEqual(runs.groupRunOf('group'), { phase: 'failed', message: 'canvas_execution_no_comfy_task' });
-  assert.deepEqual([asked.length, told.length], [2, 1]);
+  assert.deepEqual([asked.length, told.length, followed], [2, 1, [1]]);
 });
 
 test('a group also runs in a page that was not fetched safely, where the platform makes no ids', async (t) => {

@@ -1,6 +1,7 @@
 // Generates what a group holds, one node after another. Beside the canvas, so that nothing of it is stored.
 import { childrenOf } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { CANVAS_REQUEST } from '../../../config/contracts/comfy/comfy-run.ts';
 import { failureOf, thrown } from '../../../config/contracts/failure.ts';
 import { isNonBlank, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
@@ -24,6 +25,8 @@ export interface GroupRunRequest {
   ): Promise<unknown>;
   /** The server's own way to run the workflows of a group. It settles when all of them are under way. */
   executionRun?(request: JsonObject): Promise<unknown>;
+  /** Brings what comes of them to their nodes. */
+  followRuns?(): Promise<unknown>;
   tellFailure(error: unknown): void;
 }
 
@@ -80,13 +83,14 @@ export function createGroupRuns() {
       if (!request.executionRun) throw new Error('本地执行 authority 不可用');
       const answer = objectOf(
         await request.executionRun({
-          ...{ projectId: request.projectId, groupId, agentRequestId: `ui-${randomUUID()}` },
+          ...{ projectId: request.projectId, groupId, agentRequestId: CANVAS_REQUEST + randomUUID() },
           maxConcurrency: TOGETHER,
         }),
       );
       if (answer.ok !== true) throw answer.error ? thrown(answer) : new Error('执行组失败');
       // From here on the nodes themselves say how far they are.
       set(groupId);
+      request.followRuns?.().catch(request.tellFailure);
     } catch (error) {
       const { code, values } = failureOf(error);
       set(groupId, { phase: 'failed', message: textOf(values.text) || code });

@@ -9,6 +9,8 @@ import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { failedNode } from '../../media-generation/failures/failed-node.ts';
+import { describeGenerationFailure } from '../../media-generation/failures/generation-failures.ts';
 import type { StoredWrite } from '../../model/canvas-editing.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
@@ -58,13 +60,29 @@ export function GroupTools({ node }: { node: CanvasNode }) {
   );
   const generate = () => {
     const { projectId, canvasId, writeInStore } = editing;
-    const ask = getLocalBackend({ projectId, canvasId })?.canvasExecutionRun;
+    const backend = getLocalBackend({ projectId, canvasId });
+    const ask = backend?.canvasExecutionRun;
     void runCanvasGroup(node.id, {
       ...{ projectId, canvasId, document: editing.getDocument(), generate: host.onGenerateMedia },
-      ...(ask &&
+      ...(backend &&
+        ask &&
         writeInStore && {
           executionRun: (request) =>
             writeInStore((basis) => ask({ ...request, ...basis }) as Promise<StoredWrite>),
+          async followRuns() {
+            const { settleAwaitedRuns } = await import('../../media-generation/recovery/awaited-runs.ts');
+            await settleAwaitedRuns(
+              { projectId, canvasId },
+              {
+                backend,
+                onFailure: (member, error) =>
+                  edits.updateNodeData(
+                    member.id,
+                    failedNode(member, error, describeGenerationFailure(error)),
+                  ),
+              },
+            );
+          },
         }),
       tellFailure: (error) => void showAlert(failureOf(error)),
     });
