@@ -3,6 +3,7 @@ import type { RefObject } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import '../cards/node-toolbar.css';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import type { VideoQueueRequest } from '../../media-generation/batches/video-queue.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { useCanvasCards } from '../cards/canvas-cards.ts';
@@ -39,6 +40,12 @@ export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
     document.nodes,
   );
   if (!isShown) return null;
+  const { projectId, canvasId } = editing;
+  const { onGenerateMedia } = host;
+  /** Many nodes take long: the user may be on another canvas by then. */
+  const generate: VideoQueueRequest['generate'] | undefined =
+    onGenerateMedia &&
+    ((nodeId, node, current) => onGenerateMedia(nodeId, node, current, { scope: { projectId, canvasId } }));
   return (
     <div
       ref={toolbar}
@@ -48,20 +55,20 @@ export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
       data-canvas-control=""
     >
       <VideoQueueButton
-        projectId={editing.projectId}
-        canvasId={editing.canvasId}
+        projectId={projectId}
+        canvasId={canvasId}
         document={document}
         selectedIds={selected}
         disabled={locked}
-        generate={host.onGenerateMedia}
+        generate={generate}
       />
       <ColorMatchButton
-        projectId={editing.projectId}
-        canvasId={editing.canvasId}
+        projectId={projectId}
+        canvasId={canvasId}
         document={document}
         selectedIds={selected}
         disabled={locked}
-        generate={host.onGenerateMedia}
+        generate={generate}
       />
       {only && Tools ? (
         <Tools node={only} />

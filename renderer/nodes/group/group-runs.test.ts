@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
 import { createGroupRuns } from './group-runs.ts';
 
 const member = (id: string, type: string, data: object) => ({ id, type, data, parentId: 'group' });
@@ -18,8 +19,14 @@ test('sounds of a group are made one after another, as one batch', async () => {
   );
   const request = {
     ...{ ...place, document, tellFailure: assert.fail },
-    generate: async (id: string, _: undefined, __: CanvasDocument, options: { audioBatch?: object }) => {
-      made.push([id, (options.audioBatch as { last: boolean }).last, runs.groupRunOf('group')?.phase]);
+    generate: async (
+      id: string,
+      _: undefined,
+      __: CanvasDocument,
+      { audioBatch, scope }: GenerationOptions,
+    ) => {
+      assert.deepEqual(scope, place, 'wherever the user has gone meanwhile');
+      made.push([id, audioBatch?.last, runs.groupRunOf('group')?.phase]);
     },
   };
   await Promise.all([runs.runCanvasGroup('group', request), runs.runCanvasGroup('group', request)]);

@@ -65,6 +65,7 @@ export function createGroupRuns() {
       for (const [index, { id }] of nodes.entries()) {
         const audioBatch = { id: batchId, last: index === nodes.length - 1 };
         await generate(id, undefined, document, {
+          scope: { projectId, canvasId },
           inBatch: nodes.length > 1,
           ...(isBatch && { audioBatch }),
         });
