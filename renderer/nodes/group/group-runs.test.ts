@@ -37,6 +37,28 @@ test('sounds of a group are made one after another, as one batch', async () => {
   assert.equal(runs.groupRunOf('group'), undefined);
 });
 
+test('a node is made after those that feed it, from what they have just become', async () => {
+  const runs = createGroupRuns();
+  const made: string[] = [];
+  const now = (): CanvasDocument => ({
+    ...canvas(
+      member('film', 'video', { prompt: 'it runs' }),
+      member('picture', 'image', { prompt: 'a fox', assetId: made[0] }),
+    ),
+    edges: [{ id: 'e', sourceNodeId: 'picture', targetNodeId: 'film' }] as CanvasDocument['edges'],
+  });
+  await runs.runCanvasGroup('group', {
+    ...{ ...place, document: now(), tellFailure: assert.fail, readDocument: async () => now() },
+    async generate(id, _, { nodes }) {
+      made.push(`${id} from ${nodes[1]!.data.assetId}`);
+    },
+    // It runs workflows only, and these nodes have none.
+    executionRun: async () => ({ ok: false, error: 'canvas_execution_no_comfy_task' }),
+  });
+  assert.deepEqual(made, ['picture from undefined', 'film from picture from undefined']);
+  assert.equal(runs.groupRunOf('group'), undefined);
+});
+
 test('workflows of a group are handed to the server, and a refusal stays in sight', async () => {
   const runs = createGroupRuns();
   const asked: object[] = [];

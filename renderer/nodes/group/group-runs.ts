@@ -1,5 +1,6 @@
 // Generates what a group holds, one node after another. Beside the canvas, so that nothing of it is stored.
 import { childrenOf } from '../../../config/canvas-model/document/document-index.ts';
+import { groupByLevel, internalSubgraph } from '../../../config/canvas-model/links/execution-plan.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { CANVAS_REQUEST } from '../../../config/contracts/comfy/comfy-run.ts';
 import { failureOf, thrown } from '../../../config/contracts/failure.ts';
@@ -17,6 +18,8 @@ export interface GroupRunRequest {
   readonly projectId: string;
   readonly canvasId: string;
   readonly document: CanvasDocument;
+  /** As it is by then: what one node has made feeds the next. */
+  readDocument?(): Promise<CanvasDocument>;
   generate?(
     nodeId: string,
     node: undefined,
@@ -36,6 +39,7 @@ const BUSY = [
 ];
 const ACTIVE = ['queuing', 'running'];
 const TOGETHER = 2;
+const NO_WORKFLOW = 'canvas_execution_no_comfy_task';
 
 export function createGroupRuns() {
   const states = new Map<string, GroupRunState>();
@@ -51,34 +55,46 @@ export function createGroupRuns() {
     const { projectId, canvasId, document, generate } = request;
     const key = JSON.stringify([projectId, canvasId, groupId]);
     if (running.has(key) || ACTIVE.includes(states.get(groupId)?.phase ?? '')) return;
-    const nodes = runnableNodes(document, groupId);
-    const isOfPage = nodes.every(
-      ({ type, data }) => type === nodes[0]!.type && !data.comfyWorkflowId && !data.workflowId,
-    );
-    if (!generate || nodes.length === 0 || !isOfPage) return runInServer(groupId, request);
+    const nodes = inTurn(document, groupId);
+    const isPlain = nodes.length > 0 && nodes.every(({ data }) => !data.comfyWorkflowId && !data.workflowId);
+    const runHere = generate && isPlain ? () => runInPage(groupId, key, nodes, request) : undefined;
+    const isOfOneKind = nodes.every(({ type }) => type === nodes[0]!.type);
+    return runHere && isOfOneKind ? runHere() : runInServer(groupId, request, runHere);
+  }
 
+  async function runInPage(
+    groupId: string,
+    key: string,
+    nodes: readonly CanvasNode[],
+    { projectId, canvasId, document, readDocument, generate, tellFailure }: GroupRunRequest,
+  ): Promise<void> {
     running.add(key);
     set(groupId, { phase: 'running' });
-    const isBatch = nodes.length > 1 && mediaKindOfNode(nodes[0]!) === 'audio';
+    const isBatch = nodes.length > 1 && nodes.every((node) => mediaKindOfNode(node) === 'audio');
     const batchId = randomUUID();
     try {
       for (const [index, { id }] of nodes.entries()) {
         const audioBatch = { id: batchId, last: index === nodes.length - 1 };
-        await generate(id, undefined, document, {
+        await generate!(id, undefined, (await readDocument?.()) ?? document, {
           scope: { projectId, canvasId },
           inBatch: nodes.length > 1,
           ...(isBatch && { audioBatch }),
         });
       }
     } catch (error) {
-      request.tellFailure(error);
+      tellFailure(error);
     } finally {
       running.delete(key);
       set(groupId);
     }
   }
 
-  async function runInServer(groupId: string, request: GroupRunRequest): Promise<void> {
+  /** `otherwise` is for nodes that have no workflow. */
+  async function runInServer(
+    groupId: string,
+    request: GroupRunRequest,
+    otherwise?: () => Promise<void>,
+  ): Promise<void> {
     set(groupId, { phase: 'queuing' });
     try {
       if (!request.executionRun) throw new Error('本地执行 authority 不可用');
@@ -94,6 +110,7 @@ export function createGroupRuns() {
       request.followRuns?.().catch(request.tellFailure);
     } catch (error) {
       const { code, values } = failureOf(error);
+      if (otherwise && code === NO_WORKFLOW) return otherwise();
       set(groupId, { phase: 'failed', message: textOf(values.text) || code });
       request.tellFailure(error);
     }
@@ -110,6 +127,19 @@ export function createGroupRuns() {
 }
 
 export const { runCanvasGroup, groupRunOf, subscribeGroupRuns } = createGroupRuns();
+
+/** A node stands after those that feed it, and otherwise where the canvas has it. */
+function inTurn(document: CanvasDocument, groupId: string): CanvasNode[] {
+  const nodes = runnableNodes(document, groupId);
+  try {
+    const levels = groupByLevel(internalSubgraph(document, groupId));
+    const levelOf = new Map(levels.flatMap((level, index) => level.map(({ id }) => [id, index] as const)));
+    return nodes.toSorted((one, other) => levelOf.get(one.id)! - levelOf.get(other.id)!);
+  } catch {
+    // They feed each other in a circle: any of them may begin.
+    return nodes;
+  }
+}
 
 /** Direct members that can make something and have something to make it from. */
 export function runnableNodes(document: CanvasDocument, groupId: string): CanvasNode[] {

@@ -9,6 +9,7 @@ import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { readStored } from '../../media-generation/batches/video-queue.ts';
 import { failedNode } from '../../media-generation/failures/failed-node.ts';
 import { describeGenerationFailure } from '../../media-generation/failures/generation-failures.ts';
 import type { StoredWrite } from '../../model/canvas-editing.ts';
@@ -62,8 +63,12 @@ export function GroupTools({ node }: { node: CanvasNode }) {
     const { projectId, canvasId, writeInStore } = editing;
     const backend = getLocalBackend({ projectId, canvasId });
     const ask = backend?.canvasExecutionRun;
+    const open = backend?.projectOpen;
     void runCanvasGroup(node.id, {
       ...{ projectId, canvasId, document: editing.getDocument(), generate: host.onGenerateMedia },
+      ...(open && {
+        readDocument: () => readStored(projectId, async () => (await open({ projectId })).document),
+      }),
       ...(backend &&
         ask &&
         writeInStore && {
