@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import type { GenerationModelOption, NodeModelProduct } from './generation-model-option.ts';
 import {
   createNodeMediaRoutes,
   mediaKindOfNode,
+  mediaModelRoutesStoreFor,
   mediaRouteFromOption,
   modelOptionMatchesRoute,
   resolveNodeMediaRoute,
@@ -117,4 +119,16 @@ test('an option stands for the routes of its earlier ids, a product for those of
     assert.equal(modelOptionMatchesRoute(given, route, options), expected, JSON.stringify(route));
   }
   assert.equal(modelOptionMatchesRoute(ofProduct, mediaRouteFromOption(ofProduct), [ofProduct]), true);
+});
+
+test('a node runs the model that its card shows: the one chosen for all canvases, for a product that it has settings of', async (context) => {
+  const selection = { video: local('p', { productId: 'p' }) };
+  const mediaModelRoutes = { selection, lastUsed: { video: local('q') } };
+  const localBackend = { comfyConnectionRead: async () => ({ mediaModelRoutes }) } as unknown as LocalBackend;
+  Object.assign(globalThis, { window: { localBackend } });
+  context.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  await mediaModelRoutesStoreFor(localBackend).refresh();
+  const film = node('video', { mediaProductSelection: { productId: 'p' } });
+  assert.deepEqual(resolveNodeMediaRoute(film, {}), selection.video);
+  assert.deepEqual(resolveNodeMediaRoute(node('video'), {}), local('q'));
 });

@@ -161,13 +161,14 @@ function selectedProductId({ data }: RoutedNode): string {
   return textOf(objectOf(objectOf(data).mediaProductSelection).productId);
 }
 
-/** The settings' choice, when it is for the product that the node has selected. */
+/** The choice for all canvases, else for this one, when it is for the product that the node has selected. */
 function selectedProductRoute(
   node: RoutedNode,
-  { mediaRoutes }: { readonly mediaRoutes?: unknown },
+  settings: { readonly mediaRoutes?: unknown },
   kind: CloudMediaKind | undefined,
 ): MediaRoute | undefined {
   const productId = selectedProductId(node);
+  const mediaRoutes = currentMediaModelRoutes()?.selection ?? settings.mediaRoutes;
   const route = kind && completeMediaRoute(objectOf(mediaRoutes)[kind]);
   return productId && route && (route.productId || route.modelId) === productId ? route : undefined;
 }
