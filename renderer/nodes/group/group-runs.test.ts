@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
 import { createGroupRuns } from './group-runs.ts';
 
@@ -70,7 +71,7 @@ test('workflows of a group are handed to the server, and a refusal stays in sigh
     executionRun: async (given: object) => {
       asked.push(given);
       return asked.length === 1
-        ? { ok: true, executionId: 'x' }
+        ? { ok: true, executionId: 'x', refused: [{ nodeId: 'two', error: 'comfy_output_missing' }] }
         : { ok: false, error: 'canvas_execution_no_comfy_task' };
     },
     followRuns: async () => followed.push(asked.length),
@@ -78,9 +79,10 @@ test('workflows of a group are handed to the server, and a refusal stays in sigh
   };
   await runs.runCanvasGroup('group', request);
   assert.equal(runs.groupRunOf('group'), undefined);
+  assert.equal(failureOf(told[0]).code, 'comfy_output_missing', 'one of them is not being made');
   await runs.runCanvasGroup('group', request);
   assert.deepEqual(runs.groupRunOf('group'), { phase: 'failed', message: 'canvas_execution_no_comfy_task' });
-  assert.deepEqual([asked.length, told.length, followed], [2, 1, [1]]);
+  assert.deepEqual([asked.length, told.length, followed], [2, 2, [1]]);
 });
 
 test('a group also runs in a page that was not fetched safely, where the platform makes no ids', async (t) => {

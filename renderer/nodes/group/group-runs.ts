@@ -4,7 +4,13 @@ import { groupByLevel, internalSubgraph } from '../../../config/canvas-model/lin
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { CANVAS_REQUEST } from '../../../config/contracts/comfy/comfy-run.ts';
 import { failureOf, thrown } from '../../../config/contracts/failure.ts';
-import { isNonBlank, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isNonBlank,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
 import { mediaKindOfNode, resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
@@ -108,6 +114,8 @@ export function createGroupRuns() {
       // From here on the nodes themselves say how far they are.
       set(groupId);
       request.followRuns?.().catch(request.tellFailure);
+      const [refused] = listOf(answer.refused);
+      if (refused) request.tellFailure(thrown(refused));
     } catch (error) {
       const { code, values } = failureOf(error);
       if (otherwise && code === NO_WORKFLOW) return otherwise();
