@@ -158,6 +158,21 @@ test('the length of the sound or film that a node shows is no wish to the second
   assert.deepEqual([duration, emotion, speed], [undefined, undefined, 1.2]);
 });
 
+test('a sound spoken with an emotion can be said again in another voice', async () => {
+  const { generate, calls, sent } = setUp({
+    modelAdapterGenerate: { ...receipt, backend: 'model-adapter', modelId: 'local:voice' },
+  });
+  const audioControls = { styleInstruction: 'softly' };
+  const node = nodeOf({ assetId: 'a', emotion: 'happy', audioControls, speed: 1.2 });
+  const voice = { source: 'local', providerId: 'local-adapter', modelId: 'local:cosyvoice' } as const;
+  await generate({ route: voice, kind: 'audio', operation: 'voice-change', node });
+  const { emotion, controls, speed } = sent('modelAdapterGenerate').input;
+  assert.deepEqual([emotion, controls, speed], [undefined, undefined, 1.2], 'the recording keeps its own');
+  await generate({ route: voice, kind: 'audio', node });
+  const { input: spoken } = calls.at(-1)![1] as { input: JsonObject };
+  assert.deepEqual([spoken.emotion, spoken.controls], ['happy', audioControls]);
+});
+
 test('a local model that is stopped in the list of tasks was cancelled, and has left nothing', async () => {
   const { generate } = setUp({ modelAdapterGenerate: new Error('model_adapter_cancelled') });
   await assert.rejects(generate({ route: ADAPTER }), { code: 'SURFACE_ABORTED' });

@@ -48,7 +48,10 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
   };
   // A sound has a length once it is made, but a voice can't be told how long to speak.
   const isMeasured = textOf(node.data.assetId) !== '';
-  if (isMeasured && BUILT_IN_VOICES.includes(route.modelId)) asked.input = withoutFindings(asked.input);
+  if (BUILT_IN_VOICES.includes(route.modelId)) {
+    if (operation === 'voice-change') asked.input = withoutStyle(asked.input);
+    if (isMeasured) asked.input = withoutFindings(asked.input);
+  }
   markSubmitted(run, route);
   const generate = (request: typeof asked) =>
     modelAdapterGenerate(request).catch((error) => {
@@ -75,6 +78,9 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
 };
 
 const withoutLength = ({ duration: _, ...input }: JsonObject): JsonObject => input;
+
+/** A recording is said again as it was spoken: the voices refuse to be told how. */
+const withoutStyle = ({ emotion: _, controls: _controls, ...input }: JsonObject): JsonObject => input;
 
 /** A voice that spoke without emotion has noted that in the node too. */
 function withoutFindings({ emotion, ...input }: JsonObject): JsonObject {
