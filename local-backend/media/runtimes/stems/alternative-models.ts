@@ -15,6 +15,8 @@ export interface StemModel {
   readonly value: string;
   readonly label: string;
   readonly file: string;
+  /** Holds the tool's data by which it is known. */
+  readonly dataFolder: string;
 }
 
 /** A copy that nobody else can change while the tool reads it. */
@@ -54,7 +56,8 @@ export async function alternativeModels(
     if (name === manifest.model.fileName || label === undefined || seen.has(key)) continue;
     seen.add(key);
     if (await isUsable(file, data)) {
-      models.push({ value: `mdx-${sha256(resolve(file)).slice(0, 24)}`, label, file: resolve(file) });
+      const value = `mdx-${sha256(resolve(file)).slice(0, 24)}`;
+      models.push({ value, label, file: resolve(file), dataFolder: folder });
     }
   }
   return models.sort((one, other) => one.label.localeCompare(other.label));
@@ -87,9 +90,9 @@ async function partsVoices(data: JsonObject, path: string, size: number): Promis
 }
 
 export async function takeModel(
-  { file }: StemModel,
+  { file, dataFolder }: StemModel,
   manifest: SeparatorManifest,
-  { modelFolder, outputDir }: { modelFolder: string; outputDir: string },
+  outputDir: string,
 ): Promise<PrivateModel> {
   const directory = await mkdtemp(join(outputDir, '.stem-model-'));
   try {
@@ -99,7 +102,7 @@ export async function takeModel(
     const copy = await copyHashed(file, model);
     for (const entry of manifest.metadata) {
       const name = basename(textOf(objectOf(entry).file));
-      await copyHashed(await verifiedData(modelFolder, manifest, name), join(directory, name));
+      await copyHashed(await verifiedData(dataFolder, manifest, name), join(directory, name));
     }
     if (!(await partsVoices(await readObject(join(directory, MODEL_DATA)), model, copy.size))) {
       throw new Error('AUDIO_STEM_MODEL_UNSUPPORTED:此权重未登记为人声和伴奏双轨模型');

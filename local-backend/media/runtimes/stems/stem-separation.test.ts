@@ -34,6 +34,18 @@ test('another model of the user’s is offered by its name, and runs from a copy
   assert.deepEqual(readdirSync(outputDir).sort(), ['fabrio-instrumental.wav', 'fabrio-vocals.wav']);
 });
 
+test('an offered model runs also where the pinned one lies in another folder', async (t) => {
+  const { root, env, installed, separator } = setUp(t);
+  const own = featureModelDirectory('audio-separation', env)!;
+  cpSync(dirname(installed.model), own, { recursive: true });
+  rmSync(join(own, 'voices.onnx'));
+  rmSync(join(dirname(installed.model), OTHER_MODEL.file));
+  const source = createTestMedia(t).make('song.wav', '-f', 'lavfi', '-i', 'sine=440:d=0.2');
+  const modelId = (await separator.listModels())[1]!.value;
+  await separator.separate({ source, outputDir: join(root, 'out'), modelId });
+  assert.deepEqual(installed.starts(), [`${OTHER_MODEL.file} 128`]);
+});
+
 test('what is not exactly the pinned model, or is there twice, never runs', async (t) => {
   const { root, installed, separator } = setUp(t);
   const copy = join(root, 'copy', 'voices.onnx');

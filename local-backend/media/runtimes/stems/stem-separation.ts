@@ -142,9 +142,9 @@ export function createAudioStemSeparationRuntime(options: StemSeparationOptions)
       const index = await getModelIndex();
       const runtime = await findRuntime(manifest, index);
       await mkdir(outputDir, { recursive: true });
-      const chosen = modelId ? await chooseModel(modelId, manifest, index, runtime.modelRoot) : undefined;
-      const copy =
-        chosen && (await takeModel(chosen, manifest, { modelFolder: runtime.modelRoot, outputDir }));
+      const folders = [runtime.modelRoot, modelPack()];
+      const chosen = modelId ? await chooseModel(modelId, manifest, index, folders) : undefined;
+      const copy = chosen && (await takeModel(chosen, manifest, outputDir));
       onProgress?.(15);
       const size = Math.max(64, Math.min(256, Number(segmentSize) || 128));
       try {
@@ -178,11 +178,13 @@ async function chooseModel(
   modelId: string,
   manifest: SeparatorManifest,
   index: ModelFileIndex,
-  folder: string,
+  folders: readonly (string | undefined)[],
 ) {
-  const found = (await alternativeModels(folder, manifest, index)).find(({ value }) => value === modelId);
-  if (!found) throw new Error('AUDIO_STEM_MODEL_UNAVAILABLE:找不到已登记的分轨模型');
-  return found;
+  for (const folder of folders) {
+    const found = (await alternativeModels(folder, manifest, index)).find(({ value }) => value === modelId);
+    if (found) return found;
+  }
+  throw new Error('AUDIO_STEM_MODEL_UNAVAILABLE:找不到已登记的分轨模型');
 }
 
 async function newestStem(folder: string, name: string): Promise<string> {
