@@ -6,6 +6,8 @@ import os
 import re
 import wave
 
+SAMPLES_A_SECOND = 16000
+
 
 def read_samples(path):
     """Of one channel with 16 bits a sample, as the models want them."""
@@ -16,15 +18,19 @@ def read_samples(path):
     return numpy.frombuffer(frames, dtype="<i2").astype("float32") / 32768
 
 
-def clean_segments(heard):
-    """In their order, without overlaps, and with nothing that a file of subtitles would take for a mark of its own."""
+def clean_segments(heard, seconds):
+    """In their order, without overlaps, and with nothing that a file of subtitles would take for a mark of its own.
+
+    A model listens to half a minute at once, and may hear words in the silence behind a shorter recording.
+    """
     segments = []
     end = 0.0
     for segment in heard:
         text = re.sub(r"\s+", " ", re.sub(r"[<>]", "", segment["text"])).strip()[:4000]
         start = max(end, float(segment["start"]))
-        if text and float(segment["end"]) > start:
-            end = float(segment["end"])
+        until = min(float(segment["end"]), seconds)
+        if text and until > start:
+            end = until
             segments.append({"start": start, "end": end, "text": text})
     return segments
 
@@ -41,8 +47,10 @@ def main():
 
     torch.set_num_threads(given.threads)
     model = whisper.load_model(given.model, device="cpu")
-    result = model.transcribe(read_samples(given.audio), language=given.language, fp16=False)
-    transcript = {"segments": clean_segments(result["segments"]), "language": result.get("language")}
+    samples = read_samples(given.audio)
+    result = model.transcribe(samples, language=given.language, fp16=False)
+    segments = clean_segments(result["segments"], len(samples) / SAMPLES_A_SECOND)
+    transcript = {"segments": segments, "language": result.get("language")}
     # Half a transcript must not look like a whole one.
     unfinished = f"{given.output}.part"
     with open(unfinished, "w", encoding="utf-8") as output:

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -30,4 +31,24 @@ test('nobody listens without a program, or with weights that are not the reviewe
   const unset = createVideoSubtitleRuntime({ ...folders, env, config: { engine: 'whisper' } });
   await assert.rejects(unset.resolveRuntime(), { message: '字幕识别配置无效。' });
   assert.equal(starts().length, 1);
+});
+
+test('what a model takes the silence after the end for is no part of a transcript', () => {
+  const heard = [
+    { start: 0, end: 2, text: ' Hello ' },
+    { start: 4, end: 7, text: 'there' },
+    { start: 7, end: 9, text: 'Thanks for watching' },
+  ];
+  const workers = join(import.meta.dirname, '../../../workers/video-subtitles');
+  const program =
+    'import json, sys; import transcribe; print(json.dumps(transcribe.clean_segments(*json.load(sys.stdin))))';
+  const written = execFileSync('python3', ['-B', '-c', program], {
+    cwd: workers,
+    input: JSON.stringify([heard, 5]),
+    encoding: 'utf8',
+  });
+  assert.deepEqual(JSON.parse(written), [
+    { start: 0, end: 2, text: 'Hello' },
+    { start: 4, end: 5, text: 'there' },
+  ]);
 });
