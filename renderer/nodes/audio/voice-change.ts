@@ -1,5 +1,5 @@
 // Says a recording again in another voice: what is asked for, or why that can't be.
-import { isFiniteNumber, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import {
   isReferenceRecording,
@@ -10,15 +10,7 @@ import {
 import { audioVoiceSelectionProblem, requireNoProblem } from '../../voices/voice-problems.ts';
 import { effectiveAudioCapabilities } from './audio-capabilities.ts';
 
-const KEPT = [
-  'speakerVoice',
-  'speakerVoicePath',
-  'speakerVoiceText',
-  'speed',
-  'pitch',
-  'emotion',
-  'audioControls',
-];
+const KEPT = ['speakerVoice', 'speakerVoicePath', 'speakerVoiceText', 'emotion', 'audioControls'];
 
 /** A cloud route that only converts is judged without the conversion service of this machine. */
 export function conversionCatalogForNode(
@@ -90,8 +82,19 @@ export function buildVoiceChangeRequest(
     }),
     ...{ editInstruction: undefined, mediaActionId: undefined, voiceAdjustment: undefined },
     ...Object.fromEntries(KEPT.map((field) => [field, data[field]])),
+    ...stillToChange(data),
     targetVoiceId: textOf(data.speakerVoice) || undefined,
     duration: !takesLength && hasLength ? sourceDuration : data.duration,
     ...{ sourceAssetId: data.assetId, sourceAudioUrl: data.audioUrl },
+  };
+}
+
+/** A sound that was spoken fast or high is so already. */
+function stillToChange({ speed, pitch, generationRecipe }: VoiceData): JsonObject {
+  const { data: spoken } = objectOf(generationRecipe);
+  const { speed: spokenSpeed, pitch: spokenPitch } = objectOf(spoken);
+  return {
+    speed: speed === spokenSpeed ? undefined : speed,
+    pitch: pitch === spokenPitch ? undefined : pitch,
   };
 }
