@@ -13,6 +13,7 @@ import {
   providerMediaCapabilities,
 } from '../../model-routes/capabilities/model-capabilities.ts';
 import type { MediaGenerationRequest } from '../generation-request.ts';
+import { askedShape } from './asked-shape.ts';
 import { modelInput } from './model-input.ts';
 
 type Asked = Pick<MediaGenerationRequest, 'node' | 'kind' | 'operation'>;
@@ -25,10 +26,11 @@ const SIZES: ReadonlyMap<string, string> = new Map([
 ]);
 
 export function cloudInput(
-  asked: Asked,
+  given: Asked,
   route: MediaRoute,
   references: readonly CloudReference[],
 ): CloudMediaInput {
+  const asked = given.kind === 'image' ? shaped(given, route) : given;
   const { node, kind, operation } = asked;
   const input = { ...modelInput(node.data, kind), operation };
   const { audioTask, images: most } = mediaProviderProtocol(route.providerId, route.modelId, kind) ?? {};
@@ -50,6 +52,12 @@ export function cloudInput(
     ...(audioTask === 'speech' && { voiceId }),
     images: listed(references),
   });
+}
+
+function shaped(asked: Asked, { providerId, modelId: id }: MediaRoute): Asked {
+  const { node, operation } = asked;
+  const ratios = providerMediaCapabilities('image', { id, providerId })?.ratios;
+  return { ...asked, node: { ...node, data: askedShape(node, operation, { ...(ratios && { ratios }) }) } };
 }
 
 const listed = (references: readonly CloudReference[]) =>

@@ -25,11 +25,14 @@ import {
 } from '../executor/generation-run.ts';
 import { codexImageGenerationError } from '../failures/generation-errors.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
+import { askedShape } from './asked-shape.ts';
 import { receiptResult } from './generated-receipt.ts';
 
 const BACKEND = 'codex-cli-native';
 const PROVIDER = 'codex-cli-image';
 const NATIVE_MODEL = 'codex-native-image';
+/** That the tool can be asked for. */
+const LARGEST_SIDE = 3840;
 
 export const codexImageRoad: GenerationRoad = async (run) => {
   const { backend, request, route, state, sourceNodeId } = run;
@@ -131,7 +134,8 @@ async function requireModel(
   if (!isOffered) throw invalidRoute();
 }
 
-function imageInput({ data }: CanvasNode, edited: string | undefined): CodexImageRequest['input'] {
+function imageInput(node: CanvasNode, edited: string | undefined): CodexImageRequest['input'] {
+  const data = askedShape(node, edited === undefined ? 'generate' : 'edit', { largest: LARGEST_SIDE });
   const [width, height] = [data.width, data.height].map((side) => (isFiniteNumber(side) ? side : undefined));
   if ((width === undefined) !== (height === undefined)) {
     throw failure('MEDIA_SIZE_INCOMPLETE', { text: '请同时填写宽度和高度，或重新选择画幅比例。' });

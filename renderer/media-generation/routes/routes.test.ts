@@ -4,6 +4,7 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { PromotedOutput } from '../../../config/contracts/comfy/run-requests.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { GenerationOperation } from '../generation-request.ts';
 import {
   boundedAnswer,
@@ -53,6 +54,30 @@ test('the words go where only one place can be meant', () => {
   );
   assert.deepEqual(foundInputValues({}, { data: {}, kind: 'image' }), []);
   assert.throws(() => reviewedInputValues('user:x.json', picture), /没有已审查的输入绑定/);
+});
+
+test('the shape of a picture that is there is no wish that a model could refuse', () => {
+  const gemini = { source: 'cloud', providerId: 'google-gemini', modelId: 'gemini-2.5-flash-image' } as const;
+  const asked = (operation: GenerationOperation, data: JsonObject, route: MediaRoute = gemini) => {
+    const node = { data: { prompt: 'a fox', assetId: 'asset:a', ...data } } as unknown as CanvasNode;
+    const { aspectRatio, width, size } = cloudInput({ node, kind: 'image', operation }, route, []);
+    return [aspectRatio, width, size];
+  };
+  const made = { width: 1344, height: 768, aspectRatio: '7:4' };
+  assert.deepEqual(asked('edit', made), [undefined, 1344, undefined], 'it stays as it is');
+  assert.deepEqual(asked('generate', made), ['16:9', undefined, undefined]);
+  const gpt = { ...gemini, providerId: 'openai-image', modelId: 'gpt-image-1' };
+  assert.deepEqual(asked('generate', made, gpt), ['3:2', undefined, '1536x1024']);
+
+  const photo = { mediaDimensions: { width: 3024, height: 4032 }, aspectRatio: '16:9' };
+  assert.equal(asked('edit', photo)[0], '3:4');
+  const enhanced = { mediaDimensions: { width: 1344, height: 768 }, aspectRatio: '7:4' };
+  assert.equal(asked('edit', enhanced)[0], '16:9', 'a model may choose the size, but not any shape');
+  assert.equal(asked('generate', photo)[0], '16:9');
+  const panorama = { ...made, mediaActionId: 'image.panorama', aspectRatio: '21:9' };
+  assert.equal(asked('edit', panorama)[0], '21:9');
+  const typed = { ...made, modelParameterIntent: { width: 1344, height: 768 } };
+  assert.deepEqual(asked('generate', typed), ['7:4', 1344, undefined]);
 });
 
 test('a film has as many frames as its model takes', () => {

@@ -1,0 +1,43 @@
+// Which shape a model is asked for at a node that shows a picture already. What that one measures stands where a wish would
+// stand, and models refuse ratios that they don't know.
+import { mediaPixelSize } from '../../../config/canvas-model/kinds/media-size.ts';
+import type { CanvasNode, Size } from '../../../config/contracts/canvas-document.ts';
+import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { mediaAspectRatio, sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
+import type { GenerationOperation } from '../generation-request.ts';
+
+const USUAL_RATIOS = ['1:1', '4:3', '3:4', '3:2', '2:3', '16:9', '9:16'];
+/** These give their picture another shape than its source has. */
+const RESHAPING = ['image.panorama', 'image.storyboard-grid', 'image.outpaint'];
+
+/** The data of the node, with the shape that is really wanted. `largest` is the longest side that can be asked for. */
+export function askedShape(
+  node: CanvasNode,
+  operation: GenerationOperation,
+  { ratios = USUAL_RATIOS, largest = Infinity }: { ratios?: readonly string[]; largest?: number } = {},
+): JsonObject {
+  const { data } = node;
+  const intent = objectOf(data.modelParameterIntent);
+  const isTyped = ['width', 'height', 'aspectRatio', 'ratio'].some((name) => intent[name] !== undefined);
+  if (!isNonEmptyText(data.assetId) || isTyped) return data;
+  const shown = mediaPixelSize(node);
+  const unsized = { width: undefined, height: undefined };
+  if (operation === 'edit') {
+    if (!shown || RESHAPING.includes(textOf(data.mediaActionId))) return data;
+    const isSized = [data.width, data.height].every((side) => Number(side) > 0 && Number(side) <= largest);
+    const own = mediaAspectRatio(shown.width, shown.height) ?? '';
+    // Beside a size the ratio may be missing, and a model that takes no sizes keeps that of the picture.
+    const aspectRatio = ratios.includes(own) ? own : isSized ? undefined : nearest(ratios, shown);
+    return { ...data, aspectRatio, ratio: undefined, ...(!isSized && unsized) };
+  }
+  if (!shown || data.width !== shown.width || data.height !== shown.height) return data;
+  return { ...data, aspectRatio: nearest(ratios, shown), ratio: undefined, ...unsized };
+}
+
+function nearest(ratios: readonly string[], { width, height }: Size): string | undefined {
+  const distance = (ratio: string) => {
+    const { across, down } = sidesOfRatio(ratio) ?? { across: 0, down: 1 };
+    return Math.abs(Math.log((across / down) * (height / width)));
+  };
+  return ratios.toSorted((one, other) => distance(one) - distance(other))[0];
+}
