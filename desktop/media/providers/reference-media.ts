@@ -54,28 +54,35 @@ export function ratioOf({ aspectRatio, ratio }: CloudMediaInput): string | undef
   return value ? String(value) : undefined;
 }
 
-export function imageDimensions(input: CloudMediaInput, grid = 16, edge = 1024, byArea = false) {
-  const { width, height } = input;
-  if (width || height) {
-    const isSide = (side: unknown): side is number =>
-      Number.isInteger(side) && (side as number) >= 64 && (side as number) % grid === 0;
-    if (!isSide(width) || !isSide(height)) throw new Error('MEDIA_PROVIDER_RESOLUTION_UNSUPPORTED');
-    return { width, height };
-  }
-  const [w, h] = (ratioOf(input) ?? '1:1').split(':').map(Number);
+/** The sizes that a model paints. */
+interface PaintedSizes {
+  readonly grid?: number;
+  /** Of the longer side, or of a square with as many pixels. */
+  readonly edge?: number;
+  readonly byArea?: boolean;
+  readonly pixels?: readonly [least: number, most: number];
+}
+
+/** A picture that is changed may have any size, and gets the nearest that there is. */
+export function imageDimensions(
+  input: CloudMediaInput,
+  { grid = 16, edge = 1024, byArea = false, pixels: [least, most] = [0, Infinity] }: PaintedSizes = {},
+): { width: number; height: number } {
+  const { width, height, operation } = input;
+  const isSide = (side: unknown): side is number =>
+    Number.isInteger(side) && (side as number) >= 64 && (side as number) % grid === 0;
+  const hasPixels = (across: number, down: number) => across * down >= least && across * down <= most;
+  if (isSide(width) && isSide(height) && hasPixels(width, height)) return { width, height };
+  const unsupported = () => new Error('MEDIA_PROVIDER_RESOLUTION_UNSUPPORTED');
+  const isOfPicture = operation === 'edit' && Number(width) > 0 && Number(height) > 0;
+  if ((width || height) && !isOfPicture) throw unsupported();
+  const [w, h] = (isOfPicture ? [width, height] : (ratioOf(input) ?? '1:1').split(':')).map(Number);
   if (!w || !h) throw new Error('MEDIA_PROVIDER_RATIO_UNSUPPORTED');
   const onGrid = (length: number) =>
     Math.max(grid, (byArea ? Math.floor(length / grid) : Math.round(length / grid)) * grid);
-  return byArea
+  const size = byArea
     ? { width: onGrid(edge * Math.sqrt(w / h)), height: onGrid(edge * Math.sqrt(h / w)) }
     : { width: onGrid((edge * w) / Math.max(w, h)), height: onGrid((edge * h) / Math.max(w, h)) };
-}
-
-export function requirePixels(
-  { width, height }: { width: number; height: number },
-  from: number,
-  to: number,
-): void {
-  const pixels = width * height;
-  if (pixels < from || pixels > to) throw new Error('MEDIA_PROVIDER_RESOLUTION_UNSUPPORTED');
+  if (!hasPixels(size.width, size.height)) throw unsupported();
+  return size;
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CloudMediaInput } from '../../../../config/contracts/cloud-media/provider-requests.ts';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { MediaProviderRequestPlan } from '../request-plan.ts';
 import {
   BEARER,
@@ -132,6 +133,20 @@ test('an edit of one picture in the older form is an edit all the same', () => {
   const picture = { inlineData: { mimeType: 'image/jpeg', data: 'anBn' } };
   assert.deepEqual(partsOf({ ...edit, operation: 'edit' }), [{ text: 'rain' }, picture]);
   assert.deepEqual(partsOf(edit), [{ text: 'rain' }]);
+});
+
+test('a photo of any size can be changed: it comes back in the nearest one that the model paints', () => {
+  const photo = { prompt, operation: 'edit', width: 1080, height: 1350, images: [PNG] };
+  const sizeOf = (protocol: string, input: CloudMediaInput) => {
+    const { body } = planned('image', protocol, { route: { deploymentId: 'ep-1' }, input });
+    const { width, height, size, parameters } = body as Record<string, unknown> & { parameters: JsonObject };
+    return size ?? parameters?.size ?? `${width}x${height}`;
+  };
+  assert.equal(sizeOf('bfl', photo), '816x1024');
+  assert.equal(sizeOf('qwen-image', photo), '816*1024');
+  assert.equal(sizeOf('seedream', photo), '1824x2288');
+  assert.equal(sizeOf('seedream', { ...photo, width: 1200, height: 1600 }), '1760x2352', 'too few pixels');
+  assert.equal(sizeOf('bfl', { ...photo, width: 1344, height: 768 }), '1344x768');
 });
 
 test('pictures of a size or form that a provider does not make are refused', () => {

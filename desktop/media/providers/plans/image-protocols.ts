@@ -1,6 +1,6 @@
 // How each provider of pictures wants its request.
 
-import { imageDimensions, imageFile, ratioOf, requirePixels } from '../reference-media.ts';
+import { imageDimensions, imageFile, ratioOf } from '../reference-media.ts';
 import { dataUri, keyHeader, present, required } from '../request-plan.ts';
 import { type ProtocolBuilder, promptOf } from './protocol-request.ts';
 
@@ -9,8 +9,7 @@ const UNSUPPORTED_SIZE = 'MEDIA_PROVIDER_RESOLUTION_UNSUPPORTED';
 export const IMAGE_PROTOCOLS: Readonly<Record<string, ProtocolBuilder>> = {
   bfl(request) {
     const { profile, input, references, parameters } = request;
-    const size = imageDimensions(input);
-    requirePixels(size, 0, 4_194_304);
+    const size = imageDimensions(input, { pixels: [0, 4_194_304] });
     const images = references.map((reference, index) => [
       index === 0 ? 'input_image' : `input_image_${index + 1}`,
       dataUri(reference),
@@ -43,7 +42,7 @@ export const IMAGE_PROTOCOLS: Readonly<Record<string, ProtocolBuilder>> = {
   'orvex-image'(request) {
     const { input, model, references, parameters } = request;
     const prompt = promptOf(request);
-    const size = input.width || input.height ? imageDimensions(input, 8) : undefined;
+    const size = input.width || input.height ? imageDimensions(input, { grid: 8 }) : undefined;
     const isSide = (side: number) => side >= 512 && side <= 2048;
     if (size && (model !== 'cirvo-01' || !isSide(size.width) || !isSide(size.height))) {
       throw new Error(UNSUPPORTED_SIZE);
@@ -65,8 +64,8 @@ export const IMAGE_PROTOCOLS: Readonly<Record<string, ProtocolBuilder>> = {
   seedream(request) {
     const { input, route, references } = request;
     const edges: Record<string, number> = { '2K': 2048, '3K': 3072, '4K': 4096 };
-    const size = imageDimensions(input, 16, edges[String(input.resolution)] ?? 2048, true);
-    requirePixels(size, 3_686_400, 16_777_216);
+    const edge = edges[String(input.resolution)] ?? 2048;
+    const size = imageDimensions(input, { edge, byArea: true, pixels: [3_686_400, 16_777_216] });
     return {
       body: {
         model: required(route.deploymentId, 'deployment'),
@@ -80,8 +79,8 @@ export const IMAGE_PROTOCOLS: Readonly<Record<string, ProtocolBuilder>> = {
 
   'qwen-image'(request) {
     const { input, model, references, parameters } = request;
-    const size = imageDimensions(input, 16, input.resolution === '2K' ? 2048 : 1024);
-    requirePixels(size, 262_144, 4_194_304);
+    const edge = input.resolution === '2K' ? 2048 : 1024;
+    const size = imageDimensions(input, { edge, pixels: [262_144, 4_194_304] });
     const content = [
       ...references.map((reference) => ({ image: dataUri(reference) })),
       { text: promptOf(request) },
@@ -98,8 +97,8 @@ export const IMAGE_PROTOCOLS: Readonly<Record<string, ProtocolBuilder>> = {
 
   ideogram(request) {
     const { profile, input, references, parameters } = request;
-    const size = imageDimensions(input, 32, input.resolution === '2K' ? 2048 : 1024);
-    requirePixels(size, 0, 4_194_304);
+    const edge = input.resolution === '2K' ? 2048 : 1024;
+    const size = imageDimensions(input, { grid: 32, edge, pixels: [0, 4_194_304] });
     if (!references.length && size.width !== size.height) throw new Error(UNSUPPORTED_SIZE);
     const fields = { prompt: promptOf(request), size: `${size.width}x${size.height}`, ...parameters };
     const headers = keyHeader('Api-Key', profile.apiKey);
