@@ -39,7 +39,16 @@ export function cloudInput(
     const taken = operation === 'edit' && most ? references.slice(0, most) : references;
     return withoutAbsent({ ...input, size: sizeOf(asked, route), images: listed(taken) });
   }
-  if (kind !== 'audio') return withoutAbsent({ ...input, images: listed(references) });
+  if (kind !== 'audio') {
+    // That of a clip was planned.
+    const isMeasured = node.type !== 'clip' && textOf(node.data.assetId) !== '';
+    const isUnwanted = isMeasured && !makesLength(route, input.duration);
+    return withoutAbsent({
+      ...input,
+      ...(isUnwanted && { duration: undefined }),
+      images: listed(references),
+    });
+  }
   const voiceId = textOf(node.data.speakerVoice) || undefined;
   // A workflow takes its sound as all its media.
   if (operation === 'voice-change' && !route.workflowApi) {
@@ -58,6 +67,14 @@ function shaped(asked: Asked, { providerId, modelId: id }: MediaRoute): Asked {
   const { node, operation } = asked;
   const ratios = providerMediaCapabilities('image', { id, providerId })?.ratios;
   return { ...asked, node: { ...node, data: askedShape(node, operation, { ...(ratios && { ratios }) }) } };
+}
+
+/** A film that is there may be of any length. Without one the model makes what is usual for it. */
+function makesLength({ providerId, modelId: id }: MediaRoute, seconds: unknown): boolean {
+  const range = providerMediaCapabilities('video', { id, providerId })?.duration;
+  if (!range || !isFiniteNumber(seconds)) return true;
+  const { minimum, maximum, step = 1 } = range;
+  return seconds >= minimum && seconds <= maximum && (seconds - minimum) % step === 0;
 }
 
 const listed = (references: readonly CloudReference[]) =>

@@ -80,6 +80,17 @@ test('the shape of a picture that is there is no wish that a model could refuse'
   assert.deepEqual(asked('generate', typed), ['7:4', 1344, undefined]);
 });
 
+test('the length of a film that is there is only asked for where a model makes such films', () => {
+  const veo = { source: 'cloud', providerId: 'google-gemini', modelId: 'veo-3.1-generate-preview' } as const;
+  const lengthOf = (data: JsonObject) => {
+    const node = { data: { prompt: 'a fox', ...data } } as unknown as CanvasNode;
+    return cloudInput({ node, kind: 'video', operation: 'generate' }, veo, []).duration;
+  };
+  assert.equal(lengthOf({ assetId: 'asset:a', duration: 37.2 }), undefined);
+  assert.equal(lengthOf({ assetId: 'asset:a', duration: 6.04 }), 6);
+  assert.equal(lengthOf({ duration: 37 }), 37, 'a wish is told that it can not be met');
+});
+
 test('a film has as many frames as its model takes', () => {
   const lengths = [framesOf(5), framesOf(0.2), framesOf(5, 'nimbra-17k+5')];
   assert.deepEqual(lengths, [121, 9, 124]);
