@@ -158,6 +158,14 @@ test('the length of the sound or film that a node shows is no wish to the second
   assert.deepEqual([duration, emotion, speed], [undefined, undefined, 1.2]);
 });
 
+test('a local model gets a ratio that it may know, whatever the picture of the node measures', async () => {
+  const { generate, sent } = setUp();
+  const node = nodeOf({ assetId: 'a', width: 1344, height: 768, aspectRatio: '7:4' });
+  await generate({ route: ADAPTER, node });
+  const { aspectRatio, width } = sent('modelAdapterGenerate').input;
+  assert.deepEqual([aspectRatio, width], ['16:9', undefined]);
+});
+
 test('a sound spoken with an emotion can be said again in another voice', async () => {
   const { generate, calls, sent } = setUp({
     modelAdapterGenerate: { ...receipt, backend: 'model-adapter', modelId: 'local:voice' },

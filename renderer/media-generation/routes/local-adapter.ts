@@ -21,6 +21,7 @@ import {
   markSubmitted,
   placeBeside,
 } from '../executor/generation-run.ts';
+import { askedShape } from './asked-shape.ts';
 import { receiptResult, refusalError } from './generated-receipt.ts';
 import { modelInput } from './model-input.ts';
 
@@ -40,7 +41,7 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
     ...{ projectId, canvasId, modelId: route.modelId, operation, sourceNodeId, progressId },
     ...{ ...agentScope, ...audio, position: placeBeside(node) },
     input: {
-      ...adapterInput(node.data, kind),
+      ...adapterInput(kind === 'image' ? askedShape(node, operation) : node.data, kind),
       ...(request.voice && imitatedVoice(request.voice)),
     } as JsonObject,
     ...(kind === 'audio' && isObject(voiceAdjustment) && { voiceAdjustment }),
