@@ -35,7 +35,7 @@ export interface ConnectedAttachment {
 export interface ConnectedMediaInputs {
   nodeIds: string[];
   referenceText: string;
-  references: ConnectedMediaReference[];
+  references: readonly ConnectedMediaReference[];
   attachments: ConnectedAttachment[];
 }
 

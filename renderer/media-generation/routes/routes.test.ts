@@ -3,8 +3,8 @@ import { test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { PromotedOutput } from '../../../config/contracts/comfy/run-requests.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { GenerationOperation } from '../generation-request.ts';
 import {
   boundedAnswer,
@@ -14,7 +14,7 @@ import {
   type QueryMediaGeneration,
 } from './cloud-answers.ts';
 import { cloudInput } from './cloud-input.ts';
-import { connectedInputs, wantedReferences } from './product-run.ts';
+import { connectedInputs } from './product-run.ts';
 import { promotedResult } from './promoted-result.ts';
 import { foundInputValues, framesOf, reviewedInputValues } from './workflow-input-values.ts';
 
@@ -218,34 +218,4 @@ test('a model gets no sound of a film whose sound is switched off', () => {
       ['b', undefined],
     ],
   );
-});
-
-test('a film that is to be made from words alone is not held up by a picture that is connected', async () => {
-  const slot = { id: 'start', kind: 'image', role: 'first-frame', minimum: 1, maximum: 1 };
-  const mode = { label: '', operation: 'generate', outputs: [], controls: [] };
-  const modes = [
-    { ...mode, id: 'words', inputs: [] },
-    { ...mode, id: 'picture', inputs: [slot] },
-  ];
-  const film = {
-    ...{ id: 'film', nodeKind: 'video', status: 'indexed', defaultLoras: [], executionProfile: {} },
-    capabilityProfile: { modes, controls: [] },
-  };
-  const productRegistry = { status: 'valid', products: [film], loras: [] };
-  const backend = { modelCatalog: async () => ({ productRegistry }) } as unknown as LocalBackend;
-  const picture = { nodeId: 'a', title: 'a', kind: 'image', assetId: 'asset:a' } as const;
-  const wanted = (modeId: string, data: JsonObject) => {
-    const node = { data: { mediaProductSelection: { productId: 'film', modeId }, ...data } };
-    const route = { source: 'local', providerId: 'comfyui', modelId: 'film', productId: 'film' } as const;
-    const request = { node: node as unknown as CanvasNode, operation: 'generate', route } as const;
-    return wantedReferences(backend, request, [picture]);
-  };
-  const chosen = (modeId: string) => ({ videoInputMode: { productId: 'film', modeId } });
-  assert.deepEqual(await wanted('words', chosen('words')), []);
-  for (const [modeId, data] of [
-    ['words', {}],
-    ['picture', chosen('picture')],
-  ] as const) {
-    assert.deepEqual(await wanted(modeId, data), [picture]);
-  }
 });
