@@ -27,14 +27,17 @@ export function askedShape(
     const isSized = [data.width, data.height].every((side) => Number(side) > 0 && Number(side) <= largest);
     const own = mediaAspectRatio(shown.width, shown.height) ?? '';
     // Beside a size the ratio may be missing, and a model that takes no sizes keeps that of the picture.
-    const aspectRatio = ratios.includes(own) ? own : isSized ? undefined : nearest(ratios, shown);
+    const aspectRatio = ratios.includes(own) ? own : isSized ? undefined : nearestRatio(shown, ratios);
     return { ...data, aspectRatio, ratio: undefined, ...(!isSized && unsized) };
   }
   if (!shown || data.width !== shown.width || data.height !== shown.height) return data;
-  return { ...data, aspectRatio: nearest(ratios, shown), ratio: undefined, ...unsized };
+  return { ...data, aspectRatio: nearestRatio(shown, ratios), ratio: undefined, ...unsized };
 }
 
-function nearest(ratios: readonly string[], { width, height }: Size): string | undefined {
+export function nearestRatio(
+  { width, height }: Size,
+  ratios: readonly string[] = USUAL_RATIOS,
+): string | undefined {
   const distance = (ratio: string) => {
     const { across, down } = sidesOfRatio(ratio) ?? { across: 0, down: 1 };
     return Math.abs(Math.log((across / down) * (height / width)));

@@ -53,3 +53,23 @@ test('the new picture stands linked beside its source before it is generated', a
   }
   assert.equal(generated.length, 1);
 });
+
+test('the new picture gets the shape of its source, as near as the model can paint it', async () => {
+  const gemini = { source: 'cloud', providerId: 'google-gemini', modelId: 'gemini-2.5-flash-image' } as const;
+  const ratioFor = async (width: number, height: number, aspectRatio: string) => {
+    const shown = { ...source, data: { ...data, aspectRatio, mediaDimensions: { width, height } } };
+    const asked: unknown[] = [];
+    await generateReferenceImage({
+      ...{ node: shown, route: gemini, draft: { original: 'asset:photo', clothing: 'asset:coat' } },
+      document: { version: 1, title: '', nodes: [shown], edges: [] } as unknown as CanvasDocument,
+      onGenerateReferenceImage: async (request) => asked.push(request.aspectRatio),
+    });
+    return asked[0];
+  };
+  assert.equal(await ratioFor(1344, 768, '7:4'), '16:9');
+  assert.equal(
+    await ratioFor(3024, 4032, '16:9'),
+    '3:4',
+    'what nobody has measured is taken for a film still',
+  );
+});

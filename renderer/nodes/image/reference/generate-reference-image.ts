@@ -4,9 +4,10 @@ import { mediaPixelSize } from '../../../../config/canvas-model/kinds/media-size
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
-import { mediaAspectRatio } from '../../../../config/contracts/values/aspect-ratio.ts';
 import type { CanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ImageReferenceDraft } from '../../../media/references/image-reference-draft.ts';
+import { nearestRatio } from '../../../media-generation/routes/asked-shape.ts';
+import { providerMediaCapabilities } from '../../../model-routes/capabilities/model-capabilities.ts';
 import { nodeBeside } from '../../media/derived-node.ts';
 
 export interface ReferenceImageRequest {
@@ -28,8 +29,10 @@ export async function generateReferenceImage(request: ReferenceImageRequest): Pr
   }
   const { title } = node.data;
   const size = mediaPixelSize(node);
-  // A picture that was brought along has the shape that it has.
-  const aspectRatio = node.data.aspectRatio ?? (size && mediaAspectRatio(size.width, size.height));
+  const { providerId, modelId: id } = route;
+  const aspectRatio = size
+    ? nearestRatio(size, providerMediaCapabilities('image', { id, providerId })?.ratios)
+    : node.data.aspectRatio;
   const change = draft.clothing ? '换装' : '姿势调整';
   await onGenerateReferenceImage({
     title: `${textOf(title) || '图像'} · ${change}`,
