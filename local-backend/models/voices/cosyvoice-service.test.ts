@@ -20,8 +20,10 @@ test('a foreign worker speaks only for the runtime that it proves to be', async 
   const runtime = await installCosyVoice(join(home, 'program'));
   placeCosyModel(join(home, 'models/cosy'));
   let answers: Record<string, object> = {};
+  let isGone = false;
   const foreign = createServer((request, response) => {
     const answer = answers[request.url!];
+    if (isGone) return request.socket.destroy();
     response.writeHead(answer ? 200 : 404).end(JSON.stringify(answer ?? {}));
   }).listen(0, '127.0.0.1');
   await once(foreign, 'listening');
@@ -102,6 +104,16 @@ test('a foreign worker speaks only for the runtime that it proves to be', async 
   };
   assert.equal((await service.ensure()).ready, true);
   assert.deepEqual((await service.voiceCatalog()).builtin, ['Ada']);
+  answers = {
+    '/health': health,
+    get '/v1/audio-capabilities'() {
+      isGone = true;
+      return {};
+    },
+  };
+  const { source, cloned } = await service.voiceCatalog();
+  assert.deepEqual([source, cloned?.length], ['installed-voice-directory', 1], 'the worker ended meanwhile');
+  isGone = false;
   await service.dispose();
   assert.ok(foreign.listening);
   assert.deepEqual(runtime.starts(), []);

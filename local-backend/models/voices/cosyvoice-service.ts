@@ -91,6 +91,13 @@ export function createCosyVoiceService(options: CosyVoiceServiceOptions) {
     return readRunningCatalog(client, await installedVoicePacks(runtime), settings());
   }
 
+  /** Nothing while no worker has its model loaded. */
+  async function toldVoices(runtime: CosyVoiceRuntime | undefined): Promise<CosyVoiceCatalog | undefined> {
+    const state = await client.health();
+    if (options.getRuntimeConfiguration) await worker.confirm(state, runtime);
+    return state.ready ? readVoices(runtime) : undefined;
+  }
+
   async function installedVoicePacks(runtime: CosyVoiceRuntime | undefined) {
     return runtime ? reader.voicePacks(runtime) : { voicePacks: [], voicePackIssues: [] };
   }
@@ -180,9 +187,12 @@ export function createCosyVoiceService(options: CosyVoiceServiceOptions) {
 
     async voiceCatalog(): Promise<CosyVoiceCatalog> {
       const runtime = await discoverRuntime();
-      const state = await client.health();
-      if (options.getRuntimeConfiguration) await worker.confirm(state, runtime);
-      if (state.ready) return readVoices(runtime);
+      const told = await toldVoices(runtime).catch(async (error) => {
+        // It may have been ended between two questions, as after the last sentence: its voices still lie on the disk.
+        await worker.ended();
+        if (!runtime || (await client.health()).detail) throw error;
+      });
+      if (told) return told;
       if (!runtime) throw new Error('COSYVOICE_VOICE_CATALOG_UNAVAILABLE');
       return readInstalledCatalog(runtime, reader, settings());
     },

@@ -238,6 +238,9 @@ export function createSpeechWorker(options: SpeechWorkerOptions) {
       return health;
     },
 
+    /** Settles once no worker is on its way out. */
+    ended: () => releasing ?? Promise.resolve(),
+
     /** Ends the worker, if it is ours. */
     release(): Promise<void> {
       if (!releasing && own) {
