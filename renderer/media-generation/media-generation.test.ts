@@ -8,6 +8,7 @@ import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import graph from '../../workflows/text-to-image.json' with { type: 'json' };
 import type { LocalBackend } from '../backend/local-backend.ts';
 import { createMediaGenerationExecutor } from './executor/execute-media-generation.ts';
+import type { PreparedGenerationRequest } from './executor/generation-run.ts';
 import { describeGenerationFailure } from './failures/generation-failures.ts';
 import type { MediaGenerationRequest, MediaOperationUpdate } from './generation-request.ts';
 import { GENERATION_ROADS } from './media-generation.ts';
@@ -101,7 +102,7 @@ function setUp(answers: Record<string, Answer> = {}) {
     announceTaskCompletion: (notice) => announced.push(notice.taskId),
   });
   const updates: MediaOperationUpdate[] = [];
-  const generate = (more: Partial<MediaGenerationRequest> = {}) =>
+  const generate = (more: Partial<PreparedGenerationRequest> = {}) =>
     execute({
       ...{ projectId: 'p', canvasId: 'c', node: nodeOf(), kind: 'image', operation: 'generate' },
       ...{ route: COMFY, onOperation: (update) => updates.push(update) },
@@ -256,7 +257,7 @@ test('a workflow that speaks is asked without a seed that anybody has chosen', a
   const outputs = [{ ...promoted.outputs[0], mediaType: 'audio' }];
   const { generate, sent } = setUp({ comfyOutputPromote: { ...promoted, outputs } });
   const slots = { prompt: { node_id: '6', parameter: 'text' }, seed: { node_id: '3', parameter: 'seed' } };
-  const voice = { workflowBinding: slots } as unknown as MediaGenerationRequest['voice'];
+  const voice = { workflowBinding: slots } as unknown as PreparedGenerationRequest['voice'];
   const route = { ...COMFY, modelId: 'workflow:own.json', workflowId: 'own.json' };
   await generate({ route, voice, kind: 'audio', node: nodeOf({ text: 'Good morning' }) });
   const values = sent('comfyRunQueue').inputValues.map(({ value }: Answer) => value);

@@ -45,7 +45,11 @@ test('a film without its sound stays silent in the copy of a shot that it was co
     inputs: [{ role: 'reference', kind: 'video', sourceNodeId, includeAudio: false }],
   });
   const node = (id: string, data: CanvasNode['data']): CanvasNode => ({
-    ...{ id, type: 'video', position: { x: 0, y: 0 }, data },
+    id,
+    type: 'video',
+    position: { x: 0, y: 0 },
+    size: { width: 320, height: 180 },
+    data,
   });
   const nodes = [node('film', {}), node('shot', { mediaProductSelection: silent('film') })];
   const [film, shot] = duplicateCanvasSubgraph({ nodes, edges: [] }, 'freeform').nodes;

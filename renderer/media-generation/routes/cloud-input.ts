@@ -4,7 +4,13 @@ import type {
   CloudMediaInput,
   CloudReference,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
-import { isFiniteNumber, objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import {
+  isFiniteNumber,
+  type JsonObject,
+  objectOf,
+  textOf,
+  withoutAbsent,
+} from '../../../config/contracts/json-values.ts';
 import { mediaDimensionsForRatio } from '../../../config/contracts/models/media-controls.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { ratioAskedFor } from '../../../config/contracts/values/aspect-ratio.ts';
@@ -32,7 +38,7 @@ export function cloudInput(
 ): CloudMediaInput {
   const asked = given.kind === 'image' ? shaped(given, route) : given;
   const { node, kind, operation } = asked;
-  const input = { ...modelInput(node.data, kind), operation };
+  const input: JsonObject = { ...modelInput(node.data, kind), operation };
   const { audioTask, images: most } = mediaProviderProtocol(route.providerId, route.modelId, kind) ?? {};
   if (kind === 'image') {
     // The first one is edited; those that it was made from may still be connected.

@@ -4,7 +4,6 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { PromotedOutput } from '../../../config/contracts/comfy/run-requests.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { GenerationOperation } from '../generation-request.ts';
 import {
   boundedAnswer,

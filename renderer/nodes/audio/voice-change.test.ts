@@ -1,12 +1,17 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { placeholderVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
 import type { VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import { buildVoiceChangeRequest } from './voice-change.ts';
 
 test('a sound that was spoken fast is not made faster by another voice', () => {
   const catalog: VoiceCatalogView = {
-    ...{ modelId: 'local:cosyvoice', status: 'ready', task: 'speech', voices: [] },
-    ...{ operations: ['generate', 'voice-change'], referenceAudio: true, referenceVoiceConversion: true },
+    ...placeholderVoiceCatalog('local:cosyvoice', ''),
+    status: 'ready',
+    task: 'speech',
+    operations: ['generate', 'voice-change'],
+    referenceAudio: true,
+    referenceVoiceConversion: true,
   };
   const spoken = { speed: 1.5, pitch: 2 };
   const asked = (data: object) => {
