@@ -1,7 +1,8 @@
 // A dialogue as nodes of the canvas: one for each line, with its words and its sound, and one for all of them together.
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { marksOf } from '../../../config/canvas-model/kinds/node-marks.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { type JsonObject, pick } from '../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type {
   AudioDialogueDraft,
   AudioDialogueLine,
@@ -18,9 +19,6 @@ export interface ClipSound {
 }
 
 const LONGEST_TITLE = 60;
-
-/** With what somebody has marked a node, whatever it shows. */
-export const marksOf = ({ data }: CanvasNode): JsonObject => pick(data, ['canvasTags', 'loreAnchor']);
 
 export function clipNode(
   { roles }: AudioDialogueDraft,

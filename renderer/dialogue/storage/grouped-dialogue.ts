@@ -11,6 +11,7 @@ import {
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { findNearestFreePosition } from '../../../config/canvas-model/geometry/node-placement.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { marksOf } from '../../../config/canvas-model/kinds/node-marks.ts';
 import { GENERIC_SOURCE_PORT, GENERIC_TARGET_PORT } from '../../../config/canvas-model/links/node-ports.ts';
 import type {
   Box,
@@ -26,7 +27,7 @@ import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
 import { DIALOGUE_TITLE, wholeSoundOf } from '../draft/whole-sound.ts';
 import { type DialogueOfGroup, dialogueDraftFromGroup } from '../timeline/dialogue-group.ts';
-import { type ClipSound, clipNode, marksOf, wholeNode } from './clip-node.ts';
+import { type ClipSound, clipNode, wholeNode } from './clip-node.ts';
 
 export interface FinishedDialogue {
   readonly draft: AudioDialogueDraft;

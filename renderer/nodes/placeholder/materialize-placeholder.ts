@@ -1,13 +1,11 @@
 // A finished result takes the place of the placeholder that stood for it.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
+import { marksOf } from '../../../config/canvas-model/kinds/node-marks.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { thrown } from '../../../config/contracts/failure.ts';
-import { isObject, pick, textOf } from '../../../config/contracts/json-values.ts';
+import { isObject, textOf } from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
-
-/** With what somebody has marked a node, whatever stands there. */
-const MARKS = ['canvasTags', 'loreAnchor'];
 
 /** The result, with the id, the place, the size and the marks of its placeholder. */
 export function placeholderReplacement(node: CanvasNode): CanvasNode {
@@ -18,7 +16,7 @@ export function placeholderReplacement(node: CanvasNode): CanvasNode {
     throw new Error('PLACEHOLDER_REPLACEMENT_NOT_READY');
   }
   if (type === 'placeholder' || !nodeKind(type)) throw new Error('PLACEHOLDER_TARGET_UNSUPPORTED');
-  return { ...node, type, data: { ...pick(node.data, MARKS), ...targetData } };
+  return { ...node, type, data: { ...marksOf(node), ...targetData } };
 }
 
 /** The canvas is named: another window may have made a different one current. */
