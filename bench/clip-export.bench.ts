@@ -29,15 +29,19 @@ async function compareFilms(): Promise<void> {
   const made = ['-f', 'lavfi', '-i', 'testsrc2=s=1920x1080:r=24:d=5', '-f', 'lavfi', '-i', 'sine=440:d=5'];
   execFileSync('ffmpeg', ['-v', 'error', ...made, film]);
   const clips = Array.from({ length: CLIPS }, (_, index) => ({
-    ...{ id: `clip-${index}`, mediaId: 'v', startTime: index, duration: 1, cropStart: index % 4 },
+    id: `clip-${index}`,
+    mediaId: 'v',
+    startTime: index,
+    duration: 1,
+    cropStart: index % 4,
   }));
   const places = {
-    ...{
-      assetPaths: new Map([['asset:v', film]]),
-      assetFolder: root,
-      audioStreams: new Map([['asset:v', 1]]),
-    },
-    ...{ temporaryAss: '', temporaryGraph: join(root, 'graph'), outputPath: join(root, 'out.mp4') },
+    assetPaths: new Map([['asset:v', film]]),
+    assetFolder: root,
+    audioStreams: new Map([['asset:v', 1]]),
+    temporaryAss: '',
+    temporaryGraph: join(root, 'graph'),
+    outputPath: join(root, 'out.mp4'),
   };
   const noFonts = { nativeCaptionFontDirectory: () => '', resolveCaptionFont: () => ({}) as never };
   const { args, files } = buildPlan(testTimeline({ v1: clips }), places, {}, noFonts);

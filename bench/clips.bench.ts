@@ -27,7 +27,8 @@ const models = join(comfy.root, 'ComfyUI', 'models');
 product.placeWeights(join(models, 'checkpoints'));
 placeWeight(join(models, 'checkpoints', `${CLIP_WEIGHT}.safetensors`));
 const { server, projectId, open, remove } = await startTestMediaServer({
-  ...{ QUILLION_COMFY_ROOT: comfy.root, QUILLION_RESOURCE_ROOT: product.root },
+  QUILLION_COMFY_ROOT: comfy.root,
+  QUILLION_RESOURCE_ROOT: product.root,
 });
 const location = new URL(`${server.origin}/#fabrio-session=${server.token}`);
 Object.assign(globalThis, { location, history: { replaceState() {} }, addEventListener() {} });
@@ -53,7 +54,12 @@ try {
     backendOf: getLocalBackend,
     generate: (_, node, __, clip) =>
       executeMediaGeneration({
-        ...{ projectId, canvasId: projectId, node, kind: 'video', operation: 'generate', clip },
+        projectId,
+        canvasId: projectId,
+        node,
+        kind: 'video',
+        operation: 'generate',
+        clip,
         route: node.data.mediaRoute as never,
       }),
   });

@@ -41,9 +41,18 @@ try {
 function sceneOf(duration: number) {
   const place = { x: 200, y: 150, rotation: 0, scale: 1, opacity: 1 };
   return normalizeDrawingScene({
-    ...{ version: 1, width: 960, height: 540, fps: 24, duration, background: '#f3eee6' },
+    version: 1,
+    width: 960,
+    height: 540,
+    fps: 24,
+    duration,
+    background: '#f3eee6',
     layers: Array.from({ length: 12 }, (_, index) => ({
-      ...{ id: `layer_${index}`, name: '', type: index % 2 ? 'rect' : 'ellipse', width: 200, height: 120 },
+      id: `layer_${index}`,
+      name: '',
+      type: index % 2 ? 'rect' : 'ellipse',
+      width: 200,
+      height: 120,
       color: '#2255cc',
       keyframes: [
         { time: 0, ...place, y: 40 * index },

@@ -19,7 +19,8 @@ const media = createTestMedia({ after: (work) => void cleanups.push(work) });
 const removal = installSubtitleRemoval();
 const models = mkdtempSync(join(tmpdir(), 'fabrio-brush-'));
 Object.assign(process.env, removal.env, {
-  ...{ FABRIO_IMAGE_PYTHON: '/usr/bin/python3', QUILLION_COMFY_ROOT: models },
+  FABRIO_IMAGE_PYTHON: '/usr/bin/python3',
+  QUILLION_COMFY_ROOT: models,
 });
 const setup = await openBrowserSetup();
 const stored = () => setup.request('/api/projects/default') as Promise<ProjectSnapshot>;
@@ -63,13 +64,16 @@ async function placeNodes(): Promise<void> {
   };
   await ask('/api/assets/import', { kind: 'image', nodeId: PHOTO, sourcePath });
   const notes = Array.from({ length: NODES }, (_, index) => ({
-    ...{ id: `text${index}`, type: 'text', data: { title: `${index}`, text: 'a note' } },
+    id: `text${index}`,
+    type: 'text',
+    data: { title: `${index}`, text: 'a note' },
     position: { x: 1200 + (index % 40) * 400, y: Math.floor(index / 40) * 320 },
     size: { width: 320, height: 240 },
   }));
   const value = [...(await stored()).document.nodes, ...notes];
   await ask('/api/canvas/patch', {
-    ...{ action: 'bench', summary: 'nodes' },
+    action: 'bench',
+    summary: 'nodes',
     patch: [{ op: 'replace', path: '/nodes', value }],
   });
 }

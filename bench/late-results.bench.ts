@@ -24,7 +24,10 @@ const WRITES = 2048;
 const ROUNDS = 15;
 
 const node = (id: string, type: string): CanvasNode => ({
-  ...{ id, type, position: { x: 0, y: 0 }, size: { width: 320, height: 240 } },
+  id,
+  type,
+  position: { x: 0, y: 0 },
+  size: { width: 320, height: 240 },
   data: { title: id, text: '', status: 'idle', slots: [] },
 });
 

@@ -16,7 +16,10 @@ function registryOf(count: number): ReturnType<typeof exampleRegistry> {
     exampleRegistry(names);
   const requirements = (name: string) =>
     [`${name}-weight`, 'encoder', 'encoder-small'].map((artifactId) => ({
-      ...{ artifactId, format: 'fp8', operations: ['scaled_mm_fp8'], loaders: ['UNETLoader'] },
+      artifactId,
+      format: 'fp8',
+      operations: ['scaled_mm_fp8'],
+      loaders: ['UNETLoader'],
     }));
   const [capability, execution] = [capabilityProfiles[0]!, executionProfiles[0]!];
   const policy = execution.runtimePolicy as object;

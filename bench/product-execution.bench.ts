@@ -23,7 +23,8 @@ for (const folder of [models, projectsRoot]) mkdirSync(folder);
 product.placeWeights(models);
 const manager = createWorkerProjectStoreManager(projectsRoot);
 const services = createLocalBackendServices(home, {
-  ...{ projectsRoot, resourceRoot: product.root },
+  projectsRoot,
+  resourceRoot: product.root,
   projectRepository: attachProjectCanvasStore(projectsRoot, manager),
 });
 await services.modelCatalogService.configure({ roots: [models] });

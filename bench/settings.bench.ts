@@ -42,13 +42,11 @@ console.log(
 
 const manager = createProjectStoreManager(join(root, 'edited'));
 const nodes = Array.from({ length: 200 }, (_, index) => ({
-  ...{
-    id: `n${index}`,
-    type: 'text',
-    position: { x: index, y: 0 },
-    size: { width: 320, height: 240 },
-    data: { title: '', text: '' },
-  },
+  id: `n${index}`,
+  type: 'text',
+  position: { x: index, y: 0 },
+  size: { width: 320, height: 240 },
+  data: { title: '', text: '' },
 }));
 await manager.createProject('film', { version: 10, title: 'bench', nodes, edges: [] });
 async function editing(): Promise<number> {

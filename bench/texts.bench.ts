@@ -56,7 +56,9 @@ report(
 const captions = (count: number): string =>
   exportSRT(
     Array.from({ length: count }, (_, index) => ({
-      ...{ startTime: index, endTime: index + 0.9, text: 'The rain had stopped, and nobody spoke.' },
+      startTime: index,
+      endTime: index + 0.9,
+      text: 'The rain had stopped, and nobody spoke.',
     })),
   );
 const [short, long] = [captions(2000), captions(20_000)];

@@ -25,7 +25,11 @@ const workerRoot = join(home, 'workers');
 const [firsts, seconds]: [number[], number[]] = [[], []];
 for (let round = 0; round < ROUNDS; round += 1) {
   const service = createCosyVoiceService({
-    ...{ workerRoot, activity, origin, settings: () => settings, runtimeRoot: root },
+    workerRoot,
+    activity,
+    origin,
+    settings: () => settings,
+    runtimeRoot: root,
     rvcVoiceService: createRvcVoiceConversionService({ workerRoot, activity }),
     // Only who speaks needs them.
     ...({} as SpeechGenerationOptions),

@@ -35,7 +35,9 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
   after(comfy.remove);
   after(product.remove);
   Object.assign(process.env, {
-    ...{ QUILLION_COMFY_ROOT: comfy.root, QUILLION_RESOURCE_ROOT: product.root, FABRIO_COMFY_KEY: KEY },
+    QUILLION_COMFY_ROOT: comfy.root,
+    QUILLION_RESOURCE_ROOT: product.root,
+    FABRIO_COMFY_KEY: KEY,
   });
   const shared = await browserCanvas({ after });
   const { setup } = shared;
@@ -57,10 +59,19 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
   async function addClips(names: readonly string[], data: Record<string, object> = {}): Promise<void> {
     for (const [index, id] of names.entries()) {
       const node = {
-        ...{ id, type: 'clip', position: { x: index * 520, y: 0 }, size: { width: 440, height: 300 } },
+        id,
+        type: 'clip',
+        position: { x: index * 520, y: 0 },
+        size: { width: 440, height: 300 },
         data: {
-          ...{ clipTitle: id, startTime: index * 5, endTime: index * 5 + 5, duration: 5, status: 'idle' },
-          ...{ prompt: `a fox ${id}`, mediaRoute, ...data[id] },
+          clipTitle: id,
+          startTime: index * 5,
+          endTime: index * 5 + 5,
+          duration: 5,
+          status: 'idle',
+          prompt: `a fox ${id}`,
+          mediaRoute,
+          ...data[id],
         },
       };
       await change('/api/canvas/add-node', { node });
@@ -182,7 +193,10 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     const recording = join(comfy.root, 'voice.wav');
     execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'sine=440:d=4', recording]);
     const audio = (id: string, x: number, data: object) => ({
-      ...{ id, type: 'audio', position: { x, y: 0 }, size: { width: 350, height: 240 } },
+      id,
+      type: 'audio',
+      position: { x, y: 0 },
+      size: { width: 350, height: 240 },
       data: { title: id, status: 'idle', duration: 0, ...data },
     });
     const modelId = `workflow:${SPEECH_WORKFLOW}`;
@@ -259,8 +273,11 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     after(() => far.kill());
     await until(async () => (await fetch(`http://${FAR}:${FAR_PORT}/queue`)).ok, 'the other ComfyUI');
     const connection = {
-      ...{ inferenceServiceMode: 'remote-comfyui', remoteComfyIp: FAR, remoteComfyPort: FAR_PORT },
-      ...{ remoteComfyHttps: false, remoteComfyTokenEnv: 'FABRIO_COMFY_KEY' },
+      inferenceServiceMode: 'remote-comfyui',
+      remoteComfyIp: FAR,
+      remoteComfyPort: FAR_PORT,
+      remoteComfyHttps: false,
+      remoteComfyTokenEnv: 'FABRIO_COMFY_KEY',
     };
     const written = await ask('/api/comfyui/connection', connection, 'PUT');
     assert.notEqual(written.ok, false, JSON.stringify(written));

@@ -107,8 +107,12 @@ test('a key works after a restart, and stands nowhere', async (context) => {
     call('saveMediaProviderCredential', { providerId, apiKey: KEY, baseUrl, ...more });
   const submit = (more: object = {}) =>
     call('submitMediaGeneration', {
-      ...{ source: 'canvas', providerId: 'custom', kind: 'image' },
-      ...{ route: { modelId: 'gpt-image-2' }, input: { prompt: 'rain' }, ...more },
+      source: 'canvas',
+      providerId: 'custom',
+      kind: 'image',
+      route: { modelId: 'gpt-image-2' },
+      input: { prompt: 'rain' },
+      ...more,
     });
 
   assert.equal(await save('custom'), 'MEDIA_PROVIDER_SECURE_STORAGE_UNAVAILABLE');
@@ -152,7 +156,11 @@ test('a key works after a restart, and stands nowhere', async (context) => {
   assert.equal(await submit({ input: { prompt: 'rain', size: '1000x1000' } }), 'GPT_IMAGE_SIZE_INVALID');
   const field = { nodeId: '1', fieldName: 'text', fieldValue: '', source: 'prompt' };
   const places = ['2', '3'].map((nodeId) => ({
-    ...{ nodeId, fieldName: 'image', fieldValue: 'x', source: 'reference', referenceKind: 'image' },
+    nodeId,
+    fieldName: 'image',
+    fieldValue: 'x',
+    source: 'reference',
+    referenceKind: 'image',
   }));
   const fields = [field, ...places];
   const workflowApi = { version: 1, providerId: 'runninghub', kind: 'image', fields };
@@ -224,13 +232,21 @@ async function generate(nodeId: string, prompt: string): Promise<void> {
 /** Two of them are linked to the third. */
 async function layOutPictures(): Promise<void> {
   const node = (id: string, x: number, y: number) => ({
-    ...{ id, type: 'image', position: { x, y }, size: { width: 350, height: 300 } },
+    id,
+    type: 'image',
+    position: { x, y },
+    size: { width: 350, height: 300 },
     data: { title: id, status: 'idle', slots: [], currentSlotIndex: 0 },
   });
   const link = (from: string) => ({
-    ...{ id: `${from}-both`, sourceNodeId: from, targetNodeId: 'both' },
-    ...{ sourcePortId: 'canvas-source', targetPortId: 'canvas-target', purpose: 'input' },
-    ...{ dataType: 'asset', semanticType: 'derivation' },
+    id: `${from}-both`,
+    sourceNodeId: from,
+    targetNodeId: 'both',
+    sourcePortId: 'canvas-source',
+    targetPortId: 'canvas-target',
+    purpose: 'input',
+    dataType: 'asset',
+    semanticType: 'derivation',
   });
   const content = {
     nodes: [node('fox', 0, 0), node('one', 500, 0), node('two', 500, 400), node('both', 1000, 0)],

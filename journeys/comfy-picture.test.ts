@@ -118,8 +118,11 @@ test(
     }, 'both nodes in the store');
     const idOf = (name: string) => document.nodes.find(({ data }: Answer) => data.comfyNodeClass === name).id;
     const edge = {
-      ...{ id: 'wrong', sourceNodeId: idOf('KSampler'), targetNodeId: idOf('SaveImage') },
-      ...{ sourcePortId: 'comfy-out:0', targetPortId: 'comfy-in:images' },
+      id: 'wrong',
+      sourceNodeId: idOf('KSampler'),
+      targetNodeId: idOf('SaveImage'),
+      sourcePortId: 'comfy-out:0',
+      targetPortId: 'comfy-in:images',
     };
     const { error: refusal } = await setup.edit('/api/canvas/add-edge', { edge });
     assert.equal(refusal, 'project_document_comfy_edge_invalid', 'a latent is no picture');
@@ -142,12 +145,18 @@ test(
       workflowId: 'user:film.json',
     };
     const films = ['one', 'two'].map((id, index) => ({
-      ...{ id, type: 'video', parentId: 'scene', position: { x: 40, y: 2000 + index * 300 } },
+      id,
+      type: 'video',
+      parentId: 'scene',
+      position: { x: 40, y: 2000 + index * 300 },
       size: { width: 300, height: 200 },
       data: { status: 'idle', slots: [], currentSlotIndex: 0, prompt: `a fox ${id}`, mediaRoute },
     }));
     const scene = {
-      ...{ id: 'scene', type: 'group', position: { x: 0, y: 1940 }, size: { width: 400, height: 640 } },
+      id: 'scene',
+      type: 'group',
+      position: { x: 0, y: 1940 },
+      size: { width: 400, height: 640 },
       data: { title: 'Scene', color: 'blue' },
     };
     const patch = [scene, ...films].map((value) => ({ op: 'add', path: '/nodes/-', value }));
@@ -181,7 +190,10 @@ test(
     writeFileSync(cube, testModel());
     const redraw = { ...mediaRoute, modelId: 'redraw', workflowId: 'user:redraw.json' };
     const seen = {
-      ...{ id: 'seen', type: 'image', position: { x: 500, y: 0 }, size: { width: 350, height: 300 } },
+      id: 'seen',
+      type: 'image',
+      position: { x: 500, y: 0 },
+      size: { width: 350, height: 300 },
       data: { status: 'idle', slots: [], currentSlotIndex: 0, prompt: 'a cube', mediaRoute: redraw },
     };
     const inCubes = { projectId: 'cubes', canvasId: 'cubes' };
@@ -202,8 +214,11 @@ test(
       items: [item],
     });
     const look = {
-      ...{ id: 'look', sourceNodeId: 'cube', targetNodeId: 'seen' },
-      ...{ sourcePortId: 'canvas-source', targetPortId: 'canvas-target' },
+      id: 'look',
+      sourceNodeId: 'cube',
+      targetNodeId: 'seen',
+      sourcePortId: 'canvas-source',
+      targetPortId: 'canvas-target',
     };
     await ask('/api/canvas/add-edge', { ...inCubes, expectedRevision: imported.revision, edge: look });
     const cubes = await setup.open({ search: '?project=cubes' });
@@ -219,7 +234,8 @@ test(
         page: await cubes.$eval('body', (body) => body.textContent),
         nodes: (await openCubes()).document.nodes.map(({ id, data }: Answer) => ({ id, data })),
         runs: (await ask('/api/comfyui/runs?projectId=cubes')).runs.map(({ status, error }: Answer) => ({
-          ...{ status, error },
+          status,
+          error,
         })),
       }),
     );

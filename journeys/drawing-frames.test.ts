@@ -195,10 +195,21 @@ test('the film shows what the workspace shows', async (t) => {
     [76, 28],
   ];
   const layer = (id: string, type: string, width: number, height: number, color: string, more: object) => ({
-    ...{ id, name: '', type, width, height, color, keyframes: [{ time: 0, ...place, ...more }] },
+    id,
+    name: '',
+    type,
+    width,
+    height,
+    color,
+    keyframes: [{ time: 0, ...place, ...more }],
   });
   const scene = normalizeDrawingScene({
-    ...{ version: 1, width: 320, height: 180, fps: 10, duration: 0.2, background: '#f3eee6' },
+    version: 1,
+    width: 320,
+    height: 180,
+    fps: 10,
+    duration: 0.2,
+    background: '#f3eee6',
     layers: [
       layer('box', 'rect', 120, 60, '#cc3322', { x: 90, y: 60, rotation: 30, scale: 1.5 }),
       layer('dot', 'ellipse', 90, 50, '#2255cc', { opacity: 0.5, scale: 0.4 }),

@@ -51,7 +51,10 @@ beforeEach(async ({ name }) => {
   project = name.replaceAll(/\W+/g, '-').slice(0, 40);
   const mediaRoute = { source: 'local', providerId: 'local-adapter', modelId: 'local:cosyvoice' };
   const node = (id: string, type: string, x: number, data: object) => ({
-    ...{ id, type, position: { x, y: 0 }, size: { width: 350, height: 240 } },
+    id,
+    type,
+    position: { x, y: 0 },
+    size: { width: 350, height: 240 },
     data: { title: id, status: 'idle', ...data },
   });
   const nodes = [

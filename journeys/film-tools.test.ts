@@ -20,16 +20,25 @@ let setup: BrowserSetup;
 let page: Page;
 
 const node = (id: string, x: number, y: number) => ({
-  ...{ id, type: 'video', position: { x, y }, size: { width: 350, height: 260 } },
+  id,
+  type: 'video',
+  position: { x, y },
+  size: { width: 350, height: 260 },
   data: { title: id, status: 'idle', slots: [], currentSlotIndex: 0 },
 });
 const link = (from: string) => ({
-  ...{ id: `${from}-shot`, sourceNodeId: from, targetNodeId: 'shot' },
-  ...{ sourcePortId: 'canvas-source', targetPortId: 'canvas-target', purpose: 'input' },
-  ...{ dataType: 'asset', semanticType: 'derivation' },
+  id: `${from}-shot`,
+  sourceNodeId: from,
+  targetNodeId: 'shot',
+  sourcePortId: 'canvas-source',
+  targetPortId: 'canvas-target',
+  purpose: 'input',
+  dataType: 'asset',
+  semanticType: 'derivation',
 });
 const initialDocument = {
-  ...{ version: 1, title: 'Films' },
+  version: 1,
+  title: 'Films',
   nodes: [node('one', 0, 0), node('two', 0, 400), node('shot', 600, 0), node('alone', 600, 400)],
   edges: [link('one'), link('two')],
 };
@@ -136,8 +145,12 @@ test('a film is moved by its picture and does not begin to play', async () => {
 test('one of several results gets a node of its own', async () => {
   const [{ data }, { data: others }] = [await storedNode('alone'), await storedNode('two')];
   const slots = [data, others].map(({ assetId, videoUrl: url, duration }, index) => ({
-    ...{ id: `take-${index}`, round: index + 1, status: 'ready' },
-    ...{ assetId, url, duration },
+    id: `take-${index}`,
+    round: index + 1,
+    status: 'ready',
+    assetId,
+    url,
+    duration,
   }));
   const patch = { data: { ...data, slots, currentSlotIndex: 0 } };
   const request = { nodeId: 'alone', patch };

@@ -34,7 +34,10 @@ after(async () => {
 });
 
 const node = (id: string, x = 0) => ({
-  ...{ id, type: 'image', position: { x, y: 0 }, size: { width: 350, height: 300 } },
+  id,
+  type: 'image',
+  position: { x, y: 0 },
+  size: { width: 350, height: 300 },
   data: { title: id, status: 'idle', slots: [], currentSlotIndex: 0 },
 });
 const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;

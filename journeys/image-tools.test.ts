@@ -36,7 +36,8 @@ mkdirSync(join(comfy.root, 'ComfyUI', 'input'), { recursive: true });
 product.placeWeights(join(models, 'checkpoints'));
 for (const name of REGION_WEIGHTS) placeWeight(join(models, 'checkpoints', `${name}.safetensors`));
 Object.assign(process.env, {
-  ...{ QUILLION_COMFY_ROOT: comfy.root, QUILLION_RESOURCE_ROOT: product.root },
+  QUILLION_COMFY_ROOT: comfy.root,
+  QUILLION_RESOURCE_ROOT: product.root,
   FABRIO_IMAGE_PYTHON: '/usr/bin/python3',
 });
 const { setup, page } = await browserCanvas({ after });

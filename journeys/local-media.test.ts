@@ -126,7 +126,11 @@ test('the avatar tool gets one picture, hands back one avatar, and reaches nothi
   const archive = await ask('projectReadAssetBytes', { projectId: 'default', assetId });
   const { base64 } = archive as { base64: string };
   assert.deepEqual(JSON.parse(Buffer.from(base64, 'base64').toString('utf8', 22)), {
-    ...{ camera: 'denied', opened: false, host: 'undefined', width: 320, told: 'no avatar' },
+    camera: 'denied',
+    opened: false,
+    host: 'undefined',
+    width: 320,
+    told: 'no avatar',
   });
   await setup.press('alt+F4');
 });
@@ -137,9 +141,13 @@ test('who quits while films are queued is told to stop the queue first', async (
   const workflowId = 'bundled:text-to-image.json';
   const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: workflowId, workflowId };
   const patch = ['one', 'two'].map((id, index) => ({
-    ...{ op: 'add' as const, path: '/nodes/-' },
+    op: 'add' as const,
+    path: '/nodes/-',
     value: {
-      ...{ id, type: 'video', position: { x: index * 400, y: 900 }, size: { width: 350, height: 260 } },
+      id,
+      type: 'video',
+      position: { x: index * 400, y: 900 },
+      size: { width: 350, height: 260 },
       data: { title: id, status: 'idle', slots: [], currentSlotIndex: 0, prompt: 'a fox', mediaRoute },
     },
   }));

@@ -60,8 +60,12 @@ async function drag(selector: string, dx: number, dy: number): Promise<void> {
 test('layers lie on each other, and leave as an archive', async () => {
   const batchId = 'batch';
   const items = ['gull?', 'quay', 'fog'].map((name, index) => ({
-    ...{ kind: 'image', nodeId: `layer-${index}`, assetId: `asset:layer_${index}`, forceCopy: true },
-    ...{ position: { x: 40 + 300 * index, y: 120 }, label: name },
+    kind: 'image',
+    nodeId: `layer-${index}`,
+    assetId: `asset:layer_${index}`,
+    forceCopy: true,
+    position: { x: 40 + 300 * index, y: 120 },
+    label: name,
     sourcePath: media.make(
       `${index}.png`,
       '-f',
@@ -133,8 +137,11 @@ test('a model is photographed after a plan, which its card keeps', async () => {
   assert.ok(red! > 2 * blue!, 'it is seen from the side that was named its front');
   const { data } = (await nodeCalled('cube.glb'))!;
   assert.partialDeepStrictEqual(data.storyboardSettings, {
-    ...{ columns: 2, rows: 1, storyboardFrontHeadingDegrees: 90 },
-    ...{ storyboardSourceKind: 'model', storyboardSourceAssetId: data.assetId },
+    columns: 2,
+    rows: 1,
+    storyboardFrontHeadingDegrees: 90,
+    storyboardSourceKind: 'model',
+    storyboardSourceAssetId: data.assetId,
   });
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/plan-exported.png` });
   await closePreview();

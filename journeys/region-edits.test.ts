@@ -27,8 +27,10 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
   after(product.remove);
   const PYTHON = '/usr/bin/python3';
   Object.assign(process.env, {
-    ...{ QUILLION_COMFY_ROOT: comfy.root, QUILLION_RESOURCE_ROOT: product.root },
-    ...{ FABRIO_IMAGE_PYTHON: PYTHON, FABRIO_VIDEO_TRACKING_PYTHON: PYTHON },
+    QUILLION_COMFY_ROOT: comfy.root,
+    QUILLION_RESOURCE_ROOT: product.root,
+    FABRIO_IMAGE_PYTHON: PYTHON,
+    FABRIO_VIDEO_TRACKING_PYTHON: PYTHON,
   });
   const COMFY_PORT = 18188;
   const media = createTestMedia({ after });
@@ -209,7 +211,10 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: 'redraw', workflowId };
     const position = { ...model.position, x: model.position.x + 400 };
     const node = {
-      ...{ id: 'seen', type: 'image', position, size: { width: 350, height: 300 } },
+      id: 'seen',
+      type: 'image',
+      position,
+      size: { width: 350, height: 300 },
       data: { status: 'idle', slots: [], currentSlotIndex: 0, prompt: 'a cube', mediaRoute },
     };
     await change('/api/canvas/add-node', { node });

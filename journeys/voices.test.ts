@@ -39,7 +39,10 @@ before(async () => {
   speech = await installCosyVoice(join(models, 'program'));
   await setup.request('/api/models/config', { roots: [models] }, 'PUT');
   const node = (id: string, x: number, data = {}) => ({
-    ...{ id, type: 'audio', position: { x, y: 0 }, size: { width: 350, height: 240 } },
+    id,
+    type: 'audio',
+    position: { x, y: 0 },
+    size: { width: 350, height: 240 },
     data: { title: id, status: 'idle', duration: 0, ...data },
   });
   const mediaRoute = { source: 'local', providerId: 'local-adapter', modelId: 'local:cosyvoice' };
@@ -61,7 +64,8 @@ const voices = async () =>
 
 async function showNode(id: string, viewport?: Viewport): Promise<Page> {
   const page = await setup.open({
-    ...{ search: `?project=${PROJECT}`, look: { language: 'en' } },
+    search: `?project=${PROJECT}`,
+    look: { language: 'en' },
     ...(viewport && { viewport }),
   });
   await page.locator(`${card(id)} .node-card-header`).click();

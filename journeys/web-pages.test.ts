@@ -350,7 +350,9 @@ test('the desktop’s own window shows and keeps a page in the same way', option
       () => page.evaluate(() => window.localBackend!.projectOpen!({ projectId: 'default' })),
       ({ projectId, revision: expectedRevision }) =>
         page.evaluate((asked) => window.localBackend!.webPageCreate!(asked), {
-          ...{ projectId, expectedRevision, source },
+          projectId,
+          expectedRevision,
+          source,
           position: { x, y: 60 },
         }),
     );

@@ -39,7 +39,9 @@ const note = join(folder, 'note.txt');
 const imported = { kind: 'file', sourcePath: note, forceCopy: true };
 const film = createTestMedia({ after }).film('film.mp4');
 const resize = {
-  ...{ actionId: 'video.resize', assetId: 'asset:film', sourceNodeId: 'film' },
+  actionId: 'video.resize',
+  assetId: 'asset:film',
+  sourceNodeId: 'film',
   settings: { longEdge: 64 },
 };
 /** Filled in by the answer to its start. */

@@ -37,16 +37,19 @@ async function timeline(state: object, pluginId = 'clip-studio'): Promise<string
   const { revision } = await host.open();
   const id = `editor-${revision}`;
   const node = {
-    ...{ id, type: 'file', position: { x: 0, y: 0 }, size: { width: 350, height: 400 } },
+    id,
+    type: 'file',
+    position: { x: 0, y: 0 },
+    size: { width: 350, height: 400 },
     data: {
-      ...{
-        status: 'ready',
-        model: 'plugin',
-        name: 'clips',
-        pluginId,
-        pluginVersion: '0.10.2',
-      },
-      ...{ pluginEntry: 'index.html', pluginDisplayMode: 'launcher', viewMode: 'preview' },
+      status: 'ready',
+      model: 'plugin',
+      name: 'clips',
+      pluginId,
+      pluginVersion: '0.10.2',
+      pluginEntry: 'index.html',
+      pluginDisplayMode: 'launcher',
+      viewMode: 'preview',
       legacyPluginState: state,
     },
   };
@@ -62,12 +65,19 @@ const exported = (nodeId: string, format: string, more = {}) =>
 const exportsFolder = () => (existsSync(exportRoot) ? readdirSync(exportRoot).sort() : []);
 
 const clip = (id: string, startTime: number, more = {}) => ({
-  ...{ id, mediaId: id, startTime, duration: 5 },
+  id,
+  mediaId: id,
+  startTime,
+  duration: 5,
   ...more,
 });
 const library = (videos: Record<string, { assetId: string }>) =>
   Object.entries(videos).map(([id, { assetId }]) => ({
-    ...{ id, assetId, type: 'video', name: `${id}.mp4`, duration: 5 },
+    id,
+    assetId,
+    type: 'video',
+    name: `${id}.mp4`,
+    duration: 5,
   }));
 
 const WIDTH = 320;

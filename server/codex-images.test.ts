@@ -31,8 +31,13 @@ const operationId = (digit: number) => `00000000-0000-4000-8000-00000000000${dig
 async function asked(prompt: string, digit: number, more: object = {}): Promise<Answer> {
   const { revision } = await host.open();
   return host.server.ask('/api/media/codex-image/generate', {
-    ...{ projectId: host.projectId, expectedRevision: revision, operationId: operationId(digit) },
-    ...{ modelId: 'codex-native-image', operation: 'generate', input: { prompt }, ...more },
+    projectId: host.projectId,
+    expectedRevision: revision,
+    operationId: operationId(digit),
+    modelId: 'codex-native-image',
+    operation: 'generate',
+    input: { prompt },
+    ...more,
   });
 }
 
@@ -99,13 +104,11 @@ test('a picture that was made before something went wrong is brought in without 
   const { server, projectId, open } = host;
   const { revision, document } = await open();
   const empty = {
-    ...{
-      id: 'empty',
-      type: 'image',
-      position: { x: 0, y: 900 },
-      size: { width: 300, height: 200 },
-      data: { status: 'idle', slots: [], currentSlotIndex: 0 },
-    },
+    id: 'empty',
+    type: 'image',
+    position: { x: 0, y: 900 },
+    size: { width: 300, height: 200 },
+    data: { status: 'idle', slots: [], currentSlotIndex: 0 },
   };
   const write = async (nodes: object[], expectedRevision: number) => {
     const change = { action: 'test.write', summary: 'test', document: { ...document, nodes } };
@@ -119,7 +122,9 @@ test('a picture that was made before something went wrong is brought in without 
 
   const recover = async () =>
     server.ask('/api/media/codex-image/recover', {
-      ...{ projectId, operationId: operationId(6), sourceNodeId: 'empty' },
+      projectId,
+      operationId: operationId(6),
+      sourceNodeId: 'empty',
       expectedRevision: (await open()).revision,
     });
   assert.equal((await recover()).errorCode, 'CODEX_IMAGE_RECOVERY_RECEIPT_MISMATCH');

@@ -293,7 +293,10 @@ test('pictures and words that are connected reach the graph, or the run is refus
   };
   const edge = (sourceNodeId: string) => ({
     id: `${sourceNodeId}-target`,
-    ...{ sourceNodeId, sourcePortId: 'canvas-source', targetNodeId: 'target', targetPortId: 'canvas-target' },
+    sourceNodeId,
+    sourcePortId: 'canvas-source',
+    targetNodeId: 'target',
+    targetPortId: 'canvas-target',
   });
   const { document, revision } = await open(projectId);
   const nodes = [
@@ -301,7 +304,8 @@ test('pictures and words that are connected reach the graph, or the run is refus
     { ...target, isEmpty: true, data: { status: 'idle', slots: [], currentSlotIndex: 0 } },
   ];
   const saved = await ask('/api/canvas', {
-    ...{ projectId, expectedRevision: revision },
+    projectId,
+    expectedRevision: revision,
     document: { ...document, nodes, edges: [edge('idea')] },
   });
   assert.ok(saved.ok, saved.error);
@@ -319,17 +323,19 @@ test('pictures and words that are connected reach the graph, or the run is refus
   const png = readFileSync(join(root, 'ComfyUI', 'output', readdirSync(join(root, 'ComfyUI', 'output'))[0]!));
   writeFileSync(sourcePath, Buffer.concat([png, Buffer.alloc(33 * 1024 ** 2)]));
   const imported = await ask('/api/assets/import', {
-    ...{
-      projectId,
-      expectedRevision: (await open(projectId)).revision,
-      kind: 'image',
-      nodeId: 'large',
-      sourcePath,
-    },
+    projectId,
+    expectedRevision: (await open(projectId)).revision,
+    kind: 'image',
+    nodeId: 'large',
+    sourcePath,
   });
   assert.ok(imported.ok, imported.error);
   const tooLarge = await ask('/api/comfyui/runs', {
-    ...{ projectId, canvasId, workflowId, sourceNodeId: 'idea', sourceAssetId: imported.assetId },
+    projectId,
+    canvasId,
+    workflowId,
+    sourceNodeId: 'idea',
+    sourceAssetId: imported.assetId,
     sourceInputNodeId: 'prompt',
   });
   assert.equal(tooLarge.code, 'comfy_source_asset_too_large');
@@ -349,8 +355,13 @@ test('a sound replaces that of its node only while the node asks for it', option
   assert.ok(created.ok !== false, created.error);
   const ring = async () => {
     const run = await queued({
-      ...{ projectId, canvasId: projectId, workflowId: 'user:fox.json', workflowGraph: textToSound() },
-      ...{ sourceNodeId: 'bell', operation: 'generate', outputBinding: 'replace-source' },
+      projectId,
+      canvasId: projectId,
+      workflowId: 'user:fox.json',
+      workflowGraph: textToSound(),
+      sourceNodeId: 'bell',
+      operation: 'generate',
+      outputBinding: 'replace-source',
     });
     assert.equal((await wait(run)).status, 'succeeded');
     return run;
@@ -396,7 +407,9 @@ test('a sound replaces that of its node only while the node asks for it', option
   assert.equal((await promote(late)).error, 'generated_output_basis_invalid');
   assert.equal((await nodes())[0].assetId, adjusted);
   const kept = await ask('/api/comfyui/outputs/promote', {
-    ...{ projectId, runId: late.runId, preserveSource: true },
+    projectId,
+    runId: late.runId,
+    preserveSource: true,
   });
   assert.deepEqual([kept.ok, kept.currentGenerationRequired], [true, true], kept.error);
   assert.deepEqual([(await nodes()).length, (await nodes())[0].assetId], [2, adjusted]);
@@ -512,7 +525,10 @@ test('a model product runs as it was chosen, and its record says with what', opt
   assert.equal(snapshot.artifacts[0].files[0].runtimeName, 'painter-weight.safetensors');
 
   const inputs = ['a', 'b', 'c', 'd', 'e'].map((sourceNodeId) => ({
-    ...{ inputId: 'reference', role: 'reference', kind: 'image', sourceNodeId },
+    inputId: 'reference',
+    role: 'reference',
+    kind: 'image',
+    sourceNodeId,
   }));
   const refused: [code: string, more: object][] = [
     ['MODEL_INPUT_COUNT_INVALID', { productSelection: { ...selection, inputs } }],
@@ -533,7 +549,10 @@ test('six pictures of a storyboard come as one, with the connected words in each
   const { projectId, canvasId } = await openCanvas('storyboard');
   const picture = readdirSync(join(root, 'ComfyUI', 'output')).find((name) => name.endsWith('.png'))!;
   const imported = await ask('/api/assets/import', {
-    ...{ projectId, expectedRevision: (await open(projectId)).revision, kind: 'image', nodeId: 'fox' },
+    projectId,
+    expectedRevision: (await open(projectId)).revision,
+    kind: 'image',
+    nodeId: 'fox',
     sourcePath: join(root, 'ComfyUI', 'output', picture),
   });
   assert.ok(imported.ok, imported.error);
@@ -549,14 +568,18 @@ test('six pictures of a storyboard come as one, with the connected words in each
   const places = [1, 2].flatMap((row) => [1, 2, 3].map((column) => ({ row, column })));
   const shots = places.map(({ row, column }) => ({ row, column, prompt: `shot ${row}.${column}` }));
   const productSelection = {
-    ...{ productId: 'painter', modeId: 'storyboard' },
+    productId: 'painter',
+    modeId: 'storyboard',
     parameters: { prompt: 'a fox', width: 1536, height: 576 },
     inputs: [{ inputId: 'source', role: 'source', kind: 'image', sourceNodeId: 'fox' }],
     storyboardGrid: { columns: 3, rows: 2, ratio: '48:18', cellRatio: '16:9', shots },
   };
   const request = {
-    ...{ projectId, canvasId, productSelection },
-    ...{ sourceNodeId: 'fox', mediaActionId: 'image.storyboard-grid' },
+    projectId,
+    canvasId,
+    productSelection,
+    sourceNodeId: 'fox',
+    mediaActionId: 'image.storyboard-grid',
   };
   const run = await queued(request);
   const texts = places.map(

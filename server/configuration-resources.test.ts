@@ -49,7 +49,10 @@ test('settings are changed on what was read, and read back', async () => {
 
 test('keys are neither shown nor written; a reference to the environment is taken', async () => {
   const connector = (Authorization: string) => ({
-    ...{ id: 'shop', label: 'Shop', transport: 'http', url: 'https://shop.example/mcp' },
+    id: 'shop',
+    label: 'Shop',
+    transport: 'http',
+    url: 'https://shop.example/mcp',
     headers: { Authorization },
     methods: [{ name: 'shop.list', description: 'Lists', inputSchema: { type: 'object' } }],
   });

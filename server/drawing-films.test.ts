@@ -19,7 +19,9 @@ before(async () => {
   artist = countedPython();
   host = await startTestMediaServer({ FABRIO_DRAWING_PYTHON: artist.python });
   const node = (id: string, customNodeTypeId: string) => ({
-    ...{ id, type: 'file', position: { x: 0, y: 0 } },
+    id,
+    type: 'file',
+    position: { x: 0, y: 0 },
     data: { status: 'missing', customNodeTypeId },
   });
   const nodes = [node('drawing', 'builtin-drawing-animation'), node('other', 'something-else')];
@@ -37,10 +39,16 @@ const exported = (settings: object, more: object = {}): Promise<Answer> =>
 const still = { x: 160, y: 90, rotation: 0, scale: 1, opacity: 1, easing: 'linear' };
 const box = { name: '', type: 'rect', width: 80, height: 40, color: '#cc3322' };
 const sceneOf = (duration: number, more: object = {}) => ({
-  ...{ version: 1, width: 320, height: 180, fps: 24, duration, background: '#ffffff' },
+  version: 1,
+  width: 320,
+  height: 180,
+  fps: 24,
+  duration,
+  background: '#ffffff',
   layers: [
     {
-      ...{ id: 'box', ...box },
+      id: 'box',
+      ...box,
       keyframes: [
         { time: 0, ...still },
         { time: duration, ...still, x: 280 },

@@ -20,7 +20,10 @@ import { startTestServer } from './test-server.ts';
 
 const SCULPTOR = { id: 'sculptor', family: 'sculptors', kind: '3d', match: { filePatterns: ['sculptor-*'] } };
 const cardOf = (type: string, data: object) => ({
-  ...{ id: 'card', type, position: { x: 0, y: 0 }, size: { width: 300, height: 80 } },
+  id: 'card',
+  type,
+  position: { x: 0, y: 0 },
+  size: { width: 300, height: 80 },
   data: { status: 'idle', ...data },
 });
 
@@ -30,7 +33,8 @@ async function setUp(t: TestContext) {
   const [log, pids] = [join(home, 'log'), join(home, 'pids')];
   const server = await startTestServer({
     QUILLION_RESOURCE_ROOT: resources.root,
-    ...{ SPEAKING_WORKER_LOG: log, SPEAKING_WORKER_PIDS: pids },
+    SPEAKING_WORKER_LOG: log,
+    SPEAKING_WORKER_PIDS: pids,
   });
   t.after(() => {
     server.remove();
@@ -73,9 +77,22 @@ async function setUp(t: TestContext) {
     return server.ask('/api/media/local-inference/cancel', { taskId: task.taskId });
   };
   return {
-    ...{ server, register, registered, modelId, painterId, sculptorId, generate, canvas, write },
-    ...{ project, projectId },
-    ...{ startedProcesses, runs, cancel, worker: resources.worker, log },
+    server,
+    register,
+    registered,
+    modelId,
+    painterId,
+    sculptorId,
+    generate,
+    canvas,
+    write,
+    project,
+    projectId,
+    startedProcesses,
+    runs,
+    cancel,
+    worker: resources.worker,
+    log,
   };
 }
 

@@ -62,7 +62,10 @@ after(async () => {
 });
 
 const emptyPicture = (id: string, x: number) => ({
-  ...{ id, type: 'image', position: { x, y: 0 }, size: { width: 300, height: 200 } },
+  id,
+  type: 'image',
+  position: { x, y: 0 },
+  size: { width: 300, height: 200 },
   data: { title: '', prompt: `an ${id}`, status: 'idle', slots: [], currentSlotIndex: 0 },
 });
 const open = (): Promise<Answer> => server.ask(`/api/projects/${projectId}`);
@@ -72,14 +75,12 @@ const nodeOf = async (id: string): Promise<Answer> =>
 async function generate(id: string, more: object = {}) {
   const updates: MediaOperationUpdate[] = [];
   const result = await executeMediaGeneration({
-    ...{
-      projectId,
-      canvasId: projectId,
-      node: await nodeOf(id),
-      kind: 'image',
-      operation: 'generate',
-      route,
-    },
+    projectId,
+    canvasId: projectId,
+    node: await nodeOf(id),
+    kind: 'image',
+    operation: 'generate',
+    route,
     onOperation: (update) => updates.push(update),
     ...more,
   });
@@ -95,7 +96,9 @@ test('a picture comes into the empty node, once, while everything around it is m
         node.id === 'owl' ? { ...node, position: { x, y: 0 } } : node,
       );
       await server.ask('/api/canvas', {
-        ...{ projectId, expectedRevision: revision, document: { ...document, nodes } },
+        projectId,
+        expectedRevision: revision,
+        document: { ...document, nodes },
       });
       await sleep(5);
     }

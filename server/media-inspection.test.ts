@@ -64,8 +64,12 @@ test('The last frame of a film becomes a picture between it and the next one, on
     data: { status: 'idle' },
   });
   const link = (id: string, targetNodeId: string, targetPortId: string) => ({
-    ...{ id, sourceNodeId: film.source.sourceNodeId, sourcePortId: 'out_last_frame' },
-    ...{ targetNodeId, targetPortId, dataType: 'frame' },
+    id,
+    sourceNodeId: film.source.sourceNodeId,
+    sourcePortId: 'out_last_frame',
+    targetNodeId,
+    targetPortId,
+    dataType: 'frame',
   });
   const [second, third, loose] = ['second', 'third', 'loose'].map(node);
   const edges = [link('a', 'second', 'in_first_frame'), link('b', 'third', 'in_prev_tail_frame')];

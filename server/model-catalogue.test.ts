@@ -71,8 +71,13 @@ test('an adapter of the user runs the model that it names, and two of them are t
   const adapters = join(dirname(dirname(config.audioClone.file)), 'model-adapters');
   const declare = (id: string) => {
     const manifest = {
-      ...{ $schema: 'fabrio.model-adapter.v1', id, family: 'songs', kind: 'audio', formats: ['safetensors'] },
-      ...{ operations: ['generate'], match: { filePatterns: ['song-*'] } },
+      $schema: 'fabrio.model-adapter.v1',
+      id,
+      family: 'songs',
+      kind: 'audio',
+      formats: ['safetensors'],
+      operations: ['generate'],
+      match: { filePatterns: ['song-*'] },
       runtime: { transport: 'stdio-json', command: process.execPath },
     };
     writeFileSync(join(adapters, `${id}.adapter.json`), JSON.stringify(manifest));
@@ -102,8 +107,13 @@ test('ComfyUI is told of saved model folders, and its Python is offered beside t
   assert.equal(comfyModelPathsSync.ok, true, JSON.stringify(comfyModelPathsSync));
   assert.ok(readFileSync(join(comfy, 'ComfyUI/extra_model_paths.yaml'), 'utf8').includes(`'${models}'`));
   const manifest = {
-    ...{ $schema: 'fabrio.model-adapter.v1', id: 'one', family: 'songs', kind: 'audio' },
-    ...{ formats: ['safetensors'], operations: ['generate'], match: { filePatterns: ['song-*'] } },
+    $schema: 'fabrio.model-adapter.v1',
+    id: 'one',
+    family: 'songs',
+    kind: 'audio',
+    formats: ['safetensors'],
+    operations: ['generate'],
+    match: { filePatterns: ['song-*'] },
     runtime: { transport: 'stdio-json', command: own },
   };
   const adapters = join(dirname(dirname(config.audioClone.file)), 'model-adapters');

@@ -216,7 +216,9 @@ test('a product compiles into its workflow with just what was chosen, the same e
   await index();
   const compile = (parameters: object, more = {}) =>
     server.ask('/api/models/products/compile', {
-      ...{ productId: 'painter', modeId: 'text-to-image', parameters },
+      productId: 'painter',
+      modeId: 'text-to-image',
+      parameters,
       ...more,
     });
   const first = await compile({ prompt: 'a fox', width: 1024 });

@@ -131,7 +131,9 @@ test('a reviewed speech model installs with its runtime, and speaks', async (t) 
   await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
   const { modelId } = installed;
   const spoken = await server.ask('/api/model-adapters/generate', {
-    ...{ projectId, modelId, input: { prompt: 'hello world' } },
+    projectId,
+    modelId,
+    input: { prompt: 'hello world' },
   });
   assert.ok(spoken.metadata?.duration > 0.3, JSON.stringify(spoken));
 

@@ -20,7 +20,11 @@ test('an agent reads the settings of a node with their schema, and writes them w
   product.placeWeights(models);
   await server.ask('/api/models/config', { roots: [models] }, 'PUT');
   const node = (id: string, data: object, type = 'image') => ({
-    ...{ id, type, data, position: { x: 0, y: 0 }, size: { width: 300, height: 200 } },
+    id,
+    type,
+    data,
+    position: { x: 0, y: 0 },
+    size: { width: 300, height: 200 },
   });
   const chosen = { mediaProductSelection: { productId: 'painter', modeId: 'text-to-image', parameters: {} } };
   const nodes = [

@@ -22,7 +22,8 @@ after(async () => {
 const keep = (x: number) => ({ x, y: 50, label: 'keep' });
 const select = (source: object, selection: object): Promise<Answer> =>
   host.server.ask('/api/media/transform', {
-    ...{ ...source, actionId: 'image.remove-bg' },
+    ...source,
+    actionId: 'image.remove-bg',
     settings: { foregroundRefine: true, foregroundSelection: { version: 1, ...selection } },
   });
 

@@ -30,7 +30,9 @@ before(async () => {
   const waits = `while [ -e '${gate}' ]; do touch '${gate}.reached'; sleep 0.05; done`;
   writeFileSync(python, `#!/bin/sh\n${waits}\nexec /usr/bin/python3 "$@"\n`, { mode: 0o755 });
   host = await startTestMediaServer({
-    ...{ ...removal.env, FABRIO_IMAGE_PYTHON: python, QUILLION_COMFY_ROOT: comfy },
+    ...removal.env,
+    FABRIO_IMAGE_PYTHON: python,
+    QUILLION_COMFY_ROOT: comfy,
   });
 });
 after(async () => {
@@ -67,8 +69,12 @@ test('the subject of a transparent picture comes as a node, with the mask that i
   assert.deepEqual([mask.attachment, mask.internalImageProcessingEvidence], [true, true]);
   const points = [{ x: 50, y: 50 }];
   const foregroundCorrections = {
-    ...{ version: 1, sourceAssetId: assetId, sourceSha256: digestOf(path), baseMaskAssetId: mask.assetId },
-    ...{ baseMaskSha256: digestOf(mask.outputPath), maskKind: 'continuous-mask' },
+    version: 1,
+    sourceAssetId: assetId,
+    sourceSha256: digestOf(path),
+    baseMaskAssetId: mask.assetId,
+    baseMaskSha256: digestOf(mask.outputPath),
+    maskKind: 'continuous-mask',
     strokes: [{ mode: 'erase', size: 96, points }],
   };
   const corrected = await transform(source, 'image.remove-bg', { foregroundCorrections });

@@ -118,7 +118,10 @@ test('only what gets no node comes in while the canvas is edited', async () => {
   const expectedRevision = (await open()).revision - 1;
   const commit = (more: object) =>
     ask('/api/upload/commit', {
-      ...{ projectId, operationId: randomUUID(), expectedRevision, onAnyRevision: true },
+      projectId,
+      operationId: randomUUID(),
+      expectedRevision,
+      onAnyRevision: true,
       items: [{ ...file, ...more }],
     });
   assert.equal((await commit({})).error, 'revision_conflict');
@@ -193,7 +196,9 @@ test('a record that names a private file, a link or "../x" gives nothing away', 
 
 test('one call puts a file into an empty node, or leaves nothing behind', async () => {
   const request = async (item: object) => ({
-    ...{ projectId, canvasId: projectId, expectedRevision: (await open()).revision },
+    projectId,
+    canvasId: projectId,
+    expectedRevision: (await open()).revision,
     item: { assetId: `asset:${randomUUID()}`, nodeId: 'x', kind: 'file', dataBase64: base64('v'), ...item },
   });
   const refused = await ask('/api/upload?view=empty-node', await request({ name: 'a.obj' }));

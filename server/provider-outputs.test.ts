@@ -31,7 +31,10 @@ const picture = (color: string): string =>
 
 async function canvas(projectId: string) {
   const card = {
-    ...{ id: 'card', type: 'image', position: { x: 0, y: 0 }, size: { width: 300, height: 200 } },
+    id: 'card',
+    type: 'image',
+    position: { x: 0, y: 0 },
+    size: { width: 300, height: 200 },
     data: { status: 'idle', aspectRatio: '1:1', slots: [], currentSlotIndex: 0 },
   };
   const created = await server.ask('/api/projects', {
@@ -40,8 +43,13 @@ async function canvas(projectId: string) {
   });
   assert.ok(created.ok !== false, created.error);
   const task = {
-    ...{ projectId, kind: 'image', sourceNodeId: 'card', providerId: 'openai-image', modelId: 'gpt-image-1' },
-    ...{ providerTaskId: 'job/1', providerTaskSourceNodeId: 'card' },
+    projectId,
+    kind: 'image',
+    sourceNodeId: 'card',
+    providerId: 'openai-image',
+    modelId: 'gpt-image-1',
+    providerTaskId: 'job/1',
+    providerTaskSourceNodeId: 'card',
   };
   return {
     deliver: (base64: string, more = {}, to = server): Promise<Answer> =>
@@ -106,13 +114,21 @@ test('a film that was paid for may be longer than what others send', async () =>
 
 test('a dialogue takes the place of its node’s sound only when it is that dialogue', async () => {
   const audioDialogueDraft = {
-    ...{ modelId: 'voices', roles: [{ id: 'fox', name: 'Fox', voiceId: 'v' }] },
+    modelId: 'voices',
+    roles: [{ id: 'fox', name: 'Fox', voiceId: 'v' }],
     lines: ['a', 'b', 'c'].map((id) => ({
-      ...{ id, text: id === 'c' ? ' ' : `line ${id}`, roleId: 'fox', direction: '', pauseMs: 0 },
+      id,
+      text: id === 'c' ? ' ' : `line ${id}`,
+      roleId: 'fox',
+      direction: '',
+      pauseMs: 0,
     })),
   };
   const node = {
-    ...{ id: 'talk', type: 'audio', position: { x: 0, y: 0 }, size: { width: 300, height: 200 } },
+    id: 'talk',
+    type: 'audio',
+    position: { x: 0, y: 0 },
+    size: { width: 300, height: 200 },
     data: { status: 'idle', duration: 0, text: 'talk', audioDialogueDraft },
   };
   const projectId = 'dialogue';
@@ -129,19 +145,16 @@ test('a dialogue takes the place of its node’s sound only when it is that dial
   const deliver = async (more: object = {}): Promise<Answer> => {
     const { revision: expectedRevision } = await server.ask(`/api/projects/${projectId}`);
     return server.ask('/api/media/materialize-generated-bytes', {
-      ...{
-        projectId,
-        kind: 'audio',
-        sourceNodeId: 'talk',
-        expectedRevision,
-        base64: bytes.toString('base64'),
-      },
-      ...{
-        providerId: 'local-adapter',
-        modelId: 'voices',
-        operation: 'generate',
-        outputBinding: 'replace-source',
-      },
+      projectId,
+      kind: 'audio',
+      sourceNodeId: 'talk',
+      expectedRevision,
+      base64: bytes.toString('base64'),
+
+      providerId: 'local-adapter',
+      modelId: 'voices',
+      operation: 'generate',
+      outputBinding: 'replace-source',
       generationRecipe: { sourceNodeId: 'talk', data: node.data },
       audioDialogueMix: { takes },
       ...more,

@@ -23,8 +23,10 @@ before(async () => {
   if (options.skip) return;
   mkdirSync(uploads, { recursive: true });
   host = await startTestMediaServer({
-    ...{ QUILLION_COMFY_ROOT: root, QUILLION_RESOURCE_ROOT: product.root },
-    ...{ FABRIO_IMAGE_PYTHON: PYTHON, FABRIO_VIDEO_TRACKING_PYTHON: PYTHON },
+    QUILLION_COMFY_ROOT: root,
+    QUILLION_RESOURCE_ROOT: product.root,
+    FABRIO_IMAGE_PYTHON: PYTHON,
+    FABRIO_VIDEO_TRACKING_PYTHON: PYTHON,
   });
   product.placeWeights(join(models, 'checkpoints'));
   for (const name of REGION_WEIGHTS) placeWeight(join(models, 'checkpoints', `${name}.safetensors`));
@@ -53,7 +55,10 @@ function queue({ source }: ImportedMedia, edit: Edit): Promise<Answer> {
   const kind = productId === 'repairer' ? 'video' : 'image';
   const inputs = [{ inputId: 'source', kind, role: 'source', sourceNodeId }];
   return ask('/api/comfyui/runs', {
-    ...{ projectId, sourceNodeId, operation: 'edit', mediaActionId },
+    projectId,
+    sourceNodeId,
+    operation: 'edit',
+    mediaActionId,
     productSelection: {
       productId,
       modeId,
@@ -77,7 +82,9 @@ async function succeeded(run: Answer): Promise<Answer> {
 const promote = ({ projectId, runId }: Answer) => ask('/api/comfyui/outputs/promote', { projectId, runId });
 
 const mark: Edit = {
-  ...{ productId: 'retoucher', modeId: 'mark', mediaActionId: 'image.annotate' },
+  productId: 'retoucher',
+  modeId: 'mark',
+  mediaActionId: 'image.annotate',
   settings: { prompt: 'a wall', cropX: 25, cropY: 25, cropWidth: 50, cropHeight: 50 },
 };
 const picture = (name: string, source = 'testsrc2') =>
@@ -146,7 +153,10 @@ test(
       ...interval,
     };
     const repair = {
-      ...{ productId: 'repairer', modeId: 'repair', mediaActionId: 'video.erase-subtitle', settings },
+      productId: 'repairer',
+      modeId: 'repair',
+      mediaActionId: 'video.erase-subtitle',
+      settings,
       parameters: { start: 62 / 24, duration: 1 },
     };
     const sent = readdirSync(uploads).length;

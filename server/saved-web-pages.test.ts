@@ -86,8 +86,10 @@ test('a page is saved with its title and where it came from', options, async () 
   );
   const address = 'http://site.test/harbour/';
   assert.deepEqual(node.data.webPage, {
-    ...{ version: 1, sourceUrl: 'http://site.test/refresh/4' },
-    ...{ finalUrl: address, baseUrl: address },
+    version: 1,
+    sourceUrl: 'http://site.test/refresh/4',
+    finalUrl: address,
+    baseUrl: address,
   });
   assert.match(node.data.title, /^Old\s+harbour\.html$/);
   const copy = await save(

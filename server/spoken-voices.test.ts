@@ -45,7 +45,10 @@ test(
     const reference = { nodeId: voice.source.sourceNodeId, assetId: voice.assetId };
     const data = { text: 'good morning', status: 'idle', duration: 0 };
     const speech = {
-      ...{ id: 'speech', type: 'audio', position: { x: 0, y: 400 }, size: { width: 300, height: 120 } },
+      id: 'speech',
+      type: 'audio',
+      position: { x: 0, y: 400 },
+      size: { width: 300, height: 120 },
       data,
     };
     const { revision: expectedRevision } = await host.open();
@@ -57,7 +60,8 @@ test(
     const before = await host.open();
     const sample = (text: string) =>
       synthesizeVoiceSample({ projectId, canvasId: projectId }, modelId, text, data, reference, {
-        ...{ nodeId: 'speech', workflowId: SPEECH_WORKFLOW },
+        nodeId: 'speech',
+        workflowId: SPEECH_WORKFLOW,
       });
     assert.ok((await sample('a'.repeat(180))).size > 1000);
     await assert.rejects(sample('a'.repeat(181)), /AUDIO_WORKFLOW_PREVIEW_REQUEST_INVALID/);
@@ -69,7 +73,12 @@ test(
       node.data.generationFailure = failure;
       node.data.connectedInputAssets = [{ ...reference, kind: 'audio', role: 'reference' }];
       return executeMediaGeneration({
-        ...{ projectId, canvasId: projectId, node, kind: 'audio', operation: 'generate', recoveryOnly },
+        projectId,
+        canvasId: projectId,
+        node,
+        kind: 'audio',
+        operation: 'generate',
+        recoveryOnly,
         route: { source: 'local', providerId: 'comfyui', modelId, workflowId: SPEECH_WORKFLOW },
       });
     };

@@ -32,7 +32,8 @@ test('the region is repaired in every frame, by the declared weights alone', asy
   const region = { eraseRegionX: 25, eraseRegionY: 65, eraseRegionWidth: 50, eraseRegionHeight: 25 };
   const erase = (settings: object = {}): Promise<Answer> =>
     host.server.ask('/api/media/transform', {
-      ...{ ...source, actionId: 'video.erase-subtitle' },
+      ...source,
+      actionId: 'video.erase-subtitle',
       settings: { eraseMode: 'inpaint', ...region, ...settings },
     });
   const repaired = await erase();
@@ -73,7 +74,8 @@ test('in a film of a phone that was held upright the right place is repaired, an
   const region = { eraseRegionX: 25, eraseRegionY: 60, eraseRegionWidth: 50, eraseRegionHeight: 12 };
   const erase = (more: object = {}): Promise<Answer> =>
     host.server.ask('/api/media/transform', {
-      ...{ ...source, actionId: 'video.erase-subtitle' },
+      ...source,
+      actionId: 'video.erase-subtitle',
       settings: { eraseMode: 'region', ...region, ...more },
     });
   const { outputPath, error } = await erase();

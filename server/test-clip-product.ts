@@ -16,8 +16,16 @@ export const FILM: ComfyPromptGraph = {
   without: node('CLIPTextEncode', { clip: ['model', 1], text: '' }),
   size: node('EmptyLatentImage', { width: 320, height: 192, batch_size: FRAMES }),
   sampler: node('KSampler', {
-    ...{ model: ['model', 0], positive: ['words', 0], negative: ['without', 0], latent_image: ['size', 0] },
-    ...{ seed: 1, steps: 4, cfg: 1, sampler_name: 'euler', scheduler: 'normal', denoise: 1 },
+    model: ['model', 0],
+    positive: ['words', 0],
+    negative: ['without', 0],
+    latent_image: ['size', 0],
+    seed: 1,
+    steps: 4,
+    cfg: 1,
+    sampler_name: 'euler',
+    scheduler: 'normal',
+    denoise: 1,
   }),
   decode: node('VAEDecode', { samples: ['sampler', 0], vae: ['model', 2] }),
   film: node('CreateVideo', { images: ['decode', 0], fps: 5 }),
@@ -51,7 +59,11 @@ export function addClipProduct(registry: ReturnType<typeof exampleRegistry>, rev
   const [painter] = registry.products;
   const [graph] = registry.executionProfiles;
   const mode = (id: string, inputs: object[]) => ({
-    ...{ id, label: id, operation: 'generate', inputs, controls: [] },
+    id,
+    label: id,
+    operation: 'generate',
+    inputs,
+    controls: [],
     outputs: [{ kind: 'video', role: 'result' }],
   });
   registry.capabilityProfiles.push({
@@ -65,22 +77,31 @@ export function addClipProduct(registry: ReturnType<typeof exampleRegistry>, rev
   const runtimePolicy = structuredClone(graph!.runtimePolicy) as { requirements: { artifactId: string }[] };
   const [requirement] = runtimePolicy.requirements;
   registry.artifacts.push({
-    ...{ id: CLIP_WEIGHT, role: 'model' },
+    id: CLIP_WEIGHT,
+    role: 'model',
     files: [{ relativePath: `${CLIP_WEIGHT}.safetensors` }],
   });
   runtimePolicy.requirements.push({ ...requirement!, artifactId: CLIP_WEIGHT });
   registry.executionProfiles.push({
-    ...{ ...graph, id: 'clip-films', runtimePolicy },
+    ...graph,
+    id: 'clip-films',
+    runtimePolicy,
     templateBindings: {
       words: { ...review('clip.json', FILM), ...bindings('decode') },
       continued: {
-        ...{ ...review('continued-clip.json', CONTINUED), ...bindings('frames') },
+        ...review('continued-clip.json', CONTINUED),
+        ...bindings('frames'),
         sourceBindings: [{ inputId: 'first', ...at('source', 'LoadImage', 'image'), uploadKind: 'image' }],
       },
     },
   });
   registry.products.push({
-    ...{ ...painter, id: 'filmer', label: 'filmer', primaryArtifactId: CLIP_WEIGHT, nodeKind: 'video' },
-    ...{ capabilityProfileId: 'clips', executionProfileId: 'clip-films' },
+    ...painter,
+    id: 'filmer',
+    label: 'filmer',
+    primaryArtifactId: CLIP_WEIGHT,
+    nodeKind: 'video',
+    capabilityProfileId: 'clips',
+    executionProfileId: 'clip-films',
   });
 }

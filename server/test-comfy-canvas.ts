@@ -13,7 +13,12 @@ export function textToImage({ seed = 7, text = 'a fox', steps = 4 } = {}): Comfy
     sampler: {
       class_type: 'KSampler',
       inputs: {
-        ...{ seed, steps, cfg: 7, sampler_name: 'euler', scheduler: 'normal', denoise: 1 },
+        seed,
+        steps,
+        cfg: 7,
+        sampler_name: 'euler',
+        scheduler: 'normal',
+        denoise: 1,
         model: ['model', 0],
         positive: ['prompt', 0],
         negative: ['without', 0],
@@ -29,7 +34,10 @@ export function textToImage({ seed = 7, text = 'a fox', steps = 4 } = {}): Comfy
 export function textToSound({ text = 'a bell' } = {}): ComfyPromptGraph {
   const { model, prompt, without, sampler } = textToImage({ text });
   return {
-    ...{ model: model!, prompt: prompt!, without: without!, sampler: sampler! },
+    model: model!,
+    prompt: prompt!,
+    without: without!,
+    sampler: sampler!,
     size: { class_type: 'EmptyLatentAudio', inputs: { seconds: 1, batch_size: 1 } },
     sound: { class_type: 'VAEDecodeAudio', inputs: { samples: ['sampler', 0], vae: ['model', 2] } },
     save: { class_type: 'SaveAudio', inputs: { audio: ['sound', 0], filename_prefix: 'bell' } },

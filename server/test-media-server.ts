@@ -30,7 +30,10 @@ export async function startTestMediaServer(env: NodeJS.ProcessEnv = {}): Promise
   await server.ask('/api/projects', { projectId, initialDocument: { nodes: [], edges: [] } });
   const open = () => server.ask(`/api/projects/${projectId}`);
   return {
-    ...{ projectId, server, media, open },
+    projectId,
+    server,
+    media,
+    open,
     async imported(kind, sourcePath, metadata) {
       const { revision } = await open();
       const nodeId = `source-${revision}`;

@@ -61,7 +61,8 @@ export function installProduct({
   const bound = (file: string, template: ComfyPromptGraph, changes: TemplateBinding) => {
     const known = exampleBinding(changes);
     return {
-      ...{ ...known, ...review(file, template) },
+      ...known,
+      ...review(file, template),
       parameterBindings: [
         ...(known.parameterBindings as object[]),
         { controlId: 'seed', node_id: '6', class_type: 'KSampler', parameter: 'seed' },
@@ -79,13 +80,21 @@ export function installProduct({
     default: 576,
   });
   profile!.controls.push({
-    ...{ id: 'seed', label: 'seed', type: 'integer', minimum: 0, maximum: 2 ** 32 - 1 },
-    ...{ default: 0, randomizeOnZero: true },
+    id: 'seed',
+    label: 'seed',
+    type: 'integer',
+    minimum: 0,
+    maximum: 2 ** 32 - 1,
+    default: 0,
+    randomizeOnZero: true,
   });
   const [first] = (profile as unknown as { modes: object[] }).modes;
   (profile as unknown as { modes: object[] }).modes.push({
     ...first,
-    ...{ id: 'storyboard', label: 'Storyboard', operation: 'edit', mediaActionId: 'image.storyboard-grid' },
+    id: 'storyboard',
+    label: 'Storyboard',
+    operation: 'edit',
+    mediaActionId: 'image.storyboard-grid',
     inputs: [{ id: 'source', kind: 'image', role: 'source', minimum: 1, maximum: 1 }],
   });
   const board = exampleStoryboard();
@@ -102,7 +111,8 @@ export function installProduct({
   change(registry, review);
   writeFileSync(join(config, 'model-products.json'), JSON.stringify(registry));
   return {
-    ...{ root, template: join(root, 'workflows', 'painter.json') },
+    root,
+    template: join(root, 'workflows', 'painter.json'),
     placeWeights(models) {
       for (const name of ['painter-weight', 'encoder', 'ink'])
         placeWeight(join(models, `${name}.safetensors`));

@@ -50,7 +50,10 @@ const FILM: Nodes = {
 
 const WORDS = { controlId: 'prompt', node_id: 'words', class_type: 'CLIPTextEncode', parameter: 'text' };
 const PRIMARY = {
-  ...{ role: 'primary', node_id: 'model', class_type: 'CheckpointLoaderSimple', parameter: 'ckpt_name' },
+  role: 'primary',
+  node_id: 'model',
+  class_type: 'CheckpointLoaderSimple',
+  parameter: 'ckpt_name',
 };
 const prompt = { id: 'prompt', label: 'prompt', type: 'string', nodeField: 'prompt', required: true };
 
@@ -62,13 +65,20 @@ export function addRegionProducts(
   const [graph] = registry.executionProfiles;
   const source = (kind: string) => [{ id: 'source', kind, role: 'source', minimum: 1, maximum: 1 }];
   const mode = (id: string, mediaActionId: string, kind: string, controls: object[]) => ({
-    ...{ id, label: id, operation: 'edit', mediaActionId, inputs: source(kind), controls },
+    id,
+    label: id,
+    operation: 'edit',
+    mediaActionId,
+    inputs: source(kind),
+    controls,
     outputs: [{ kind, role: 'result' }],
   });
   const workSizeMultiple = { width: 16, height: 16 };
   const picture = {
     ...review('part-of-picture.json', graphOf(PICTURE)),
-    ...{ artifactBindings: [PRIMARY], parameterBindings: [WORDS], contextTextControlIds: ['prompt'] },
+    artifactBindings: [PRIMARY],
+    parameterBindings: [WORDS],
+    contextTextControlIds: ['prompt'],
     sourceBindings: [
       {
         inputId: 'source',
@@ -79,13 +89,18 @@ export function addRegionProducts(
       },
     ],
     imageRegionMask: {
-      ...{ sourceNodeId: 'source', maskNodeId: 'mask', samplerNodeId: 'sampler', workSizeMultiple },
+      sourceNodeId: 'source',
+      maskNodeId: 'mask',
+      samplerNodeId: 'sampler',
+      workSizeMultiple,
     },
   };
   const capability = (id: string) => ({ [id]: { ratios: ['16:9'], defaultRatio: '16:9' } });
   const film = {
     ...review('part-of-film.json', graphOf(FILM)),
-    ...{ artifactBindings: [PRIMARY], parameterBindings: [WORDS], contextTextControlIds: ['prompt'] },
+    artifactBindings: [PRIMARY],
+    parameterBindings: [WORDS],
+    contextTextControlIds: ['prompt'],
     consumedParameters: ['start', 'duration'],
     sourceBindings: [
       {
@@ -97,20 +112,30 @@ export function addRegionProducts(
       },
     ],
     videoRegionMask: {
-      ...{ strategy: 'cropped-reference', startParameterId: 'start', durationParameterId: 'duration' },
-      ...{ frameRate: 24, outputNodeId: 'save' },
+      strategy: 'cropped-reference',
+      startParameterId: 'start',
+      durationParameterId: 'duration',
+      frameRate: 24,
+      outputNodeId: 'save',
     },
   };
   const seconds = (id: string, usual: number) => ({
-    ...{ id, label: id, type: 'number', minimum: 0, maximum: 600, default: usual },
+    id,
+    label: id,
+    type: 'number',
+    minimum: 0,
+    maximum: 600,
+    default: usual,
   });
   registry.capabilityProfiles.push(
     {
-      ...{ id: 'parts-of-pictures', controls: [prompt] },
+      id: 'parts-of-pictures',
+      controls: [prompt],
       modes: [mode('mark', 'image.annotate', 'image', []), mode('extend', 'image.outpaint', 'image', [])],
     },
     {
-      ...{ id: 'parts-of-films', controls: [prompt] },
+      id: 'parts-of-films',
+      controls: [prompt],
       modes: [mode('repair', 'video.erase-subtitle', 'video', [seconds('start', 0), seconds('duration', 1)])],
     },
   );
@@ -125,7 +150,9 @@ export function addRegionProducts(
   runtimePolicy.requirements.push(...REGION_WEIGHTS.map((artifactId) => ({ ...requirement!, artifactId })));
   registry.executionProfiles.push(
     {
-      ...{ ...graph, id: 'picture-part', runtimePolicy },
+      ...graph,
+      id: 'picture-part',
+      runtimePolicy,
       templateBindings: {
         mark: { ...picture, mediaActionCapabilities: capability('image.annotate') },
         extend: { ...picture, mediaActionCapabilities: capability('image.outpaint') },
@@ -139,8 +166,13 @@ export function addRegionProducts(
     capabilityProfileId: string,
     executionProfileId: string,
   ) => ({
-    ...{ ...painter, id, label: id, primaryArtifactId: `${id}-weight`, nodeKind },
-    ...{ capabilityProfileId, executionProfileId },
+    ...painter,
+    id,
+    label: id,
+    primaryArtifactId: `${id}-weight`,
+    nodeKind,
+    capabilityProfileId,
+    executionProfileId,
   });
   registry.products.push(
     product('retoucher', 'image', 'parts-of-pictures', 'picture-part'),

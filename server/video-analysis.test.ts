@@ -138,7 +138,10 @@ test(
     await host.server.ask('/api/browser-import/enqueue', { url: `fabrio://import?${query}` });
     const { revision: expectedRevision } = await host.open();
     const taken = await host.server.ask('/api/browser-import/approve', {
-      ...{ requestId: 'from-a-page', projectId: host.projectId, expectedRevision, position: { x: 0, y: 0 } },
+      requestId: 'from-a-page',
+      projectId: host.projectId,
+      expectedRevision,
+      position: { x: 0, y: 0 },
     });
     assert.ok(taken.ok, taken.error);
     const { assetId } = (await host.open()).document.nodes.find(({ id }: Answer) => id === taken.nodeId).data;

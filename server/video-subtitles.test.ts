@@ -52,7 +52,8 @@ test('a file of subtitles is linked to a copy of the film, and every tool that c
   const film = await host.imported('video', host.media.make('black.mp4', ...BLACK));
   const subtitleAssetId = await subtitleFile();
   const linked = await transform(film.source, 'video.subtitle-generate', {
-    ...{ subtitleAssetId, subtitleRenderMode: 'editable' },
+    subtitleAssetId,
+    subtitleRenderMode: 'editable',
   });
   assert.ok(linked.ok, linked.error);
   const [video, file] = linked.outputs;
@@ -89,7 +90,8 @@ test('drawn subtitles stand alone at their time, and a file with a broken block 
     `${index}\n00:00:0${from},000 --> 00:00:0${from + 1},000\n${text}\n`;
   const drawn = async (name: string, content: string) =>
     transform(film.source, 'video.subtitle-generate', {
-      ...{ subtitleAssetId: await subtitleFile(content, name), subtitleRenderMode: 'burn' },
+      subtitleAssetId: await subtitleFile(content, name),
+      subtitleRenderMode: 'burn',
     });
   // Some programs leave a blank in the line between two cues.
   const both = await drawn('both.srt', `${cue(1, 1, '████████')} \n${cue(2, 3, '██')}`);

@@ -53,7 +53,10 @@ const recipeOf = (layer: object, more: object = {}) => ({
   version: 1,
   targets: [
     {
-      ...{ id: 'sign', label: 'A & B', mode: 'plane', keyframes: [{ time: 0, quad: at(40, 60, 80, 60) }] },
+      id: 'sign',
+      label: 'A & B',
+      mode: 'plane',
+      keyframes: [{ time: 0, quad: at(40, 60, 80, 60) }],
       layers: [layer],
     },
   ],

@@ -33,7 +33,8 @@ after(async () => {
 
 const settings = { processingEngine: 'local-vulkan', resolution: '1080p' };
 const request = (source: object, more: object = {}) => ({
-  ...{ ...source, actionId: 'video.nimbra-upscale' },
+  ...source,
+  actionId: 'video.nimbra-upscale',
   settings: { ...settings, ...more },
 });
 const enlarge = (source: object, more?: object): Promise<Answer> =>

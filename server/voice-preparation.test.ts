@@ -25,18 +25,20 @@ function settings(): string {
 function sharedFamily(): Record<string, string> {
   const facts = { id: 'kokoro', kind: 'audio', formats: ['onnx'], operations: ['generate'] };
   const family = {
-    ...{ ...facts, label: 'Kokoro', file: ['^kokoro'], path: [], preferredEngine: 'python-worker' },
+    ...facts,
+    label: 'Kokoro',
+    file: ['^kokoro'],
+    path: [],
+    preferredEngine: 'python-worker',
     runtimePreparation: { adapterId: 'kokoro', worker: 'kokoro_worker.py', packages: ['kokoro_onnx'] },
   };
   const speech = { ...JSON.parse(shipped('config/model-audio-speech.json')), modelFamilies: [family] };
   const families = JSON.parse(shipped('config/model-adapters/builtinFamilies.json'));
   const adapter = {
-    ...{
-      ...facts,
-      $schema: 'fabrio.model-adapter.v1',
-      family: 'kokoro',
-      match: { filePatterns: ['kokoro*'] },
-    },
+    ...facts,
+    $schema: 'fabrio.model-adapter.v1',
+    family: 'kokoro',
+    match: { filePatterns: ['kokoro*'] },
     voiceCatalog: { voices: [], referenceAudio: false, task: 'speech', discovery: 'metadata' },
     runtime: { transport: 'shared-python', worker: 'kokoro_worker.py', version: 1 },
   };

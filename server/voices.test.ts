@@ -138,7 +138,10 @@ test(
     }
     assert.deepEqual([runtime.starts().length, await isListening()], [3, false]);
     assert.partialDeepStrictEqual(runtime.requests().at(-1), {
-      ...{ text: 'Line 2', mode: 'instruct2', prompt_audio: reference, prompt_text: 'Hello.' },
+      text: 'Line 2',
+      mode: 'instruct2',
+      prompt_audio: reference,
+      prompt_text: 'Hello.',
     });
     const preview = await speak('Hm.', { preview: true });
     assert.deepEqual([preview.preview.mimeType, (await canvas()).length], ['audio/wav', 4]);
@@ -147,7 +150,8 @@ test(
       '',
       { operation: 'voice-change', sourceNodeId: answer.nodeId },
       {
-        ...{ sourceAssetId: answer.assetId, voicePath: reference },
+        sourceAssetId: answer.assetId,
+        voicePath: reference,
       },
     );
     assert.equal(converted.metadata.transformation, 'voice-change', JSON.stringify(converted));
@@ -213,7 +217,9 @@ test(
     const { assetId } = await server.ask('/api/assets/import', item);
     const convert = (voicePath: string) =>
       generate({
-        ...{ modelId: 'local:rvc', operation: 'voice-change', sourceNodeId: 'said' },
+        modelId: 'local:rvc',
+        operation: 'voice-change',
+        sourceNodeId: 'said',
         input: { sourceAssetId: assetId, voicePath, pitch: 3 },
       });
     const answer = await convert(weight);
@@ -282,7 +288,8 @@ test(
     const { models, projectId, speak } = await setUp('cancelled');
     const runtime = await installCosyVoice(join(models, 'speech'));
     const ready = await server.ask('/api/model-adapters/preflight', {
-      ...{ modelId: 'local:cosyvoice', prepareSpeech: true },
+      modelId: 'local:cosyvoice',
+      prepareSpeech: true,
     });
     assert.equal(ready.ok, true);
     while (!(await isListening())) await sleep(20);

@@ -41,8 +41,12 @@ window.editing = wanted.has('direct') ? { ...editing, setViewport: undefined } :
 window.showView = (x, y, zoom) => void setCanvasViewport('bench', { x, y, zoom });
 window.showProgress = (nodeId, progress) =>
   publishMediaOperation(nodeId, editing.projectId, {
-    ...{ operationId: 'bench', status: 'running', stage: 'processing', canvasId: editing.canvasId },
-    ...{ progress, cancelable: true },
+    operationId: 'bench',
+    status: 'running',
+    stage: 'processing',
+    canvasId: editing.canvasId,
+    progress,
+    cancelable: true,
   });
 if (!wanted.has('offline')) {
   window.localBackend = {

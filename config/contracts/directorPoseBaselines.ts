@@ -29,15 +29,28 @@ const POSES: readonly (readonly [
   [
     ...(['walk', 'Walk', 'walk'] as const),
     {
-      ...{ leftHip: [28], leftKnee: [-8], rightHip: [-20], rightKnee: [-28] },
-      ...{ leftShoulder: [-25, 6], leftElbow: [18], rightShoulder: [26, -6], rightElbow: [24] },
+      leftHip: [28],
+      leftKnee: [-8],
+      rightHip: [-20],
+      rightKnee: [-28],
+      leftShoulder: [-25, 6],
+      leftElbow: [18],
+      rightShoulder: [26, -6],
+      rightElbow: [24],
     },
   ],
   [
     ...(['run', 'Run', 'run'] as const),
     {
-      ...{ chest: [-12], leftHip: [68], leftKnee: [-80], rightHip: [-28], rightKnee: [-62] },
-      ...{ leftShoulder: [-50, 8], leftElbow: [92], rightShoulder: [42, -8], rightElbow: [96] },
+      chest: [-12],
+      leftHip: [68],
+      leftKnee: [-80],
+      rightHip: [-28],
+      rightKnee: [-62],
+      leftShoulder: [-50, 8],
+      leftElbow: [92],
+      rightShoulder: [42, -8],
+      rightElbow: [96],
     },
   ],
   ['jump', 'Jump', 'jump', { ...arms([15, 150], [12]), ...legs([42, 10], [-75]) }],
@@ -59,23 +72,39 @@ const POSES: readonly (readonly [
   [
     ...(['think', 'Think', 'think'] as const),
     {
-      ...{ head: [-10], leftShoulder: [22, 6], leftElbow: [84, -42] },
-      ...{ rightShoulder: [38, -4], rightElbow: [132, 10] },
+      head: [-10],
+      leftShoulder: [22, 6],
+      leftElbow: [84, -42],
+      rightShoulder: [38, -4],
+      rightElbow: [132, 10],
     },
   ],
   [
     ...(['fight', 'Fight', 'fight'] as const),
     {
-      ...{ chest: [-8, 0, 18], leftShoulder: [72, 6], leftElbow: [58], rightShoulder: [38, -8] },
-      ...{ rightElbow: [118], leftHip: [26, 10], leftKnee: [-32], rightHip: [-14, -12], rightKnee: [-24] },
+      chest: [-8, 0, 18],
+      leftShoulder: [72, 6],
+      leftElbow: [58],
+      rightShoulder: [38, -8],
+      rightElbow: [118],
+      leftHip: [26, 10],
+      leftKnee: [-32],
+      rightHip: [-14, -12],
+      rightKnee: [-24],
     },
   ],
   ['aim', 'Aim', 'aim', { ...arms([88, -12], [4]), leftHip: [14, 6], leftKnee: [-12], rightHip: [-10, -6] }],
   [
     ...(['sword', 'Sword', 'sword'] as const),
     {
-      ...{ leftShoulder: [118, -22], leftElbow: [46], rightShoulder: [138, 8], rightElbow: [52] },
-      ...{ leftHip: [24, 8], leftKnee: [-30], rightHip: [-18, -10], rightKnee: [-12] },
+      leftShoulder: [118, -22],
+      leftElbow: [46],
+      rightShoulder: [138, 8],
+      rightElbow: [52],
+      leftHip: [24, 8],
+      leftKnee: [-30],
+      rightHip: [-18, -10],
+      rightKnee: [-12],
     },
   ],
   ['spell', 'Spell', 'spell', { chest: [6], ...arms([72, 38], [22]), ...legs([6, 8], [-8]) }],
@@ -84,8 +113,10 @@ const POSES: readonly (readonly [
 /** One side is the other one in a mirror. */
 function arms(shoulder: Degrees, elbow: Degrees): Record<string, Degrees> {
   return {
-    ...{ leftShoulder: shoulder, rightShoulder: mirrored(shoulder) },
-    ...{ leftElbow: elbow, rightElbow: mirrored(elbow) },
+    leftShoulder: shoulder,
+    rightShoulder: mirrored(shoulder),
+    leftElbow: elbow,
+    rightElbow: mirrored(elbow),
   };
 }
 function legs(hip: Degrees, knee: Degrees): Record<string, Degrees> {

@@ -10,7 +10,10 @@ import { createLongMedia } from './long-media.ts';
 test('a film reaches the page in parts, and whole', async (context) => {
   const film = { base64: `${'film'.repeat(5 * 1024 * 1024)}end=`, contentType: 'video/mp4' };
   const answer = (media: object): MediaProviderQueryResult => ({
-    ...{ ok: true, providerId: 'runway', status: 200, response: { id: 7, _media: media } },
+    ok: true,
+    providerId: 'runway',
+    status: 200,
+    response: { id: 7, _media: media },
   });
   context.mock.timers.enable({ apis: ['setTimeout'] });
   const media = createLongMedia();

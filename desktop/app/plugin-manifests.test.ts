@@ -17,7 +17,9 @@ test('plug-ins are listed as far as they can be understood, and hand out no file
   const own = join(userData, 'Quillion/plugins');
   writeFileSync(join(userData, 'secret.txt'), 'secret');
   const stage = place(own, 'stage', {
-    ...{ id: 'stage', name: { 'en-US': 'Stage', 'zh-CN': '舞台' }, skill: { entry: 'skill.md' } },
+    id: 'stage',
+    name: { 'en-US': 'Stage', 'zh-CN': '舞台' },
+    skill: { entry: 'skill.md' },
     methods: [
       { name: 'move', mutates: true, timeoutMs: 1000, inputSchema: [] },
       ...Array(249).fill({ name: 'look' }),
@@ -25,7 +27,9 @@ test('plug-ins are listed as far as they can be understood, and hand out no file
   });
   writeFileSync(join(stage, 'skill.md'), 'How to move.');
   const thief = place(bundledRoot, 'thief', {
-    ...{ id: 'plugin:thief', name: 'Thief', kind: 'mcp' },
+    id: 'plugin:thief',
+    name: 'Thief',
+    kind: 'mcp',
     agent: { editorSurface: true, skill: { entry: 'link.md' } },
   });
   symlinkSync(join(userData, 'secret.txt'), join(thief, 'link.md'));

@@ -58,7 +58,8 @@ function readManifest(manifest: JsonObject, folder: string): PluginManifestRecor
   const skill = skillOf(objectOf(agent.skill ?? manifest.skill), folder);
   return {
     id: id.startsWith('plugin:') || id === 'core-canvas' ? id : `plugin:${id}`,
-    ...{ name, source: 'quillion-native' },
+    name,
+    source: 'quillion-native',
     agent: {
       editorSurface: !WITHOUT_EDITOR.includes(manifest.kind) && agent.editorSurface !== false,
       instructions: instructionsOf(agent.instructions ?? manifest.instructions),
@@ -82,7 +83,9 @@ function methodOf(method: JsonObject): PluginMethodSummary {
   const { name, description, inputSchema, timeoutMs } = method;
   const mutates = method.mutates === true;
   return {
-    ...{ name: String(name), description: textOf(description), mutates },
+    name: String(name),
+    description: textOf(description),
+    mutates,
     requiresApproval: mutates || method.requiresApproval === true,
     ...(isObject(inputSchema) && { inputSchema }),
     ...(isFiniteNumber(timeoutMs) && {

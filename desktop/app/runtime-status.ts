@@ -40,12 +40,17 @@ export async function readRuntimeStatus(sources: RuntimeStatusSources): Promise<
     packaged: isPackaged,
     plans: [
       planPackagedRuntime({
-        ...{ ...places, name: AGENT_BRIDGE, kind: 'provider-bridge', rootKind: 'app' },
+        ...places,
+        name: AGENT_BRIDGE,
+        kind: 'provider-bridge',
+        rootKind: 'app',
         entries: { entry: SERVER_ENTRY },
       }),
       planDirectorComparisonRuntime(app),
       planPackagedRuntime({
-        ...{ ...places, name: 'project-archive', kind: 'archive-helper' },
+        ...places,
+        name: 'project-archive',
+        kind: 'archive-helper',
         entries: { manifest: 'archive/runtime-manifest.json' },
       }),
     ],

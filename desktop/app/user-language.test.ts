@@ -44,8 +44,13 @@ test('the tray follows the language of the windows, and the next start speaks it
   };
   const unused = {} as never;
   const shell = createDesktopShellLifecycle({
-    ...{ app: unused, power: unused, getMainWindow: unused, createWindow: unused },
-    ...{ tray, userLanguage, icon: '' },
+    app: unused,
+    power: unused,
+    getMainWindow: unused,
+    createWindow: unused,
+    tray,
+    userLanguage,
+    icon: '',
   });
   const { window, speak } = speakingWindow();
   userLanguage.follow(window);

@@ -62,7 +62,9 @@ export function createDesktopConfigurationResources(owners: DesktopResourceOwner
     return resource;
   }
   const answer = ({ value, digest, file }: Resource) => ({
-    ...{ value: value(), digest: digest(), file },
+    value: value(),
+    digest: digest(),
+    file,
     pid: process.pid,
   });
 

@@ -13,7 +13,8 @@ export function hostMediaTools(
 ) {
   const bundled = (name: string) => join(resourceRoot, 'ffmpeg', binaryFileName(name));
   const tools = {
-    ...{ projectRoot, resourcesRoot: resourceRoot },
+    projectRoot,
+    resourcesRoot: resourceRoot,
     env: {
       ...env,
       QUILLION_FFMPEG: env.QUILLION_FFMPEG || bundled('ffmpeg'),

@@ -63,7 +63,8 @@ export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborat
   const { resourceRoot } = resourceLayout;
   const closing = new AbortController();
   const tools = createMediaTools({
-    ...{ isPackaged: runtime.app.isPackaged, resourceRoot },
+    isPackaged: runtime.app.isPackaged,
+    resourceRoot,
     signal: closing.signal,
   });
   const analysis = createMediaAnalysis(tools, join(documents, 'snapshots'));
@@ -72,7 +73,10 @@ export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborat
   const fonts = createCaptionFonts(resourceRoot);
   const picked = createPickedFiles();
   const transforms = createDesktopMediaTransformAuthority({
-    ...{ projectStore, projectRoot: projectsRoot, resourceLayout, hostApplications },
+    projectStore,
+    projectRoot: projectsRoot,
+    resourceLayout,
+    hostApplications,
     getModelIndex: async () => {
       const catalog = await requests.invoke(modelCatalogPath(undefined, { indexOnly: true }));
       return listOf(objectOf(catalog).models) as object[];

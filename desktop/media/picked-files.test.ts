@@ -12,7 +12,8 @@ function openPage() {
   const { on, emit } = createEvents<PageEvents>();
   const lent: string[] = [];
   return {
-    ...{ on, lent },
+    on,
+    lent,
     lendFile: async (path: string) => lent.push(path),
     reload: () => emit('dom-ready', undefined),
   };

@@ -59,26 +59,35 @@ export async function copyProjectAssetToProject(
   const existing = present.find((asset) => comparableLabel(asset.label) === comparableLabel(label));
   if (existing && !conflictStrategy) {
     return {
-      ...{ ok: false, error: 'asset_name_conflict', revision },
-      ...{ existingAssetId: existing.assetId, existingLabel: existing.label },
+      ok: false,
+      error: 'asset_name_conflict',
+      revision,
+      existingAssetId: existing.assetId,
+      existingLabel: existing.label,
     };
   }
   const provenance = {
     ...objectOf(source.provenance),
-    ...{ source: 'project-copy', sourceProjectId, sourceAssetId: assetId },
+    source: 'project-copy',
+    sourceProjectId,
+    sourceAssetId: assetId,
   };
 
   if (existing && conflictStrategy === 'overwrite') {
     const relinked = await relinkFromPath(
       { repository: manager, storage, mediaProbe: createMediaProbeService() },
       {
-        ...{ projectId: targetProjectId, assetId: existing.assetId, expectedRevision: revision },
-        ...{ sourcePath, name: existing.label },
+        projectId: targetProjectId,
+        assetId: existing.assetId,
+        expectedRevision: revision,
+        sourcePath,
+        name: existing.label,
       },
     );
     if (!relinked.ok) return { ...relinked };
     const answer = await manager.updateManagedAsset(targetProjectId, {
-      ...{ assetId: existing.assetId, expectedRevision: relinked.revision },
+      assetId: existing.assetId,
+      expectedRevision: relinked.revision,
       patch: { label, provenance },
       action: 'asset.project-copy-overwrite',
       summary: `覆盖项目素材 ${existing.assetId}`,
@@ -95,7 +104,10 @@ export async function copyProjectAssetToProject(
   const mark = `project_copy_${randomUUID().replaceAll('-', '')}`;
   const { kind } = source;
   const answer = await manager.importAsset(targetProjectId, {
-    ...{ expectedRevision: revision, assetId: `asset:${mark}`, nodeId: mark, sourcePath },
+    expectedRevision: revision,
+    assetId: `asset:${mark}`,
+    nodeId: mark,
+    sourcePath,
     kind: (KINDS.includes(kind) ? kind : kind === 'clip' ? 'video' : 'file') as ImportKind,
     label: finalLabel,
     forceCopy: true,
@@ -109,7 +121,8 @@ export async function copyProjectAssetToProject(
   });
   return {
     ...answer,
-    ...{ copiedAssetId: `asset:${mark}`, label: finalLabel },
+    copiedAssetId: `asset:${mark}`,
+    label: finalLabel,
     ...(existing && { conflictStrategy }),
   };
 }

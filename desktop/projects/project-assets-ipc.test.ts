@@ -80,7 +80,9 @@ test('a file made in the page comes in, is read in chunks, and leaves nothing be
   const sourcePath = join(folder, 'other.txt');
   writeFileSync(sourcePath, 'other');
   const relinked = await call('project:asset-relink-path', {
-    ...{ assetId, sourcePath, expectedRevision: await revision() },
+    assetId,
+    sourcePath,
+    expectedRevision: await revision(),
   });
   assert.deepEqual([relinked.ok, relinked.asset.label, relinked.asset.size], [true, 'other.txt', 5]);
   await assert.rejects(chunk(0, 1), { message: 'PROJECT_ASSET_CHANGED' });
@@ -109,7 +111,9 @@ test('a film in another format is still one, whatever its file is called', async
   })) as AssetsImported;
   const { assetId } = placements[0]!;
   const relinked = await call('project:asset-relink-path', {
-    ...{ assetId, sourcePath: second, expectedRevision: await revision() },
+    assetId,
+    sourcePath: second,
+    expectedRevision: await revision(),
   });
   const { label, mimeType, artifactPath } = relinked.asset;
   assert.deepEqual([label.length, mimeType], [86, 'video/quicktime']);

@@ -27,7 +27,10 @@ function storage() {
   writeFileSync(join(source, 'film', 'project.json'), '{}');
   writeFileSync(join(source, 'film', 'assets', 'take.mp4'), 'x'.repeat(3_000_000));
   return {
-    ...{ folder, journal, source, target: newPlace },
+    folder,
+    journal,
+    source,
+    target: newPlace,
     read: (): StorageMigrationJournal => JSON.parse(readFileSync(journal, 'utf8')),
     write: (record: object) => writeFileSync(journal, JSON.stringify(record)),
     schedule: (target: unknown = newPlace) => scheduleStorageMigration(journal, source, target),

@@ -175,7 +175,9 @@ function movePending(
       }
       writeStorageRecord(join(staging, marker), {
         ...identity,
-        ...{ sourceDigest, preparedDigest, projectPathsRebased },
+        sourceDigest,
+        preparedDigest,
+        projectPathsRebased,
       });
     }
     const prepared = { ...journal, preparedManifestSha256: preparedDigest, projectPathsRebased };

@@ -184,7 +184,9 @@ function recoveryItem(node: CanvasNode, relativePath: string, { kind, extension,
     nodeId: node.id,
     position: node.position,
     metadata: { ...metadata, provenance },
-    ...{ replaceEmptyNode: true as const, sourceNodeId: node.id, forceCopy: true },
+    replaceEmptyNode: true as const,
+    sourceNodeId: node.id,
+    forceCopy: true,
     ...(node.size && { size: node.size }),
   };
 }
@@ -204,7 +206,10 @@ function answered(
   if (!answer.ok) {
     const currentRevision = answer.current?.revision;
     return {
-      ...{ ok: false, error: answer.error || 'asset_owned_import_failed', projectId, path },
+      ok: false,
+      error: answer.error || 'asset_owned_import_failed',
+      projectId,
+      path,
       ...(currentRevision !== undefined && { currentRevision }),
     };
   }

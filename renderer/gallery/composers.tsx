@@ -17,8 +17,14 @@ const MODELS = [
 
 const CONTROLS: readonly ModelControl[] = [
   {
-    ...{ id: 'steps', label: 'Steps', type: 'integer', widget: 'slider' },
-    ...{ minimum: 1, maximum: 50, step: 1, default: 20 },
+    id: 'steps',
+    label: 'Steps',
+    type: 'integer',
+    widget: 'slider',
+    minimum: 1,
+    maximum: 50,
+    step: 1,
+    default: 20,
   },
   { id: 'shift', label: 'Shift', type: 'number', widget: 'select', suggestedValues: [1, 3], default: 3 },
   { id: 'tiled', label: 'Tiles', type: 'boolean', default: true },
@@ -29,11 +35,19 @@ const CONTROLS: readonly ModelControl[] = [
 const PRODUCT = {
   defaultLoras: [],
   loras: ['Ink', 'Film grain'].map((label) => ({
-    ...{ id: label, label, availability: { status: 'indexed' } },
+    id: label,
+    label,
+    availability: { status: 'indexed' },
     strengthControls: [
       {
-        ...{ id: 'model', label: 'Strength', type: 'number', widget: 'slider' },
-        ...{ minimum: 0, maximum: 2, step: 0.1, default: 1 },
+        id: 'model',
+        label: 'Strength',
+        type: 'number',
+        widget: 'slider',
+        minimum: 0,
+        maximum: 2,
+        step: 0.1,
+        default: 1,
       },
     ],
   })),
@@ -61,7 +75,10 @@ export function Composers() {
     </>
   );
   const composer = {
-    ...{ prompt, modelId, modelOptions: MODELS, promptLabel: '提示词' },
+    prompt,
+    modelId,
+    modelOptions: MODELS,
+    promptLabel: '提示词',
     modelLabel: MODELS.find(({ id }) => id === modelId)!.label,
     onModelChange: setModelId,
     onPromptChange: setPrompt,

@@ -26,7 +26,10 @@ const CODEX: MediaRoute = { source: 'local', providerId: 'codex-cli-image', mode
 
 const nodeOf = (data: JsonObject = {}): CanvasNode =>
   ({
-    ...{ id: 'n', type: 'image', position: { x: 10, y: 20 }, size: { width: 300, height: 200 } },
+    id: 'n',
+    type: 'image',
+    position: { x: 10, y: 20 },
+    size: { width: 300, height: 200 },
     data: { prompt: 'a fox', ...data },
   }) as unknown as CanvasNode;
 
@@ -49,11 +52,20 @@ const run = {
   outputs: [],
 };
 const promoted = {
-  ...{ ok: true, run: { outputs: [{ mediaType: 'image' }] } },
+  ok: true,
+  run: { outputs: [{ mediaType: 'image' }] },
   outputs: [
     {
-      ...{ assetId: 'a', nodeId: 'n', sha256: 'd', size: 9, mediaUrl: '/files/a', outputPath: '/p/a.png' },
-      ...{ mediaType: 'image', revision: 8, ledgerId: 3, historyRef: 'project-ledger:3' },
+      assetId: 'a',
+      nodeId: 'n',
+      sha256: 'd',
+      size: 9,
+      mediaUrl: '/files/a',
+      outputPath: '/p/a.png',
+      mediaType: 'image',
+      revision: 8,
+      ledgerId: 3,
+      historyRef: 'project-ledger:3',
     },
   ],
 };
@@ -104,8 +116,13 @@ function setUp(answers: Record<string, Answer> = {}) {
   const updates: MediaOperationUpdate[] = [];
   const generate = (more: Partial<PreparedGenerationRequest> = {}) =>
     execute({
-      ...{ projectId: 'p', canvasId: 'c', node: nodeOf(), kind: 'image', operation: 'generate' },
-      ...{ route: COMFY, onOperation: (update) => updates.push(update) },
+      projectId: 'p',
+      canvasId: 'c',
+      node: nodeOf(),
+      kind: 'image',
+      operation: 'generate',
+      route: COMFY,
+      onOperation: (update) => updates.push(update),
       ...more,
     });
   const count = (name: string) => calls.filter(([each]) => each === name).length;

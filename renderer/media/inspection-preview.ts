@@ -80,7 +80,9 @@ export function inspectionRequest(subject: InspectionSubject): MediaInspectionRe
   if (!projectId || !assetId || !settings) return undefined;
   const moment = time === 0 ? {} : { annotationAtSec: time };
   return {
-    ...{ projectId, assetId, maxDim: MAX_SIDE },
+    projectId,
+    assetId,
+    maxDim: MAX_SIDE,
     ...(field === 'colorSettings' ? { times: [time] } : moment),
     [field]: parsedJson(settings) as JsonObject,
   };

@@ -41,8 +41,14 @@ const OF_BUNDLES: ReadonlySet<string | undefined> = new Set(
 
 const NATIVE_SPEECH_CHOICE: Choice = {
   option: {
-    ...{ id: NATIVE_SPEECH, label: 'CosyVoice', detail: '本机语音', category: 'audio' },
-    ...{ providerId: 'local-adapter', origin: 'local', runtimeVerified: false, referenceAudio: true },
+    id: NATIVE_SPEECH,
+    label: 'CosyVoice',
+    detail: '本机语音',
+    category: 'audio',
+    providerId: 'local-adapter',
+    origin: 'local',
+    runtimeVerified: false,
+    referenceAudio: true,
     audioGenerationModes: ['native', 'clone'],
   },
   canRun: true,

@@ -54,9 +54,16 @@ const common = { kind: 'audio', operations: ['generate'] } as const;
 
 /** Declared only: nothing of it was tried, and none takes a recording. */
 const profile = (id: string, modelType: string, method: string, task: string) => ({
-  ...{ id, source: QWEN_SOURCE, license: 'apache-2.0', modelType, method, task },
+  id,
+  source: QWEN_SOURCE,
+  license: 'apache-2.0',
+  modelType,
+  method,
+  task,
   parameterDefaultsSource: 'generation_config.json',
-  ...{ referenceAudio: false, baseCloneWorkerCompatible: false, runtimeVerified: false },
+  referenceAudio: false,
+  baseCloneWorkerCompatible: false,
+  runtimeVerified: false,
 });
 const customVoice = (size: string) =>
   profile(
@@ -69,8 +76,13 @@ const customVoice = (size: string) =>
 /** The speech models that are known by their files. The first that fits has it. */
 export const LOCAL_AUDIO_ADAPTER_FAMILIES: readonly AudioAdapterFamily[] = [
   {
-    ...{ id: 'kokoro-onnx', label: 'Kokoro ONNX', ...common, formats: ['onnx'] },
-    ...{ file: [/kokoro.*\.onnx$/i], path: [/kokoro/i], preferredEngine: 'onnx-runtime' },
+    id: 'kokoro-onnx',
+    label: 'Kokoro ONNX',
+    ...common,
+    formats: ['onnx'],
+    file: [/kokoro.*\.onnx$/i],
+    path: [/kokoro/i],
+    preferredEngine: 'onnx-runtime',
     runtimePreparation: {
       adapterId: 'kokoro-onnx-v1-local',
       worker: 'kokoro_onnx_worker.py',
@@ -78,8 +90,12 @@ export const LOCAL_AUDIO_ADAPTER_FAMILIES: readonly AudioAdapterFamily[] = [
     },
   },
   {
-    ...{ id: 'kokoro-torch', label: 'Kokoro Torch', ...common, formats: ['pth'] },
-    ...{ file: [/^kokoro-v1[_.](?:0|1-zh)\.pth$/i], preferredEngine: 'python-worker' },
+    id: 'kokoro-torch',
+    label: 'Kokoro Torch',
+    ...common,
+    formats: ['pth'],
+    file: [/^kokoro-v1[_.](?:0|1-zh)\.pth$/i],
+    preferredEngine: 'python-worker',
     runtimePreparation: {
       adapterId: 'kokoro-torch-v1-local',
       worker: 'kokoro_onnx_worker.py',
@@ -87,8 +103,12 @@ export const LOCAL_AUDIO_ADAPTER_FAMILIES: readonly AudioAdapterFamily[] = [
     },
   },
   {
-    ...{ id: 'kitten-tts', label: 'Kitten TTS 0.8', ...common, formats: ['onnx'] },
-    ...{ file: [/^kitten_tts_(?:nano|mini|micro)_v0_8(?:_int8)?\.onnx$/i], preferredEngine: 'onnx-runtime' },
+    id: 'kitten-tts',
+    label: 'Kitten TTS 0.8',
+    ...common,
+    formats: ['onnx'],
+    file: [/^kitten_tts_(?:nano|mini|micro)_v0_8(?:_int8)?\.onnx$/i],
+    preferredEngine: 'onnx-runtime',
     runtimePreparation: {
       adapterId: 'kitten-tts-08-local',
       worker: 'kitten_tts_worker.py',
@@ -96,15 +116,23 @@ export const LOCAL_AUDIO_ADAPTER_FAMILIES: readonly AudioAdapterFamily[] = [
     },
   },
   {
-    ...{ id: 'qwen3-tts-custom-voice', label: 'Qwen3-TTS CustomVoice', ...common, formats: ['safetensors'] },
+    id: 'qwen3-tts-custom-voice',
+    label: 'Qwen3-TTS CustomVoice',
+    ...common,
+    formats: ['safetensors'],
     path: [/Qwen3-TTS-12Hz-(?:0\.6|1\.7)B-CustomVoice[\\/]model(?:-\d+-of-\d+)?\.safetensors$/i],
-    ...{ preferredEngine: 'python-worker', runtimeConfigurationSchema: QWEN_CONFIGURATION },
+    preferredEngine: 'python-worker',
+    runtimeConfigurationSchema: QWEN_CONFIGURATION,
     officialProfiles: [customVoice('0.6B'), customVoice('1.7B')],
   },
   {
-    ...{ id: 'qwen3-tts-voice-design', label: 'Qwen3-TTS VoiceDesign', ...common, formats: ['safetensors'] },
+    id: 'qwen3-tts-voice-design',
+    label: 'Qwen3-TTS VoiceDesign',
+    ...common,
+    formats: ['safetensors'],
     path: [/Qwen3-TTS-12Hz-1\.7B-VoiceDesign[\\/]model(?:-\d+-of-\d+)?\.safetensors$/i],
-    ...{ preferredEngine: 'python-worker', runtimeConfigurationSchema: QWEN_CONFIGURATION },
+    preferredEngine: 'python-worker',
+    runtimeConfigurationSchema: QWEN_CONFIGURATION,
     officialProfiles: [
       profile(
         'Qwen/Qwen3-TTS-12Hz-1.7B-VoiceDesign',

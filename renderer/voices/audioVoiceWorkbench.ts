@@ -85,16 +85,27 @@ async function sampleOfWorkflow(
   { nodeId, workflowId }: VoicePreviewWorkflow,
 ): Promise<Blob> {
   const node: CanvasNode = {
-    ...{ id: nodeId, type: 'audio', position: ORIGIN, size: { width: 0, height: 0 } },
+    id: nodeId,
+    type: 'audio',
+    position: ORIGIN,
+    size: { width: 0, height: 0 },
     data: {
-      ...{ ...data, text, prompt: text, operation: 'generate' },
+      ...data,
+      text,
+      prompt: text,
+      operation: 'generate',
       ...(reference && { connectedInputAssets: [{ ...reference, kind: 'audio', role: 'reference' }] }),
     },
   };
   const { executeMediaGeneration } = await import('../media-generation/media-generation.ts');
   const { preview } = await executeMediaGeneration({
-    ...{ ...context, node, kind: 'audio', operation: 'generate', sourceNodeId: nodeId },
-    ...{ workflowVoicePreview: true, route: { source: 'local', providerId: 'comfyui', modelId, workflowId } },
+    ...context,
+    node,
+    kind: 'audio',
+    operation: 'generate',
+    sourceNodeId: nodeId,
+    workflowVoicePreview: true,
+    route: { source: 'local', providerId: 'comfyui', modelId, workflowId },
   });
   return blobFromPreview(preview);
 }
@@ -148,12 +159,23 @@ export async function prepareLocalVoiceSample(
   return async (text, fields, normalizeLoudness = false, batch) => {
     const { speed, pitch, duration, emotion, audioControls: controls, voiceAdjustment } = fields;
     const request = {
-      ...{ ...context, modelId, preview: true, operation: 'generate', voiceAdjustment },
+      ...context,
+      modelId,
+      preview: true,
+      operation: 'generate',
+      voiceAdjustment,
       ...(normalizeLoudness && { normalizeDialogueLoudness: true, audioBatch: batch }),
       input: withoutAbsent({
-        ...{ prompt: text, conditioning: conditioning.length > 0 ? conditioning : undefined },
-        ...{ voicePath: voices[0]?.voicePath, voice: textOf(data.speakerVoice) || undefined, ...spokenTexts },
-        ...{ speed, pitch, duration, emotion, controls },
+        prompt: text,
+        conditioning: conditioning.length > 0 ? conditioning : undefined,
+        voicePath: voices[0]?.voicePath,
+        voice: textOf(data.speakerVoice) || undefined,
+        ...spokenTexts,
+        speed,
+        pitch,
+        duration,
+        emotion,
+        controls,
       }),
     };
     const answer = objectOf(
@@ -186,7 +208,11 @@ export async function auditionAudioAdjustment(
   }
   if (!mediaTransform) throw new Error('当前环境无法试听音频调整。');
   const request: MediaTransformRequest = {
-    ...{ ...context, sourceNodeId: nodeId, assetId, actionId: 'audio.voice-adjust', settings },
+    ...context,
+    sourceNodeId: nodeId,
+    assetId,
+    actionId: 'audio.voice-adjust',
+    settings,
     preview: true,
   };
   return blobFromPreview(objectOf(await mediaTransform(request)).preview);

@@ -63,7 +63,9 @@ export function voiceOptions(
 function modelOptions({ modelId, voices, voicePacks = [] }: VoiceCatalogView): VoiceOption[] {
   const ofModel = voices.map(
     ({ id, name, kind, description, language, accent, gender, age }): VoiceOption => ({
-      ...{ id, label: name, group: kind === 'cloned' ? '模型克隆音色' : '模型音色' },
+      id,
+      label: name,
+      group: kind === 'cloned' ? '模型克隆音色' : '模型音色',
       ...(kind === 'builtin' && { builtIn: true }),
       ...(description && { detail: description }),
       ...(language && { language }),
@@ -76,7 +78,10 @@ function modelOptions({ modelId, voices, voicePacks = [] }: VoiceCatalogView): V
   return [
     ...ofModel,
     ...packs.map(({ id, name, filePath }) => ({
-      ...{ id, label: name, filePath, group: 'CosyVoice2 预编码音色' },
+      id,
+      label: name,
+      filePath,
+      group: 'CosyVoice2 预编码音色',
       detail: '预编码音色包 · 无需重新录音',
     })),
   ];
@@ -87,7 +92,10 @@ function libraryOption(entry: VoiceLibraryEntry): VoiceOption {
   const said = `${name} ${group} ${entry.relativePath}`.toLowerCase();
   const size = Math.max(0.1, Math.round((fileSizeBytes / 1_048_576) * 10) / 10);
   return {
-    ...{ id, label: name, group: group || '本地音色', filePath },
+    id,
+    label: name,
+    group: group || '本地音色',
+    filePath,
     ...(originalPath && { originalPath }),
     ...(originalPaths && { originalPaths }),
     detail: `${String(format).toUpperCase()} · ${size} MB`,

@@ -135,7 +135,10 @@ export function createLocalBackendServices(
       const { describe, describeOwnTools } = mediaRuntimes.imageProcessor;
       return [...(await describe()), ...describeOwnTools()];
     },
-    ...{ projectsRoot, resourceRoot, eventBus, readConnection },
+    projectsRoot,
+    resourceRoot,
+    eventBus,
+    readConnection,
     inferenceActivity: localInferenceActivity,
     templates: { workflowCatalog: catalogs.workflowCatalogService, frozenPolicy: frozenComfyPolicy },
     workflowCatalog: catalogs.workflowCatalogService,
@@ -160,32 +163,39 @@ export function createLocalBackendServices(
     getManagedRootCandidates: () => discoverManagedRootCandidates(projectsRoot, projectRoot),
   });
   const mediaFiles = {
-    ...{ repository: projectRepository, storage: projectFileStorage, mediaProbe, digests },
+    repository: projectRepository,
+    storage: projectFileStorage,
+    mediaProbe,
+    digests,
     ffmpegCandidates: resolveMediaBinaryCandidates('ffmpeg', { projectRoot, resourcesRoot: resourceRoot }),
   };
   const mediaInspectionService = createMediaInspectionService({
-    ...{ ...mediaFiles, resolveForegroundReference, imageProcessor: mediaRuntimes.imageProcessor },
+    ...mediaFiles,
+    resolveForegroundReference,
+    imageProcessor: mediaRuntimes.imageProcessor,
   });
   const fileService = createFileService(projectRepository, projectFileStorage, mediaProbe, voiceLibrary);
   const canvasService = createCanvasService(projectRepository, eventBus);
   const { comfyRunService, comfyOutputService } = createComfyRunServices(
     {
       ...createLocalEdits({
-        ...{ projectRepository, mediaProbe, mediaInspectionService, runtimes: mediaRuntimes },
+        projectRepository,
+        mediaProbe,
+        mediaInspectionService,
+        runtimes: mediaRuntimes,
         fileStorage: projectFileStorage,
       }),
       runtime: mediaRuntimes.foregroundRuntime,
-      ...{
-        runRepository,
-        projectRepository,
-        fileService,
-        canvasService,
-        runtimeService,
-        eventBus,
-        mediaProbe,
-        connectionStore,
-        findOwnComfy,
-      },
+
+      runRepository,
+      projectRepository,
+      fileService,
+      canvasService,
+      runtimeService,
+      eventBus,
+      mediaProbe,
+      connectionStore,
+      findOwnComfy,
       runtimePreparation,
       fileStorage: projectFileStorage,
       frozenPolicy: frozenComfyPolicy,
@@ -218,7 +228,8 @@ export function createLocalBackendServices(
     mediaService,
     mediaTransformService: createMediaTransformService({
       ...mediaFiles,
-      ...{ voiceLibrary, runtimes: mediaRuntimes },
+      voiceLibrary,
+      runtimes: mediaRuntimes,
     }),
     mediaInspectionService,
     vexloVideoAnalysis: createVexloVideoAnalysisService({ ...mediaFiles, layout }),

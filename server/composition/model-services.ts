@@ -212,12 +212,15 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
   const refresh = createModelCatalogConfigurationRefresh(
     modelCatalogRepository,
     createModelCatalogReconciliation({
-      ...{ resources, registry: adapterRegistry, runtimeCandidates: findInterpreters },
+      resources,
+      registry: adapterRegistry,
+      runtimeCandidates: findInterpreters,
       service: () => modelAdapterService,
       syncComfyModelPaths: async (roots, models) =>
         syncComfyExtraModelPaths({
           ...(await comfyKnowledge.modelFolders(models)),
-          ...{ roots, managedRoot: managedRoot() },
+          roots,
+          managedRoot: managedRoot(),
         }),
     }),
     (source) => tellChange({ source }),
@@ -225,7 +228,9 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
   const { COSYVOICE_PORT } = process.env;
   const cosyVoiceService = createCosyVoiceService({
     ...(COSYVOICE_PORT && { origin: `http://127.0.0.1:${COSYVOICE_PORT}` }),
-    ...{ ...options.outputs, activity: options.inferenceActivity, workerRoot: layout.workerRoot },
+    ...options.outputs,
+    activity: options.inferenceActivity,
+    workerRoot: layout.workerRoot,
     settings: resources.cosyVoice,
     getModelRoots: async () => modelCatalogRepository.config().roots,
     getRuntimeConfiguration: async () => modelCatalogRepository.audioCloneConfiguration(),
@@ -234,13 +239,17 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       now: Date.now,
     }),
     rvcVoiceService: createRvcVoiceConversionService({
-      ...{ activity: options.inferenceActivity, workerRoot: layout.workerRoot },
+      activity: options.inferenceActivity,
+      workerRoot: layout.workerRoot,
       getModelRoots: async () => modelCatalogRepository.config().roots,
       getVoiceRoots: async () => (await options.voiceLibrary.conversionRoots()).roots,
     }),
   });
   const modelAdapterService = createModelAdapterService({
-    ...{ ...options.outputs, resources, registry: adapterRegistry, repository: modelCatalogRepository },
+    ...options.outputs,
+    resources,
+    registry: adapterRegistry,
+    repository: modelCatalogRepository,
     nativeAudio: cosyVoiceService,
     getModelIndex: async () => (await refresh.refresh()).models,
     invocation: createAdapterInvocation(layout, options.inferenceActivity),
@@ -252,8 +261,10 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     modelAdapterService,
     cosyVoiceService,
     voiceCatalogService: createVoiceCatalogService({
-      ...{ cosyVoice: cosyVoiceService, adapters: modelAdapterService },
-      ...{ settings: resources.cosyVoice, voicePacks: resources.voicePacks },
+      cosyVoice: cosyVoiceService,
+      adapters: modelAdapterService,
+      settings: resources.cosyVoice,
+      voicePacks: resources.voicePacks,
       readWorkflowVoices: options.readWorkflowVoices,
     }),
     modelConfigurationRefresh: refresh,
@@ -276,13 +287,18 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     productExecutionService,
     modelSourceService: createModelSourceService(modelCatalogRepository, {
       reviewed: createReviewedInstalls({
-        ...{ repository: modelCatalogRepository, adapters: modelAdapterService, folders: layout },
+        repository: modelCatalogRepository,
+        adapters: modelAdapterService,
+        folders: layout,
         configuredRoots: () => modelCatalogRepository.config().roots,
         managedRoot,
       }),
     }),
     modelPackages: createModelPackageService({
-      ...{ dataRoot: projectRoot, productRegistry, managedRoot, getModelIndex: readModels },
+      dataRoot: projectRoot,
+      productRegistry,
+      managedRoot,
+      getModelIndex: readModels,
       ...options.comfy,
       repository: createModelTaskPreparationRepository(projectRoot),
       workflowCatalog: options.workflowCatalog,

@@ -12,7 +12,9 @@ const MODELS = {
   'alpha-matting': 'transformers-alpha-matting',
 };
 const CAPABILITIES = {
-  ...{ id: 'picture-tools', controls: [], parameterPresets: [] },
+  id: 'picture-tools',
+  controls: [],
+  parameterPresets: [],
   modes: [
     {
       id: 'tool',
@@ -42,22 +44,35 @@ export function installElementLayers() {
     const processorFiles = files.slice(1).map((name) => ({ name, sha256: DIGEST }));
     return {
       product: {
-        ...{ id, label: id, nodeKind: 'image', primaryArtifactId: id, executionProfileId: id },
-        ...{ capabilityProfileId: CAPABILITIES.id, componentSetId: 'none', defaultLoras: [] },
+        id,
+        label: id,
+        nodeKind: 'image',
+        primaryArtifactId: id,
+        executionProfileId: id,
+        capabilityProfileId: CAPABILITIES.id,
+        componentSetId: 'none',
+        defaultLoras: [],
       },
       artifact: {
-        ...{ id, role: 'model' },
+        id,
+        role: 'model',
         files: [{ relativePath: `${id}/weights.safetensors`, sha256: DIGEST }],
       },
       execution: {
-        ...{ id, backend: 'local', adapterId },
+        id,
+        backend: 'local',
+        adapterId,
         adapterConfiguration: { processorFiles, maximumNewTokens: 512, maximumVisualPixels: 1_000_000 },
       },
     };
   });
   const configuration = {
-    ...{ schemaVersion: 2, revision: 1, loras: [], aliases: [] },
-    ...{ capabilityProfiles: [CAPABILITIES], componentSets: [{ id: 'none', components: [] }] },
+    schemaVersion: 2,
+    revision: 1,
+    loras: [],
+    aliases: [],
+    capabilityProfiles: [CAPABILITIES],
+    componentSets: [{ id: 'none', components: [] }],
     products: products.map(({ product }) => product),
     artifacts: products.map(({ artifact }) => artifact),
     executionProfiles: products.map(({ execution }) => execution),

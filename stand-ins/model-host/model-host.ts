@@ -44,8 +44,10 @@ export async function startModelHost(
   models: readonly object[] = [],
 ): Promise<ModelHost> {
   const behaviour: Behaviour = {
-    ...{ pace: Number.POSITIVE_INFINITY, silentAfter: Number.POSITIVE_INFINITY },
-    ...{ cutAfter: Number.POSITIVE_INFINITY, ignoresRanges: false },
+    pace: Number.POSITIVE_INFINITY,
+    silentAfter: Number.POSITIVE_INFINITY,
+    cutAfter: Number.POSITIVE_INFINITY,
+    ignoresRanges: false,
   };
   const requests: ModelHost['requests'] = [];
   const note = ({ url = '', headers }: IncomingMessage) => {

@@ -28,7 +28,9 @@ class Action {
 
 export function startPhotoshop(): TestPhotoshop {
   const photoshop: TestPhotoshop = {
-    ...{ mode: CLOUD, isFixed: false, open: 0 },
+    mode: CLOUD,
+    isFixed: false,
+    open: 0,
     run: (script) => String(runInNewContext(readFileSync(script, 'utf8'), program)),
   };
   let steps: string[] = [];

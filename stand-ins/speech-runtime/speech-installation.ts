@@ -67,18 +67,31 @@ function recipeOf(
   }: { weight: HostedFile; sha256: string; archive: Buffer; program: Buffer },
 ) {
   return {
-    ...{ id: 'speaker', label: 'Speaker', kind: 'audio', aliases: ['clear voice', 'speaker-1.0'] },
-    ...{
-      repoId: REPOSITORY,
-      revision: REVISION,
-      filename: WEIGHT,
-      upstream: 'https://github.com/some/speaker',
-    },
-    ...{ bytes: weight.size, sha256, resumable: true, license: 'mit', notices: ['LICENSE'] },
+    id: 'speaker',
+    label: 'Speaker',
+    kind: 'audio',
+    aliases: ['clear voice', 'speaker-1.0'],
+
+    repoId: REPOSITORY,
+    revision: REVISION,
+    filename: WEIGHT,
+    upstream: 'https://github.com/some/speaker',
+    bytes: weight.size,
+    sha256,
+    resumable: true,
+    license: 'mit',
+    notices: ['LICENSE'],
     runtime: {
-      ...{ id: 'speaker-runtime', kind: 'speech-cpp', platform: process.platform, arch: process.arch },
-      ...{ url: origin + RUNTIME_PATH, filename: 'runtime.tar.gz', executable: 'speaker' },
-      ...{ bytes: archive.length, sha256: digest(archive), artifacts: { speaker: digest(program) } },
+      id: 'speaker-runtime',
+      kind: 'speech-cpp',
+      platform: process.platform,
+      arch: process.arch,
+      url: origin + RUNTIME_PATH,
+      filename: 'runtime.tar.gz',
+      executable: 'speaker',
+      bytes: archive.length,
+      sha256: digest(archive),
+      artifacts: { speaker: digest(program) },
     },
   };
 }

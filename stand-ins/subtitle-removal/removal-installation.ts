@@ -36,14 +36,13 @@ export function installSubtitleRemoval(): RemovalInstallation {
     const repair = place('repair.pt', JSON.stringify(told));
     if (isForeign) return;
     const burnedSubtitles = {
-      ...{
-        engine: 'ppocr-lama-temporal',
-        device: 'cpu',
-        threads: 1,
-        neighborRadius: 1,
-        maximumModelSide: 512,
-      },
-      ...{ detector: place('detector.onnx', 'finds texts'), repair },
+      engine: 'ppocr-lama-temporal',
+      device: 'cpu',
+      threads: 1,
+      neighborRadius: 1,
+      maximumModelSide: 512,
+      detector: place('detector.onnx', 'finds texts'),
+      repair,
     };
     writeFileSync(join(config, 'media-tools.json'), JSON.stringify({ burnedSubtitles }));
   }

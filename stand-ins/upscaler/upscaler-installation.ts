@@ -32,7 +32,8 @@ export function installUpscaler(): UpscalerInstallation {
   const superResolution = {
     installationDirectories: [NAME],
     executable: place(NAME, `${NAME}.exe`, `#!/usr/bin/python3\n${program}`),
-    ...{ param: model('param'), weights: model('bin') },
+    param: model('param'),
+    weights: model('bin'),
   };
   writeFileSync(join(config, 'media-tools.json'), JSON.stringify({ superResolution }));
   const [starts, held] = [join(folder, 'starts'), join(folder, 'hold')];

@@ -28,7 +28,9 @@ export function installVideoAnalysis(): AnalysisInstallation {
     writeFileSync(join(site, 'pages.json'), JSON.stringify(pages));
   setPages({});
   return {
-    ...{ root, env: { QUILLION_RESOURCE_ROOT: root }, setPages },
+    root,
+    env: { QUILLION_RESOURCE_ROOT: root },
+    setPages,
     remove: () => rmSync(root, { recursive: true, force: true }),
   };
 }

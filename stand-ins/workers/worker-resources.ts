@@ -57,14 +57,14 @@ function openUp(folder: string): void {
 /** What a person registers to have a model speak through the worker. */
 export function speakingAdapter(worker: string, more: object = {}) {
   return {
-    ...{
-      $schema: 'fabrio.model-adapter.v1',
-      id: 'speaker',
-      family: 'speakers',
-      kind: 'audio',
-      label: 'Speaker',
-    },
-    ...{ formats: ['safetensors'], operations: ['generate'], match: { filePatterns: ['talker-*'] } },
+    $schema: 'fabrio.model-adapter.v1',
+    id: 'speaker',
+    family: 'speakers',
+    kind: 'audio',
+    label: 'Speaker',
+    formats: ['safetensors'],
+    operations: ['generate'],
+    match: { filePatterns: ['talker-*'] },
     voiceCatalog: { voices: [], referenceAudio: false, task: 'speech', voiceRequired: false },
     runtime: { transport: 'stdio-json', command: PYTHON, args: [worker] },
     ...more,
@@ -74,8 +74,13 @@ export function speakingAdapter(worker: string, more: object = {}) {
 /** The same worker for pictures. It lies outside the workers of the application, where no contract binds it to speech. */
 export const paintingAdapter = () => ({
   ...speakingAdapter(join(import.meta.dirname, 'speaking_worker.py')),
-  ...{ id: 'painter', family: 'painters', label: 'Painter', kind: 'image' },
-  ...{ operations: ['generate', 'edit'], match: { filePatterns: ['painter-*'] }, voiceCatalog: undefined },
+  id: 'painter',
+  family: 'painters',
+  label: 'Painter',
+  kind: 'image',
+  operations: ['generate', 'edit'],
+  match: { filePatterns: ['painter-*'] },
+  voiceCatalog: undefined,
   conditioning: [{ kind: 'image', roles: ['reference'], maxItems: 1 }],
   capabilities: { seed: { minimum: 0, maximum: 4294967295, step: 1, integer: true, default: 0 } },
 });

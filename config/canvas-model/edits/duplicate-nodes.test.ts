@@ -5,7 +5,11 @@ import { clonedData, duplicateCanvasSubgraph } from './duplicate-nodes.ts';
 
 test('a copy lies beside its original in both modes of the canvas', () => {
   const node = (id: string, more: Partial<CanvasNode> = {}): CanvasNode => ({
-    ...{ id, type: 'text', position: { x: 1, y: 2 }, size: { width: 200, height: 100 }, data: {} },
+    id,
+    type: 'text',
+    position: { x: 1, y: 2 },
+    size: { width: 200, height: 100 },
+    data: {},
     ...more,
   });
   const positionsByMode = { freeform: { x: 1, y: 2 }, workflow: { x: 500, y: 0 } };
@@ -25,7 +29,9 @@ test('a copy lies beside its original in both modes of the canvas', () => {
 
 test('the copy of a clip waits for no film: the one that is being made comes to its original', () => {
   const waiting = {
-    ...{ prompt: 'a fox', status: 'generating', generationStatus: 'generating' },
+    prompt: 'a fox',
+    status: 'generating',
+    generationStatus: 'generating',
     pendingClipRun: { runId: 'run', taskId: 'task' },
   };
   assert.deepEqual(clonedData(waiting), { prompt: 'a fox', status: 'idle' });

@@ -13,7 +13,8 @@ export function replaceNode(document: CanvasDocument, goneId: string, byId: stri
   // A new node of a user's own kind is called after that.
   const isNamed = textOf(title) !== '' && title !== name;
   const taken: CanvasNode = {
-    ...{ ...by, position },
+    ...by,
+    position,
     ...(positionsByMode && { positionsByMode }),
     ...(parentId && { parentId }),
     data: { ...gone.data, ...by.data, ...(isNamed && { title }) },

@@ -6,7 +6,8 @@ test('a sound belongs to its node as long as that has the settings it was made f
   // A page keeps the other side of a choice with members that have no value; the project stores none of them.
   const remembered = { speakerVoice: 'Ada', speakerVoicePath: undefined };
   const node = {
-    ...{ id: 'sound', type: 'audio' },
+    id: 'sound',
+    type: 'audio',
     data: { text: 'Hi', voiceFileReference: remembered, audioControls: { a: 1, b: 2 } },
   };
   const recipe = audioGenerationRecipe(node);

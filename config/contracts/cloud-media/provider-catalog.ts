@@ -30,8 +30,12 @@ const WORKFLOW_KINDS: Readonly<Record<string, readonly [string, readonly CloudMe
 
 /** Models that are found on this machine are no part of it. */
 const LOCAL: MediaProvider = {
-  ...{ id: 'codex-cli-image', label: 'Codex CLI', source: 'local', defaultBaseUrl: '' },
-  ...{ credentialFields: [], models: [] },
+  id: 'codex-cli-image',
+  label: 'Codex CLI',
+  source: 'local',
+  defaultBaseUrl: '',
+  credentialFields: [],
+  models: [],
 };
 
 export const mediaProviderCatalog: readonly MediaProvider[] = [LOCAL, ...cloudProviders()];
@@ -57,8 +61,12 @@ function cloudProviders(): MediaProvider[] {
   return [...models].map(([id, own]) => {
     const { baseUrl, credentialFields } = accessOf(id);
     return {
-      ...{ id, label: mediaProviderName(id), source: 'cloud' as const },
-      ...{ defaultBaseUrl: baseUrl, credentialFields, models: [...own.values()] },
+      id,
+      label: mediaProviderName(id),
+      source: 'cloud' as const,
+      defaultBaseUrl: baseUrl,
+      credentialFields,
+      models: [...own.values()],
     };
   });
 }

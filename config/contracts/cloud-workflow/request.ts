@@ -73,8 +73,14 @@ export function cloudWorkflowCapabilities(
     ...(hasSteps && {
       controls: [
         {
-          ...{ key: 'workflowSteps', label: '采样步数', type: 'integer', minimum: 1 },
-          ...{ maximum: Math.max(MAX_STEPS, steps), step: 1, default: steps, presentation: 'primary' },
+          key: 'workflowSteps',
+          label: '采样步数',
+          type: 'integer',
+          minimum: 1,
+          maximum: Math.max(MAX_STEPS, steps),
+          step: 1,
+          default: steps,
+          presentation: 'primary',
         },
       ],
     }),

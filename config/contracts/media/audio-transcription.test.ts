@@ -4,12 +4,16 @@ import { createAudioTranscription } from './audio-transcription.ts';
 
 const digest = (letter: string) => letter.repeat(64);
 const model = (changes: object = {}) => ({
-  ...{ label: 'M', loader: 'transcribe-gguf', sha256: digest('a') },
+  label: 'M',
+  loader: 'transcribe-gguf',
+  sha256: digest('a'),
   artifacts: { weights: { file: 'm/weights.gguf', sha256: digest('b') } },
   ...changes,
 });
 const LANGUAGES = {
-  ...{ defaultLanguage: 'zh', supportedLanguages: ['zh', 'en', 'ja'], languages: ['fr'] },
+  defaultLanguage: 'zh',
+  supportedLanguages: ['zh', 'en', 'ja'],
+  languages: ['fr'],
   chineseDialects: { mandarin: {}, cantonese: {} },
 };
 const CATALOGUE = {
@@ -18,7 +22,9 @@ const CATALOGUE = {
     second: model({ selectableLanguages: ['zh'] }),
     yue: model({ selectableLanguages: [] }),
   },
-  ...{ defaultModel: 'first', languageModels: { en: 'second' }, dialectModels: { cantonese: 'yue' } },
+  defaultModel: 'first',
+  languageModels: { en: 'second' },
+  dialectModels: { cantonese: 'yue' },
 };
 const { audioTranscriptionSettings, audioTranscriptionRoute, audioRecognizerOptions, defineAsrModel } =
   createAudioTranscription(LANGUAGES, CATALOGUE);

@@ -44,9 +44,17 @@ export function projectClipSubtitleCues(cues: readonly TimedText[], clip: Subtit
     const offset = (clip.reverse === true ? end - to : from - start) / speed;
     const duration = (to - from) / speed;
     return {
-      ...{ id: `t1_${randomUUID()}`, clipIndex: index + 1, track: 't1', title: text, subtitle: text },
-      ...{ startTime: finiteTimelineNumber(clip.startTime) + offset, duration },
-      ...{ speed: 1, cropStart: 0, cropEnd: duration, transition: 'cut' },
+      id: `t1_${randomUUID()}`,
+      clipIndex: index + 1,
+      track: 't1',
+      title: text,
+      subtitle: text,
+      startTime: finiteTimelineNumber(clip.startTime) + offset,
+      duration,
+      speed: 1,
+      cropStart: 0,
+      cropEnd: duration,
+      transition: 'cut',
       color: textOf(clip.color) || '#ffffff',
     };
   });

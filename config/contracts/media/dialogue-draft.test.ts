@@ -5,7 +5,9 @@ import { dialogueSentences, validAudioDialogueDraft } from './dialogue-draft.ts'
 const role = { id: 'fox', name: 'Fox', voiceId: 'v' };
 const line = { id: 'a', text: '你好。再见。', roleId: 'fox', direction: '', pauseMs: 0 };
 const draft = (changes: object = {}, ofLine: object = {}) => ({
-  ...{ modelId: '', roles: [role], lines: [{ ...line, ...ofLine }] },
+  modelId: '',
+  roles: [role],
+  lines: [{ ...line, ...ofLine }],
   ...changes,
 });
 

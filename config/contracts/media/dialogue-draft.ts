@@ -147,15 +147,22 @@ const holds = (record: JsonObject, rules: Readonly<Record<string, Test>>): boole
   Object.entries(rules).every(([field, test]) => test(record[field]));
 
 const ROLE = {
-  ...{ id: matches(DIALOGUE_ID), name: textUpTo(32), voiceId: textUpTo(256) },
-  ...{ color: optional(matches(COLOR)), avatarAssetId: optional(matches(DIALOGUE_AVATAR_ID)) },
+  id: matches(DIALOGUE_ID),
+  name: textUpTo(32),
+  voiceId: textUpTo(256),
+  color: optional(matches(COLOR)),
+  avatarAssetId: optional(matches(DIALOGUE_AVATAR_ID)),
 };
 const TRACK = {
-  ...{ id: matches(DIALOGUE_ID), label: textUpTo(32), height: within(36, 420) },
+  id: matches(DIALOGUE_ID),
+  label: textUpTo(32),
+  height: within(36, 420),
   manualHeight: optional(isBoolean),
 };
 const LINE = {
-  ...{ id: matches(DIALOGUE_ID), text: textUpTo(AUDIO_DIALOGUE_MAX_MONITOR_TEXT), direction: textUpTo(300) },
+  id: matches(DIALOGUE_ID),
+  text: textUpTo(AUDIO_DIALOGUE_MAX_MONITOR_TEXT),
+  direction: textUpTo(300),
   pauseMs: within(0, AUDIO_DIALOGUE_MAX_PAUSE_MS),
   startMs: optional(within(0, AUDIO_DIALOGUE_LONGEST_MS)),
   provisionalMs: optional(within(100, AUDIO_DIALOGUE_LONGEST_MS)),

@@ -55,7 +55,10 @@ test('a corner dragged far out of the picture stops at the edge and keeps its sh
   const { x, y, width, height } = imageCropRectangle(size.width, size.height, dragged);
   assert.deepEqual([x, y, width, height], [192, 108, 1728, 972]);
   assert.deepEqual(imageCropRectangle(size.width, size.height, JSON.parse(JSON.stringify(dragged))), {
-    ...{ x, y, width, height },
+    x,
+    y,
+    width,
+    height,
   });
   const settled = resizeImageCrop(dragged, size, 'move', 0, 0);
   assert.ok(Math.abs(settled.cropWidth - dragged.cropWidth) < 1e-9, 'opened again, it does not move');

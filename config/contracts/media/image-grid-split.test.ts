@@ -41,7 +41,10 @@ test('the cells of a split cover the picture without a gap', () => {
 test('a plan that does not hold is refused, naming what is wrong', () => {
   const strips = (count: number, cells: object) =>
     Array.from({ length: count }, (_, index) => ({
-      ...{ x: 0, y: index * 100, width: 10000, height: 100 },
+      x: 0,
+      y: index * 100,
+      width: 10000,
+      height: 100,
       ...cells,
     }));
   const cases: [regions: unknown, field: string][] = [

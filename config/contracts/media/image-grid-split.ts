@@ -64,7 +64,9 @@ export function imageGridReplacementSettingsSchema(): JsonObject {
     type: 'object',
     description:
       'Use an existing current-project image to replace one grid cell without model generation. The replacement must match the actual target cell pixels; all other pixels and the source asset remain unchanged.',
-    ...{ additionalProperties: false, properties, required: Object.keys(properties) },
+    additionalProperties: false,
+    properties,
+    required: Object.keys(properties),
   };
 }
 
@@ -94,8 +96,12 @@ export function normalizeImageGridReplacementSettings(
     throw replacementInvalid();
   }
   return {
-    ...{ annotationMode, replacementAssetId, replacementColumns, replacementRows },
-    ...{ replacementRow, replacementColumn },
+    annotationMode,
+    replacementAssetId,
+    replacementColumns,
+    replacementRows,
+    replacementRow,
+    replacementColumn,
   };
 }
 
@@ -121,7 +127,8 @@ function sectionOf(region: SliceRegion, width: number, height: number): Rectangl
   const down = (place: number) => Math.floor((place * height) / coordinateScale);
   const [x, y] = [across(region.x), down(region.y)];
   return {
-    ...{ x, y },
+    x,
+    y,
     width: across(region.x + region.width) - x,
     height: down(region.y + region.height) - y,
   };
@@ -136,8 +143,12 @@ function cellsOf(section: Rectangle, { columns, rows }: { columns: number; rows:
     const column = index % columns;
     const [x, y] = [left(column), top(row)];
     return {
-      ...{ row: row + 1, column: column + 1, x, y },
-      ...{ width: left(column + 1) - x, height: top(row + 1) - y },
+      row: row + 1,
+      column: column + 1,
+      x,
+      y,
+      width: left(column + 1) - x,
+      height: top(row + 1) - y,
     };
   });
 }

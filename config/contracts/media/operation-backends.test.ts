@@ -3,7 +3,11 @@ import { test } from 'node:test';
 import { type ImageOperationBackendDeclaration, selectOperationBackend } from './operation-backends.ts';
 
 const backend = (id: string, changes: object = {}): ImageOperationBackendDeclaration => ({
-  ...{ id, actions: ['image.remove-bg'], output: 'source-mask', domains: ['general'], available: true },
+  id,
+  actions: ['image.remove-bg'],
+  output: 'source-mask',
+  domains: ['general'],
+  available: true,
   ...changes,
 });
 const BACKENDS = [

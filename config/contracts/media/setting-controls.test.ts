@@ -89,6 +89,9 @@ test('the settings of the video tools hold together', () => {
   const opened = projectNativeVideoActionSettings(erase, { ...inpaint, prompt: 'left over', zoom: 3 });
   assert.deepEqual(opened, {
     ...inpaint,
-    ...{ eraseRegionX: 10, eraseRegionY: 70, eraseRegionWidth: 80, eraseRegionHeight: 20 },
+    eraseRegionX: 10,
+    eraseRegionY: 70,
+    eraseRegionWidth: 80,
+    eraseRegionHeight: 20,
   });
 });

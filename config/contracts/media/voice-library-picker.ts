@@ -22,8 +22,17 @@ export function voiceLibraryPickerEntry(record: JsonObject): JsonObject | undefi
   const { referenceText, referenceTranscription } = record;
   const fileName = `${name}.${format}`;
   return {
-    ...{ id, name, group, format, source, fileName, filePath, root: '', relativePath: fileName },
-    ...{ fileSizeBytes, lastModified },
+    id,
+    name,
+    group,
+    format,
+    source,
+    fileName,
+    filePath,
+    root: '',
+    relativePath: fileName,
+    fileSizeBytes,
+    lastModified,
     ...(typeof referenceText === 'string' && { referenceText }),
     ...(referenceTranscription ? { referenceTranscription } : {}),
   };

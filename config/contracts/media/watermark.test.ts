@@ -43,7 +43,11 @@ test('a single watermark stands at its edge, or where it was put', () => {
 test('the look of a watermark on a picture is brought into bounds', () => {
   const settings = { watermarkFont: ' ', watermarkWeight: 950, watermarkColor: 'red', watermarkSize: 4 };
   assert.deepEqual(normalizeImageWatermarkSettings({ ...settings, watermarkOpacity: -10, other: 1 }), {
-    ...{ watermarkFont: 'sans', watermarkWeight: '900', watermarkColor: '#ffffff', watermarkSize: 8 },
-    ...{ watermarkOpacity: 0, other: 1 },
+    watermarkFont: 'sans',
+    watermarkWeight: '900',
+    watermarkColor: '#ffffff',
+    watermarkSize: 8,
+    watermarkOpacity: 0,
+    other: 1,
   });
 });

@@ -38,9 +38,15 @@ const VIDEO_DEFAULTS = {
 const ALIGNMENTS: ReadonlyMap<unknown, readonly [alignX: number, alignY: number, alignment: number]> =
   new Map(
     Object.entries({
-      ...{ tl: [0, 0, 7], tc: [0.5, 0, 8], tr: [1, 0, 9] },
-      ...{ ml: [0, 0.5, 4], mc: [0.5, 0.5, 5], mr: [1, 0.5, 6] },
-      ...{ bl: [0, 1, 1], bc: [0.5, 1, 2], br: [1, 1, 3] },
+      tl: [0, 0, 7],
+      tc: [0.5, 0, 8],
+      tr: [1, 0, 9],
+      ml: [0, 0.5, 4],
+      mc: [0.5, 0.5, 5],
+      mr: [1, 0.5, 6],
+      bl: [0, 1, 1],
+      bc: [0.5, 1, 2],
+      br: [1, 1, 3],
     } as Record<string, [number, number, number]>),
   );
 

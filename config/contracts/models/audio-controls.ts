@@ -297,7 +297,10 @@ function definition(value: unknown): AudioControlDefinition {
   ensure(!integer || ['minimum', 'maximum', 'step'].every((name) => isAbsentOrWhole(ofType[name])));
   ensure(presentation === undefined || presentation === 'primary' || presentation === 'advanced');
   const control = {
-    ...{ key, label, type, ...ofType },
+    key,
+    label,
+    type,
+    ...ofType,
     ...withoutAbsent({ integer, presentation, default: value.default }),
   } as AudioControlDefinition;
   ensure(value.default === undefined || audioControlValueValid(control, value.default));

@@ -6,7 +6,9 @@ import { mappedFrames } from './frame-mapping.ts';
 import { exampleRegistry } from './registry/example-registry.ts';
 
 const choice = (changes: JsonObject = {}) => ({
-  ...{ productId: 'painter', modeId: 'text-to-image', parameters: { prompt: 'a fox' } },
+  productId: 'painter',
+  modeId: 'text-to-image',
+  parameters: { prompt: 'a fox' },
   ...changes,
 });
 const plan = (

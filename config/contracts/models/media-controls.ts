@@ -97,8 +97,15 @@ export function validateMediaCapabilities(
   ensure(promptMaxLength === undefined || isWholeFrom(1, promptMaxLength, 65536));
   const conditionedDenoising = checkedDenoising(value.conditionedDenoising, controls ?? []);
   return withoutAbsent({
-    ...{ discovery, ...lists, enableAudio, duration, controls, dimensions, seed },
-    ...{ promptMaxLength, conditionedDenoising },
+    discovery,
+    ...lists,
+    enableAudio,
+    duration,
+    controls,
+    dimensions,
+    seed,
+    promptMaxLength,
+    conditionedDenoising,
   });
 }
 

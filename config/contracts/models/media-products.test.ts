@@ -9,21 +9,31 @@ import {
 const input = { node_id: '1', parameter: 'text' };
 const mode = { id: 'text-to-image', operation: 'generate', workflowId: 'bundled:a', requiredSources: [] };
 const product = {
-  ...{ id: 'p', label: '', kind: 'image', backend: 'comfyui', workflowId: 'bundled:a' },
+  id: 'p',
+  label: '',
+  kind: 'image',
+  backend: 'comfyui',
+  workflowId: 'bundled:a',
   dependencies: ['a.safetensors'],
   operations: ['generate'],
   modes: [mode],
 };
 const binding = { inputs: [{ ...input, value: 'prompt' }] };
 const configuration = (changes: { product?: object; binding?: object; bindings?: object } = {}) => ({
-  ...{ schemaVersion: 1, revision: 3, frozenWorkflowManifest: 'config/frozen-comfyui.json' },
+  schemaVersion: 1,
+  revision: 3,
+  frozenWorkflowManifest: 'config/frozen-comfyui.json',
   workflowBindings: { 'bundled:a': { ...binding, ...changes.binding }, ...changes.bindings },
   products: [{ ...product, ...changes.product }],
 });
 
 const variant = (id: string, isDefault: boolean) => ({ id, file: id, modes: ['omni'], default: isDefault });
 const adapter = (...compatibleVariants: string[]) => ({
-  ...{ id: 'x', file: 'x', default: true, suggestedSteps: 4, compatibleVariants },
+  id: 'x',
+  file: 'x',
+  default: true,
+  suggestedSteps: 4,
+  compatibleVariants,
 });
 const number = { ...input, classType: 'KSampler', label: 'Steps', minimum: 0, maximum: 1, default: 0.5 };
 

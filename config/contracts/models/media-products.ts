@@ -286,7 +286,12 @@ function isNumberBinding(value: unknown): boolean {
     step > 0 &&
     audioControlValueValid(
       {
-        ...{ key: 'value', label, type: 'number', minimum, maximum, step },
+        key: 'value',
+        label,
+        type: 'number',
+        minimum,
+        maximum,
+        step,
         integer: mediaProductControlIntegerGrid({ minimum, maximum, step }),
       },
       value.default,

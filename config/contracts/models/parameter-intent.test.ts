@@ -11,15 +11,22 @@ import {
 } from './parameter-intent.ts';
 
 const control = (id: string, changes: Partial<ModelControl> = {}): ModelControl => ({
-  ...{ id, label: id, type: 'integer', nodeField: id },
+  id,
+  label: id,
+  type: 'integer',
+  nodeField: id,
   ...changes,
 });
 const preset = (label: string, width: number, height: number, more = {}) => ({
-  ...{ id: `${width}x${height}`, label, parameters: { width, height, ...more } },
+  id: `${width}x${height}`,
+  label,
+  parameters: { width, height, ...more },
 });
 const profile = (controls: ModelControl[], options = [preset('', 576, 1024), preset('', 720, 1280)]) =>
   ({
-    ...{ id: 'film', controls, parameterPresets: [{ id: 'size', label: '画幅', options }] },
+    id: 'film',
+    controls,
+    parameterPresets: [{ id: 'size', label: '画幅', options }],
     modes: [{ id: 'make', label: 'make', operation: 'generate', inputs: [], outputs: [], controls: [] }],
   }) as CapabilityProfile;
 const size = [control('width'), control('height')];
@@ -65,7 +72,9 @@ test('a name that no control carries, that several carry, or that is not free to
 
 test('a number binds to a choice of texts only under the name that agents use', () => {
   const duration = control('seconds', {
-    ...{ type: 'string', intentField: 'duration', choices: [{ value: '6' }] },
+    type: 'string',
+    intentField: 'duration',
+    choices: [{ value: '6' }],
   });
   const bind = (intent: object) =>
     applyModelParameterIntent(profile([duration]), 'make', {}, intent).parameters.seconds;

@@ -17,7 +17,10 @@ function prove(
   const effectiveParameters = (
     bound.parameterBindings as { controlId: string; node_id: string; parameter: string }[]
   ).map(({ controlId, node_id, parameter }) => ({
-    ...{ controlId, node_id, parameter, value: compiled.workflowGraph[node_id]?.inputs[parameter] },
+    controlId,
+    node_id,
+    parameter,
+    value: compiled.workflowGraph[node_id]?.inputs[parameter],
   }));
   const executionProfile = {
     templateBindings: { make: bound },

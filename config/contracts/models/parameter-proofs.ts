@@ -89,7 +89,9 @@ export function proveModelParameterConsumption(
   compiled: ProvenProduct,
 ): ModelParameterProof[] {
   const bindings = Object.entries(selection.parameters).map(([controlId, value]) => ({
-    ...{ field: controlId, controlId, value },
+    field: controlId,
+    controlId,
+    value,
   }));
   return proofs(product, selection, bindings, compiled);
 }

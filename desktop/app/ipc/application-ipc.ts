@@ -83,14 +83,21 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     shell: runtime.shell,
   });
   registerAvatarWorkbenchIpc({
-    ...{ ipc, runtime, projectStore: services.projectStore, projectsRoot: services.projectsRoot },
+    ipc,
+    runtime,
+    projectStore: services.projectStore,
+    projectsRoot: services.projectsRoot,
     toolFolder:
       env.FABRIO_AVATAR_TOOL || join(services.resourceLayout.resourceRoot, 'creative-tools/pellumar-studio'),
   });
   registerDirectorComparisonIpc({ ipc, runtime, projectsRoot: services.projectsRoot });
   const codexImages = attachDesktopCodexImageAuthority({
-    ...{ ipc, env, projectStore: services.projectStore, projectRoot: services.projectsRoot },
-    ...{ resourceLayout: services.resourceLayout, providerSettings: collaborators.agentProviderSettings },
+    ipc,
+    env,
+    projectStore: services.projectStore,
+    projectRoot: services.projectsRoot,
+    resourceLayout: services.resourceLayout,
+    providerSettings: collaborators.agentProviderSettings,
   });
   runtime.app.on('final-quit', codexImages.cancelAll);
   const hostApplicationService = createHostApplicationRegistry({

@@ -33,7 +33,9 @@ test('a market out of reach is an answer, so that the skills of this machine are
   });
   const ask = (channel: string) => Promise.resolve(handlers.get(channel)!(undefined as never));
   assert.deepEqual(await ask('skill-market:get'), {
-    ...{ state: 'error', error: 'skill_market_http_500', skills: [] },
+    state: 'error',
+    error: 'skill_market_http_500',
+    skills: [],
     config: { enabled: false, indexUrl: '', timeoutMs: 8000 },
   });
   await assert.rejects(ask('skill-catalog:get'), { message: 'skill_market_http_500' });

@@ -91,12 +91,20 @@ export function registerAvatarWorkbenchIpc(collaborators: AvatarWorkbenchCollabo
     try {
       await writeFile(output, bytes, { flag: 'wx' });
       return await settlePreparedMediaBatch({
-        ...{ repository, projectId, mediaProbe, matchesSource, sourceNodeId: node.id },
+        repository,
+        projectId,
+        mediaProbe,
+        matchesSource,
+        sourceNodeId: node.id,
         plans: [
           {
-            ...{ kind: 'file', prepared: true },
-            ...{ mimeType: 'application/vnd.pellumar+zip', extension: '.pellumar' },
-            ...{ output, suffix: '虚拟形象', forceCopy: true },
+            kind: 'file',
+            prepared: true,
+            mimeType: 'application/vnd.pellumar+zip',
+            extension: '.pellumar',
+            output,
+            suffix: '虚拟形象',
+            forceCopy: true,
             provenance: { workbench: 'pellumar-studio', sourceAssetId: assetId },
           },
         ],

@@ -42,8 +42,11 @@ export function planDirectorComparisonRuntime(
   const within = (path: string) => relative(folder, path).replaceAll('\\', '/');
   const python = process.platform === 'win32' ? 'python.exe' : 'python3';
   return planPackagedRuntime({
-    ...{ name: 'director-compare', kind: 'python-worker', isPackaged: app.isPackaged },
-    ...{ appPath: folder, resourcesPath: folder },
+    name: 'director-compare',
+    kind: 'python-worker',
+    isPackaged: app.isPackaged,
+    appPath: folder,
+    resourcesPath: folder,
     entries: {
       python: `${app.isPackaged ? 'python' : within(pythonRoot)}/${python}`,
       worker: within(join(workerRoot, WORKER)),
@@ -85,7 +88,9 @@ export async function runBoundedPythonWorker(
   }
   const { SYSTEMROOT = '', WINDIR = '', TEMP = '', TMP = '' } = process.env;
   const finished = await runCaptured(python, ['-I', script, '--json', ...pictures], {
-    ...{ cwd: dirname(script), timeout: TIMEOUT_MS, maxBytes: MAX_BYTES },
+    cwd: dirname(script),
+    timeout: TIMEOUT_MS,
+    maxBytes: MAX_BYTES,
     ...(signal && { signal }),
     env: { SYSTEMROOT, WINDIR, TEMP, TMP, PYTHONIOENCODING: 'utf-8', PYTHONHASHSEED: '0' },
   });

@@ -13,11 +13,15 @@ const python = execFileSync('python3', ['-c', 'import sys; print(sys.executable)
   encoding: 'utf8',
 }).trim();
 const METRICS = {
-  ...{ ok: true, silhouette_iou: 0.9, color_similarity: 0.875, composite_score: 0.9 },
+  ok: true,
+  silhouette_iou: 0.9,
+  color_similarity: 0.875,
+  composite_score: 0.9,
   aspect_ratio: { render: 1.5, reference: 1.2, delta_ratio: 0.2 },
   grid_diff_4x4_row_major: [0, 0.5, 0.5, ...Array<number>(13).fill(0)],
   worst_cell: { row: 0, col: 1, diff: 0.5 },
-  ...{ verdict: 'strong', caveat: 'A person decides on final acceptance.' },
+  verdict: 'strong',
+  caveat: 'A person decides on final acceptance.',
 };
 
 /** Answers what it is told to by the size of the reference. */
@@ -76,7 +80,10 @@ test('pictures of the stage are put into the project, all or none, and compared 
   const [renderPath] = staged.paths;
   const compare = (more: object) =>
     ask(CHANNELS.directorModelCompare, {
-      ...{ requestId: 'request-1', projectId: 'default', renderPath, referencePath: 'reference.jpg' },
+      requestId: 'request-1',
+      projectId: 'default',
+      renderPath,
+      referencePath: 'reference.jpg',
       ...more,
     });
   assert.deepEqual(await compare({}), METRICS);

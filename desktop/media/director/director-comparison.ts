@@ -53,8 +53,11 @@ export function registerDirectorComparisonIpc(collaborators: DirectorComparisonC
       const { python, worker } = planDirectorComparisonRuntime(runtime.app).entries;
       const paths = { renderPath, referencePath } as DirectorComparisonRequest;
       return await compareDirectorModels({
-        ...{ ...paths, workspaceRoot: resolveDirectorProjectWorkspace(projectsRoot, projectId), signal },
-        ...{ python: python!.path, script: worker!.path },
+        ...paths,
+        workspaceRoot: resolveDirectorProjectWorkspace(projectsRoot, projectId),
+        signal,
+        python: python!.path,
+        script: worker!.path,
       });
     } catch (error) {
       return failureFor(error, 'COMPARE_FAILED', 'worker');

@@ -127,7 +127,11 @@ test('a cloud workflow that can not take its references gets none of them', asyn
     else answerJson(response, { code: 0, data: { taskId: '7' } });
   });
   const field = (nodeId: string, source: string, more: object = {}) => ({
-    ...{ nodeId, fieldName: 'value', fieldValue: 'x', source, ...more },
+    nodeId,
+    fieldName: 'value',
+    fieldValue: 'x',
+    source,
+    ...more,
   });
   const fields = [
     field('1', 'prompt'),
@@ -139,7 +143,9 @@ test('a cloud workflow that can not take its references gets none of them', asyn
     submitMediaProviderRequest(
       settingsFor({}),
       {
-        ...{ ...picture, providerId: 'runninghub', route: { modelId: 'm', workflowId: '42', workflowApi } },
+        ...picture,
+        providerId: 'runninghub',
+        route: { modelId: 'm', workflowId: '42', workflowApi },
         input: { prompt: 'rain', images: Array(count).fill(image) },
       },
       send,

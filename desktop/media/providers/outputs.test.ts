@@ -35,8 +35,12 @@ async function open(context: TestContext, answers: (origin: string) => Record<st
 
 function task(protocol: string, kind: '3d' | 'video' = '3d'): MediaProviderTaskQuery {
   const declared = declareProtocol(kind, protocol, {
-    ...{ models: ['m'], submit: '/make', query: '/tasks/{id}/status' },
-    ...{ statusPath: 'state', outputPath: 'output', success: ['done', 'Done'] },
+    models: ['m'],
+    submit: '/make',
+    query: '/tasks/{id}/status',
+    statusPath: 'state',
+    outputPath: 'output',
+    success: ['done', 'Done'],
   });
   const context = { providerId: declared.id, modelId: 'm', kind, endpoint: '/make', subscriptionKey: 's' };
   return { providerId: declared.id, taskId: '7', context };
@@ -48,7 +52,9 @@ test('a result is fetched from where its provider keeps it', async (context) => 
     '/tasks/7': { model_glb: { url: `${origin}/boat.glb` } },
     '/api/v2/download': { list: [{ name: 'a.png', url: 'x' }, { url: `${origin}/boat.GLB?a=1` }] },
     '/v1/files/retrieve': { file: { download_url: `${origin}/film` } },
-    ...{ '/boat.glb': GLB, '/boat.GLB': GLB, '/film': 'film' },
+    '/boat.glb': GLB,
+    '/boat.GLB': GLB,
+    '/film': 'film',
   }));
   assert.deepEqual(await ask(task('fal')).then(({ text, type }) => [text, type]), [GLB, 'model/gltf-binary']);
   assert.equal((await ask(task('rodin'))).text, GLB);
@@ -66,8 +72,12 @@ test('a result that is none, or lies where nothing may be fetched, fails the tas
   let output: string | undefined;
   const { ask, baseUrl } = await open(context, (origin) => ({
     '/tasks/7/status': { state: 'done', output },
-    ...{ '/zip': 'PK', '/empty': '', '/away': 'to:https://127.0.0.1:9/', '/plain': 'to:http://example.com/' },
-    ...{ '/on': `to:${origin}/film`, '/film': 'film' },
+    '/zip': 'PK',
+    '/empty': '',
+    '/away': 'to:https://127.0.0.1:9/',
+    '/plain': 'to:http://example.com/',
+    '/on': `to:${origin}/film`,
+    '/film': 'film',
   }));
   const invalid = 'MEDIA_PROVIDER_OUTPUT_URL_INVALID';
   const cases: [string | undefined, '3d' | 'video', string][] = [
@@ -128,8 +138,11 @@ test('no answer carries a key, wherever the provider wrote it', async (context) 
     submitMediaProviderRequest(
       provider.settingsFor({}),
       {
-        ...{ source: 'agent', providerId: 'custom', kind: 'image' },
-        ...{ route: { modelId: 'm' }, input: { prompt: 'rain' } },
+        source: 'agent',
+        providerId: 'custom',
+        kind: 'image',
+        route: { modelId: 'm' },
+        input: { prompt: 'rain' },
       },
       provider.send,
     );

@@ -27,8 +27,12 @@ const profileOf = (providerId: string) => ({ providerId, baseUrl: 'https://api.t
 
 function declared(kind: CloudMediaKind, protocol: string, more: Partial<MediaProviderDeclaration> = {}) {
   const declaration = declareProtocol(kind, protocol, {
-    ...{ query: '/tasks/{id}', statusPath: 'data.state', outputPath: 'data.files.0', success: ['done'] },
-    ...{ taskPath: 'data.id', ...more },
+    query: '/tasks/{id}',
+    statusPath: 'data.state',
+    outputPath: 'data.files.0',
+    success: ['done'],
+    taskPath: 'data.id',
+    ...more,
   });
   const endpoint = declaration.submit.replace('{model}', 'a/b%20c');
   const context: CloudTaskContext = { providerId: declaration.id, modelId: 'a/b c', kind, endpoint };
@@ -56,8 +60,12 @@ test('each provider is asked for a task in its own way', () => {
     assert.deepEqual(
       planMediaProviderStatusRequest(profileOf(id), task),
       {
-        ...{ url: 'https://api.test/tasks/one%2F2', method: 'GET', headers: BEARER },
-        ...{ asyncProtocol: protocol, context: task.context, ...expected },
+        url: 'https://api.test/tasks/one%2F2',
+        method: 'GET',
+        headers: BEARER,
+        asyncProtocol: protocol,
+        context: task.context,
+        ...expected,
       },
       protocol,
     );
@@ -215,9 +223,14 @@ test('sounds and films go to the storage that the provider names, and to no othe
     ],
   });
   const policy = {
-    ...{ upload_host: 'https://files.oss.aliyuncs.com', upload_dir: 'up/', max_file_size_mb: 10 },
-    ...{ oss_access_key_id: 'id', signature: 'sig', policy: 'pol' },
-    ...{ x_oss_object_acl: 'private', x_oss_forbid_overwrite: 'true' },
+    upload_host: 'https://files.oss.aliyuncs.com',
+    upload_dir: 'up/',
+    max_file_size_mb: 10,
+    oss_access_key_id: 'id',
+    signature: 'sig',
+    policy: 'pol',
+    x_oss_object_acl: 'private',
+    x_oss_forbid_overwrite: 'true',
   };
   const sent: unknown[] = [];
   const prepare = (change: object, images: CloudReference[] = [PNG, song], host = 'dashscope.aliyuncs.com') =>

@@ -20,12 +20,10 @@ test('a key is kept under lock, with the fields that came before it', (context) 
   const settings = open(context);
   settings.save({ providerId: 'kling', credentialFields: { accessKey: ' a ', secretKey: 'b', other: 0 } });
   assert.deepEqual(settings.provider('kling'), {
-    ...{
-      providerId: 'kling',
-      baseUrl: '',
-      apiKey: 'a',
-      credentialFields: { accessKey: 'a', secretKey: 'b' },
-    },
+    providerId: 'kling',
+    baseUrl: '',
+    apiKey: 'a',
+    credentialFields: { accessKey: 'a', secretKey: 'b' },
   });
   const state = settings.save({ providerId: 'kling', apiKey: 'k', baseUrl: 'https://api.test/v1/' });
   assert.deepEqual(

@@ -15,7 +15,9 @@ import {
 
 const runninghub = { providerId: 'runninghub', baseUrl: 'https://api.test', apiKey: 'KEY' };
 const liblib = {
-  ...{ providerId: 'liblib', baseUrl: 'https://api.test/some/path/', apiKey: 'ada' },
+  providerId: 'liblib',
+  baseUrl: 'https://api.test/some/path/',
+  apiKey: 'ada',
   credentialFields: { accessKey: 'ada', secretKey: 'secret' },
 };
 const binding = (providerId: 'runninghub' | 'liblib', more: Partial<CloudWorkflowConfig> = {}) =>
@@ -51,15 +53,20 @@ test('a workflow is run with its inputs filled, and asked for where it was run',
       { nodeId: '9', fieldName: 'image', fieldValue: 'up/1.png' },
     ];
     assert.deepEqual(plan, {
-      ...{ url: `https://api.test${endpoint}`, method: 'POST' },
-      ...{ headers: { 'Content-Type': 'application/json' }, taskField: 'data.taskId' },
-      ...{ asyncProtocol: 'cloud-workflow', body: { apiKey: 'KEY', ...named, nodeInfoList } },
+      url: `https://api.test${endpoint}`,
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      taskField: 'data.taskId',
+      asyncProtocol: 'cloud-workflow',
+      body: { apiKey: 'KEY', ...named, nodeInfoList },
     });
     const { baseUrl } = runninghub;
     assert.deepEqual(context, { providerId: 'runninghub', modelId: 'm', kind: 'image', endpoint, baseUrl });
     const ask = (change: object) =>
       planMediaProviderStatusRequest(runninghub, {
-        ...{ providerId: 'runninghub', taskId: '7', context: { ...context!, ...change } },
+        providerId: 'runninghub',
+        taskId: '7',
+        context: { ...context!, ...change },
       });
     assert.deepEqual(ask({}).body, { apiKey: 'KEY', taskId: '7' });
     for (const change of [{ baseUrl: 'https://other.test' }, { endpoint: '/x' }, { kind: 'text' }]) {
@@ -138,7 +145,8 @@ test('references of Liblib go up under a signed name, and none before all are ch
 test('what both services answer becomes the state of a task', () => {
   const image = (auditStatus: number, imageUrl: string) => ({ auditStatus, imageUrl });
   const status = (generateStatus: unknown) => ({
-    ...{ code: 0, data: { generateStatus, images: [image(2, 'a'), image(3, 'b')] } },
+    code: 0,
+    data: { generateStatus, images: [image(2, 'a'), image(3, 'b')] },
   });
   const files = (...list: object[]) => ({ code: 0, data: list });
   const finished = { state: 'completed', complete: true };

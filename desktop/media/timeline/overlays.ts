@@ -63,7 +63,8 @@ async function normalizeLayerClip(given: unknown, index: number): Promise<Layer>
     ...effectsOf(clip, textOf(clip.title) || `覆盖片段 ${number}`),
     startTime: Math.max(0, finite(clip.startTime)),
     box: {
-      ...{ width, height },
+      width,
+      height,
       x: Math.round(numberWithin(finite(x), 0, WIDTH - width)),
       y: Math.round(numberWithin(finite(y), 0, HEIGHT - height)),
     },

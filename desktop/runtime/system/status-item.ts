@@ -90,8 +90,15 @@ function createItem(name: string, { icon, tooltip, onClick }: TrayOptions) {
     },
     {
       properties: properties({
-        ...{ Category: 's', Id: 's', Title: 's', Status: 's', IconName: 's', IconThemePath: 's' },
-        ...{ ToolTip: '(sa(iiay)ss)', ItemIsMenu: 'b', Menu: 'o' },
+        Category: 's',
+        Id: 's',
+        Title: 's',
+        Status: 's',
+        IconName: 's',
+        IconThemePath: 's',
+        ToolTip: '(sa(iiay)ss)',
+        ItemIsMenu: 'b',
+        Menu: 'o',
       }),
       methods: {
         Activate: { inSignature: 'ii' },

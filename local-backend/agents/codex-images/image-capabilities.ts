@@ -68,7 +68,8 @@ export function resolveCodexImageCli(places: CodexImageCliPlaces): CodexImageCli
   const { projectRoot, providerSettings, env = process.env } = places;
   const configPath = places.configPath ?? (providerSettings.bundledConfigPath || undefined);
   const { catalog } = loadProviderCatalogIsolated({
-    ...{ projectRoot, overridePath: providerSettings.overridePath },
+    projectRoot,
+    overridePath: providerSettings.overridePath,
     ...(configPath !== undefined && { configPath }),
   });
   const provider = catalog.providers.find(
@@ -153,9 +154,13 @@ function capabilitiesOf(
   return {
     cliVersion: version,
     authentication: { type: account, authenticated },
-    ...{ nativeImageGeneration, generationVerified: false, modelSelection: 'tool-managed' },
+    nativeImageGeneration,
+    generationVerified: false,
+    modelSelection: 'tool-managed',
     nativeTool: {
-      ...{ label: LABEL, capability: 'imageGeneration', modelNamesExposed: false },
+      label: LABEL,
+      capability: 'imageGeneration',
+      modelNamesExposed: false,
       capabilitySource: 'codex-app-server:modelProvider/capabilities/read',
     },
     ...(fixed !== undefined && {
@@ -165,7 +170,9 @@ function capabilitiesOf(
     controlModelSource: MODEL_LIST,
     models: [
       {
-        ...{ id: NATIVE_MODEL_ID, label: LABEL, available: reason === undefined },
+        id: NATIVE_MODEL_ID,
+        label: LABEL,
+        available: reason === undefined,
         operations: ['generate', 'edit'],
         compatibilityModelIds: [...new Set(VERIFIED_FIXED_IMAGE_CONTRACTS.values())],
         ...(reason !== undefined && { reason }),

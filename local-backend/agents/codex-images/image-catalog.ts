@@ -42,7 +42,9 @@ export function createCodexImageCatalog({ projectsRoot, resolveCli, discover }: 
       const found = await discover({ command, env: tool.env, cwd: projectsRoot });
       const executablePath = discoveredExecutable(command, tool.env);
       known = {
-        ...{ schema: SCHEMA, providerId: PROVIDER_ID, ...found },
+        schema: SCHEMA,
+        providerId: PROVIDER_ID,
+        ...found,
         runtime: { command, ...(executablePath && { executablePath }), projectWorkspaceRoot: projectsRoot },
       };
       tools.set(known, tool);
@@ -50,9 +52,13 @@ export function createCodexImageCatalog({ projectsRoot, resolveCli, discover }: 
     } catch (error) {
       const message = messageOf(error);
       return {
-        ...{ schema: SCHEMA, providerId: PROVIDER_ID, models: [], nativeImageGeneration: false },
+        schema: SCHEMA,
+        providerId: PROVIDER_ID,
+        models: [],
+        nativeImageGeneration: false,
         authentication: { type: null, authenticated: false },
-        ...{ generationVerified: false, modelSelection: 'unverified' as never },
+        generationVerified: false,
+        modelSelection: 'unverified' as never,
         reason: REASON.test(message) ? message : 'CODEX_IMAGE_DISCOVERY_FAILED',
         checkedAt: Date.now(),
       };

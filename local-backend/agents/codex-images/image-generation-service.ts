@@ -104,10 +104,16 @@ export function createCodexImageGenerationService(collaborators: CodexImageColla
 
     const stored = {
       ...(canvasId !== undefined && { canvasId }),
-      ...{ operation, requestedModelId: modelId, resolvedModelId: model.id, sourceNodeId },
-      ...{ promptSha256: sha256(asked.prompt), aspectRatio: aspectRatio ?? null },
-      ...{ width: size?.width ?? null, height: size?.height ?? null },
-      ...{ referenceAssetIds, position: position ?? null },
+      operation,
+      requestedModelId: modelId,
+      resolvedModelId: model.id,
+      sourceNodeId,
+      promptSha256: sha256(asked.prompt),
+      aspectRatio: aspectRatio ?? null,
+      width: size?.width ?? null,
+      height: size?.height ?? null,
+      referenceAssetIds,
+      position: position ?? null,
     };
     const requestFingerprint = sha256(JSON.stringify(stored));
     const places = operationPlaces(storage, projectId, operationId);
@@ -120,13 +126,17 @@ export function createCodexImageGenerationService(collaborators: CodexImageColla
     const files = { repository, storage, mediaProbe };
     const { imageInputs, conditioning } = await readReferenceImages(files, projectId, referenceAssetIds);
     const record: OperationRecord = {
-      ...{ operationId, projectId, providerId: PROVIDER_ID, requestFingerprint, request: stored },
-      ...{
-        conditioning,
-        outputs: [],
-        execution: { modelId: model.id, ...evidence, controlModel, cliVersion },
-      },
-      ...{ status: 'running', retryGeneration: false },
+      operationId,
+      projectId,
+      providerId: PROVIDER_ID,
+      requestFingerprint,
+      request: stored,
+
+      conditioning,
+      outputs: [],
+      execution: { modelId: model.id, ...evidence, controlModel, cliVersion },
+      status: 'running',
+      retryGeneration: false,
     };
     claimOperation(places, record);
     const key = `${projectId}:${operationId}`;
@@ -135,8 +145,13 @@ export function createCodexImageGenerationService(collaborators: CodexImageColla
     const outputs: Saved[] = [];
     try {
       const native = await run({
-        ...{ command: tool.command, env: tool.env, cwd: places.folder, model: controlModel, imageInputs },
-        ...{ prompt: promptFor(asked, referenceAssetIds.length), timeoutMs: asked.timeoutMs },
+        command: tool.command,
+        env: tool.env,
+        cwd: places.folder,
+        model: controlModel,
+        imageInputs,
+        prompt: promptFor(asked, referenceAssetIds.length),
+        timeoutMs: asked.timeoutMs,
         signal: cancelling.signal,
         async onImage(item) {
           outputs.push(await saveNativeImage(places, item, outputs.length + 1));
@@ -147,22 +162,46 @@ export function createCodexImageGenerationService(collaborators: CodexImageColla
       if (outputs.length !== 1) throw failure('CODEX_IMAGE_NATIVE_OUTPUT_MISSING');
       await requireSameReferences(files, projectId, referenceAssetIds, conditioning);
       const { sourcePath, outputSizing } = await prepareImageOutputSize({
-        ...{ sourcePath: outputs[0]!.path, ...size, directory: places.folder, mediaProbe },
-        ...{ signal: cancelling.signal, ...(ffmpegCandidates && { ffmpegCandidates }) },
+        sourcePath: outputs[0]!.path,
+        ...size,
+        directory: places.folder,
+        mediaProbe,
+        signal: cancelling.signal,
+        ...(ffmpegCandidates && { ffmpegCandidates }),
       });
       const sized = outputSizing && { outputSizing };
       const settled = await settlement.settle({
-        ...{ projectId, canvasId, basis, sourceNodeId, sourcePath, kind: 'image', position },
-        ...{ outputName: places.outputName, ...imageIdsOf(operationId) },
+        projectId,
+        canvasId,
+        basis,
+        sourceNodeId,
+        sourcePath,
+        kind: 'image',
+        position,
+        outputName: places.outputName,
+        ...imageIdsOf(operationId),
         provenance: {
-          ...{ source: SOURCE, providerId: PROVIDER_ID, modelId: model.id, ...evidence, controlModel },
-          ...{ cliVersion, operationId, ...native, conditioning, ...sized },
+          source: SOURCE,
+          providerId: PROVIDER_ID,
+          modelId: model.id,
+          ...evidence,
+          controlModel,
+          cliVersion,
+          operationId,
+          ...native,
+          conditioning,
+          ...sized,
         },
       });
       const result = {
-        ...{ ...settled, metadata: { ...settled.metadata, ...sized } },
-        ...{ operationId, providerId: PROVIDER_ID, modelId: model.id, ...evidence },
-        ...{ historyRef: `project-ledger:${settled.ledgerId}`, native },
+        ...settled,
+        metadata: { ...settled.metadata, ...sized },
+        operationId,
+        providerId: PROVIDER_ID,
+        modelId: model.id,
+        ...evidence,
+        historyRef: `project-ledger:${settled.ledgerId}`,
+        native,
       };
       writeOperationRecord(places, { ...record, status: 'succeeded', result });
       return result;
@@ -242,14 +281,12 @@ export function createCodexImageGenerationService(collaborators: CodexImageColla
     },
     generate,
     recover: createCodexImageRecovery({
-      ...{
-        repository,
-        storage,
-        settlement,
-        mediaProbe,
-        running,
-        ...(ffmpegCandidates && { ffmpegCandidates }),
-      },
+      repository,
+      storage,
+      settlement,
+      mediaProbe,
+      running,
+      ...(ffmpegCandidates && { ffmpegCandidates }),
     }),
     cancelAll(): void {
       for (const cancelling of running.values()) cancelling.abort();
@@ -315,7 +352,9 @@ function failureFields(error: unknown, nativeOutput: string | undefined): JsonOb
   const errorCode = CODE.test(message) ? message : 'CODEX_IMAGE_HOST_FAILED';
   const { nativeError } = error as { nativeError?: unknown };
   return {
-    ...{ error: errorCode, errorCode, ...(isObject(nativeError) && { nativeError }) },
+    error: errorCode,
+    errorCode,
+    ...(isObject(nativeError) && { nativeError }),
     ...(nativeOutput !== undefined && { recoverableOutputPath: nativeOutput }),
   };
 }

@@ -217,8 +217,14 @@ export function createCodexImageRecovery(collaborators: CodexImageRecoveryCollab
     if (!isSound) return 'mismatch';
     const metadata = { width, height, mimeType: asset.mimeType, outputSizing: made.outputSizing };
     return {
-      ...{ ok: true, assetId, nodeId, outputPath, sha256, metadata },
-      ...{ reusedOperation: true, dimensionCorrected: true },
+      ok: true,
+      assetId,
+      nodeId,
+      outputPath,
+      sha256,
+      metadata,
+      reusedOperation: true,
+      dimensionCorrected: true,
     };
   }
 
@@ -238,28 +244,47 @@ export function createCodexImageRecovery(collaborators: CodexImageRecoveryCollab
     const { places, record, source, size, chosen, correction, canvasId, basis } = found;
     const request = objectOf(record.request);
     const { sourcePath, outputSizing } = await prepareImageOutputSize({
-      ...{ sourcePath: chosen, ...size, directory: places.folder, mediaProbe },
+      sourcePath: chosen,
+      ...size,
+      directory: places.folder,
+      mediaProbe,
       ...(ffmpegCandidates && { ffmpegCandidates }),
     });
     const sized = outputSizing && { outputSizing };
     const execution = record.execution ? objectOf(record.execution) : { modelId: request.resolvedModelId };
     const provenance: JsonObject = {
-      ...{ ...execution, source: SOURCE, providerId: PROVIDER_ID, operationId },
-      ...{ conditioning: listOf(record.conditioning), recoveredFromOriginalOperation: true, ...sized },
+      ...execution,
+      source: SOURCE,
+      providerId: PROVIDER_ID,
+      operationId,
+      conditioning: listOf(record.conditioning),
+      recoveredFromOriginalOperation: true,
+      ...sized,
       ...(correction && {
         dimensionCorrection: { sourceAssetId: correction.asset.assetId, sourceSha256: correction.sha256 },
       }),
     };
     const settled = await settlement.settle({
-      ...{ projectId, canvasId, basis, sourceNodeId, sourcePath, preserved: true, kind: 'image', provenance },
+      projectId,
+      canvasId,
+      basis,
+      sourceNodeId,
+      sourcePath,
+      preserved: true,
+      kind: 'image',
+      provenance,
       outputName: places.outputName,
       ...(correction && size ? correctionIdsOf(operationId, size) : imageIdsOf(operationId)),
       position: (correction ? undefined : pointOf(request.position)) ?? besideOf(source),
     });
     const answer = {
-      ...{ ...settled, metadata: { ...settled.metadata, ...sized } },
-      ...{ operationId, providerId: PROVIDER_ID, modelId: provenance.modelId },
-      ...{ historyRef: `project-ledger:${settled.ledgerId}`, recoveredOperation: true },
+      ...settled,
+      metadata: { ...settled.metadata, ...sized },
+      operationId,
+      providerId: PROVIDER_ID,
+      modelId: provenance.modelId,
+      historyRef: `project-ledger:${settled.ledgerId}`,
+      recoveredOperation: true,
       ...(correction && { dimensionCorrected: true }),
     };
     if (!correction) {
@@ -285,7 +310,10 @@ function readAsked(given: unknown): Asked {
     throw failure('CODEX_IMAGE_RECOVERY_PARAMS_INVALID');
   }
   return {
-    ...{ projectId, operationId, sourceNodeId, expectedRevision },
+    projectId,
+    operationId,
+    sourceNodeId,
+    expectedRevision,
     ...(isNonEmptyText(canvasId) && { canvasId }),
   };
 }

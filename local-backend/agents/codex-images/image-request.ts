@@ -91,7 +91,11 @@ export function readImageAsked(given: unknown): ImageAsked {
   if (!isTextUpTo(sourceNodeId, MAX_ID)) throw failure('CODEX_IMAGE_SOURCE_NODE_INVALID');
   const place = positionOf(position);
   return {
-    ...{ prompt: prompt.trim(), operationId, expectedRevision, sourceNodeId, timeoutMs },
+    prompt: prompt.trim(),
+    operationId,
+    expectedRevision,
+    sourceNodeId,
+    timeoutMs,
     ...(isText(aspectRatio) && { aspectRatio }),
     ...(isSized && { size: { width: width as number, height: height as number } }),
     ...(isNonEmptyText(canvasId) && { canvasId }),

@@ -142,9 +142,15 @@ export async function runCodexImageGeneration(turn: CodexImageTurn): Promise<Cod
 
 const threadParams = (model: string | undefined, cwd: string | undefined) => ({
   ...(model !== undefined && { model }),
-  ...{ cwd, approvalPolicy: 'never', sandbox: 'read-only', ephemeral: true },
-  ...{ serviceName: 'Fabrio image generation', threadSource: 'subAgentOther', dynamicTools: [] },
-  ...{ baseInstructions: BASE_INSTRUCTIONS, developerInstructions: DEVELOPER_INSTRUCTIONS },
+  cwd,
+  approvalPolicy: 'never',
+  sandbox: 'read-only',
+  ephemeral: true,
+  serviceName: 'Fabrio image generation',
+  threadSource: 'subAgentOther',
+  dynamicTools: [],
+  baseInstructions: BASE_INSTRUCTIONS,
+  developerInstructions: DEVELOPER_INSTRUCTIONS,
 });
 
 function turnTime(given: unknown): number {

@@ -57,7 +57,9 @@ export function nativeImageItem(
   if (!isNonEmptyText(id) || !isText(status) || !isText(result)) throw invalid();
   const limit = usageLimitOf(objectOf(item.failure));
   return {
-    ...{ id, status, result },
+    id,
+    status,
+    result,
     ...(isText(savedPath) && { savedPath }),
     ...(isText(revisedPrompt) && { revisedPrompt: revisedPrompt.slice(0, MAX_PROMPT) }),
     ...(limit && { failure: limit }),

@@ -109,5 +109,9 @@ export function isSavedByTool({ folder }: OperationPlaces, path: string): boolea
 
 /** Nobody may take it for a reason to ask the tool again. */
 export const refusalOf = (operationId: string, fields: JsonObject): JsonObject => ({
-  ...{ ...fields, ok: false, operationId, status: 'outcome-unknown', retryGeneration: false },
+  ...fields,
+  ok: false,
+  operationId,
+  status: 'outcome-unknown',
+  retryGeneration: false,
 });

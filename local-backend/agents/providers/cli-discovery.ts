@@ -69,17 +69,26 @@ export function createCliProviderDiscovery({
       return {
         available: authenticated && models.length > 0,
         credentialConfigured: authenticated,
-        ...{ models, modelLabels, modelMetadata, defaultModel },
+        models,
+        modelLabels,
+        modelMetadata,
+        defaultModel,
         discovery: { source, status, checkedAt },
       };
     } catch (thrown) {
       const { code } = failureOf(thrown);
       const isMissing = (thrown as { reason?: string }).reason === 'ENOENT';
       return {
-        ...{ available: false, credentialConfigured: false, models: [], modelLabels: {}, modelMetadata: {} },
+        available: false,
+        credentialConfigured: false,
+        models: [],
+        modelLabels: {},
+        modelMetadata: {},
         defaultModel: '',
         discovery: {
-          ...{ source, status: isMissing ? 'runtime-unavailable' : 'unavailable', checkedAt },
+          source,
+          status: isMissing ? 'runtime-unavailable' : 'unavailable',
+          checkedAt,
           error: SHOWN_ERRORS.includes(code) ? code : 'CLI_DISCOVERY_FAILED',
         },
       };

@@ -80,7 +80,8 @@ export async function readCodexModels(
     maxLineBytes: MAX_LINE,
     codes: {
       unavailable: 'CLI_RUNTIME_UNAVAILABLE',
-      ...{ lost: 'CLI_DISCOVERY_CLOSED', closed: 'CLI_DISCOVERY_CLOSED' },
+      lost: 'CLI_DISCOVERY_CLOSED',
+      closed: 'CLI_DISCOVERY_CLOSED',
       tooLarge: 'CLI_DISCOVERY_RESPONSE_TOO_LARGE',
     },
     refusal: () => 'CLI_MODEL_LIST_UNAVAILABLE',

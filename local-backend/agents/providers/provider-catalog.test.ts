@@ -11,8 +11,15 @@ const folder = mkdtempSync(join(tmpdir(), 'fabrio-catalog-'));
 after(() => rmSync(folder, { recursive: true }));
 
 const CLOUD = {
-  ...{ id: 'one', label: 'One', kind: 'cloud-api', driver: 'openai-compatible', enabled: true, model: '' },
-  ...{ baseUrl: 'https://one.example/v1', allowedHosts: ['one.example'], apiKeyEnv: 'QUILLION_ONE' },
+  id: 'one',
+  label: 'One',
+  kind: 'cloud-api',
+  driver: 'openai-compatible',
+  enabled: true,
+  model: '',
+  baseUrl: 'https://one.example/v1',
+  allowedHosts: ['one.example'],
+  apiKeyEnv: 'QUILLION_ONE',
 };
 const LOCAL = { ...CLOUD, id: 'two', kind: 'local-http', baseUrl: 'http://[::1]:11434' };
 

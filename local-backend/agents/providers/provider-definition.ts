@@ -185,7 +185,13 @@ export function publicProviderDescriptor(
   const { id, label, kind, tier, driver, enabled, model, models, credential, enabledModels } = item;
   const single = model ? [model] : [];
   return Object.freeze({
-    ...{ id, label, kind, tier, driver, enabled, model },
+    id,
+    label,
+    kind,
+    tier,
+    driver,
+    enabled,
+    model,
     models: models?.length ? [...models] : single,
     credentialType: credential?.type ?? 'none',
     ...(Array.isArray(enabledModels) && { enabledModels: [...enabledModels] }),

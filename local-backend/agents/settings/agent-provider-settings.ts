@@ -214,7 +214,8 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
     if (effort !== undefined && !isReasoningEffort(effort)) throw failure('AGENT_PROVIDER_REASONING_INVALID');
     const efforts = effort && requireReasoningEfforts([...uniqueTexts(known.reasoningEfforts), effort], []);
     const entry = {
-      ...{ id, kind: 'cli' },
+      id,
+      kind: 'cli',
       enabled: payload.enabled === undefined ? known.enabled === true : payload.enabled === true,
       model: enabledModels.includes(wished) ? wished : (enabledModels[0] ?? ''),
       models: enabledModels,
@@ -314,8 +315,13 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
       const answered = await tryEndpointModel(endpoint, model);
       return {
         ...found,
-        ...{ models: [model], modelMetadata: {}, modelPresent: true, modelCount: null },
-        ...{ reasoningEfforts: target.efforts, reasoningEffortsSource: 'fallback', probe: answered },
+        models: [model],
+        modelMetadata: {},
+        modelPresent: true,
+        modelCount: null,
+        reasoningEfforts: target.efforts,
+        reasoningEffortsSource: 'fallback',
+        probe: answered,
       };
     }
     const models = listOf(list.data)
@@ -343,7 +349,10 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
     return {
       ok: true,
       providerId: textOf(tool.id),
-      ...{ models, modelLabels, modelMetadata, discovery },
+      models,
+      modelLabels,
+      modelMetadata,
+      discovery,
       modelPresent: models.includes(model),
       modelCount: models.length,
       reasoningEfforts: efforts.length ? efforts : fallbackEfforts(readShipped(places)),
@@ -403,8 +412,17 @@ function httpProvider(draft: ProviderDraft, previous: JsonObject | undefined, ha
   const variable = textOf(objectOf(credential).variable) || providerVariable(id);
   const needsKey = kind === 'cloud-api' || hasKey;
   return {
-    ...{ id, label, kind, driver: 'openai-compatible', enabled: true, baseUrl, allowedHosts: [host] },
-    ...{ model, models, enabledModels, modelSettings },
+    id,
+    label,
+    kind,
+    driver: 'openai-compatible',
+    enabled: true,
+    baseUrl,
+    allowedHosts: [host],
+    model,
+    models,
+    enabledModels,
+    modelSettings,
     ...(modelSettings[model] ?? settings),
     credential: needsKey ? { ...objectOf(credential), type: 'environment', variable } : { type: 'none' },
     ...(isObject(headers) && { headers }),

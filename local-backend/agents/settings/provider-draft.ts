@@ -90,7 +90,12 @@ export function requireDraft(
   const settingsOf = (name: string) =>
     normalizeModelSettings(Object.hasOwn(own, name) ? own[name] : {}, { ...settings });
   return {
-    ...{ id, kind, label, model, models, settings },
+    id,
+    kind,
+    label,
+    model,
+    models,
+    settings,
     ...endpoint,
     enabledModels: Array.isArray(payload.enabledModels)
       ? uniqueTexts(payload.enabledModels).filter((name) => models.includes(name))

@@ -30,7 +30,8 @@ export function httpEntry(
     id: textOf(item.id),
     label: textOf(item.label),
     baseUrl: textOf(item.baseUrl),
-    ...{ model, models },
+    model,
+    models,
     enabledModels: Array.isArray(item.enabledModels)
       ? uniqueTexts(item.enabledModels).filter((name) => models.includes(name))
       : model
@@ -68,7 +69,8 @@ export function cliEntry(
     kind: 'cli',
     tier: 'cli',
     driver: textOf(item.driver),
-    ...{ model, models },
+    model,
+    models,
     enabledModels: uniqueTexts(item.enabledModels).filter((name) => models.includes(name)),
     modelLabels: discovered?.modelLabels ?? {},
     modelMetadata: discovered?.modelMetadata ?? {},

@@ -224,7 +224,11 @@ function endpointOf(settings: ConnectionSettings): ComfyEndpoint & { serviceId: 
   const endpoint = {
     mode,
     origin: new URL(origin).origin,
-    ...{ ip, port, tls, private: isPrivate, remoteComfyTokenEnv },
+    ip,
+    port,
+    tls,
+    private: isPrivate,
+    remoteComfyTokenEnv,
   } as const;
   return { ...endpoint, serviceId: comfyServiceId(endpoint) };
 }

@@ -4,8 +4,12 @@ import { mediaIdentity } from './media-identity.ts';
 import { createProjectMediaStreamAuthority } from './project-media-streams.ts';
 
 const described = {
-  ...{ projectId: 'film', assetId: 'asset:a', filePath: '/a.mp4', size: 9 },
-  ...{ version: '1', mimeType: 'video/mp4' },
+  projectId: 'film',
+  assetId: 'asset:a',
+  filePath: '/a.mp4',
+  size: 9,
+  version: '1',
+  mimeType: 'video/mp4',
 };
 
 test('a handle lives as long as it is read, and there are only so many', async () => {

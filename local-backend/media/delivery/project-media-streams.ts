@@ -81,8 +81,13 @@ export function createProjectMediaStreamAuthority(
       const expiresAt = now() + idleMs;
       entries.set(streamId, { projectId, assetId, filePath, version, expiresAt, readers: new Set() });
       return {
-        ...{ projectId, assetId, streamId, streamPath: mediaStreamPath(streamId) },
-        ...{ mimeType, size, expiresAt },
+        projectId,
+        assetId,
+        streamId,
+        streamPath: mediaStreamPath(streamId),
+        mimeType,
+        size,
+        expiresAt,
       };
     },
 

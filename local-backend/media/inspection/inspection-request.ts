@@ -63,7 +63,10 @@ export function checkInspection(given: unknown): CheckedInspection {
   require(!has('foregroundReference') || isReference, 'MEDIA_INSPECTION_REFERENCE_INVALID');
 
   return {
-    ...{ projectId, assetId, maxDim: maxDim as number, annotationAtSec: Number(annotationAtSec ?? 0) },
+    projectId,
+    assetId,
+    maxDim: maxDim as number,
+    annotationAtSec: Number(annotationAtSec ?? 0),
     ...(isTimes(times) && { times }),
     ...(isRegion(region) && { region }),
     ...(isObject(colorSettings) && { colorSettings }),

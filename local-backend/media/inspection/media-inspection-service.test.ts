@@ -23,7 +23,9 @@ function inspectionOf(media: TestMedia, options: Partial<MediaInspectionOptions>
   const neverAsked = () => Promise.reject(new Error('looking must not ask for this'));
   const service = createMediaInspectionService({
     repository: {
-      ...{ listAssets: neverAsked, openProject: neverAsked, registerDerivedFrameAsset: neverAsked },
+      listAssets: neverAsked,
+      openProject: neverAsked,
+      registerDerivedFrameAsset: neverAsked,
       async getAsset(_project, id) {
         const name = id.replace('_', '.');
         return { assetId: id, kind: kindOf(name), artifactPath: name, sha256: hashFile(place(name)).sha256 };

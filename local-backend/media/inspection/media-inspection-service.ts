@@ -137,7 +137,8 @@ export function createMediaInspectionService({
     const { contentVersion } = asset;
     const version = Number.isSafeInteger(contentVersion) && Number(contentVersion) > 0 ? contentVersion! : 1;
     return {
-      ...{ asset, file },
+      asset,
+      file,
       source: { assetId, sha256: identity.sha256, byteSize: identity.size, contentVersion: version, kind },
       async requireUnchanged() {
         const now = await digests.digestOf(file).catch(() => undefined);
@@ -173,7 +174,9 @@ export function createMediaInspectionService({
     const colors = join(tmpdir(), `Quillion-color-preview-${randomUUID()}.rgb`);
     try {
       return await resolveMediaColorLut({
-        ...{ settings, source, digests },
+        settings,
+        source,
+        digests,
         readAsset: (id) => readStoredAsset({ repository, storage }, projectId, id),
         readFrame: (file, time) =>
           readColorAnalysisFrame(file, time, {
@@ -208,7 +211,12 @@ export function createMediaInspectionService({
   }
 
   const selectionIn = (request: CheckedInspection, { file, source, requireUnchanged }: OpenMedia) => ({
-    ...{ ...tools, asset: source, file, imageProcessor, requireUnchanged, digestOf: digests.digestOf },
+    ...tools,
+    asset: source,
+    file,
+    imageProcessor,
+    requireUnchanged,
+    digestOf: digests.digestOf,
     annotationSettings: request.annotationSettings!,
     atSec: request.annotationAtSec,
     maxDim: request.maxDim,
@@ -235,7 +243,13 @@ export function createMediaInspectionService({
     if (preview) Object.assign(preview, { duration, size });
     const times = momentsIn(request, duration);
     const shown = await inspectVisualFrames({
-      ...{ ...tools, file, kind, duration, times, maxDim, graded },
+      ...tools,
+      file,
+      kind,
+      duration,
+      times,
+      maxDim,
+      graded,
       ...(view && { regionView: view }),
     });
     await requireUnchanged();

@@ -88,7 +88,10 @@ export async function inspectAnnotationSelection(inspection: SelectionInspection
       asset: { ...asset, width, height },
       frames: [
         {
-          ...{ atSec, mimeType: 'image/png', sha256: sha256(picture), byteSize: picture.length },
+          atSec,
+          mimeType: 'image/png',
+          sha256: sha256(picture),
+          byteSize: picture.length,
           annotationSelection: { settingsSha256, maskSha256, selectedPixels },
         },
       ],
@@ -164,8 +167,12 @@ function drawnMask(answer: unknown, path: string): DrawnMask {
     isDigest(selectionMaskSha256);
   if (!isValid) throw new Error('MEDIA_INSPECTION_SELECTION_INVALID');
   return {
-    ...{ path, provenance: objectOf(provenance), width: width!, height: height! },
-    ...{ selectedPixels: Number(selectedPixels), maskSha256: selectionMaskSha256 },
+    path,
+    provenance: objectOf(provenance),
+    width: width!,
+    height: height!,
+    selectedPixels: Number(selectedPixels),
+    maskSha256: selectionMaskSha256,
   };
 }
 

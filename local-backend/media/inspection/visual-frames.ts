@@ -88,7 +88,8 @@ export async function inspectVisualFrames(options: VisualFramesOptions): Promise
         ...(seekAtSec !== undefined && { seekAtSec, selection: 'tail-boundary-fallback' }),
         ...(graded && { colorPreview: graded.colorRecipe }),
         mimeType: 'image/jpeg',
-        ...{ sha256: sha256(picture), byteSize: picture.length },
+        sha256: sha256(picture),
+        byteSize: picture.length,
         ...(kind === 'image' && { alphaPreview: 'checkerboard' }),
         ...(regionView && { view: regionView }),
       });

@@ -19,7 +19,9 @@ test('a character is taken apart by the installed runtime, which is only used wh
   };
   const weights = { repoId: 'some/parts', revision: 'r', files: [{ name: 'unet.bin', bytes: 6 }] };
   const recipe = {
-    ...{ id: 'see-through', sourceRevision: 'r1', packageParts: [weights] },
+    id: 'see-through',
+    sourceRevision: 'r1',
+    packageParts: [weights],
     runtime: { sourceFiles: [{ name: 'see.py', bytes: 3 }] },
   };
   const configRoot = join(media.folder, 'config');
@@ -28,14 +30,18 @@ test('a character is taken apart by the installed runtime, which is only used wh
   const model = join(media.folder, 'parts', 'unet.bin');
   const receipt = (sourceRevision: string) =>
     write(join(installation, 'installation.json'), {
-      ...{ sourceRevision, runtimeVerified: true, paths: [join(model, '..')] },
+      sourceRevision,
+      runtimeVerified: true,
+      paths: [join(model, '..')],
     });
   write(join(installation, 'source', 'see.py'), 'see');
   write(model, 'weight');
   receipt('r1');
 
   const options = {
-    ...{ env: { ...process.env }, workerRoot: layers.workerRoot, getManagedRoot: () => media.folder },
+    env: { ...process.env },
+    workerRoot: layers.workerRoot,
+    getManagedRoot: () => media.folder,
     // The ComfyUI in use has none; another one that is known does.
     getManagedRootCandidates: () => [{ root: media.folder }, { root: layers.managedRoot }],
   };
@@ -52,11 +58,9 @@ test('a character is taken apart by the installed runtime, which is only used wh
     media.make(`${color}.png`, '-f', 'lavfi', '-i', `color=${color}:s=64x32`, '-frames:v', '1');
   const split = (color: string, more: object = {}) =>
     runtime.process({
-      ...{
-        source: picture(color),
-        actionId: 'image.layers',
-        workDir: mkdtempSync(join(media.folder, 'run-')),
-      },
+      source: picture(color),
+      actionId: 'image.layers',
+      workDir: mkdtempSync(join(media.folder, 'run-')),
       settings: { layerMode: 'elements', imageOperationBackendId: 'see-through', ...more },
     });
 

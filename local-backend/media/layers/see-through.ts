@@ -36,8 +36,10 @@ const NO_CHARACTER = 'See-through 未识别到可拆分的角色头部。请使�
 const FAILED = 'See-through 执行失败。原图保留，请查看任务详情。';
 /** Nothing is fetched while it works, and it leaves room for others. */
 const RESTRAINED = {
-  ...{ HF_HUB_OFFLINE: '1', TRANSFORMERS_OFFLINE: '1' },
-  ...{ OPENBLAS_NUM_THREADS: '2', OMP_NUM_THREADS: '2' },
+  HF_HUB_OFFLINE: '1',
+  TRANSFORMERS_OFFLINE: '1',
+  OPENBLAS_NUM_THREADS: '2',
+  OMP_NUM_THREADS: '2',
 };
 
 export function createSeeThroughLayerRuntime(options: SeeThroughOptions): ImageOperationAdapter {
@@ -82,8 +84,10 @@ export function createSeeThroughLayerRuntime(options: SeeThroughOptions): ImageO
     const record: unknown = JSON.parse(await readFile(join(workDir, EXECUTION), 'utf8'));
     if (!isRecordOf(record, sha256(job), sourceSha256)) throw new Error('SEE_THROUGH_OUTPUT_INVALID');
     return {
-      ...{ layers: record.layers, products: { reconstruction: 'see-through' } },
-      ...{ reconstructed: true, device: record.device },
+      layers: record.layers,
+      products: { reconstruction: 'see-through' },
+      reconstructed: true,
+      device: record.device,
       attachments: [
         { file: JOB, role: 'element-layer-job', mimeType: 'application/json' },
         { file: EXECUTION, role: 'element-layer-execution', mimeType: 'application/json' },

@@ -35,7 +35,12 @@ export async function freezeSource(
   const contentVersion = contentVersionOf(found);
   const file = storage.resolveAsset(projectId, artifactPath);
   return {
-    ...{ assetId, sha256, contentVersion, artifactPath, kind, file },
+    assetId,
+    sha256,
+    contentVersion,
+    artifactPath,
+    kind,
+    file,
     async isUnchanged() {
       const now = await read();
       return now !== undefined && now.sha256 === sha256 && contentVersionOf(now) === contentVersion;

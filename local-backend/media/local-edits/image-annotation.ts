@@ -67,8 +67,14 @@ export async function settleImageAnnotation({
   const frame = isOutpaint ? outpaintFrame(preparation) : regionFrame(run);
   return inTemporaryFolder('fabrio-annotation-composite-', async (folder) => {
     const answer = await imageProcessor.process({
-      ...{ source: source.file, sourceSha256: sha256, actionId, settings, workDir: folder, ...frame },
-      ...{ editedSource: staged.absolutePath, editedSha256: staged.sha256 },
+      source: source.file,
+      sourceSha256: sha256,
+      actionId,
+      settings,
+      workDir: folder,
+      ...frame,
+      editedSource: staged.absolutePath,
+      editedSha256: staged.sha256,
     });
     const { provenance, outputs } = answer;
     const [output, ...others] = outputs;
@@ -93,7 +99,10 @@ export async function settleImageAnnotation({
         await requireContent(source);
       },
       provenance: {
-        ...{ schema: SCHEMA, sourceAssetId: assetId, sourceSha256: sha256, modelOutputSha256: staged.sha256 },
+        schema: SCHEMA,
+        sourceAssetId: assetId,
+        sourceSha256: sha256,
+        modelOutputSha256: staged.sha256,
         modelMaskInput: MASKED_INPUTS.includes(preparation.method),
         ...provenance,
       },

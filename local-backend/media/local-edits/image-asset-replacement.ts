@@ -72,9 +72,13 @@ export async function imageAssetReplacementPlans({
   const recipe = { schema: SCHEMA, actionId: ACTION, settings, sources };
   await writeFile(recipeFile, JSON.stringify(recipe, null, 2));
   const answer = await processor.process({
-    ...{ source: base.file, sourceSha256: base.sha256 },
-    ...{ editedSource: replacement.file, editedSha256: replacement.sha256 },
-    ...{ actionId: 'image.annotation-composite', settings: { ...settings }, workDir },
+    source: base.file,
+    sourceSha256: base.sha256,
+    editedSource: replacement.file,
+    editedSha256: replacement.sha256,
+    actionId: 'image.annotation-composite',
+    settings: { ...settings },
+    workDir,
     ...(signal && { signal }),
   });
   const output = join(workDir, 'result.png');
@@ -84,18 +88,35 @@ export async function imageAssetReplacementPlans({
     validateSnapshot,
     plans: [
       {
-        ...{ kind: 'image', mimeType: 'image/png', extension: '.png', output, suffix: 'replaced-cell' },
-        ...{ prepared: true, forceCopy: true },
+        kind: 'image',
+        mimeType: 'image/png',
+        extension: '.png',
+        output,
+        suffix: 'replaced-cell',
+        prepared: true,
+        forceCopy: true,
         metadata: {
-          ...{ width, height, editorRecipeActionId: ACTION, mediaActionId: ACTION, editorSettings: settings },
+          width,
+          height,
+          editorRecipeActionId: ACTION,
+          mediaActionId: ACTION,
+          editorSettings: settings,
         },
         provenance: { ...origin, sourceSha256: base.sha256, ...answer.provenance },
       },
       {
-        ...{ kind: 'file', mimeType: 'application/json', extension: '.json', output: recipeFile },
-        ...{ suffix: 'editable-image-recipe', prepared: true, attachOnly: true, forceCopy: true },
+        kind: 'file',
+        mimeType: 'application/json',
+        extension: '.json',
+        output: recipeFile,
+        suffix: 'editable-image-recipe',
+        prepared: true,
+        attachOnly: true,
+        forceCopy: true,
         provenance: {
-          ...{ ...origin, internalImageProcessingEvidence: true, evidenceRole: 'editable-image-recipe' },
+          ...origin,
+          internalImageProcessingEvidence: true,
+          evidenceRole: 'editable-image-recipe',
         },
       },
     ],
@@ -106,8 +127,13 @@ export async function imageAssetReplacementPlans({
 export const planCellReplacement = (run: ActionRun): Promise<ImageAssetReplacementPlans> => {
   const { projectId, repository, storage, sourceNodeId } = run.project;
   return imageAssetReplacementPlans({
-    ...{ projectId, repository, storage, sourceNodeId, sourceAssetId: run.source.asset.assetId },
-    ...{ settings: run.settings, processor: run.runtimes.imageProcessor },
+    projectId,
+    repository,
+    storage,
+    sourceNodeId,
+    sourceAssetId: run.source.asset.assetId,
+    settings: run.settings,
+    processor: run.runtimes.imageProcessor,
     workDir: dirname(run.place('job.json')),
     ...(run.signal && { signal: run.signal }),
   });

@@ -21,7 +21,11 @@ async function editedPicture(t: TestContext, actionId: string, settings: JsonObj
     runtime: createImageForegroundRuntime({ getManagedRoot: () => undefined }),
   });
   const staged = await prepare({
-    ...{ graph: {}, inputNodeId: '1', source, identity: { sha256, size: 1 }, modelMask },
+    graph: {},
+    inputNodeId: '1',
+    source,
+    identity: { sha256, size: 1 },
+    modelMask,
     annotation: { actionId, sourceAssetId: 'asset:photo', settings },
   });
   const reference = { assetId: 'asset:photo', kind: 'image', sha256, preparation: staged.preparation };
@@ -29,7 +33,9 @@ async function editedPicture(t: TestContext, actionId: string, settings: JsonObj
   const run = runOf(actionId, reference, { productExecutionSnapshot: { imageRegionMask: modelMask } });
   const settle = async (more = run) =>
     studio.edits.settleImageAnnotation({
-      ...{ projectId: studio.projectId, run: more, staged: await studio.stage(model) },
+      projectId: studio.projectId,
+      run: more,
+      staged: await studio.stage(model),
     });
   return { studio, source: pixelsOf(source), reference, run, settle };
 }
@@ -89,8 +95,10 @@ test('a picture stands unchanged in the middle of what a model made around it', 
     outpaintAspect: '16:9',
   };
   const modelMask = {
-    ...{ strategy: 'single-canvas-composite', workDimensions: { width: 256, height: 128 } },
-    ...{ referenceFrame: 'model-contain', referencePadding: { mode: 'solid', color: [0, 128, 255] } },
+    strategy: 'single-canvas-composite',
+    workDimensions: { width: 256, height: 128 },
+    referenceFrame: 'model-contain',
+    referencePadding: { mode: 'solid', color: [0, 128, 255] },
   };
   const { source, settle, run } = await editedPicture(t, 'image.outpaint', settings, modelMask);
   const { staged, media } = await settle();
@@ -118,14 +126,22 @@ test('one cell of a grid is replaced by another picture, which is not scaled', a
   add('asset:small', draw('small.png', '90x50'), 'image');
   const snapshot = showing('source', 'asset:sheet');
   const settings = {
-    ...{ annotationMode: 'replace-asset', replacementAssetId: 'asset:cell', replacementColumns: 2 },
-    ...{ replacementRows: 2, replacementRow: 2, replacementColumn: 1 },
+    annotationMode: 'replace-asset',
+    replacementAssetId: 'asset:cell',
+    replacementColumns: 2,
+    replacementRows: 2,
+    replacementRow: 2,
+    replacementColumn: 1,
   };
   const replace = (more = {}) =>
     imageAssetReplacementPlans({
-      ...{ projectId, sourceAssetId: 'asset:sheet', sourceNodeId: 'source', workDir: place('work') },
-      ...{ repository: { ...shared.projectRepository, openProject: async () => snapshot } },
-      ...{ storage: shared.fileStorage, processor: shared.runtimes.imageProcessor },
+      projectId,
+      sourceAssetId: 'asset:sheet',
+      sourceNodeId: 'source',
+      workDir: place('work'),
+      repository: { ...shared.projectRepository, openProject: async () => snapshot },
+      storage: shared.fileStorage,
+      processor: shared.runtimes.imageProcessor,
       settings: { ...settings, ...more },
     });
   const { plans, validateSnapshot } = await replace();
@@ -177,7 +193,10 @@ async function repairedFilm(
   const asked = { projectId: studio.projectId, assetId: 'asset:film', annotation, region, source };
   const staged = await studio.edits.prepareVideoAnnotationMask(asked);
   const reference = {
-    ...{ assetId: 'asset:film', kind: 'video', sha256, preparation: staged.preparation },
+    assetId: 'asset:film',
+    kind: 'video',
+    sha256,
+    preparation: staged.preparation,
     stagedSha256: staged.identity.sha256,
   };
   const model = studio.media.make('model.mp4', '-f', 'lavfi', '-i', 'color=red:s=256x144:r=24:d=1');
@@ -185,7 +204,9 @@ async function repairedFilm(
     productExecutionSnapshot: { videoRegionMask: region },
   });
   const settled = await studio.edits.settleVideoAnnotation({
-    ...{ projectId: studio.projectId, run, staged: await studio.stage(model) },
+    projectId: studio.projectId,
+    run,
+    staged: await studio.stage(model),
   });
   return { studio, source, run, model, ...settled, result: settled.staged.absolutePath };
 }

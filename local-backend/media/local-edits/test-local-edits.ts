@@ -36,12 +36,18 @@ export function createEditingStudio(t: { after(work: () => void): void }) {
   const mediaInspectionService = createMediaInspectionService({
     // The canvas that frames are taken for isn't there.
     repository: projectRepository as never,
-    ...{ storage: fileStorage, mediaProbe, imageProcessor },
+    storage: fileStorage,
+    mediaProbe,
+    imageProcessor,
   });
   const shared = { projectRepository, fileStorage, mediaProbe, mediaInspectionService, runtimes };
 
   return {
-    ...{ media, assets, shared, projectId: PROJECT, edits: createLocalEdits(shared) },
+    media,
+    assets,
+    shared,
+    projectId: PROJECT,
+    edits: createLocalEdits(shared),
     /** Puts a file into the project. */
     add(assetId: string, file: string, kind: string): ProjectAsset & { sha256: string } {
       const asset = { assetId, kind, artifactPath: basename(file), sha256: sha256(readFileSync(file)) };
@@ -62,6 +68,10 @@ export const showing = (nodeId: string, assetId: string): ProjectSnapshot =>
 
 export const runOf = (mediaActionId: string, reference: JsonObject, more: JsonObject = {}): ComfyRunReceipt =>
   ({
-    ...{ runId: 'run', projectId: PROJECT, mediaActionId, sourceNodeId: 'source' },
-    ...{ sourceReferences: [reference], ...more },
+    runId: 'run',
+    projectId: PROJECT,
+    mediaActionId,
+    sourceNodeId: 'source',
+    sourceReferences: [reference],
+    ...more,
   }) as unknown as ComfyRunReceipt;

@@ -23,8 +23,11 @@ export function videoAnnotationMaskSettings(raw: unknown): JsonObject {
   }
   if (isObject(settings.annotationSelection)) return settings.annotationSelection;
   return normalizeImageAnnotationSelection({
-    ...{ annotationSelectionMode: 'rectangle', cropX: settings.eraseRegionX, cropY: settings.eraseRegionY },
-    ...{ cropWidth: settings.eraseRegionWidth, cropHeight: settings.eraseRegionHeight },
+    annotationSelectionMode: 'rectangle',
+    cropX: settings.eraseRegionX,
+    cropY: settings.eraseRegionY,
+    cropWidth: settings.eraseRegionWidth,
+    cropHeight: settings.eraseRegionHeight,
   });
 }
 
@@ -56,10 +59,18 @@ export async function prepareVideoAnnotationMask({
     if (bytes.length > fileStorage.MAX_UPLOAD_BYTES) throw new Error('comfy_source_asset_too_large');
     const { selectionMaskSha256, selectedPixels, sourceDimensions } = provenance;
     return {
-      ...{ bytes, extension: '.png', identity: { sha256: sha256(bytes), size: bytes.length } },
+      bytes,
+      extension: '.png',
+      identity: { sha256: sha256(bytes), size: bytes.length },
       preparation: {
-        ...{ method: 'source-video-with-region-mask', recipe, atSec, selectionMaskSha256, selectedPixels },
-        ...{ sourceDimensions, start, duration },
+        method: 'source-video-with-region-mask',
+        recipe,
+        atSec,
+        selectionMaskSha256,
+        selectedPixels,
+        sourceDimensions,
+        start,
+        duration,
       },
     };
   });

@@ -86,7 +86,14 @@ export async function settleVideoAnnotation(
       requireSameMask(drawn, mask);
       const output = join(workDir, 'result.mp4');
       const sound = await compose(request, {
-        ...{ region, mask, drawn: drawn.path, source, film, workDir, output, tracked },
+        region,
+        mask,
+        drawn: drawn.path,
+        source,
+        film,
+        workDir,
+        output,
+        tracked,
       });
       const { width, height, duration, codec } = await mediaProbe.probe(output);
       return {
@@ -100,12 +107,20 @@ export async function settleVideoAnnotation(
           if (!isSame) throw failure('VIDEO_REPAIR_CURRENT_SOURCE_CHANGED');
         },
         provenance: {
-          ...{ schema: SCHEMA, sourceAssetId: assetId, sourceSha256: sha256 },
-          ...{ modelOutputSha256: staged.sha256, ...(tracked && { trackedMaskSha256: tracked.sha256 }) },
-          ...{ start: region.start, duration: region.duration, fps: region.fps },
-          ...{ ...(region.strategy && { strategy: region.strategy }), selection: mask.recipe },
-          ...{ selectionMaskSha256: mask.selectionMaskSha256, ...(mask.crop && { crop: mask.crop }) },
-          ...{ outsidePixelsPreserved: true, sound },
+          schema: SCHEMA,
+          sourceAssetId: assetId,
+          sourceSha256: sha256,
+          modelOutputSha256: staged.sha256,
+          ...(tracked && { trackedMaskSha256: tracked.sha256 }),
+          start: region.start,
+          duration: region.duration,
+          fps: region.fps,
+          ...(region.strategy && { strategy: region.strategy }),
+          selection: mask.recipe,
+          selectionMaskSha256: mask.selectionMaskSha256,
+          ...(mask.crop && { crop: mask.crop }),
+          outsidePixelsPreserved: true,
+          sound,
         },
       };
     })) as LocalEditSettlement;
@@ -126,7 +141,8 @@ function frozenReference(run: ComfyRunReceipt, region: VideoRegionMask): Referen
   const isInterval = preparation.start === region.start && preparation.duration === region.duration;
   if (!isOne || !isInterval) return undefined;
   return {
-    ...{ assetId: textOf(first.assetId), sha256: textOf(first.sha256) },
+    assetId: textOf(first.assetId),
+    sha256: textOf(first.sha256),
     sourceNodeId: textOf(first.sourceNodeId) || textOf(run.sourceNodeId),
     mask: preparation as unknown as FrozenMask,
   };
@@ -200,8 +216,12 @@ function compose(
     return composeCrop({ ...shared, rectangle: mask.crop as PixelRectangle });
   }
   return composeMasked({
-    ...{ ...shared, workDir, videoProcessor: videoProcessor!, sourceSha256: source.sha256! },
-    ...{ width: film.width!, height: film.height! },
+    ...shared,
+    workDir,
+    videoProcessor: videoProcessor!,
+    sourceSha256: source.sha256!,
+    width: film.width!,
+    height: film.height!,
     mask: tracked ? { file: tracked.absolutePath, moves: true } : { file: drawn, moves: false },
   });
 }

@@ -78,10 +78,18 @@ export async function stageCrop({
     if (size < 1 || size > fileStorage.MAX_UPLOAD_BYTES) throw failure('VIDEO_CROP_UPLOAD_SIZE_INVALID');
     const bytes = await readFile(file);
     return {
-      ...{ bytes, extension: '.mp4', identity: { sha256: sha256(bytes), size } },
+      bytes,
+      extension: '.mp4',
+      identity: { sha256: sha256(bytes), size },
       preparation: {
-        ...{ method: 'source-video-with-region-mask', recipe, atSec, crop, selectionMaskSha256 },
-        ...{ sourceDimensions, start, duration },
+        method: 'source-video-with-region-mask',
+        recipe,
+        atSec,
+        crop,
+        selectionMaskSha256,
+        sourceDimensions,
+        start,
+        duration,
       },
     };
   });

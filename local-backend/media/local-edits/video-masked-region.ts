@@ -41,8 +41,14 @@ export async function composeMasked({
   const patch = join(workDir, 'coordinate-patch.mkv');
   const recipe = { version: 1 as const, lostPolicy: 'fail' as const, targets: [], motion: NO_MOTION };
   await videoProcessor.process({
-    ...{ source, sourceSha256, output: patch, trace: join(workDir, 'boundary-trace.json'), workDir },
-    ...{ recipe, recipeSha256: sha256(JSON.stringify(recipe)), images: {} },
+    source,
+    sourceSha256,
+    output: patch,
+    trace: join(workDir, 'boundary-trace.json'),
+    workDir,
+    recipe,
+    recipeSha256: sha256(JSON.stringify(recipe)),
+    images: {},
     generatedRegion: { editedSource: edited, width, height },
   });
   const inWindow = `settb=AVTB,setpts=PTS-STARTPTS+${secondsText(region.start)}/TB`;
@@ -54,7 +60,10 @@ export async function composeMasked({
       `[2:v]${WHOLE_SAMPLES},scale=${width}:${height}:flags=neighbor${still},${inWindow}[m]`,
       '[c][m]alphamerge[p]',
     ].join(';'),
-    ...{ place: { x: 0, y: 0 }, region, output, execute },
+    place: { x: 0, y: 0 },
+    region,
+    output,
+    execute,
   });
 }
 

@@ -124,7 +124,9 @@ function inspected(report: ProbeReport, header: Buffer, asked?: MediaKind): Medi
   if (!mimeType.startsWith(`${mediaType}/`)) throw new Error('generated_media_kind_mismatch');
   const codec = (video ?? audio)?.codec;
   return {
-    ...{ extension, mimeType, mediaType },
+    extension,
+    mimeType,
+    mediaType,
     ...(codec && { codec }),
     ...(mediaType !== 'image' && { duration }),
     ...(video && { width, height }),

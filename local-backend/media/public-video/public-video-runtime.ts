@@ -48,7 +48,8 @@ export function resolvePublicVideoRuntime(
   const site = isFolder(packaged) ? packaged : join(resourceRoot, 'resources', ...SITE);
   const python = join(dirname(site), 'python', 'python.exe');
   return Object.freeze({
-    ...{ site, python },
+    site,
+    python,
     launch: (module, args, options) =>
       execute(python, ['-I', '-X', 'utf8', '-B', '-c', BOOTSTRAP, site, module, ...args], options),
   } satisfies PublicVideoRuntime);

@@ -122,7 +122,10 @@ export function createVexloVideoAnalysisService({
       : [link.url];
     const targetPath = join(work, 'reference-video');
     await download({
-      ...{ url: url!, targetPath, accept: 'video/*,application/octet-stream;q=0.5', inactivityOnly: true },
+      url: url!,
+      targetPath,
+      accept: 'video/*,application/octet-stream;q=0.5',
+      inactivityOnly: true,
       ...(isPage && { referer: link.url }),
     });
     const file = targetPath + validateDownloadedMedia(targetPath, 'video').extension;
@@ -174,7 +177,9 @@ export function createVexloVideoAnalysisService({
     if ((await stat(report)).size > MAX_REPORT_BYTES) throw new Error('VEXLO_VIDEO_REPORT_TOO_LARGE');
     const { reusedAssetId } = film;
     return {
-      ...{ ok: true, engine: 'vexlo-video', basis: 'local-heuristics' },
+      ok: true,
+      engine: 'vexlo-video',
+      basis: 'local-heuristics',
       ...outputSummary(JSON.parse(await readFile(report, 'utf8'))),
       ...(reusedAssetId && { reusedAssetId }),
       ...(includeFrames === true && (await momentsOf(film, duration, ffmpeg))),

@@ -32,7 +32,12 @@ export function outputSummary(report: unknown): VideoStructure {
 function shotOf({ index, start, end, transition_in: transition, base }: JsonObject): VideoShot {
   const { label_zh: chinese, label, confidence, evidence } = objectOf(base);
   return {
-    ...{ index, start, end, transition, label: chinese || label, confidence },
+    index,
+    start,
+    end,
+    transition,
+    label: chinese || label,
+    confidence,
     ...(Array.isArray(evidence) && {
       evidence: listOf(evidence)
         .slice(0, MOST_EVIDENCE)

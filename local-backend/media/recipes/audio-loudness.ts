@@ -34,7 +34,10 @@ const MEASURE = `loudnorm=I=${TARGET_LUFS}:TP=${CEILING_DB}:LRA=11:print_format=
 
 export const planAudioNormalize = ({ source, place, transcode, signal }: ActionRun) =>
   audioLoudnessPlans({
-    ...{ source: source.file, output: place('normalized.wav'), executeFfmpeg: transcode, signal },
+    source: source.file,
+    output: place('normalized.wav'),
+    executeFfmpeg: transcode,
+    signal,
   });
 
 export async function audioLoudnessPlans({
@@ -85,8 +88,14 @@ export function gainFromMeasurement(stderr: string, maxGainDb = USUAL_MAX_GAIN_D
   const wanted = TARGET_LUFS - inputLufs;
   const gainDb = Math.min(maxGainDb, wanted, CEILING_DB - inputTruePeakDb - MARGIN_DB);
   return {
-    ...{ inputLufs, inputTruePeakDb, gainDb, targetLufs: TARGET_LUFS, truePeakCeilingDb: CEILING_DB },
-    ...{ gainLimited: gainDb < wanted - 0.01, method: 'measured-constant-gain', maxGainDb },
+    inputLufs,
+    inputTruePeakDb,
+    gainDb,
+    targetLufs: TARGET_LUFS,
+    truePeakCeilingDb: CEILING_DB,
+    gainLimited: gainDb < wanted - 0.01,
+    method: 'measured-constant-gain',
+    maxGainDb,
   };
 }
 

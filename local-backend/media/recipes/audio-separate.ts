@@ -17,7 +17,11 @@ export function audioSeparationPlans(
   const silent = ['0:v:0', '-c:v', 'copy', '-an', '-movflags', '+faststart', videoOutput];
   return [
     {
-      ...{ kind: 'audio', mimeType: 'audio/mpeg', extension: '.mp3', output: audioOutput, suffix: 'audio' },
+      kind: 'audio',
+      mimeType: 'audio/mpeg',
+      extension: '.mp3',
+      output: audioOutput,
+      suffix: 'audio',
       args: [...input, ...sound],
       otherwise(failure) {
         if (NO_SOUND.test(failure)) throw new Error('MEDIA_TRANSFORM_NO_AUDIO_STREAM');
@@ -25,14 +29,12 @@ export function audioSeparationPlans(
       },
     },
     {
-      ...{
-        kind: 'video',
-        mimeType: 'video/mp4',
-        extension: '.mp4',
-        output: videoOutput,
-        suffix: 'silent-video',
-        keepsSubtitles: true,
-      },
+      kind: 'video',
+      mimeType: 'video/mp4',
+      extension: '.mp4',
+      output: videoOutput,
+      suffix: 'silent-video',
+      keepsSubtitles: true,
       args: [...input, ...silent],
     },
   ];

@@ -19,7 +19,11 @@ export function h264Plan(
 ): MediaTransformPlan {
   const output = place('video.mp4');
   return {
-    ...{ kind: 'video', mimeType: 'video/mp4', extension: '.mp4', output, suffix },
+    kind: 'video',
+    mimeType: 'video/mp4',
+    extension: '.mp4',
+    output,
+    suffix,
     ...h264Run(source.file, picture, output),
   };
 }

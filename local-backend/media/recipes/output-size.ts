@@ -48,8 +48,13 @@ export async function prepareImageOutputSize({
   const { width: nativeWidth = 0, height: nativeHeight = 0 } = await mediaProbe.inspect(sourcePath, 'image');
   const isNative = nativeWidth === width && nativeHeight === height;
   const outputSizing: OutputSizing = {
-    ...{ requestedWidth: width, requestedHeight: height, nativeWidth, nativeHeight },
-    ...{ outputWidth: width, outputHeight: height, normalized: !isNative },
+    requestedWidth: width,
+    requestedHeight: height,
+    nativeWidth,
+    nativeHeight,
+    outputWidth: width,
+    outputHeight: height,
+    normalized: !isNative,
     method: isNative ? 'native' : 'scale-contain',
   };
   if (isNative) return { sourcePath, outputSizing };

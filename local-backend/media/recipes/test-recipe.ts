@@ -48,7 +48,9 @@ export function recipeRunner(media: TestMedia, assets: Readonly<Record<string, s
       },
       listAssets: async () => [],
       readSubtitles: () => Promise.reject(new Error('no subtitles here')),
-      ...{ runtimes: {}, progress() {}, tell() {} },
+      runtimes: {},
+      progress() {},
+      tell() {},
       // No recipe that is tested here looks further than its source.
       project: undefined as never,
     };
@@ -106,5 +108,7 @@ export function samplesOf(file: string): Int16Array {
 }
 
 const assetOf = (file: string, assetId: string, kind: string): ProjectAsset => ({
-  ...{ assetId, kind, sha256: createHash('sha256').update(readFileSync(file)).digest('hex') },
+  assetId,
+  kind,
+  sha256: createHash('sha256').update(readFileSync(file)).digest('hex'),
 });

@@ -23,7 +23,11 @@ export async function planVideoErase(run: ActionRun): Promise<MediaTransformPlan
   const method = 'surrounding-pixel-interpolation';
   return [
     {
-      ...{ kind: 'video', mimeType: 'video/mp4', extension: '.mp4', output, suffix: '区域插值修补' },
+      kind: 'video',
+      mimeType: 'video/mp4',
+      extension: '.mp4',
+      output,
+      suffix: '区域插值修补',
       ...reencodedVideo(run.source.file, filter, output),
       provenance: { method, automaticTextDetection: false, ...time },
     },
@@ -37,15 +41,24 @@ async function repairedByModels(run: ActionRun): Promise<MediaTransformPlan> {
   progress('processing', 5);
   const output = place('video.mp4');
   const provenance = await subtitleTranscriber.removeBurned({
-    ...{ source: source.file, duration: source.duration, output, workDir: dirname(output) },
-    ...{ settings, signal },
+    source: source.file,
+    duration: source.duration,
+    output,
+    workDir: dirname(output),
+    settings,
+    signal,
     onProgress: (percent) => progress('processing', percent),
   });
   if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
   const suffix = settings.eraseMode === 'subtitle' ? '自动字幕修复' : '模型局部修补';
   return {
-    ...{ kind: 'video', mimeType: 'video/mp4', extension: '.mp4', output, suffix },
-    ...{ prepared: true, provenance },
+    kind: 'video',
+    mimeType: 'video/mp4',
+    extension: '.mp4',
+    output,
+    suffix,
+    prepared: true,
+    provenance,
   };
 }
 
@@ -82,7 +95,11 @@ function withoutSubtitleTrack({ source, place }: ActionRun): MediaTransformPlan 
   const output = place('video.mp4');
   const streams = ['-map', '0:v:0', '-map', '0:a?', '-c', 'copy', '-sn', '-movflags', '+faststart'];
   return {
-    ...{ kind: 'video', mimeType: 'video/mp4', extension: '.mp4', output, suffix: '无字幕轨' },
+    kind: 'video',
+    mimeType: 'video/mp4',
+    extension: '.mp4',
+    output,
+    suffix: '无字幕轨',
     args: [...QUIET, '-y', '-i', source.file, ...streams, output],
   };
 }

@@ -48,9 +48,15 @@ export async function subtitlePlans(run: ActionRun): Promise<MediaTransformPlan[
   return [
     { ...video, provenance },
     {
-      ...{ kind: 'file', mimeType: isWebVtt ? 'text/vtt' : 'application/x-subrip', extension },
-      ...{ output: file, suffix: '可编辑字幕', prepared: true, forceCopy: true },
-      ...{ metadata: { subtitleDuration: source.duration }, provenance },
+      kind: 'file',
+      mimeType: isWebVtt ? 'text/vtt' : 'application/x-subrip',
+      extension,
+      output: file,
+      suffix: '可编辑字幕',
+      prepared: true,
+      forceCopy: true,
+      metadata: { subtitleDuration: source.duration },
+      provenance,
     },
   ];
 }
@@ -77,7 +83,12 @@ export function bindSubtitleItems(
   if (mode === 'editable') {
     const { assetId, metadata: { mimeType } = {} } = file;
     const subtitleTrack = {
-      ...{ assetId, ownerVideoId: video.assetId, kind: 'file', mimeType, contentVersion: 1, language },
+      assetId,
+      ownerVideoId: video.assetId,
+      kind: 'file',
+      mimeType,
+      contentVersion: 1,
+      language,
     };
     video.metadata = { ...video.metadata, subtitleTrack };
   }
@@ -95,8 +106,10 @@ async function existing({ source, readSubtitles }: ActionRun, id: string): Promi
   return {
     text: content,
     provenance: {
-      ...{ engine: 'canonical-subtitle-file', sourceAssetId: source.asset.assetId },
-      ...{ sourceSubtitleId: assetId, subtitleSha256: sha256 },
+      engine: 'canonical-subtitle-file',
+      sourceAssetId: source.asset.assetId,
+      sourceSubtitleId: assetId,
+      subtitleSha256: sha256,
     },
   };
 }
@@ -141,6 +154,11 @@ async function unchangedPicture({ source, place }: ActionRun): Promise<MediaTran
 }
 
 const encoded = (source: SourceMedia, filter: string, output: string): MediaTransformPlan => ({
-  ...{ kind: 'video', mimeType: 'video/mp4', extension: '.mp4', output, suffix: SUFFIX, forceCopy: true },
+  kind: 'video',
+  mimeType: 'video/mp4',
+  extension: '.mp4',
+  output,
+  suffix: SUFFIX,
+  forceCopy: true,
   ...reencodedVideo(source.file, withEvenSides(source, filter), output),
 });

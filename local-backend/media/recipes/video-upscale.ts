@@ -14,7 +14,10 @@ export async function planVideoUpscale(run: ActionRun): Promise<MediaTransformPl
   const output = place('video.mp4');
   await runtimes.videoSuperResolver.enhance({
     ...pick(settings, SETTINGS),
-    ...{ source: source.file, output, workDir: dirname(output), signal },
+    source: source.file,
+    output,
+    workDir: dirname(output),
+    signal,
     onProgress: (percent) => progress('processing', percent),
   });
   const suffix = 'super-resolution';

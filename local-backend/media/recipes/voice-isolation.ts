@@ -8,19 +8,20 @@ export async function planVoiceIsolation(run: ActionRun): Promise<MediaTransform
   if (!audioStemSeparator) throw new Error('AUDIO_STEM_RUNTIME_UNAVAILABLE');
   const modelId = textOf(settings.modelId);
   const stems = await audioStemSeparator.separate({
-    ...{ source: source.file, outputDir: place(''), segmentSize: settings.segmentSize, signal },
+    source: source.file,
+    outputDir: place(''),
+    segmentSize: settings.segmentSize,
+    signal,
     ...(modelId && { modelId }),
     onProgress: (percent) => run.progress('processing', percent),
   });
   return stems.map(({ role, path, modelId: id, modelSha256 }) => ({
-    ...{
-      kind: 'audio',
-      mimeType: 'audio/wav',
-      extension: '.wav',
-      output: path,
-      suffix: role,
-      prepared: true,
-    },
+    kind: 'audio',
+    mimeType: 'audio/wav',
+    extension: '.wav',
+    output: path,
+    suffix: role,
+    prepared: true,
     ...(id && { provenance: { stemModel: { id, sha256: modelSha256 } } }),
   }));
 }

@@ -59,7 +59,8 @@ export function createMediaRuntimes(
   const subtitleTranscriber = createVideoSubtitleRuntime({ ...folders, configRoot });
   const models = { ...folders, ...given };
   const operationBackends = createImageOperationBackends({
-    ...{ ...models, getModelIndex },
+    ...models,
+    getModelIndex,
     adapters: [
       ['photoshop-com-mask', createPhotoshopMaskRuntime({ ...folders, hostApplications })],
       ['object-alpha-matte', createObjectAlphaMatteRuntime(models)],
@@ -70,7 +71,9 @@ export function createMediaRuntimes(
   return Object.freeze({
     subtitleTranscriber,
     audioTranscriber: createBundledAudioTranscriber({
-      ...{ resourceRoot, workerRoot, getModelIndex },
+      resourceRoot,
+      workerRoot,
+      getModelIndex,
       legacy: subtitleTranscriber,
     }),
     audioStemSeparator: createAudioStemSeparationRuntime({ ...folders, getModelIndex }),

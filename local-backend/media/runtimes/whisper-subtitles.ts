@@ -120,7 +120,9 @@ export function createVideoSubtitleRuntime(options: WhisperOptions = {}) {
           ...['-I', '-B', '-X', 'utf8', worker],
           ...[...files, '--language', language, '--threads', threads],
         ],
-        ...{ signal, timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
+        signal,
+        timeout: TIMEOUT_MS,
+        maxBytes: MAX_OUTPUT_BYTES,
         onStart({ pid }) {
           if (pid !== undefined) job.onWorker?.(pid);
           tell({ accelerator: 'cpu', phase: '语音识别中' });

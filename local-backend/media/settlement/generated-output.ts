@@ -239,7 +239,12 @@ function importItem(
 ): GeneratedAssetImport {
   const { assetId, nodeId, kind, sourceNodeId, forceCopy, position = USUAL_POSITION } = output;
   return {
-    ...{ sourcePath: exported, assetId, nodeId, sha256, byteSize: size, position },
+    sourcePath: exported,
+    assetId,
+    nodeId,
+    sha256,
+    byteSize: size,
+    position,
     kind: kind === '3d' ? 'file' : kind,
     ...(kind === 'audio' && { bindGeneratedAudio: output.outputBinding === 'replace-source' }),
     ...(forceCopy && { forceCopy }),

@@ -68,6 +68,11 @@ export async function outputEntry(
     ...(attachOnly ? { attachment: true as const } : { nodeId }),
     ...((provenance?.internalImageProcessingEvidence === true ||
       provenance?.internalForegroundMask === true) && { internalImageProcessingEvidence: true as const }),
-    ...{ outputPath: String(asset?.artifactPath ?? ''), revision, ledgerId, mimeType, kind, role: suffix },
+    outputPath: String(asset?.artifactPath ?? ''),
+    revision,
+    ledgerId,
+    mimeType,
+    kind,
+    role: suffix,
   };
 }

@@ -99,9 +99,13 @@ export async function panoramaRepairContext({
   return {
     ...(previous && { previous }),
     ...(baseAsset && { baseAsset }),
-    ...{ rootAssetId, rootNodeId: textOf(made.sourceNodeId) || sourceNodeId },
-    ...{ geometry, requestedRecipe: JSON.stringify(recipe) },
-    ...{ missing, completed: Object.keys(completedRecipes), completedRecipes },
+    rootAssetId,
+    rootNodeId: textOf(made.sourceNodeId) || sourceNodeId,
+    geometry,
+    requestedRecipe: JSON.stringify(recipe),
+    missing,
+    completed: Object.keys(completedRecipes),
+    completedRecipes,
   };
 }
 
@@ -123,8 +127,13 @@ export async function acknowledgePanoramaRepairReuse({
   const { id: nodeId } = previous!;
   const { assetId, artifactPath = '' } = baseAsset!;
   const nativeReuse = {
-    ...{ schema: 'fabrio.native-media-reuse.v1', actionId, sourceNodeId: rootNodeId },
-    ...{ sourceAssetId: rootAssetId, targetNodeId: nodeId, assetId, recipe },
+    schema: 'fabrio.native-media-reuse.v1',
+    actionId,
+    sourceNodeId: rootNodeId,
+    sourceAssetId: rootAssetId,
+    targetNodeId: nodeId,
+    assetId,
+    recipe,
   };
   const answer = await patchResult(
     { repository, projectId, context, changed: '已有全景结果已变化，请读取当前结果，不重复修补。' },
@@ -141,11 +150,22 @@ export async function acknowledgePanoramaRepairReuse({
     '已有全景结果保留，待核对保存回执。',
   );
   const output = {
-    ...{ nodeId, assetId, kind: 'image', mimeType: 'image/png', outputPath: artifactPath },
-    ...{ revision, ledgerId, role: 'panorama-repair' },
+    nodeId,
+    assetId,
+    kind: 'image',
+    mimeType: 'image/png',
+    outputPath: artifactPath,
+    revision,
+    ledgerId,
+    role: 'panorama-repair',
   };
   return {
-    ...{ ok: true, backend: 'native-runtime', actionId, sourceNodeId, ...output, reused: true },
+    ok: true,
+    backend: 'native-runtime',
+    actionId,
+    sourceNodeId,
+    ...output,
+    reused: true,
     outputs: [output],
   };
 }
@@ -158,13 +178,19 @@ export async function settlePanoramaRepair(
   const { previous, baseAsset, rootAssetId, rootNodeId, geometry, requestedRecipe: recipe } = context;
   const [first, ...others] = plans;
   const nativeRebind = previous && {
-    ...{ schema: 'fabrio.native-media-rebind.v1', actionId, sourceNodeId: rootNodeId },
-    ...{ sourceAssetId: rootAssetId, previousAssetId: baseAsset!.assetId, targetNodeId: previous.id },
-    ...{ recipe, effectiveRecipe: first!.provenance?.panoramaRepairRecipe },
+    schema: 'fabrio.native-media-rebind.v1',
+    actionId,
+    sourceNodeId: rootNodeId,
+    sourceAssetId: rootAssetId,
+    previousAssetId: baseAsset!.assetId,
+    targetNodeId: previous.id,
+    recipe,
+    effectiveRecipe: first!.provenance?.panoramaRepairRecipe,
   };
   const provenance: JsonObject = {
     ...first!.provenance,
-    ...{ sourceAssetId: rootAssetId, sourceNodeId: rootNodeId },
+    sourceAssetId: rootAssetId,
+    sourceNodeId: rootNodeId,
     panoramaBaseAssetId: baseAsset?.assetId ?? rootAssetId,
     panoramaRepairGeometry: geometry,
     panoramaCompletedPoles: context.completed,
@@ -175,7 +201,8 @@ export async function settlePanoramaRepair(
   const batch = { ...input, sourceNodeId: rootNodeId };
   if (!previous) {
     return settlePreparedMediaBatch({
-      ...{ ...batch, plans: [own, ...others] },
+      ...batch,
+      plans: [own, ...others],
       async validateSnapshot(snapshot) {
         await input.validateSnapshot?.(snapshot);
         if (snapshot.document.nodes.some(isRepairOf(rootAssetId))) {
@@ -207,7 +234,9 @@ export async function settlePanoramaRepair(
         action: 'media.node.result.rebind',
         summary: '将极区局部修补合回同一全景结果',
         payload: {
-          ...{ nodeId: node.id, sourceAssetId: rootAssetId, assetId: shown.assetId },
+          nodeId: node.id,
+          sourceAssetId: rootAssetId,
+          assetId: shown.assetId,
           nativeRebind: { ...nativeRebind, assetId: shown.assetId },
         },
       };
@@ -226,9 +255,19 @@ function shownResult({ data, meta }: CanvasNode, asset: ProjectAsset, provenance
   return {
     assetId,
     data: {
-      ...{ ...objectOf(data), assetId, assetSourceId: assetId, url, path: artifactPath, artifactPath },
-      ...{ aspectRatio: mediaAspectRatio(width, height) ?? shape, status: 'ready', progress: 100 },
-      ...{ currentSlotIndex: 0, slots: [slot], mediaActionId: 'image.panorama', provenance },
+      ...objectOf(data),
+      assetId,
+      assetSourceId: assetId,
+      url,
+      path: artifactPath,
+      artifactPath,
+      aspectRatio: mediaAspectRatio(width, height) ?? shape,
+      status: 'ready',
+      progress: 100,
+      currentSlotIndex: 0,
+      slots: [slot],
+      mediaActionId: 'image.panorama',
+      provenance,
     },
     meta: { ...objectOf(meta), webAssetKey: assetId, sourceAssetId: assetId, provenance },
   };

@@ -64,14 +64,19 @@ async function itemFor(
   const { kind, output, mimeType, attachOnly, forceCopy } = plan;
   return {
     ...identityOf(stem, index, plan),
-    ...{ kind, sourcePath: output, position: anchorOf(position, index), label: labelOf(label, plan) },
+    kind,
+    sourcePath: output,
+    position: anchorOf(position, index),
+    label: labelOf(label, plan),
     ...(attachOnly ? { attachOnly } : { sourceNodeId }),
     ...(forceCopy && { forceCopy }),
     metadata: {
       ...plan.metadata,
       mimeType,
       provenance: {
-        ...{ source: 'local-media-transform', actionId, outputRole: plan.suffix },
+        source: 'local-media-transform',
+        actionId,
+        outputRole: plan.suffix,
         ...plan.provenance,
       },
       ...(kind === 'video' && (await playingTime(mediaProbe, output))),

@@ -71,8 +71,11 @@ async function settled(
       mimeType: plan.mimeType,
       ...(subtitles && { subtitleTrack: { ...subtitles, ownerVideoId: identity.assetId } }),
       provenance: {
-        ...{ source: 'local-media-transform', actionId, sourceAssetId: asset.assetId },
-        ...{ outputRole: plan.suffix, ...plan.provenance },
+        source: 'local-media-transform',
+        actionId,
+        sourceAssetId: asset.assetId,
+        outputRole: plan.suffix,
+        ...plan.provenance,
         ...(transform && { nativeTransform: transform }),
       },
       ...size,

@@ -74,7 +74,9 @@ export function createCaptionFonts(resourceRoot?: string) {
       if (!found) return { family, assFamily: family, assSize: emSize };
       const { latin } = found;
       return {
-        ...{ family, assFamily: found.nativeFamily || family, assSize: scriptSize(found, emSize) },
+        family,
+        assFamily: found.nativeFamily || family,
+        assSize: scriptSize(found, emSize),
         ...(latin && { latinFamily: latin.nativeFamily, latinSize: scriptSize(latin, emSize) }),
       };
     },

@@ -31,7 +31,10 @@ test('every face that can be chosen comes along, with one for its Latin letters'
   const { families } = fonts.readFontCatalog();
   assert.equal(Object.keys(families).length, 5);
   const captions = Object.keys(families).map((fontFamily, index) => ({
-    ...{ startTime: index / 10, duration: 0.1, subtitle: '你好 Hi', subtitleStyle: { fontFamily } },
+    startTime: index / 10,
+    duration: 0.1,
+    subtitle: '你好 Hi',
+    subtitleStyle: { fontFamily },
   }));
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-captions-'));
   t.after(() => rmSync(folder, { recursive: true }));

@@ -104,10 +104,16 @@ export function createClipExportService({
     const request = { timeline, assetPaths, exportRoot, flavor, subtitles, installLocally };
     const { output, mediaCount, draftId, entryNames, draftDirectory } = await exportJianyingDraft(request);
     return {
-      ...{ outputPath: output, ...(await hashInBlocks(output)) },
+      outputPath: output,
+      ...(await hashInBlocks(output)),
       probe: { duration: timeline.duration, codec: `${flavor}-draft`, mediaType: 'project' as const },
-      ...{ sourceCount: mediaCount, captions, approximatedTransitions: [], renderedTransitions: [] },
-      ...{ draftId, entries: entryNames, ...(draftDirectory !== undefined && { draftDirectory }) },
+      sourceCount: mediaCount,
+      captions,
+      approximatedTransitions: [],
+      renderedTransitions: [],
+      draftId,
+      entries: entryNames,
+      ...(draftDirectory !== undefined && { draftDirectory }),
     };
   }
 
@@ -124,8 +130,11 @@ export function createClipExportService({
     const outputPath = join(exportRoot, `clip-${id}.${extension}`);
     try {
       const places = {
-        ...{ ...sources, assetFolder: storage.roots(projectId).assets, outputPath: temporary },
-        ...{ temporaryAss: hidden('ass'), temporaryGraph: hidden('graph') },
+        ...sources,
+        assetFolder: storage.roots(projectId).assets,
+        outputPath: temporary,
+        temporaryAss: hidden('ass'),
+        temporaryGraph: hidden('graph'),
       };
       const plan = planOf(sources.timeline, format, places, settings, fonts);
       if ('content' in plan) await writeFile(temporary, plan.content, { flag: 'wx' });
@@ -146,8 +155,13 @@ export function createClipExportService({
           ? { duration, codec: format, mediaType: 'project' as const }
           : await mediaProbe.probe(outputPath);
       return {
-        ...{ outputPath, ...identity, probe, sourceCount, captions },
-        ...{ approximatedTransitions, renderedTransitions },
+        outputPath,
+        ...identity,
+        probe,
+        sourceCount,
+        captions,
+        approximatedTransitions,
+        renderedTransitions,
       };
     } finally {
       for (const path of working) discardFile(path);
@@ -171,7 +185,12 @@ export function createClipExportService({
     const stored = await storeRenderedStream(stream, exportRoot, convert);
     const { outputPath, idempotent } = stored;
     return {
-      ...{ ok: true, projectId, nodeId, requestId, outputPath, ...(await hashInBlocks(outputPath)) },
+      ok: true,
+      projectId,
+      nodeId,
+      requestId,
+      outputPath,
+      ...(await hashInBlocks(outputPath)),
       probe: await mediaProbe.probe(outputPath),
       renderMode: kind === 'director' ? 'director-camera-timeline' : 'brevlo-exact',
       idempotent,

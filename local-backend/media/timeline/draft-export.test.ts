@@ -91,10 +91,16 @@ test('a draft holds its media once, under names that no system confuses', async 
   const source = join(folder, 'source.mp4');
   writeFileSync(source, 'film');
   const mediaLibrary = ['clip.mp4', 'Clip.MP4', 'clip.mp4', '..'].map((name, index) => ({
-    ...{ id: `m${index}`, assetId: `asset:${index}`, name, type: index === 3 ? 'audio' : 'video' },
+    id: `m${index}`,
+    assetId: `asset:${index}`,
+    name,
+    type: index === 3 ? 'audio' : 'video',
   }));
   const clips = mediaLibrary.slice(0, 3).map(({ id }, index) => ({
-    ...{ mediaId: id, startTime: index * 5, duration: 5, cropStart: 2 },
+    mediaId: id,
+    startTime: index * 5,
+    duration: 5,
+    cropStart: 2,
   }));
   const tracks = {
     v1: [...clips, { ...clips[0], startTime: 15 }],
@@ -105,7 +111,11 @@ test('a draft holds its media once, under names that no system confuses', async 
   const assetPaths = new Map(mediaLibrary.map(({ assetId }) => [assetId, source]));
 
   const { output, entryNames, draftContent } = await exportJianyingDraft({
-    ...{ timeline, assetPaths, exportRoot: join(folder, 'exports'), flavor: 'capcut', installLocally: true },
+    timeline,
+    assetPaths,
+    exportRoot: join(folder, 'exports'),
+    flavor: 'capcut',
+    installLocally: true,
   });
   assert.match(output, /clip-[0-9a-f-]{36}\.capcut-draft\.zip$/);
   assert.equal(readdirSync(join(folder, 'exports')).length, 1);

@@ -127,9 +127,16 @@ export function buildJianyingDraft(
     { name: 'README.txt', data: readmeOf(flavor, subtitles !== undefined) },
   ];
   return {
-    ...{ title, draftId, duration, mediaCount: media.length, draftContent, draftMeta },
+    title,
+    draftId,
+    duration,
+    mediaCount: media.length,
+    draftContent,
+    draftMeta,
     ...(directory !== undefined && { directory }),
-    ...{ entries, prefix, entryNames: entries.map(({ name }) => name) },
+    entries,
+    prefix,
+    entryNames: entries.map(({ name }) => name),
   };
 }
 
@@ -165,7 +172,10 @@ function mediaOf(
     const media = item.media!;
     const fileName = uniqueName(safeName(media.name || media.id), taken);
     return {
-      ...{ media, materialId: uid(), fileName, path: `${folder}Resources/${fileName}` },
+      media,
+      materialId: uid(),
+      fileName,
+      path: `${folder}Resources/${fileName}`,
       source: pathOfAsset(assetPaths, assetIdOf(item)),
       duration: micros(finite(media.duration) || duration),
     };
@@ -231,7 +241,11 @@ function contentOf(
 }
 
 const materialOf = ({ materialId, path, duration }: DraftMedia) => ({
-  ...{ id: materialId, path, duration, category_id: 'local', category_name: 'local' },
+  id: materialId,
+  path,
+  duration,
+  category_id: 'local',
+  category_name: 'local',
 });
 
 function tracksOf(items: readonly ClipTimelineItem[], media: readonly DraftMedia[]): JsonObject[] {

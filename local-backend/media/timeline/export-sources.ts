@@ -80,7 +80,8 @@ export async function sourcesOf(
   const captions = rendered === 'wav' ? [] : await linkedCaptions({ ...files, projectId }, subtitled, assets);
   return {
     timeline: { ...timeline, items: [...timeline.items, ...captions] },
-    ...{ assetPaths, audioStreams },
+    assetPaths,
+    audioStreams,
   };
 }
 

@@ -30,7 +30,9 @@ export function interchangeOf({ state, items, duration }: NormalizedClipTimeline
   const media = mediaItemsOf(items);
   return {
     name: textOf(state.title) || 'Dezu Dezuru Export',
-    ...{ rate, media, frames },
+    rate,
+    media,
+    frames,
     captions: captionItemsOf(items),
     assets: new Map(media.map((item) => [assetIdOf(item), item.media!])),
     framesOf: (file) => frames(finite(file.duration) || duration),
@@ -42,8 +44,12 @@ export const documentPlan = (
   { media, captions }: Pick<InterchangeTimeline, 'media' | 'captions'>,
   { duration }: NormalizedClipTimeline,
 ): DocumentPlan => ({
-  ...{ content, sourceCount: media.length, captions: captions.length, duration },
-  ...{ approximatedTransitions: [], renderedTransitions: [] },
+  content,
+  sourceCount: media.length,
+  captions: captions.length,
+  duration,
+  approximatedTransitions: [],
+  renderedTransitions: [],
 });
 
 export const byStart = (one: ClipTimelineItem, other: ClipTimelineItem): number =>

@@ -9,7 +9,9 @@ const places = (timeline: ReturnType<typeof testTimeline>) => ({
   assetPaths: assetPathsOf(timeline),
   assetFolder: '/projects/film/assets',
   audioStreams: new Map([['asset:v', 2]]),
-  ...{ temporaryAss: '/tmp/a.ass', temporaryGraph: '/tmp/graph', outputPath: '/tmp/out.mp4' },
+  temporaryAss: '/tmp/a.ass',
+  temporaryGraph: '/tmp/graph',
+  outputPath: '/tmp/out.mp4',
 });
 const fonts = {
   nativeCaptionFontDirectory: () => "/opt/O'Brien/fonts",
@@ -21,7 +23,10 @@ const planned = (tracks: Record<string, object[]>, state: object = {}) => {
 };
 const graphOf = ({ args }: { args: readonly string[] }) => args[args.indexOf('-filter_complex') + 1]!;
 const clip = (id: string, startTime: number, duration: number, more = {}) => ({
-  ...{ id, mediaId: 'v', startTime, duration },
+  id,
+  mediaId: 'v',
+  startTime,
+  duration,
   ...more,
 });
 
@@ -48,8 +53,11 @@ test('only what is seen or heard becomes an input', () => {
   const trackStates = { v2: { hidden: true }, v3: { hidden: true, muted: true }, t2: { hidden: true } };
   const words = [{ startTime: 0, duration: 1, title: 'words' }];
   const tracks = {
-    ...{ v1: [{ mediaId: 'i', duration: 2 }], v2: [clip('heard', 0, 1)], v3: [clip('gone', 0, 1)] },
-    ...{ t1: words, t2: words },
+    v1: [{ mediaId: 'i', duration: 2 }],
+    v2: [clip('heard', 0, 1)],
+    v3: [clip('gone', 0, 1)],
+    t1: words,
+    t2: words,
   };
   const plan = planned(tracks, { trackStates });
   assert.deepEqual([plan.sourceCount, plan.captions, plan.width, plan.height], [2, 1, 640, 360]);

@@ -89,8 +89,13 @@ export function buildPlan(
   return {
     args: [...run.args, ...picture, ...withSound, '-t', plain(duration), ...film, places.outputPath],
     files: [...run.files, ...(script ? [{ path: places.temporaryAss, content: script }] : [])],
-    ...{ sourceCount: inputs.length, captions: captions.length, duration, width, height },
-    ...{ approximatedTransitions: [], renderedTransitions: layers.transitions },
+    sourceCount: inputs.length,
+    captions: captions.length,
+    duration,
+    width,
+    height,
+    approximatedTransitions: [],
+    renderedTransitions: layers.transitions,
   };
 }
 
@@ -106,8 +111,11 @@ export function buildAudioPlan(timeline: NormalizedClipTimeline, places: RenderP
   return {
     args: [...run.args, ...sound, places.outputPath],
     files: run.files,
-    ...{ sourceCount: inputs.length, captions: 0, duration },
-    ...{ approximatedTransitions: [], renderedTransitions: [] },
+    sourceCount: inputs.length,
+    captions: 0,
+    duration,
+    approximatedTransitions: [],
+    renderedTransitions: [],
   };
 }
 

@@ -10,7 +10,10 @@ export function testTimeline(
   const types = { v: 'video', a: 'audio', i: 'image' };
   const used = Object.values(tracks).flat() as { mediaId?: string }[];
   const mediaLibrary = [...new Set(used.flatMap(({ mediaId }) => mediaId ?? []))].map((id) => ({
-    ...{ id, assetId: `asset:${id}`, name: `${id}.mp4`, duration: 10 },
+    id,
+    assetId: `asset:${id}`,
+    name: `${id}.mp4`,
+    duration: 10,
     type: types[id[0] as keyof typeof types],
   }));
   const data = { legacyPluginState: { tracks, mediaLibrary, ...state } };

@@ -13,7 +13,10 @@ test('tools are looked for where the user says, then beside the program, then on
   const setting = (name: string, value: unknown) =>
     writeFileSync(join(app, 'config', name), typeof value === 'string' ? value : JSON.stringify(value));
   const options = {
-    ...{ projectRoot: app, resourcesRoot: join(root, 'Resources'), platform: 'linux', arch: 'x64' },
+    projectRoot: app,
+    resourcesRoot: join(root, 'Resources'),
+    platform: 'linux',
+    arch: 'x64',
     env: { QUILLION_FFMPEG: '/env/ffmpeg', OWN: '/own/ffmpeg' },
   };
   const candidates = (more = {}) => resolveMediaBinaryCandidates('ffmpeg', { ...options, ...more });

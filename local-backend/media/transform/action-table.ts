@@ -63,7 +63,9 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
   [
     'image.annotate',
     {
-      ...{ source: 'image', saves: PICTURES_TOGETHER, inference: () => PICTURE_WORK },
+      source: 'image',
+      saves: PICTURES_TOGETHER,
+      inference: () => PICTURE_WORK,
       settings: (given) => ({ ...normalizeImageGridReplacementSettings(given) }),
       plan: planCellReplacement,
     },
@@ -72,7 +74,9 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
   [
     PANORAMA_REPAIR,
     {
-      ...{ source: 'image', perform: repairPanorama, inference: () => PICTURE_WORK },
+      source: 'image',
+      perform: repairPanorama,
+      inference: () => PICTURE_WORK,
       settings: (given) => imageToolSettings(PANORAMA_REPAIR, given),
     },
   ],
@@ -103,7 +107,8 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
   [
     'video.track-composite',
     {
-      ...{ source: 'video', saves: 'each' },
+      source: 'video',
+      saves: 'each',
       settings: (given) => ({ ...normalizeVideoTrackingSettings(given) }),
       plan: trackingPlans,
     },
@@ -112,7 +117,9 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
   [
     'audio.transcribe',
     {
-      ...{ source: 'audio', perform: transcribeAudio, answersReference: true },
+      source: 'audio',
+      perform: transcribeAudio,
+      answersReference: true,
       settings: (given) => ({ ...audioTranscriptionSettings(given) }),
       inference: () => ({ kind: 'audio', label: '语音识别', phase: LISTENING }),
     },
@@ -123,8 +130,11 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
   [
     'audio.voice-adjust',
     {
-      ...{ source: 'audio', saves: 'each' },
-      ...{ settings: audioVoiceAdjustment, plan: planVoiceAdjustment, preview: previewVoiceAdjustment },
+      source: 'audio',
+      saves: 'each',
+      settings: audioVoiceAdjustment,
+      plan: planVoiceAdjustment,
+      preview: previewVoiceAdjustment,
     },
   ],
 ]);
@@ -138,7 +148,9 @@ function imageTool(id: string): Row {
   return [
     id,
     {
-      ...{ source: 'image', saves: PICTURES_TOGETHER, inference: () => PICTURE_WORK },
+      source: 'image',
+      saves: PICTURES_TOGETHER,
+      inference: () => PICTURE_WORK,
       settings: (given) => imageToolSettings(id, given),
       plan: (run) => planImageTool(id, run),
     },

@@ -29,7 +29,11 @@ export async function runInference<Result>(
   const { kind, label, phase } = task;
   let telemetry: RecognitionTelemetry = phase ? { phase } : {};
   const details = {
-    ...{ projectId, taskId: operationId, kind, label, route: 'native-local-inference' },
+    projectId,
+    taskId: operationId,
+    kind,
+    label,
+    route: 'native-local-inference',
     ...(phase && { executionTelemetry: telemetry }),
   };
   return localInferenceActivity.run(

@@ -130,12 +130,21 @@ export function createMediaTransformService({
     const source = await measuredSource(stored, action.source, mediaProbe);
     const transcode = transcoderWith(signal);
     const project = {
-      ...{ projectId, repository: scoped, storage, mediaProbe, sourceNodeId },
+      projectId,
+      repository: scoped,
+      storage,
+      mediaProbe,
+      sourceNodeId,
       ...(operationId !== undefined && { operationId }),
     };
     const given = {
       project,
-      ...{ settings, signal, transcode, runtimes, progress, tell() {} },
+      settings,
+      signal,
+      transcode,
+      runtimes,
+      progress,
+      tell() {},
       readAsset: (id: string) => readStoredAsset(files, projectId, id),
       listAssets: () => scoped.listAssets(projectId),
       readSubtitles: (id: string) => resolveSubtitleFile({ ...files, projectId, assetId: id }),
@@ -168,8 +177,15 @@ export function createMediaTransformService({
       ) as Promise<MediaTransformResult>;
     }
     const result = await runPlannedAction(action, {
-      ...{ given, target, source, actionId, watched, onProgress, workFolder },
-      ...{ repository: scoped, staging: storage.roots(projectId).staging },
+      given,
+      target,
+      source,
+      actionId,
+      watched,
+      onProgress,
+      workFolder,
+      repository: scoped,
+      staging: storage.roots(projectId).staging,
     });
     onProgress?.({ stage: 'completed', progress: 100 });
     return result;
@@ -194,9 +210,20 @@ export function createMediaTransformService({
     const result = await inWorkFolder(workDir, dirname(workDir), () => {
       progress('processing', 8);
       return action.performOnNode({
-        ...{ settings, projectId, sourceNodeId, matchesSource, position: request.position },
-        ...{ repository, storage, mediaProbe, runtimes, transcode: transcoderWith(signal), signal },
-        ...{ progress, workDir, stem },
+        settings,
+        projectId,
+        sourceNodeId,
+        matchesSource,
+        position: request.position,
+        repository,
+        storage,
+        mediaProbe,
+        runtimes,
+        transcode: transcoderWith(signal),
+        signal,
+        progress,
+        workDir,
+        stem,
       });
     });
     onProgress?.({ stage: 'completed', progress: 100 });
@@ -214,8 +241,15 @@ export function createMediaTransformService({
     const watching = { operationId, cancel, progress };
     const receipt = await runInference(verifyOnly ? undefined : task, watching, (more) =>
       transcribeVoiceReference({
-        ...{ ...more, voiceLibrary, audioTranscriber: runtimes.audioTranscriber, mediaProbe },
-        ...{ voiceId, verifyOnly, settings: request.settings, signal, transcode: transcoderWith(signal) },
+        ...more,
+        voiceLibrary,
+        audioTranscriber: runtimes.audioTranscriber,
+        mediaProbe,
+        voiceId,
+        verifyOnly,
+        settings: request.settings,
+        signal,
+        transcode: transcoderWith(signal),
       }),
     );
     // Who asks for a voice knows what comes.

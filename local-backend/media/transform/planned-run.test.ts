@@ -16,7 +16,9 @@ test('finished subtitles that cannot be saved stay where the project can fetch t
   const staging = join(root, 'project', 'staging');
   const output = { kind: 'file', mimeType: 'text/plain', extension: '.srt', suffix: 'subtitles' } as const;
   const action: PlannedAction = {
-    ...{ source: 'video', saves: SUBTITLES_TOGETHER, takesSubtitlesApart: () => true },
+    source: 'video',
+    saves: SUBTITLES_TOGETHER,
+    takesSubtitlesApart: () => true,
     settings: () => ({}),
     plan({ place }) {
       writeFileSync(place('lines.srt'), '1');
@@ -24,7 +26,9 @@ test('finished subtitles that cannot be saved stay where the project can fetch t
     },
   };
   const run = {
-    ...{ actionId: 'video.subtitle-generate', staging, workFolder: createWorkFolders(join(root, 'temp')) },
+    actionId: 'video.subtitle-generate',
+    staging,
+    workFolder: createWorkFolders(join(root, 'temp')),
     source: { asset: { assetId: 'asset:film', kind: 'video' }, file: join(root, 'film.mp4') },
     given: { settings: {}, progress() {} },
     target: { projectId: 'film', sourceNodeId: 'film', matchesSource: () => true },

@@ -112,7 +112,10 @@ const savedEach = (
   made: MadeFiles & { stem: string },
 ): Promise<MediaTransformResult> =>
   settleEach({
-    ...{ ...target, ...made, repository, actionId },
+    ...target,
+    ...made,
+    repository,
+    actionId,
     ...(recordsTransform && { recordedSettings: given.settings }),
     onSaved: (count) =>
       onProgress?.({ stage: 'committing', progress: Math.round(80 + (19 * count) / made.plans.length) }),
@@ -124,7 +127,13 @@ const savedTogether = (
   { plans, stem, checked }: Omit<MadeFiles, 'source'> & { stem: string },
 ): Promise<MediaTransformResult> =>
   settlePreparedMediaBatch({
-    ...{ ...target, plans, stem, repository, actionId, signal: given.signal, importFailurePrefix },
+    ...target,
+    plans,
+    stem,
+    repository,
+    actionId,
+    signal: given.signal,
+    importFailurePrefix,
     label: label(source.asset),
     ...(checked && { validateSnapshot: checked.validateSnapshot }),
     prepareItems: (items) => prepareItems?.(items, { settings: given.settings, plans, stem }),
@@ -143,15 +152,26 @@ export async function keptWork(
   { actionId, source, target: { projectId, sourceNodeId } }: KeptFor,
 ): Promise<KeptWorkError> {
   const outputs = plans.map(({ output, kind, mimeType, suffix, attachOnly }) => ({
-    ...{ path: output, kind, mimeType, role: suffix, attachment: attachOnly === true },
+    path: output,
+    kind,
+    mimeType,
+    role: suffix,
+    attachment: attachOnly === true,
   }));
   const sourceAssetId = source.asset.assetId;
   const recovery: MediaTransformRecovery = {
-    ...{ ...more, retryGeneration: false, workDir, sourceNodeId, sourceAssetId, outputs },
+    ...more,
+    retryGeneration: false,
+    workDir,
+    sourceNodeId,
+    sourceAssetId,
+    outputs,
   };
   const record = { ...recovery, projectId, actionId, failure: cause.message };
   await writeFile(join(workDir, RECOVERY_FILE), JSON.stringify(record)).catch(() => {});
   return Object.assign(failure(kept.code, kept.values, { cause }), {
-    ...{ recovery, recoverableOutputPath: outputs[0]!.path, retryGeneration: false as const },
+    recovery,
+    recoverableOutputPath: outputs[0]!.path,
+    retryGeneration: false as const,
   });
 }

@@ -17,6 +17,8 @@ test('a selection that was incomplete is told with the node and the picture that
   while (look().status !== 'failed') await sleep(1);
   assert.deepEqual(look().failure, {
     ...told,
-    ...{ operationId, sourceNodeId: 'cat', sourceAssetId: 'asset:cat' },
+    operationId,
+    sourceNodeId: 'cat',
+    sourceAssetId: 'asset:cat',
   });
 });

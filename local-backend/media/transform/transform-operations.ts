@@ -65,7 +65,11 @@ export function createTransformOperations({ transform, check }: TransformRunner)
           : { voiceId: request.voiceId as string }),
         actionId,
         sourceNodeId: textOf(request.sourceNodeId),
-        ...{ status: 'queued', progress: 0, stage: 'queued', createdAt: now, updatedAt: now },
+        status: 'queued',
+        progress: 0,
+        stage: 'queued',
+        createdAt: now,
+        updatedAt: now,
       },
     };
     table.set(running.operation.operationId, running);
@@ -82,7 +86,9 @@ export function createTransformOperations({ transform, check }: TransformRunner)
     change(running, { status: 'running', stage: 'preparing' });
     try {
       const result = await transform(request, {
-        ...{ operationId, signal, cancel: () => void cancel({ projectId, voiceId, operationId }) },
+        operationId,
+        signal,
+        cancel: () => void cancel({ projectId, voiceId, operationId }),
         onProgress({ stage, progress }) {
           const isCommitting = stage === 'committing';
           if (operation.status === 'cancelling' && !isCommitting) return;
@@ -96,7 +102,10 @@ export function createTransformOperations({ transform, check }: TransformRunner)
       const error = status === 'cancelled' ? CANCELLED : (message ?? String(thrown));
       const isExplained = status === 'failed' && told?.code === SELECTION_INCOMPLETE;
       change(running, {
-        ...{ status, stage: status, error, ...(recovery && { recovery }) },
+        status,
+        stage: status,
+        error,
+        ...(recovery && { recovery }),
         ...(status === 'failed' &&
           isFailure(thrown) && { errorCode: thrown.code, errorValues: thrown.values }),
         ...(isExplained && {

@@ -130,13 +130,17 @@ function voiceEntry(
     id: `local-voice:${sha256(`${filePath}\0${status.size}\0${lastModified}`).slice(0, 24)}`,
     name: shortName(basename(filePath, extension)),
     fileName: basename(filePath),
-    ...{ filePath, root, relativePath },
+    filePath,
+    root,
+    relativePath,
     group: folder === '.' ? basename(root) : folder,
     format,
     voiceKind: isWeight ? 'rvc-weight' : 'reference-audio',
     ...(indexPath && { indexPath }),
     ...(referenceText && { referenceText }),
-    ...{ fileSizeBytes: status.size, lastModified, source },
+    fileSizeBytes: status.size,
+    lastModified,
+    source,
   };
 }
 

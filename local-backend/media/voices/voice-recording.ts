@@ -46,8 +46,17 @@ export function saveVoiceRecording(
   }
   const fileName = basename(filePath);
   const entry: VoiceFileEntry = {
-    ...{ id, name, fileName, filePath, root, relativePath: fileName, group: '我的录音', format: 'wav' },
-    ...{ fileSizeBytes: bytes.length, lastModified: statSync(filePath).mtimeMs, source: 'file' },
+    id,
+    name,
+    fileName,
+    filePath,
+    root,
+    relativePath: fileName,
+    group: '我的录音',
+    format: 'wav',
+    fileSizeBytes: bytes.length,
+    lastModified: statSync(filePath).mtimeMs,
+    source: 'file',
     referenceText: referenceText.trim(),
   };
   return { ok: true, projectId, entry, duration };

@@ -39,7 +39,12 @@ export async function scanModels(
       const model =
         status?.isFile() &&
         describeModelFile({
-          ...{ root, filePath, relativePath, name, size: status.size, mtimeMs: status.mtimeMs },
+          root,
+          filePath,
+          relativePath,
+          name,
+          size: status.size,
+          mtimeMs: status.mtimeMs,
           diffusersPackage: probe(root, filePath),
         });
       if (model) models.push(model);

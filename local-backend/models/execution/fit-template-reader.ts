@@ -13,7 +13,8 @@ import { resolveArtifact } from './resolve-artifact.ts';
 export function createProductTemplateReader(sources: TemplateSources): ProductTemplateReader {
   return async ({ configuration, product, execution, mode, parameters, loraIds, models }) => {
     const template = await readModelProductTemplate({
-      ...{ ...sources, execution },
+      ...sources,
+      execution,
       plan: { modeId: mode.id, parameters },
     });
     const choices = loraIds.map((id) => ({ id }));
@@ -46,7 +47,9 @@ export function createProductTemplateReader(sources: TemplateSources): ProductTe
       return found ? [[role, found]] : [];
     });
     return projectConfigurationFitTemplate(template, {
-      ...{ mode, capability: product.capabilityProfile, policy },
+      mode,
+      capability: product.capabilityProfile,
+      policy,
       selectedLoras: resolveModelProductLoras(configuration, product, execution, choices),
       artifactFilesByRole: Object.fromEntries(files),
     });

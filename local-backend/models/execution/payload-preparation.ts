@@ -64,8 +64,10 @@ export async function preparePayload(
       sourceNodeIds: [...new Set(sourceBindings.map((binding) => binding.sourceNodeId))],
     }),
     productExecution: {
-      ...{ snapshot: executionSnapshot, digest: executionDigest },
-      ...{ modelFiles, contextTextBindings },
+      snapshot: executionSnapshot,
+      digest: executionDigest,
+      modelFiles,
+      contextTextBindings,
     },
   };
 }

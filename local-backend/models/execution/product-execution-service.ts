@@ -118,8 +118,13 @@ export function createModelProductExecutionService(options: ProductExecutionOpti
     }
     const execution = configuration.executionProfiles.find(({ id }) => id === product?.executionProfileId);
     return {
-      ...{ configuration, configurationDigest, sourceDigest, selection },
-      ...{ profile: profile!, execution: execution!, label: product?.label ?? '' },
+      configuration,
+      configurationDigest,
+      sourceDigest,
+      selection,
+      profile: profile!,
+      execution: execution!,
+      label: product?.label ?? '',
     };
   }
 
@@ -136,8 +141,11 @@ export function createModelProductExecutionService(options: ProductExecutionOpti
     if (modelPerformanceTuningCandidates(request).length === 0 || !productRegistry.inspect) return {};
     const inspection = await productRegistry
       .inspect({
-        ...{ productId: plan.productId, modeId: plan.modeId, parameters: plan.parameters },
-        ...{ loraIds: plan.loras.map(({ id }) => id), runtimeCheck: true },
+        productId: plan.productId,
+        modeId: plan.modeId,
+        parameters: plan.parameters,
+        loraIds: plan.loras.map(({ id }) => id),
+        runtimeCheck: true,
       })
       .catch(() => undefined);
     const isCurrent = inspection?.configurationDigest === chosen.configurationDigest;
@@ -284,7 +292,9 @@ function execute({ chosen, plan, template, files, compile, seeds }: Execution): 
   const { binding, variantId, detail, templateAuthority } = template;
   const { profile, execution, selection } = chosen;
   const compiled = compile({
-    ...{ plan, binding, detail: detail as CompileRequest['detail'] },
+    plan,
+    binding,
+    detail: detail as CompileRequest['detail'],
     filesByRole: Object.fromEntries(
       files.artifacts.map(({ role, files: own }) => [role, own.map(({ runtimeName }) => runtimeName)]),
     ),
@@ -301,7 +311,11 @@ function execute({ chosen, plan, template, files, compile, seeds }: Execution): 
     ...seeds,
     productLabel: chosen.label,
     declaredInputSlots: mode.inputs.map(({ id, kind, role, minimum, maximum }) => ({
-      ...{ id, kind, role, minimum, maximum },
+      id,
+      kind,
+      role,
+      minimum,
+      maximum,
     })),
     imageRegionMask: compiled.imageRegionMask,
     videoRegionMask: compiled.videoRegionMask,
@@ -353,7 +367,10 @@ function effectiveParameters(
     const parameter = String(target.parameter);
     const nodeId = String(target.node_id);
     const row = (node_id: string, place: object = {}): EffectiveParameter & JsonObject => ({
-      ...{ controlId, node_id, parameter, value: workflowGraph[node_id]?.inputs[parameter] },
+      controlId,
+      node_id,
+      parameter,
+      value: workflowGraph[node_id]?.inputs[parameter],
       origin:
         (Object.hasOwn(parameters, controlId) && parameterOrigins[controlId]) ||
         (Object.hasOwn(derived, controlId) ? 'derived' : 'template'),

@@ -44,7 +44,8 @@ export function resolveArtifact(
 
 export const unavailable = (artifactId: string, status: string, more: object = {}): Error =>
   Object.assign(failure('MODEL_EXECUTION_ARTIFACT_UNAVAILABLE', { artifactId, status }), {
-    ...{ artifactId, status },
+    artifactId,
+    status,
     ...more,
   });
 

@@ -53,23 +53,32 @@ test('a layer runtime counts as installed once every part of it was proven', asy
     write('config/see-through-requirements.txt', `tiny==1 --hash=sha256:${sha256}\n`);
 
   const recipe = {
-    ...{ id: 'see-through', sourceRevision: 'r1' },
+    id: 'see-through',
+    sourceRevision: 'r1',
     packageParts: [
       {
-        ...{ repoId: 'some/parts', revision: REVISION },
+        repoId: 'some/parts',
+        revision: REVISION,
         files: [pinned('model_index.json', '{}'), pinned('unet/a b.bin', 'weight')],
       },
     ],
     runtime: {
-      ...{ id: 'layers', kind: 'image-layer-python', platform: process.platform, arch: process.arch },
-      ...{ sourceBase: `${host.origin}/code/resolve/`, sourceFiles: [pinned('lib/see.py', 'see')] },
+      id: 'layers',
+      kind: 'image-layer-python',
+      platform: process.platform,
+      arch: process.arch,
+      sourceBase: `${host.origin}/code/resolve/`,
+      sourceFiles: [pinned('lib/see.py', 'see')],
     },
   } as unknown as LayerRecipe;
   const own = join(root, 'own-models');
   const install = () =>
     installReviewedLayerModel(recipe, {
-      ...{ download: createPinnedDownload(fetch), managedRoot: root, modelRoots: [own] },
-      ...{ configRoot: join(root, 'config'), resourceRoot: root },
+      download: createPinnedDownload(fetch),
+      managedRoot: root,
+      modelRoots: [own],
+      configRoot: join(root, 'config'),
+      resourceRoot: root,
     });
   const receipt = join(root, 'ComfyUI/models/.fabrio/see-through/installation.json');
 

@@ -58,8 +58,12 @@ export async function installReviewedLayerModel(
   const folder = runtimeDirectory(await realpath(managedRoot));
   await mkdir(folder, { recursive: true });
   const answer = (status: 'already-present' | 'downloaded', path: string | undefined) => ({
-    ...{ ok: true, status, path, operationBackendId: recipe.id },
-    ...{ runtimeVerified: true, generationVerified: false },
+    ok: true,
+    status,
+    path,
+    operationBackendId: recipe.id,
+    runtimeVerified: true,
+    generationVerified: false,
   });
   const release = await createProjectFileLock(folder).acquire([recipe.id]);
   try {
@@ -92,7 +96,9 @@ export async function installReviewedLayerModel(
       await fetchList(files, base, paths[index]!, true, download);
     }
     await atomicJson(receiptFile(folder), {
-      ...{ sourceRevision: recipe.sourceRevision, paths, runtimeVerified: true },
+      sourceRevision: recipe.sourceRevision,
+      paths,
+      runtimeVerified: true,
     });
     return answer('downloaded', paths[0]);
   } finally {

@@ -67,7 +67,15 @@ function describe(recipe: ReviewedModelRecipe) {
   const { id, label, repoId, revision, upstream, filename, bytes, sha256, license, runtime } = recipe;
   return {
     installRecipeId: id,
-    ...{ label, repoId, revision, upstream, filename, bytes, sha256, license, gated: false },
+    label,
+    repoId,
+    revision,
+    upstream,
+    filename,
+    bytes,
+    sha256,
+    license,
+    gated: false,
     reviewedBy: 'Fabrio',
     weightPublisher: repoId.split('/')[0],
     licenseUrl: recipe.licenseUrl ?? `${modelHostOrigin()}/${repoId}/blob/${revision}/LICENSE.md`,

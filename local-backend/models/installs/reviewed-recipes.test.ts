@@ -5,7 +5,10 @@ import { findReviewedModel, type ReviewedModelRecipe, readReviewedRecipes } from
 
 test('a reviewed model is found by its names and links, and by words that mean no other', () => {
   const recipe = (id: string, repoId: string, aliases: string[]) => ({
-    ...{ id, repoId, aliases, upstream: `https://github.com/makers/${id}` },
+    id,
+    repoId,
+    aliases,
+    upstream: `https://github.com/makers/${id}`,
   });
   const recipes = [
     recipe('speaker', 'Some/Speaker-1B', ['clear voice', 'speaker-1.0']),

@@ -106,7 +106,10 @@ export async function installReviewedModel(
     const { ok, code, probe, compatibility } = await adapters.preflight(model.id, 'generate', true);
     return {
       ...weight,
-      ...{ modelId: model.id, adapterId: recipe.id, label: recipe.label, kind: recipe.kind },
+      modelId: model.id,
+      adapterId: recipe.id,
+      label: recipe.label,
+      kind: recipe.kind,
       runtimeVerified: compatibility.runtimeVerified === true,
       generationVerified: false,
       ...(!ok && { ok: false, code, preflight: probe }),
@@ -143,11 +146,17 @@ function manifestOf(
   folders: AdapterFolders,
 ) {
   return {
-    ...{ $schema: ADAPTER_MANIFEST_SCHEMA, id, family: id, label, kind },
-    ...{ formats: ['gguf'], operations: ['generate'] },
+    $schema: ADAPTER_MANIFEST_SCHEMA,
+    id,
+    family: id,
+    label,
+    kind,
+    formats: ['gguf'],
+    operations: ['generate'],
     ...readSpeechDeclarations(folders.modelAdapterRoot),
     runtime: {
-      ...{ transport: 'stdio-json', engine: 'independent' },
+      transport: 'stdio-json',
+      engine: 'independent',
       command: process.env.FABRIO_NATIVE_ADAPTER_NODE || process.execPath,
       args: [worker, executable, weight],
       cwd: dirname(executable),

@@ -42,8 +42,13 @@ function setUp(t: TestContext) {
     };
     const runtime = {
       ...({ id: 'runtime', kind: 'speech-cpp', platform: process.platform, arch: process.arch } as const),
-      ...{ url: 'https://host/archive', filename: 'archive', sha256: digest('archive'), bytes: 1 },
-      ...{ executable: 'speak', artifacts: { speak: digest(PROGRAM) }, ...more },
+      url: 'https://host/archive',
+      filename: 'archive',
+      sha256: digest('archive'),
+      bytes: 1,
+      executable: 'speak',
+      artifacts: { speak: digest(PROGRAM) },
+      ...more,
     };
     return deploySpeechRuntime(join(home, 'package'), runtime, join(home, 'worker.mts'), download);
   };

@@ -150,7 +150,10 @@ function diffusers(index: unknown, files: readonly ListedFile[]): PackageShape &
   return {
     shape: 'diffusers',
     kind: /video/i.test(diffusersClass) || hasImageEncoder ? 'video' : 'image',
-    ...{ diffusersClass, components, componentNames, hasImageEncoder },
+    diffusersClass,
+    components,
+    componentNames,
+    hasImageEncoder,
     hasTextEncoder: componentNames.some((name) => /^text_encoder(?:_2)?$/.test(name)),
     ...(index === undefined && { invalid: 'model_index_invalid' }),
   };

@@ -143,7 +143,9 @@ export function createModelPackagePreparation(options: PackagePreparationOptions
       schema: SCHEMA,
       packageName: `remote::${serviceId}::${packageName}`,
       sourcePackageName: packageName,
-      ...{ kind, shape: 'remote-inventory', route: 'comfy-remote' },
+      kind,
+      shape: 'remote-inventory',
+      route: 'comfy-remote',
       target: { mode: 'remote-comfyui', serviceId },
       operations: operationsOf(request.operations),
       preparedAt: now(),
@@ -201,7 +203,10 @@ export function createModelPackagePreparation(options: PackagePreparationOptions
     if (!workflow) return withoutAbsent({ status: 'missing-workflow', ...head, workflowId, ...remote });
     const { issues, dynamicChoicesVerified } = record;
     return withoutAbsent({
-      ...{ status: PREPARED, ...head, workflowId, sourceSha256: workflow.source_sha256 },
+      status: PREPARED,
+      ...head,
+      workflowId,
+      sourceSha256: workflow.source_sha256,
       ...(isRemote
         ? { ...remote, inventoryChecked: record.inventoryChecked === true }
         : { issues, dynamicChoicesVerified, runtimeStarted: false }),
@@ -239,7 +244,20 @@ function recordOf(
 ): ModelTaskPreparation {
   const { packageName, packageRoot, shape, kind, fingerprint, sizeBytes } = found;
   return withoutAbsent({
-    ...{ schema: SCHEMA, packageName, packageRoot, shape, kind, fingerprint, sizeBytes },
-    ...{ route, reason, loader, pipeline, operations, preparedAt, provider: 'comfyui-frozen', ...runtimes },
+    schema: SCHEMA,
+    packageName,
+    packageRoot,
+    shape,
+    kind,
+    fingerprint,
+    sizeBytes,
+    route,
+    reason,
+    loader,
+    pipeline,
+    operations,
+    preparedAt,
+    provider: 'comfyui-frozen',
+    ...runtimes,
   }) as ModelTaskPreparation;
 }

@@ -88,7 +88,10 @@ export function routeFor(
   { objectInfo }: { objectInfo?: unknown } = {},
 ): PackageRoute {
   const independent = (kind: string, runtime: string, reason: string): PackageRoute => ({
-    ...{ route: 'independent', kind, runtime, reason },
+    route: 'independent',
+    kind,
+    runtime,
+    reason,
     dependencyPlan: dependencyPlan(found, reason),
   });
   if (found.shape === 'onnx' && found.kokoro) {
@@ -138,7 +141,9 @@ export function dependencyPlan(found: PackageInspection, reason: string): JsonOb
     return {
       runtime: 'kokoro-onnx',
       pythonPackages: ['kokoro-onnx', 'numpy', 'onnxruntime', 'misaki', 'pypinyin', 'cn2an', 'jieba'],
-      ...{ voices, worker, adapterId },
+      voices,
+      worker,
+      adapterId,
       runtimeContract: { transport: 'shared-python', worker, version: 1 },
       optionalLanguagePackages: { ja: ['misaki', 'pyopenjtalk', 'fugashi', 'unidic-lite'] },
       note: '复用已有兼容 Python 与安装内唯一 Kokoro 执行器；通过原适配器登记保存运行配置。缺少依赖时才准备，不创建重复环境；中文使用同版本 Misaki G2P，保留用户所选声线。未验证前不声称可生成。',
@@ -148,7 +153,8 @@ export function dependencyPlan(found: PackageInspection, reason: string): JsonOb
   switch (found.shape) {
     case 'onnx':
       return {
-        ...{ runtime: 'onnxruntime', pythonPackages: ['onnxruntime'] },
+        runtime: 'onnxruntime',
+        pythonPackages: ['onnxruntime'],
         ...(found.voicesFile !== undefined && { voices: found.voicesFile }),
         worker: 'model-adapter-builder',
         note: '需要用户授权安装 onnxruntime 并生成持久化 adapter；未安装前不登记为可用。',
@@ -164,7 +170,9 @@ export function dependencyPlan(found: PackageInspection, reason: string): JsonOb
       };
     case 'repo-3d':
       return {
-        ...{ runtime: 'torch-triposr', pythonPackages: ['torch', 'tsr'], source: 'VAST-AI-Research/TripoSR' },
+        runtime: 'torch-triposr',
+        pythonPackages: ['torch', 'tsr'],
+        source: 'VAST-AI-Research/TripoSR',
         note: '需要用户授权的代码/依赖安装与持久化 adapter；Comfy 现有 Tripo 节点仅支持导入文件或云端任务。',
         reason,
       };
@@ -207,8 +215,16 @@ export function buildDiffusersImageWorkflow(packageName: string): ComfyPromptGra
     '4': {
       class_type: 'KSampler',
       inputs: {
-        ...{ model: ['1', 0], seed: 0, steps: 20, cfg: 7, sampler_name: 'euler', scheduler: 'normal' },
-        ...{ positive: ['2', 0], negative: ['2', 0], latent_image: ['3', 0], denoise: 1 },
+        model: ['1', 0],
+        seed: 0,
+        steps: 20,
+        cfg: 7,
+        sampler_name: 'euler',
+        scheduler: 'normal',
+        positive: ['2', 0],
+        negative: ['2', 0],
+        latent_image: ['3', 0],
+        denoise: 1,
       },
     },
     '5': { class_type: 'VAEDecode', inputs: { samples: ['4', 0], vae: ['1', 2] } },

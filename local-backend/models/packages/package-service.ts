@@ -63,12 +63,17 @@ export function createModelPackageService(options: ModelPackageOptions) {
       const runtimePreparations =
         registry.status === 'valid' && sharedRoot
           ? packageRuntimePreparations({
-              ...{ packageRoot, models, sharedRoot, configuration: registry.configuration },
+              packageRoot,
+              models,
+              sharedRoot,
+              configuration: registry.configuration,
             })
           : [];
       let schema: Awaited<ReturnType<typeof schemaFor>>;
       const record = await packages.prepare({
-        ...{ packageRoot, operations, runtimePreparations },
+        packageRoot,
+        operations,
+        runtimePreparations,
         async resolveObjectInfo(prepared) {
           schema = await schemaFor(prepared);
           return schema?.objectInfo;
@@ -85,7 +90,9 @@ export function createModelPackageService(options: ModelPackageOptions) {
         throw status ? failure(`comfy_object_info_${status}`) : error;
       });
       return packages.prepareForRemote({
-        ...{ serviceId, packageName, remoteObjectInfo: objectOf(answer).json },
+        serviceId,
+        packageName,
+        remoteObjectInfo: objectOf(answer).json,
         ...(textOf(kind) && { kind: textOf(kind) }),
       });
     },

@@ -112,7 +112,11 @@ export async function readKokoroVoicePack(inspection: unknown, rules: VoicePackR
   });
   const { generationAvailable, runtimeVerified, referenceAudio, message } = rules;
   return {
-    ...{ voices, source: 'installed-voice-pack-index' as const },
-    ...{ generationAvailable, runtimeVerified, referenceAudio, message },
+    voices,
+    source: 'installed-voice-pack-index' as const,
+    generationAvailable,
+    runtimeVerified,
+    referenceAudio,
+    message,
   };
 }

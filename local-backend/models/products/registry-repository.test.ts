@@ -191,7 +191,8 @@ test('a user’s file in shards is read, and written as one', async (t) => {
   assert.deepEqual([before.status, before.revision, labelOf(before)], ['valid', 4, 'Mine']);
   await repository.migrateLegacy();
   assert.deepEqual(JSON.parse(readUserFile()), {
-    ...{ revision: 4, schemaVersion: 2 },
+    revision: 4,
+    schemaVersion: 2,
     disabledProductIds: ['painter'],
     products: [product],
   });

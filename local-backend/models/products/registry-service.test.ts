@@ -102,7 +102,10 @@ test('a question about the machine is answered, whatever is missing', async (t) 
 
   const asked: string[] = [];
   const evidence: ModelRuntimeEvidence = {
-    ...{ backend: 'nvidia-cuda', available: true, architecture: 'sm_89', configurationChecked: true },
+    backend: 'nvidia-cuda',
+    available: true,
+    architecture: 'sm_89',
+    configurationChecked: true,
     kitchen: { eager: { available: true, capabilities: ['scaled_mm_fp8'] } },
   };
   const supported = await ask({

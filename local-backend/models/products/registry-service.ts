@@ -180,7 +180,12 @@ export function createModelProductRegistryService(
       const selection = modeId === undefined ? undefined : { modeId, ...(parameters && { parameters }) };
       const runtimeAssessment = await assessProductRuntime(
         {
-          ...{ configuration, configurationDigest, product, artifacts, models, loraIds },
+          configuration,
+          configurationDigest,
+          product,
+          artifacts,
+          models,
+          loraIds,
           ...(selection && { selection }),
         },
         { ...options, weights: knownWeights(weightInspector, models) },

@@ -73,7 +73,11 @@ export function findOverrides(file: string, payloads: PayloadFiles): FoundOverri
   const stamp = fileStamp(file);
   const text = readOptionalText(file, CONFIG_FILE_INVALID) ?? '';
   const plain = (read: () => ModelProductFragment, revision?: number): FoundOverrides => ({
-    ...{ text, shards: [], isIndex: false, signature: stamp, read },
+    text,
+    shards: [],
+    isIndex: false,
+    signature: stamp,
+    read,
     ...(revision !== undefined && { revision }),
   });
   if (text === '') return plain(unchangedModelProducts, 0);
@@ -103,7 +107,11 @@ export function findOverrides(file: string, payloads: PayloadFiles): FoundOverri
     text: readOptionalText(files[place]!, CONFIG_FILE_INVALID) ?? null,
   }));
   return {
-    ...{ text, shards, isIndex: true, revision: index.revision, signature },
+    text,
+    shards,
+    isIndex: true,
+    revision: index.revision,
+    signature,
     read: () => composed(index, shards, payloads),
   };
 }

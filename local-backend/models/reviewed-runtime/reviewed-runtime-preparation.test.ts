@@ -71,14 +71,21 @@ before(async () => {
   for (const name of ['comfy_aimdo', 'comfy_kitchen'])
     cpSync(join(home, name), join(overlay, name), { recursive: true });
   profile = {
-    ...{ id: 'reviewed', replaces: ['retired'], version: '0.3.68', commit: 'c0ffee' },
-    ...{ platform: process.platform, architecture: process.arch },
+    id: 'reviewed',
+    replaces: ['retired'],
+    version: '0.3.68',
+    commit: 'c0ffee',
+    platform: process.platform,
+    architecture: process.arch,
     core: { ...core, treeSha256: await treeHash(wrapped, { core: true }) },
     wheels: [archive('aimdo.whl', 'comfy_aimdo'), archive('kitchen.whl', 'comfy_kitchen')],
     overlayTreeSha256: await treeHash(overlay),
     patches: [
       {
-        ...{ file: 'main.py', beforeSha256: sha256(main), find: first, replace: `# Reviewed\n${first}` },
+        file: 'main.py',
+        beforeSha256: sha256(main),
+        find: first,
+        replace: `# Reviewed\n${first}`,
         afterSha256: sha256(patched),
       },
     ],

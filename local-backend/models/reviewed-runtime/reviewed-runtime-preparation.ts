@@ -93,7 +93,11 @@ export function createReviewedComfyRuntimePreparation({
     const python = realpathSync(dirname(embeddedPython(shared)));
     const executable = join(python, 'python.exe');
     const candidate: RuntimeCandidate = {
-      ...{ profile, manifestSha256, root, sourceRoot, nodes },
+      profile,
+      manifestSha256,
+      root,
+      sourceRoot,
+      nodes,
       sharedPython: { executable, sha256: (await hashInBlocks(executable)).sha256 },
     };
 

@@ -84,7 +84,8 @@ export function relocationsIn(
     .filter(({ file }) => existsSync(join(folder, file)));
   return Promise.all(
     present.map(async (each) => ({
-      ...{ file: each.file, sourceSha256: each.sourceSha256 },
+      file: each.file,
+      sourceSha256: each.sourceSha256,
       preservedSha256: (await hashInBlocks(join(folder, each.file))).sha256,
       sharedRuntimeRoot: moduleFolder(sourceRoot, each),
     })),
@@ -114,18 +115,26 @@ export async function writeReceipt(
   const receiptWith = (excluded: readonly string[]) => ({
     schema: 'fabrio.comfy-runtime-prepared.v1',
     status: 'runtime-prepared' as const,
-    ...{ profileId: profile.id, manifestSha256, sourceCommit: profile.commit },
+    profileId: profile.id,
+    manifestSha256,
+    sourceCommit: profile.commit,
     archiveSha256: profile.core.sha256,
     coreTreeSha256: profile.core.treeSha256,
     overlayTreeSha256: profile.overlayTreeSha256,
     sharedPython,
     imports: { ...answer, modules: publishedLocations(answer.modules, folder, root) },
-    ...{ candidateRoot: root, activated: false as const, preparedAt: new Date().toISOString() },
+    candidateRoot: root,
+    activated: false as const,
+    preparedAt: new Date().toISOString(),
     customNodes: {
-      ...{ sourceRoot, sourceSha256: nodes.sha256, sha256: preserved.sha256 },
-      ...{ files: preserved.files.length, bytes: preserved.bytes },
+      sourceRoot,
+      sourceSha256: nodes.sha256,
+      sha256: preserved.sha256,
+      files: preserved.files.length,
+      bytes: preserved.bytes,
       modules: [...new Set(preserved.files.map(({ relative }) => relative.split('/')[0]!))],
-      ...{ excluded, relocations },
+      excluded,
+      relocations,
     },
   });
   let excluded: readonly string[] = nodes.excluded;

@@ -195,7 +195,8 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
           ...([projectId, request.expectedRevision ?? revision, sourceNodeId, canvasId] as const),
           outputBinding === 'replace-source' && sourceNodeId !== ''
             ? {
-                ...{ sourceScoped: true, allowLayoutChanges: true },
+                sourceScoped: true,
+                allowLayoutChanges: true,
                 sourceNodeIds: request.audioTextSourceNodeIds ?? [],
                 sourceAssetIds: listOf(input.conditioning).map((item) => textOf(objectOf(item).assetId)),
               }
@@ -208,7 +209,10 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
     }
     if (adapter.kind === 'image' && operation === 'edit') input = withSourcePicture(input, adapter, source);
     const resolved = await resolveAdapterConditioning({
-      ...{ adapter, projectId, input, projectRepository },
+      adapter,
+      projectId,
+      input,
+      projectRepository,
       fileStorage: {
         resolveAsset: fileStorage.resolveAsset,
         // Others are served meanwhile: a film may take seconds.
@@ -226,7 +230,15 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
       if (!isSame) throw new Error('model_adapter_changed_before_generation');
     }
     return {
-      ...{ request, projectId, sourceNodeId, operation, model, adapter, seed, outputBinding, basis },
+      request,
+      projectId,
+      sourceNodeId,
+      operation,
+      model,
+      adapter,
+      seed,
+      outputBinding,
+      basis,
       familyId: String(compatibility.familyId),
       kind: String(compatibility.kind),
       input: resolved.input,
@@ -255,8 +267,13 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
       const receipt = receiptOf(kept.failure);
       const { errorCode: code, recoverableOutputPath, status, retryGeneration } = receipt;
       await noteFailure(projectId, {
-        ...{ code, requestId, adapterId: adapter.id, operation },
-        ...{ recoverableOutputPath, status, retryGeneration },
+        code,
+        requestId,
+        adapterId: adapter.id,
+        operation,
+        recoverableOutputPath,
+        status,
+        retryGeneration,
       });
       return { ...receipt, backend: 'model-adapter', ...facts };
     } finally {
@@ -288,7 +305,10 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
       adapter,
       operation,
       {
-        ...{ requestId, projectId, input, outputDirectory: folder.path },
+        requestId,
+        projectId,
+        input,
+        outputDirectory: folder.path,
         model: { id: model.id, path: model.filePath, format: model.format, family: familyId },
       },
       { progressId, sourceNodeId, agentRequestId, ...(!isPlainPreview && { audioBatch }) },
@@ -316,20 +336,30 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
     const reports = reportsOf(answer.metadata, seedResolution);
     if (reports.inferenceTimingsMs) {
       await note(projectId, 'model-adapter-last-timings.json', {
-        ...{ requestId, adapterId: adapter.id, modelId: model.id },
+        requestId,
+        adapterId: adapter.id,
+        modelId: model.id,
         inferenceTimingsMs: reports.inferenceTimingsMs,
       });
     }
     const plainId = requestId.replaceAll('-', '');
     const settled = await settlement.settle({
-      ...{ projectId, canvasId, basis: prepared.basis, sourceNodeId, sourcePath: output },
-      ...{ kind: kind as GeneratedKind, outputBinding: prepared.outputBinding, forceCopy: true },
+      projectId,
+      canvasId,
+      basis: prepared.basis,
+      sourceNodeId,
+      sourcePath: output,
+      kind: kind as GeneratedKind,
+      outputBinding: prepared.outputBinding,
+      forceCopy: true,
       outputName: `generated-${familyId}-${requestId}`,
       assetId: `asset:model_adapter_${plainId}`,
       nodeId: `model_adapter_${plainId}`,
       position: request.position,
       provenance: {
-        ...{ source: 'model-adapter', ...facts, conditioning: prepared.provenance },
+        source: 'model-adapter',
+        ...facts,
+        conditioning: prepared.provenance,
         ...(sourceNodeId && { sourceNodeId }),
         ...reports,
       },

@@ -20,8 +20,14 @@ function setUp(t: TestContext, capabilities?: object) {
   writeFileSync(model.filePath, 'weights');
   const resources = createAdapterResources(createApplicationResourceLayout(APPLICATION));
   const manifest = {
-    ...{ $schema: 'fabrio.model-adapter.v1', id: 'painter', family: 'painters', kind: 'image', capabilities },
-    ...{ formats: ['safetensors'], operations: ['generate'], match: { filePatterns: ['painter*'] } },
+    $schema: 'fabrio.model-adapter.v1',
+    id: 'painter',
+    family: 'painters',
+    kind: 'image',
+    capabilities,
+    formats: ['safetensors'],
+    operations: ['generate'],
+    match: { filePatterns: ['painter*'] },
     runtime: { transport: 'stdio-json', command: '/usr/bin/python3', args: [] },
   };
   const adapter = validateAdapterManifest(manifest, resources.workerRoot);

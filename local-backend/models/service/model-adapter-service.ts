@@ -129,7 +129,12 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
   }
 
   const registration = createAdapterRegistration({
-    ...{ resources, registry, repository, describeVoices, getModelIndex, findModel },
+    resources,
+    registry,
+    repository,
+    describeVoices,
+    getModelIndex,
+    findModel,
   });
 
   async function selectModel(modelId: unknown): Promise<SelectedModel> {
@@ -170,7 +175,10 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
     }
     const { model, compatibility, adapter } = await selectModel(modelId);
     const refused = (code: string, message?: string): ExecutabilityCheck => ({
-      ...{ ok: false, code, model, compatibility },
+      ok: false,
+      code,
+      model,
+      compatibility,
       ...(message !== undefined && { message }),
     });
     const { status, runtimeEngine, adapterId, operations } = compatibility;
@@ -225,7 +233,8 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
       compatibility: {
         ...compatibility,
         [kind === 'audio' ? 'voiceCatalog' : 'capabilities']: declaration,
-        ...{ capabilitySource, runtimeVerified },
+        capabilitySource,
+        runtimeVerified,
         ...(runtimeMetadata && { runtimeMetadata }),
       },
     };
@@ -320,8 +329,14 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
     prepareStartupSpeech,
     preflight,
     generate: createAdapterGeneration({
-      ...{ ...options, invoke: invokeWorker, counted, checkExecutable, preflight },
-      ...{ describeVoices, describeControls, settlement },
+      ...options,
+      invoke: invokeWorker,
+      counted,
+      checkExecutable,
+      preflight,
+      describeVoices,
+      describeControls,
+      settlement,
     }),
   });
 }

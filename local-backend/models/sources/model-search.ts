@@ -94,8 +94,13 @@ async function foundModel(item: JsonObject, modelRoot: string): Promise<FoundMod
   }
   const license = [objectOf(item.cardData).license, item.license].find(isNonEmptyText);
   return {
-    ...{ repoId, revision, files, license: license ?? 'unknown', gated: Boolean(item.gated) },
-    ...{ downloads: Number(item.downloads) || 0, likes: Number(item.likes) || 0 },
+    repoId,
+    revision,
+    files,
+    license: license ?? 'unknown',
+    gated: Boolean(item.gated),
+    downloads: Number(item.downloads) || 0,
+    likes: Number(item.likes) || 0,
     updatedAt: textOf(item.lastModified),
     licenseSource: license ? 'official-model-metadata' : 'unknown',
     sourceUrl: `${modelHostOrigin()}/${repoId}/tree/${revision}`,

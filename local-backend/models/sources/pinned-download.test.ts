@@ -31,8 +31,16 @@ async function setUp(t: TestContext, file: HostedFile = hostedBytes(BYTES), idle
   const url = host.origin + PATH;
   const ranges = (concurrency = 8) =>
     downloadPinnedRanges({
-      ...{ url, destination: target, partial: `${target}.fabrio.partial`, expected: PIN, fetchImpl: fetch },
-      ...{ headers: {}, idleMs, rangeBytes: 256 * 1024, concurrency, onProgress: () => {} },
+      url,
+      destination: target,
+      partial: `${target}.fabrio.partial`,
+      expected: PIN,
+      fetchImpl: fetch,
+      headers: {},
+      idleMs,
+      rangeBytes: 256 * 1024,
+      concurrency,
+      onProgress: () => {},
     });
   return { host, folder, target, download, ranges, url };
 }

@@ -155,7 +155,8 @@ async function fetchRange(
   try {
     const response = await fetchImpl(url, {
       headers: { ...headers, range: `bytes=${start}-${end - 1}`, 'accept-encoding': 'identity' },
-      ...{ redirect: 'follow', signal: deadline.signal },
+      redirect: 'follow',
+      signal: deadline.signal,
     });
     const encoding = (response.headers.get('content-encoding') ?? 'identity').trim().toLowerCase();
     const isRange =

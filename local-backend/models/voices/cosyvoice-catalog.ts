@@ -79,7 +79,9 @@ export async function readInstalledCatalog(
     voicePackAvailable: true,
     referenceVoiceConversion,
     ...(capabilities && { capabilities }),
-    ...{ source: 'installed-voice-directory', generationAvailable: true, runtimeVerified: false },
+    source: 'installed-voice-directory',
+    generationAvailable: true,
+    runtimeVerified: false,
     message: STOPPED,
   };
 }

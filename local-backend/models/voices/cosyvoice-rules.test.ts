@@ -52,7 +52,9 @@ test('a voice is named by its id, or by a name that only one has', () => {
   const speakerOf = (voice?: string) => selectCatalogVoice(catalog, voice).input.spk;
   assert.deepEqual([speakerOf(), speakerOf('2'), speakerOf('Ben')], ['a', 'b', 'Ben']);
   assert.deepEqual(selectCatalogVoice(catalog, 'Anna').input, {
-    ...{ mode: 'zeroshot', prompt_audio: '/anna.wav', prompt_text: 'Hello.' },
+    mode: 'zeroshot',
+    prompt_audio: '/anna.wav',
+    prompt_text: 'Hello.',
   });
   assert.throws(() => speakerOf('Ada'), /COSYVOICE_VOICE_AMBIGUOUS/);
   assert.throws(() => speakerOf('none'), /COSYVOICE_VOICE_UNKNOWN/);

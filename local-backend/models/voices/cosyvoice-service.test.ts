@@ -31,11 +31,17 @@ test('a foreign worker speaks only for the runtime that it proves to be', async 
   const activity = createLocalInferenceActivity();
   const workerRoot = join(home, 'workers');
   const service = createCosyVoiceService({
-    ...{ workerRoot, activity, settings: () => settings, startupTimeoutMs: 3000 },
+    workerRoot,
+    activity,
+    settings: () => settings,
+    startupTimeoutMs: 3000,
     origin: `http://127.0.0.1:${(foreign.address() as AddressInfo).port}`,
     getModelRoots: async () => [join(home, 'models')],
     getRuntimeConfiguration: async () => ({
-      ...{ status: 'valid', sourceDigest: 'a', file: '', schema: {} },
+      status: 'valid',
+      sourceDigest: 'a',
+      file: '',
+      schema: {},
       configuration: { $schema: 'fabrio.cosyvoice.runtime.v1', root: runtime.root, python: identity.python },
     }),
     runtimeStates: createRuntimeStateStore({ archiveDirectory: home, now: Date.now }),

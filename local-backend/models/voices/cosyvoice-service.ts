@@ -59,7 +59,13 @@ export function createCosyVoiceService(options: CosyVoiceServiceOptions) {
   /** Without a configuration whoever listens speaks, whatever it runs. */
   const configuredRuntime = async () => (options.getRuntimeConfiguration ? discoverRuntime() : undefined);
   const worker = createSpeechWorker({
-    ...{ client, origin, controlScript, settings, activity, discoverRuntime, life: life.signal },
+    client,
+    origin,
+    controlScript,
+    settings,
+    activity,
+    discoverRuntime,
+    life: life.signal,
     states: options.runtimeStates,
     startupTimeoutMs: options.startupTimeoutMs ?? longMediaTimeoutMs(process.env),
   });
@@ -149,8 +155,19 @@ export function createCosyVoiceService(options: CosyVoiceServiceOptions) {
   }
 
   const generate = createSpeechGeneration(options, {
-    ...{ isLocal, origin, activity, settings, life: life.signal, client, worker, rvcVoiceService },
-    ...{ startAndVerify, speakInTurn, discoverRuntime, readVoices, installedVoicePacks },
+    isLocal,
+    origin,
+    activity,
+    settings,
+    life: life.signal,
+    client,
+    worker,
+    rvcVoiceService,
+    startAndVerify,
+    speakInTurn,
+    discoverRuntime,
+    readVoices,
+    installedVoicePacks,
   });
 
   return Object.freeze({
@@ -218,7 +235,8 @@ export function createCosyVoiceService(options: CosyVoiceServiceOptions) {
       const { root, python, modelDirectory } = runtime;
       return {
         $schema: 'fabrio.cosyvoice.runtime.v1',
-        ...{ root, python },
+        root,
+        python,
         ...(modelDirectory && { modelDirectory }),
       };
     },

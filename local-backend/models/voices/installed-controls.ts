@@ -59,8 +59,11 @@ const DESCRIBE = { timeout: 10_000, maxBytes: 128 * 1024 };
 const DESCRIBE_PACKS = { timeout: 20_000, maxBytes: 512 * 1024 };
 /** The voices are read without a graphics card, and beside whatever else is at work. */
 const MODEST = {
-  ...{ CUDA_VISIBLE_DEVICES: '', HIP_VISIBLE_DEVICES: '', ROCR_VISIBLE_DEVICES: '' },
-  ...{ OMP_NUM_THREADS: '1', OPENBLAS_NUM_THREADS: '1' },
+  CUDA_VISIBLE_DEVICES: '',
+  HIP_VISIBLE_DEVICES: '',
+  ROCR_VISIBLE_DEVICES: '',
+  OMP_NUM_THREADS: '1',
+  OPENBLAS_NUM_THREADS: '1',
 };
 const MAX_NAME = 120;
 const SHOWN_CHARACTERS = 2048;

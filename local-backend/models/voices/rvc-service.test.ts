@@ -33,7 +33,8 @@ test('a runtime is checked once until its files change, and a conversion that fa
     },
   };
   const service = createRvcVoiceConversionService({
-    ...{ workerRoot, activity },
+    workerRoot,
+    activity,
     // Found from the folder of a voice, which lies beside it.
     getVoiceRoots: async () => [join(root, 'weights')],
     env: { ...process.env, STAND_IN_STARTS: starts },

@@ -124,7 +124,9 @@ export function createRvcVoiceConversionService(options: RvcServiceOptions) {
     more: Pick<CaptureOptions, 'timeout'> & Partial<CaptureOptions>,
   ): Promise<JsonObject> {
     const { stdout, stderr, exit, endedBy } = await runCaptured(python, [worker, ...args], {
-      ...{ cwd: root, maxBytes: MAX_OUTPUT, onStart: activity.bindProcess },
+      cwd: root,
+      maxBytes: MAX_OUTPUT,
+      onStart: activity.bindProcess,
       env: { ...env, PYTHONUTF8: '1' },
       ...more,
     });
@@ -190,8 +192,11 @@ export function createRvcVoiceConversionService(options: RvcServiceOptions) {
 
   async function inspect(voicePath?: string): Promise<RvcAvailability> {
     const unavailable = (code: string): RvcAvailability => ({
-      ...{ available: false, code, capabilities: CAPABILITIES },
-      ...{ runtimeVerified: false, inferenceVerified: false },
+      available: false,
+      code,
+      capabilities: CAPABILITIES,
+      runtimeVerified: false,
+      inferenceVerified: false,
     });
     try {
       const runtime = await resolveRuntime();
@@ -206,7 +211,8 @@ export function createRvcVoiceConversionService(options: RvcServiceOptions) {
         available: ok === true && runtimeVerified,
         ...(ok !== true && { code: 'RVC_DEPENDENCIES_UNAVAILABLE' }),
         capabilities: { ...CAPABILITIES, ...(!hasPitch && { pitch: false }) },
-        ...{ runtimeVerified, inferenceVerified: false },
+        runtimeVerified,
+        inferenceVerified: false,
       };
     } catch (error) {
       return unavailable((error as Error).message || 'RVC_RUNTIME_UNAVAILABLE');
@@ -243,7 +249,10 @@ export function createRvcVoiceConversionService(options: RvcServiceOptions) {
         const receipt = await activity.run(
           {
             ...request.task,
-            ...{ projectId, kind: 'audio', label: '音色转换', route: 'native-local-inference' },
+            projectId,
+            kind: 'audio',
+            label: '音色转换',
+            route: 'native-local-inference',
           },
           () =>
             ask(runtime, [file], {

@@ -120,7 +120,14 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
     try {
       const { pitch = 0, speed = 1, voicePath, voiceIndexPath: indexPath } = input;
       const answer = await speaking.rvcVoiceService.convert({
-        ...{ projectId, sourcePath, voicePath, indexPath, pitch, speed, outputPath, signal: life },
+        projectId,
+        sourcePath,
+        voicePath,
+        indexPath,
+        pitch,
+        speed,
+        outputPath,
+        signal: life,
         task: { progressId: given.progressId, sourceNodeId },
       });
       const { modelApplied, voicePath: actualVoiceWeightPath } = answer.metadata;
@@ -130,9 +137,14 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
       const name = basename(textOf(voicePath)).replace(/\.pth$/i, '');
       const voiceMetadata = {
         selectedVoice: { kind: 'rvc', name, selection: 'explicit' } satisfies SelectedVoice,
-        ...{ speed, pitch, emotion: 'neutral', voiceQuality: 'unknown' },
-        ...{ transformation: 'voice-change', sourceAssetId: input.sourceAssetId },
-        ...{ actualVoiceWeightPath, modelApplied: true },
+        speed,
+        pitch,
+        emotion: 'neutral',
+        voiceQuality: 'unknown',
+        transformation: 'voice-change',
+        sourceAssetId: input.sourceAssetId,
+        actualVoiceWeightPath,
+        modelApplied: true,
       };
       return await settle(request, 'rvc', bytes, voiceMetadata, captured);
     } finally {
@@ -178,7 +190,10 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
       throw new Error('COSYVOICE_REFERENCE_SELECTION_INVALID');
     }
     const { input: resolved } = await resolveAdapterConditioning({
-      ...{ adapter: TAKES_RECORDING, projectId, input: { conditioning }, projectRepository },
+      adapter: TAKES_RECORDING,
+      projectId,
+      input: { conditioning },
+      projectRepository,
       fileStorage: { resolveAsset: fileStorage.resolveAsset, hashFile: hashInBlocks },
     });
     return resolved.conditioning[0]?.path;
@@ -202,8 +217,13 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
     const batch = mark && { key: JSON.stringify([projectId, mark.id]), isLast: mark.last };
     return activity.run(
       {
-        ...{ projectId, progressId: given.progressId, sourceNodeId, kind: 'audio', label: '语音生成' },
-        ...{ route: 'loopback-http', endpoint: speaking.origin },
+        projectId,
+        progressId: given.progressId,
+        sourceNodeId,
+        kind: 'audio',
+        label: '语音生成',
+        route: 'loopback-http',
+        endpoint: speaking.origin,
       },
       (taskId) => speaking.speakInTurn(batch, stop.signal, () => speak(request, stop.signal, taskId)),
       () => stop.abort(new Error('COSYVOICE_GENERATION_CANCELLED')),
@@ -250,7 +270,9 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
       : await client.speak(
           '/v1/tts',
           {
-            ...{ text: request.prompt, speed, ...selected.input },
+            text: request.prompt,
+            speed,
+            ...selected.input,
             ...(instruction && { mode: 'instruct2', instruct: instruction }),
           },
           signal,

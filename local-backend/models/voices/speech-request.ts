@@ -51,7 +51,11 @@ export function readSpeechRequest(
   const outputBinding = audioOutputBinding(operation, given.outputBinding);
   if (input.duration || input.durationSeconds) throw new Error('NATIVE_AUDIO_FIXED_DURATION_UNSUPPORTED');
   return {
-    ...{ given, adjustment, input, outputBinding, isConversion: operation === 'voice-change' },
+    given,
+    adjustment,
+    input,
+    outputBinding,
+    isConversion: operation === 'voice-change',
     projectId: textOf(given.projectId) || 'default',
     sourceNodeId: textOf(given.sourceNodeId),
   };

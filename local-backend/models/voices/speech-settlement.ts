@@ -95,15 +95,27 @@ export function createSpeechSettlement({
     const { actualVoiceWeightPath } = voiceMetadata;
     const provenance = {
       source: isConversion ? 'native-voice-conversion' : 'native-tts',
-      ...{ providerId, modelId },
+      providerId,
+      modelId,
       ...(actualVoiceWeightPath !== undefined && { actualVoiceWeightPath }),
       ...(sourceNodeId && { sourceNodeId }),
     };
     const settled = await settlement.settle({
-      ...{ projectId, canvasId: given.canvasId, basis, sourceNodeId, bytes, kind: 'audio', outputBinding },
-      ...{ outputName: `generated-${providerId}-${id}`, label: `${providerId}-${id}.wav` },
-      ...{ assetId: `asset:${providerId}_${plainId}`, nodeId: `${providerId}_${plainId}` },
-      ...{ position: given.position, forceCopy: true, outputMetadata, provenance },
+      projectId,
+      canvasId: given.canvasId,
+      basis,
+      sourceNodeId,
+      bytes,
+      kind: 'audio',
+      outputBinding,
+      outputName: `generated-${providerId}-${id}`,
+      label: `${providerId}-${id}.wav`,
+      assetId: `asset:${providerId}_${plainId}`,
+      nodeId: `${providerId}_${plainId}`,
+      position: given.position,
+      forceCopy: true,
+      outputMetadata,
+      provenance,
     });
     const asset = await projectRepository.getAsset(projectId, settled.assetId);
     if (!asset?.artifactPath) {
@@ -111,7 +123,9 @@ export function createSpeechSettlement({
     }
     return {
       ...settled,
-      ...{ backend: 'native-tts', providerId, modelId },
+      backend: 'native-tts',
+      providerId,
+      modelId,
       mediaUrl: mediaUrlOf(projectId, settled.assetId),
       metadata: { ...settled.metadata, ...outputMetadata, provenance },
     };

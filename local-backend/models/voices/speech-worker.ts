@@ -100,7 +100,9 @@ export function createSpeechWorker(options: SpeechWorkerOptions) {
           cwd: root,
           env: {
             ...process.env,
-            ...{ PYTHONUTF8: '1', PYTHONIOENCODING: 'utf-8', COSYVOICE_PORT: new URL(origin).port || '9000' },
+            PYTHONUTF8: '1',
+            PYTHONIOENCODING: 'utf-8',
+            COSYVOICE_PORT: new URL(origin).port || '9000',
             ...(modelDirectory && { COSYVOICE_MODEL_DIR: modelDirectory }),
           },
           stdio: ['ignore', 'ignore', 'pipe'],
@@ -110,7 +112,9 @@ export function createSpeechWorker(options: SpeechWorkerOptions) {
       throw new StartFailure('COSYVOICE_RUNTIME_SPAWN_FAILED', (error as Error).message);
     }
     const worker: OwnWorker = {
-      ...{ child, runtime, isDeferred },
+      child,
+      runtime,
+      isDeferred,
       lastWords: collectStderr(child.process.stderr, () => true),
     };
     void child.exited.then((exit) => {

@@ -92,8 +92,13 @@ export function createVoiceCatalogService(options: VoiceCatalogOptions) {
   async function read(query: unknown): Promise<AudioVoiceCatalog> {
     const { modelId, voicePath, ensureRuntime } = checkedQuery(query);
     const answered = (fields: Fields): AudioVoiceCatalog => ({
-      ...{ schema: AUDIO_VOICE_CATALOG_SCHEMA, modelId, status: 'unavailable' },
-      ...{ voices: [], allowManual: false, referenceAudio: false, runtimeVerified: false },
+      schema: AUDIO_VOICE_CATALOG_SCHEMA,
+      modelId,
+      status: 'unavailable',
+      voices: [],
+      allowManual: false,
+      referenceAudio: false,
+      runtimeVerified: false,
       ...fields,
     });
     const cloud = cloudVoices(modelId);
@@ -128,20 +133,29 @@ export function createVoiceCatalogService(options: VoiceCatalogOptions) {
     if (modelId === NATIVE_SPEECH) return nativeVoices(conversion, ensureRuntime);
     if (MUSIC.includes(modelId)) {
       return {
-        ...{ status: 'manual', task: 'music', voiceRequired: false, operations: ['generate'] },
-        ...{ source: 'reviewed-music-route', capabilities: { pitch: false, emotion: false } },
+        status: 'manual',
+        task: 'music',
+        voiceRequired: false,
+        operations: ['generate'],
+        source: 'reviewed-music-route',
+        capabilities: { pitch: false, emotion: false },
         message: '此模型用于音乐生成，无需选择配音音色；执行前仍须验证模型、工作流或服务配置。',
       };
     }
     if (modelId === CLOUD_CONVERSION) {
       return {
-        ...{ status: 'manual', task: 'voice-change', allowManual: true, operations: ['voice-change'] },
+        status: 'manual',
+        task: 'voice-change',
+        allowManual: true,
+        operations: ['voice-change'],
         source: 'reviewed-cloud-sts-route',
         message: '使用原音频转换声线；需填写当前服务支持的音色并配置服务。',
       };
     }
     return adapterVoices(modelId).catch(() => ({
-      ...{ status: 'manual', allowManual: true, code: 'AUDIO_VOICE_CATALOG_UNDECLARED' },
+      status: 'manual',
+      allowManual: true,
+      code: 'AUDIO_VOICE_CATALOG_UNDECLARED',
       message: UNKNOWN_VOICES.unreadable,
     }));
   }
@@ -158,8 +172,12 @@ export function createVoiceCatalogService(options: VoiceCatalogOptions) {
         duration: false,
       } as const;
       return {
-        ...{ status: 'ready', task: 'speech', voices: cosyEntries(catalog) },
-        ...{ referenceAudio: true, referenceTextRequired: true, operations: ['generate', 'voice-change'] },
+        status: 'ready',
+        task: 'speech',
+        voices: cosyEntries(catalog),
+        referenceAudio: true,
+        referenceTextRequired: true,
+        operations: ['generate', 'voice-change'],
         ...(catalog.referenceVoiceConversion && { referenceVoiceConversion: true }),
         source: textOf(source) || 'runtime-catalog',
         generationAvailable: generationAvailable !== false,
@@ -170,7 +188,10 @@ export function createVoiceCatalogService(options: VoiceCatalogOptions) {
     } catch (error) {
       const code = codeOf(error) || 'COSYVOICE_VOICE_CATALOG_UNAVAILABLE';
       return {
-        ...{ status: 'unavailable', task: 'speech', generationAvailable: false, code },
+        status: 'unavailable',
+        task: 'speech',
+        generationAvailable: false,
+        code,
         operations: conversion.available ? ['voice-change'] : [],
         message: (Object.hasOwn(COSY_SENTENCES, code) && COSY_SENTENCES[code]) || COSY_OTHERWISE,
       };
@@ -196,7 +217,10 @@ export function createVoiceCatalogService(options: VoiceCatalogOptions) {
       (entry) => entry.kind === 'audio' && entry.roles.includes('reference'),
     );
     return {
-      ...{ status: 'ready', ...declared, adapterId, operations },
+      status: 'ready',
+      ...declared,
+      adapterId,
+      operations,
       ...(declared.referenceAudio && reference && { referenceAudioMaximum: reference.maxItems }),
       source: textOf(capabilitySource) || 'adapter-manifest',
       runtimeVerified: Boolean(runtimeVerified),
@@ -280,9 +304,12 @@ function conversionFields(
 
 function weightVoices({ available, code, runtimeVerified }: Partial<RvcAvailability>): Fields {
   return {
-    ...{ task: 'voice-change', status: available ? 'manual' : 'unavailable', generationAvailable: false },
+    task: 'voice-change',
+    status: available ? 'manual' : 'unavailable',
+    generationAvailable: false,
     ...(!available && { code: conversionFailure(code).code }),
-    ...{ runtimeVerified: runtimeVerified === true, voiceFormats: ['pth'] },
+    runtimeVerified: runtimeVerified === true,
+    voiceFormats: ['pth'],
     operations: available ? ['voice-change'] : [],
     source: 'native-voice-conversion',
     message: 'RVC 使用已有音频和所选音色权重换声，不提供文字转语音。',

@@ -96,7 +96,9 @@ export function createAdapterInvocation(folders: AdapterFolders, activity: Local
     const details = {
       taskId: request.requestId,
       projectId: textOf(request.projectId) || 'default',
-      ...{ progressId, sourceNodeId, kind },
+      progressId,
+      sourceNodeId,
+      kind,
       label: label || family || '媒体生成',
       route: runtime.transport,
       ...(runtime.transport === 'loopback-http' && { endpoint: runtime.endpoint }),
@@ -138,7 +140,10 @@ export function createAdapterInvocation(folders: AdapterFolders, activity: Local
     const runtime = speech?.runtime ?? adapter.runtime;
     const session = speech?.session ?? sharedWorkerContract(runtime, folders.workerRoot)?.session;
     const call: WorkerCall = {
-      ...{ runtime, request, timeoutMs, signal },
+      runtime,
+      request,
+      timeoutMs,
+      signal,
       observe: (initialPhase) =>
         observeWorkerTelemetry({
           requestId: request.requestId,
@@ -155,7 +160,8 @@ export function createAdapterInvocation(folders: AdapterFolders, activity: Local
           ...call,
           request: { ...request, ...extra },
           bind: (worker) => activity.bindObserverProcess(worker.process),
-          ...{ keepAliveMs: SPEECH_KEEP_ALIVE_MS, closeAfterReply: false },
+          keepAliveMs: SPEECH_KEEP_ALIVE_MS,
+          closeAfterReply: false,
           ...more,
         },
         epoch,

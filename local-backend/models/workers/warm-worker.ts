@@ -95,7 +95,12 @@ export function createWarmWorker() {
       onError: (text) => session.pending?.observe(text),
     });
     const session: WarmWorkerSession = {
-      ...{ key, runtimeKey, worker, isPreparing: false, output: '', hasExited: false },
+      key,
+      runtimeKey,
+      worker,
+      isPreparing: false,
+      output: '',
+      hasExited: false,
     };
     warm = session;
     void worker.ended.then((exit) => {
@@ -164,7 +169,11 @@ export function createWarmWorker() {
     };
     const observe = call.observe(isNew ? 'worker-start' : 'worker-reuse');
     const pending: PendingRequest = {
-      ...{ requestId: request.requestId, done: done.promise, observe, finish, stop },
+      requestId: request.requestId,
+      done: done.promise,
+      observe,
+      finish,
+      stop,
     };
     session.pending = pending;
     release = watchCall(call, stop);

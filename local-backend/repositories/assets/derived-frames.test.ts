@@ -11,17 +11,18 @@ import { upsertAsset } from './asset-records.ts';
 import { registerDerivedFrameAsset } from './derived-frames.ts';
 
 const film = (id: string, x: number, assetId?: string): CanvasNode => ({
-  ...{ id, type: 'clip', position: { x, y: 11 }, size: { width: 300, height: 200 } },
+  id,
+  type: 'clip',
+  position: { x, y: 11 },
+  size: { width: 300, height: 200 },
   data: { status: 'idle', ...(assetId && { assetId }) },
 });
 const link = (targetNodeId: string, targetPortId: string): CanvasEdge => ({
-  ...{
-    id: `to-${targetNodeId}`,
-    sourceNodeId: 'a',
-    sourcePortId: 'out_last_frame',
-    targetNodeId,
-    targetPortId,
-  },
+  id: `to-${targetNodeId}`,
+  sourceNodeId: 'a',
+  sourcePortId: 'out_last_frame',
+  targetNodeId,
+  targetPortId,
 });
 
 /** Film a hands its last frame to b, d and e; c only names the film that it came from. */
@@ -48,14 +49,16 @@ function projectOfFilms(t: TestContext) {
   });
   const picture = place('new.png', 'picture');
   const frame = (more: Partial<DerivedFrame> = {}): DerivedFrame => ({
-    ...{
-      assetId: `asset:frame_${'0123'.repeat(16)}`,
-      sourceAssetId: 'film',
-      sourceNodeId: 'a',
-      targetNodeId: 'b',
-    },
-    ...{ sourceSha256: sha256('film'), artifactPath: picture, sha256: sha256('picture') },
-    ...{ size: 7, atSec: 1.5, expectedRevision: revision() },
+    assetId: `asset:frame_${'0123'.repeat(16)}`,
+    sourceAssetId: 'film',
+    sourceNodeId: 'a',
+    targetNodeId: 'b',
+    sourceSha256: sha256('film'),
+    artifactPath: picture,
+    sha256: sha256('picture'),
+    size: 7,
+    atSec: 1.5,
+    expectedRevision: revision(),
     ...more,
   });
   const register = (more?: Partial<DerivedFrame>) => {

@@ -174,7 +174,11 @@ function frameNode(
     positionsByMode: { freeform: position, workflow: position },
     sizesByMode: { freeform: SIZE, workflow: SIZE },
     data: {
-      ...{ title: label, assetId, assetSourceId: assetId, artifactPath, url },
+      title: label,
+      assetId,
+      assetSourceId: assetId,
+      artifactPath,
+      url,
       ...mediaNodeData('image', { assetId, url }),
       provenance: { source: 'canvas-video-frame', sourceAssetId, sourceNodeId, atSec },
     },
@@ -183,7 +187,10 @@ function frameNode(
 
 const lineageEdge = (sourceNodeId: string, targetNodeId: string): CanvasEdge => ({
   id: `edge_frame_${digestOf(`${sourceNodeId}:${targetNodeId}`).slice(0, 24)}`,
-  ...{ sourceNodeId, sourcePortId: LAST_FRAME, targetNodeId, targetPortId: 'in_source_frame' },
+  sourceNodeId,
+  sourcePortId: LAST_FRAME,
+  targetNodeId,
+  targetPortId: 'in_source_frame',
   dataType: 'frame',
 });
 
@@ -196,15 +203,20 @@ function writeFrameAsset(
   const record = registerAssetBlob(
     db,
     {
-      ...{
-        assetId,
-        kind: 'image',
-        label,
-        artifactPath,
-        mimeType: inferAssetMimeType(undefined, artifactPath),
-      },
-      ...{ sha256, size, available: true, lifecycle: 'independent', status: 'ready' },
-      ...{ hidden: false, tombstoned: false, createdAt: now, updatedAt: now },
+      assetId,
+      kind: 'image',
+      label,
+      artifactPath,
+      mimeType: inferAssetMimeType(undefined, artifactPath),
+      sha256,
+      size,
+      available: true,
+      lifecycle: 'independent',
+      status: 'ready',
+      hidden: false,
+      tombstoned: false,
+      createdAt: now,
+      updatedAt: now,
       provenance: {
         source: 'canvas-video-frame',
         sourceAssetId,

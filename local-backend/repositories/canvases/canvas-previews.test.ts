@@ -30,8 +30,15 @@ test('a preview is stored beside the canvas, in the form that readers know', (co
   const reader = openAgain(context, store);
   const stored = getCanvasPreview(reader, 'film');
   assert.deepEqual(stored, {
-    ...{ format: 'png', data: 'AAAA', width: 320, height: 180, fit: 'cover' },
-    ...{ crop: { x: -5, y: 0, width: 100, height: 50 }, sourceNodeId: null, revision: 3, capturedAt: 9 },
+    format: 'png',
+    data: 'AAAA',
+    width: 320,
+    height: 180,
+    fit: 'cover',
+    crop: { x: -5, y: 0, width: 100, height: 50 },
+    sourceNodeId: null,
+    revision: 3,
+    capturedAt: 9,
     updatedAt: stored?.updatedAt,
   });
   const list = listCanvasPreviews(reader);

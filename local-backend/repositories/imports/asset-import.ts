@@ -106,8 +106,18 @@ export function importAsset(
   const { assetId, nodeId, kind, sourcePath, label, position, size, sourceNodeId } = payload;
   const { metadata, forceCopy, replaceEmptyNode, generatedOutputBasis } = payload;
   const item = {
-    ...{ assetId, nodeId, kind, sourcePath, label, position, size, sourceNodeId },
-    ...{ metadata, forceCopy, replaceEmptyNode, generatedOutputBasis },
+    assetId,
+    nodeId,
+    kind,
+    sourcePath,
+    label,
+    position,
+    size,
+    sourceNodeId,
+    metadata,
+    forceCopy,
+    replaceEmptyNode,
+    generatedOutputBasis,
   };
   const single = { items: [item], expectedRevision, audit };
   shareStagedContents(payload, single);

@@ -220,13 +220,14 @@ test('a node that showed the asset goes on with its next slot', () => {
     type: 'image',
     assetId,
     data: {
-      ...{ status: 'ready', slots: [slot('a'), slot('b'), slot('c')], currentSlotIndex },
-      ...{
-        assetId,
-        assetSourceId: assetId,
-        url: `file:///p/${assetId}.png`,
-        artifactPath: `/p/${assetId}.png`,
-      },
+      status: 'ready',
+      slots: [slot('a'), slot('b'), slot('c')],
+      currentSlotIndex,
+
+      assetId,
+      assetSourceId: assetId,
+      url: `file:///p/${assetId}.png`,
+      artifactPath: `/p/${assetId}.png`,
     },
   });
   const [shown] = removeAsset(canvas(node(0, 'a')), 'a').nodes as [CanvasNode];
@@ -253,8 +254,14 @@ test('a card whose only missing media is removed for good shows the rest again',
     ...textNode('image'),
     type: 'image',
     data: {
-      ...{ status: 'error', slots: [slot('a'), slot('b')], currentSlotIndex: 0, assetId: shown },
-      ...{ assetMissing: true, assetMissingIds, available: false, lutAssetId: 'c' },
+      status: 'error',
+      slots: [slot('a'), slot('b')],
+      currentSlotIndex: 0,
+      assetId: shown,
+      assetMissing: true,
+      assetMissingIds,
+      available: false,
+      lutAssetId: 'c',
     },
   });
   const states = [node('a', ['b']), node('b', ['b']), node('a', ['b', 'c'])].map((before) => {

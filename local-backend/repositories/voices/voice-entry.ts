@@ -44,11 +44,14 @@ export async function prepareVoice(given: unknown, references: string): Promise<
   return {
     name: checkedName,
     fileName: basename(filePath),
-    ...{ filePath, originalPath },
+    filePath,
+    originalPath,
     root: isOfFolder ? textOf(root) || dirname(originalPath) : dirname(filePath),
     relativePath: textOf(relativePath) || basename(originalPath),
     group: isTextUpTo(group, MAX_GROUP) && group !== '' ? group : '本地音色',
-    ...{ format, fileSizeBytes: found.size, lastModified: Math.round(found.mtimeMs) },
+    format,
+    fileSizeBytes: found.size,
+    lastModified: Math.round(found.mtimeMs),
     source: isOfFolder ? 'directory' : 'file',
     ...(referenceText && { referenceText }),
   };

@@ -85,7 +85,11 @@ test('what a recogniser has written counts only for the recording and the text t
     };
     const referenceTranscription = { ...proof, textSha256: sha256(referenceText), ...more };
     return library.saveReferenceTranscription({
-      ...{ id, sourceSha256, expectedReferenceText, referenceText, referenceTranscription },
+      id,
+      sourceSha256,
+      expectedReferenceText,
+      referenceText,
+      referenceTranscription,
     });
   };
   await assert.rejects(

@@ -47,7 +47,11 @@ export function createAssetDependencyService(repository: ProjectStoreManager, ev
         const { child_id, parent_id } = payload;
         const { revision, id: dependencyId } = answer;
         eventBus.publish(projectId, 'dependencies.changed', {
-          ...{ revision, change: 'added', child_id, parent_id, dependencyId },
+          revision,
+          change: 'added',
+          child_id,
+          parent_id,
+          dependencyId,
         });
       }
       return answer;
@@ -67,7 +71,11 @@ export function createAssetDependencyService(repository: ProjectStoreManager, ev
         const { revision } = answer;
         const { child_id, parent_id } = row ?? {};
         eventBus.publish(projectId, 'dependencies.changed', {
-          ...{ revision, change: 'removed', child_id, parent_id, dependencyId: id },
+          revision,
+          change: 'removed',
+          child_id,
+          parent_id,
+          dependencyId: id,
         });
       }
       return answer;

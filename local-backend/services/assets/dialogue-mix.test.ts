@@ -21,22 +21,34 @@ test('the lines of a dialogue are read from a sound of its project, wherever its
   const takes = [{ id: 'line', signature: 'a'.repeat(64), start: 0, frames: 10 }];
   const line = { id: 'line', roleId: '', text: 'Hi', direction: '', pauseMs: 0 };
   const audioDialogueDraft = {
-    ...{ modelId: 'speech', roles: [{ id: 'role', name: 'Ada', voiceId: '' }], lines: [line] },
+    modelId: 'speech',
+    roles: [{ id: 'role', name: 'Ada', voiceId: '' }],
+    lines: [line],
   };
   const importMix = (artifactPath: string) =>
     dialogueMixMetadata({
       payload: {
-        ...{ projectId: 'film', kind: 'audio', base64: '', sourceNodeId: 'sound', expectedRevision: 1 },
-        ...{ providerId: 'local-adapter', modelId: 'speech' },
+        projectId: 'film',
+        kind: 'audio',
+        base64: '',
+        sourceNodeId: 'sound',
+        expectedRevision: 1,
+        providerId: 'local-adapter',
+        modelId: 'speech',
         generationRecipe: { sourceNodeId: 'sound', data: { audioDialogueDraft } },
         audioDialogueMix: { takes, source: { assetId: 'asset:dialogue-source_1', takes } },
       },
-      ...{ bytes, assetId: 'asset:mix', outputBinding: 'replace-source', taskId: undefined, resolveAsset },
+      bytes,
+      assetId: 'asset:mix',
+      outputBinding: 'replace-source',
+      taskId: undefined,
+      resolveAsset,
       getAsset: async () => ({ kind: 'audio', artifactPath }) as ProjectAsset,
     });
   const { audioDialogueMix } = await importMix(own);
   assert.deepEqual(audioDialogueMix, {
-    ...{ takes, assetId: 'asset:mix' },
+    takes,
+    assetId: 'asset:mix',
     source: { assetId: 'asset:dialogue-source_1', takes },
   });
   for (const path of [foreign, join(assets, 'gone.wav')]) {

@@ -59,13 +59,25 @@ export function createGeneratedBytesImport(
     try {
       return await settleProviderTask(
         {
-          ...{ projectId, canvasId, taskId, providerId, modelId, kind, bytes },
+          projectId,
+          canvasId,
+          taskId,
+          providerId,
+          modelId,
+          kind,
+          bytes,
           taskSourceNodeId: textOf(payload.providerTaskSourceNodeId),
         },
         (receipt) =>
           settlement.settle({
-            ...{ projectId, canvasId: receipt?.canvasId ?? canvasId, expectedRevision, sourceNodeId },
-            ...{ bytes, kind, outputBinding, generationRecipe: payload.generationRecipe },
+            projectId,
+            canvasId: receipt?.canvasId ?? canvasId,
+            expectedRevision,
+            sourceNodeId,
+            bytes,
+            kind,
+            outputBinding,
+            generationRecipe: payload.generationRecipe,
             ...(outputMetadata && { outputMetadata }),
             // A task is found again by its own asset, also where another task made the very same bytes.
             forceCopy: isMix || receipt !== undefined,
@@ -74,7 +86,9 @@ export function createGeneratedBytesImport(
             nodeId: receipt?.nodeId ?? `provider_${kind}_${digits}`,
             position,
             provenance: {
-              ...{ source: 'provider-direct', providerId, modelId },
+              source: 'provider-direct',
+              providerId,
+              modelId,
               ...(taskId !== undefined && { taskId }),
               ...(sourceNodeId !== '' && { sourceNodeId }),
               ...receipt?.provenance,

@@ -18,25 +18,26 @@ const projectId = 'film';
 function run(digit: number, changes: object = {}): ComfyRunReceipt {
   const runId = `00000000-0000-4000-8000-00000000000${digit}`;
   const snapshot = {
-    ...{ productId: 'painter', primaryArtifactId: 'painter-weight', executionProfileId: 'graph' },
+    productId: 'painter',
+    primaryArtifactId: 'painter-weight',
+    executionProfileId: 'graph',
     loras: [{ id: 'ink-style', artifactId: 'ink', strengths: { strength: digit / 10 } }],
   };
   return {
-    ...{
-      schemaVersion: 1,
-      runId,
-      projectId,
-      status: 'running',
-      outputs: [],
-      createdAt: digit,
-      updatedAt: digit,
-    },
+    schemaVersion: 1,
+    runId,
+    projectId,
+    status: 'running',
+    outputs: [],
+    createdAt: digit,
+    updatedAt: digit,
     productExecutionSnapshot: snapshot,
     ...changes,
   };
 }
 const success = (completedAt: number) => ({
-  ...{ status: 'succeeded' as const, completedAt },
+  status: 'succeeded' as const,
+  completedAt,
   outputs: [{ filename: 'fox.png' }] as ComfyRunReceipt['outputs'],
 });
 
@@ -98,11 +99,14 @@ test('a use that the registry can’t repeat is none', () => {
 
 test('the product of an old run is read off its graph', () => {
   const binding = {
-    ...{ workflowId: 'bundled:fox', sourceSha256: 'a' },
+    workflowId: 'bundled:fox',
+    sourceSha256: 'a',
     artifactBindings: [{ role: 'primary', node_id: '1', class_type: 'Loader', parameter: 'name' }],
     parameterBindings: [{ controlId: 'steps', node_id: '9', class_type: 'Sampler' }],
     loraSlot: {
-      ...{ class_type: 'Lora', fileParameter: 'file', streams: [{ input: 'model', output: 0 }] },
+      class_type: 'Lora',
+      fileParameter: 'file',
+      streams: [{ input: 'model', output: 0 }],
       strengthBindings: [{ controlId: 'strength', parameter: 'amount' }],
     },
   };
@@ -125,8 +129,11 @@ test('the product of an old run is read off its graph', () => {
       old,
       [
         run(1, {
-          ...{ ...success(5), productExecutionSnapshot: undefined, executionSnapshot: graph(amount) },
-          ...{ workflowId: 'bundled:fox', sourceSha256: 'a' },
+          ...success(5),
+          productExecutionSnapshot: undefined,
+          executionSnapshot: graph(amount),
+          workflowId: 'bundled:fox',
+          sourceSha256: 'a',
         }),
       ],
       { 'bundled:fox': { 3: shift(1, '1') } },

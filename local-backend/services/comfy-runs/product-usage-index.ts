@@ -295,7 +295,12 @@ function reduced(run: ComfyRunReceipt): UsedRun {
   const { productExecutionSnapshot: snapshot, executionSnapshot } = run;
   const { productId, primaryArtifactId, executionProfileId, loras } = objectOf(snapshot);
   return {
-    ...{ runId, projectId, status, completedAt, workflowId, sourceSha256 },
+    runId,
+    projectId,
+    status,
+    completedAt,
+    workflowId,
+    sourceSha256,
     outputs: listOf(outputs).map((output) => ({ filename: objectOf(output).filename })),
     ...(snapshot
       ? { productExecutionSnapshot: { productId, primaryArtifactId, executionProfileId, loras } }

@@ -41,7 +41,12 @@ export function createRunActivity(
       const executionDetails = comfyRunExecutionDetails(run, telemetry);
       activity.begin(
         {
-          ...{ taskId, projectId, sourceNodeId, runId, kind: 'media', route: COMFY_ROUTE },
+          taskId,
+          projectId,
+          sourceNodeId,
+          runId,
+          kind: 'media',
+          route: COMFY_ROUTE,
           label: executionDetails?.modelLabel ?? LABEL,
         },
         () => cancel(run),

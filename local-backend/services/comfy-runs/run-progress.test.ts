@@ -13,7 +13,9 @@ test('progress is kept for its own prompt, thinned out, also from before it had 
   const saved: ComfyRunTelemetry[] = [];
   let time = 0;
   const telemetry = createComfyRunTelemetry({
-    ...{ runId: 'r', projectId: 'film', endpoint },
+    runId: 'r',
+    projectId: 'film',
+    endpoint,
     persist: async (record) => saved.push(record),
     now: () => ++time,
   });
@@ -41,7 +43,9 @@ test('the end is kept, however soon it follows on another write', async () => {
   for (let steps = 0; steps < 10; steps += 1) {
     const saved: ComfyRunTelemetry[] = [];
     const telemetry = createComfyRunTelemetry({
-      ...{ runId: 'r', projectId: 'film', endpoint },
+      runId: 'r',
+      projectId: 'film',
+      endpoint,
       persist: async (record) => saved.push(record),
     });
     telemetry.bindPromptId('p');
@@ -138,7 +142,11 @@ test('who waits for a run hears of its end when ComfyUI tells it, not with the n
   let looks = 0;
   const runRepository = { get: async () => ({}) as ComfyRunReceipt, update: async () => ({}) as never };
   const { status } = await waitForComfyRun({
-    ...{ projectId: 'film', runId: 'r', runRepository, timeoutMs: 10_000, ended: telemetry.ended },
+    projectId: 'film',
+    runId: 'r',
+    runRepository,
+    timeoutMs: 10_000,
+    ended: telemetry.ended,
     async refresh() {
       looks += 1;
       if (looks === 1) telemetry.receive(message('executing', { node: null }));

@@ -45,7 +45,10 @@ export function createComfyRunRepository(
   const root = join(dataRoot, '.quillion', 'comfy-runs');
   const lock = createProjectFileLock(root, undefined, { timeoutMs: LOCK_MS });
   const usage = createProductUsageIndex({
-    ...{ root, lock, readTemplate, write: atomicJson },
+    root,
+    lock,
+    readTemplate,
+    write: atomicJson,
     isRunId: (value) => COMFY_RUN_ID.test(value),
   });
   const writes = new Map<string, Promise<unknown>>();

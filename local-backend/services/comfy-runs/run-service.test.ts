@@ -24,7 +24,10 @@ test('runs that a killed server has left in the list of tasks leave it, whicheve
   const run = { runId: ended, projectId: 'other', status: 'succeeded', endpoint };
   await runRepository.create('other', run as ComfyRunReceipt);
   const service = createComfyRunService({
-    ...{ runRepository, inferenceActivity, fileStorage: {}, eventBus: { publish() {} } },
+    runRepository,
+    inferenceActivity,
+    fileStorage: {},
+    eventBus: { publish() {} },
   } as unknown as RunServiceCollaborators);
   t.after(service.dispose);
 

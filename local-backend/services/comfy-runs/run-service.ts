@@ -160,7 +160,11 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
   }
 
   const { refresh, accept, ...readings } = createRunRefresh({
-    ...{ runRepository, endpoints, leases, publish, release },
+    runRepository,
+    endpoints,
+    leases,
+    publish,
+    release,
     project(run) {
       activity.hear(run.runId);
       project(run);
@@ -169,7 +173,10 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
     collectorOf: (runId) => collectors.get(runId),
   });
   const control = createComfyRunControl({
-    ...{ runRepository, refresh, leases, endpoints },
+    runRepository,
+    refresh,
+    leases,
+    endpoints,
     observeRun: project,
     hold,
   });
@@ -228,7 +235,10 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
     const nodeClasses = new Map<string, string>();
     let countedSince: number | undefined;
     const collector: RunTelemetry = createComfyRunTelemetry({
-      ...{ runId, projectId, endpoint, socketFactory: collaborators.webSocketFactory },
+      runId,
+      projectId,
+      endpoint,
+      socketFactory: collaborators.webSocketFactory,
       async persist(telemetry) {
         const { progress, phaseStartedAt } = activity.progress(telemetry, nodeClasses);
         // After a model has been loaded for minutes, whoever watches asks only now and then.
@@ -461,9 +471,15 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
         assertOpen();
         const { unusedSourceReferences: unused } = prepared;
         return {
-          ...{ ok: issues.length === 0, mode: 'live', runtimeStarted: false, projectId },
-          ...{ workflowId: detail.id, sourceSha256: detail.source_sha256 },
-          ...{ snapshotSha256: prepared.snapshotSha256, issues, modelStatus },
+          ok: issues.length === 0,
+          mode: 'live',
+          runtimeStarted: false,
+          projectId,
+          workflowId: detail.id,
+          sourceSha256: detail.source_sha256,
+          snapshotSha256: prepared.snapshotSha256,
+          issues,
+          modelStatus,
           sourceReferences: prepared.sourceReferences,
           ...(unused.length > 0 && { unusedSourceReferences: unused }),
           nodeCount: Object.keys(prompt).length,
@@ -495,8 +511,11 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
       const request = requirePayload(value);
       const runId = textOf(request.runId);
       const run = await waitForComfyRun({
-        ...{ projectId: projectIdFrom(request), runId, runRepository, refresh },
-        ...{ ended: collectors.get(runId)?.ended },
+        projectId: projectIdFrom(request),
+        runId,
+        runRepository,
+        refresh,
+        ended: collectors.get(runId)?.ended,
         timeoutMs: comfyWaitTimeoutMs(request.timeoutMs),
         isDisposed: () => isDisposed,
         onObservationLost: ({ runId }) => activity.lose(runId),

@@ -24,15 +24,20 @@ const speaking = {
   modelDependency: { variantSlot: slot('say', 'model') },
 };
 const detail = {
-  ...{ id: 'bundled:speak.json', format: 'api', agent_enabled: true, executable: true },
-  ...{ source_sha256: 'digest', graph },
+  id: 'bundled:speak.json',
+  format: 'api',
+  agent_enabled: true,
+  executable: true,
+  source_sha256: 'digest',
+  graph,
 };
 const authorities = (rule: object = speaking, found: object = detail) => ({
   workflowCatalog: { detail: async () => found as typeof detail },
   frozenPolicy: {
     manifest: { workflows: { [detail.id]: rule as typeof speaking } },
     verifyWorkflowSource: () => ({
-      ...{ workflowId: detail.id, sourceSha256: 'digest' },
+      workflowId: detail.id,
+      sourceSha256: 'digest',
       authority: 'bundled-frozen' as const,
     }),
     verifyWorkflow: () => assert.fail(),
@@ -46,8 +51,11 @@ test('a workflow tells its voices, or why it has none', async () => {
   const ready = await read();
   assert.equal(ready.status, 'ready');
   assert.deepEqual(ready.status === 'ready' && ready.workflowBinding, {
-    ...{ workflowId: detail.id, sourceSha256: 'digest', prompt: slots.prompt },
-    ...{ referenceAudio: slots.inputAudio, referenceText: slots.referenceText },
+    workflowId: detail.id,
+    sourceSha256: 'digest',
+    prompt: slots.prompt,
+    referenceAudio: slots.inputAudio,
+    referenceText: slots.referenceText,
   });
   const music = { voiceCatalog: { voices: [], task: 'music', voiceRequired: false }, semanticSlots: slots };
   assert.equal((await read(music)).status, 'ready');
@@ -79,8 +87,11 @@ test('a recording goes only where the reviewed workflow takes it', async () => {
         projectRepository: { openProject: async () => project, getAsset: async () => undefined } as never,
       },
       {
-        ...{ sourceInputKind: 'audio', sourceInputNodeId: 'hear', sourceInputParameter: 'audio' },
-        ...{ sourceNodeId: 'bell', ...changes },
+        sourceInputKind: 'audio',
+        sourceInputNodeId: 'hear',
+        sourceInputParameter: 'audio',
+        sourceNodeId: 'bell',
+        ...changes,
       },
       'p',
       detail,

@@ -45,15 +45,21 @@ export async function readComfyAudioVoiceCatalog(
   const answer = {
     schema: 'fabrio.audio-voice-catalog.v1',
     modelId,
-    ...{ voices: [], allowManual: false, referenceAudio: false, runtimeVerified: false },
-    ...{ generationAvailable: false, voiceFormats: ['wav', 'mp3', 'flac'] },
+    voices: [],
+    allowManual: false,
+    referenceAudio: false,
+    runtimeVerified: false,
+    generationAvailable: false,
+    voiceFormats: ['wav', 'mp3', 'flac'],
     source: 'frozen-workflow-metadata',
   };
   try {
     const { declaration, workflowBinding } = await readDeclaration(request);
     return {
       ...answer,
-      ...{ status: 'ready', generationAvailable: true, operations: ['generate'] },
+      status: 'ready',
+      generationAvailable: true,
+      operations: ['generate'],
       ...declaration,
       ...(workflowBinding && { workflowBinding }),
       message: READY,

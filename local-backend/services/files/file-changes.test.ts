@@ -126,8 +126,14 @@ test('a picture that was deleted leaves its file to another one of the same cont
     writeFileSync(artifactPath, 'black');
     const frame = await repository.registerDerivedFrameAsset(projectId, {
       assetId: `asset:frame_${sha256(name)}`,
-      ...{ sourceAssetId: film.assetId, sourceNodeId: name, targetNodeId: next.nodeId },
-      ...{ sourceSha256: sha256(name), artifactPath, sha256: sha256('black'), size: 5, atSec: 1 },
+      sourceAssetId: film.assetId,
+      sourceNodeId: name,
+      targetNodeId: next.nodeId,
+      sourceSha256: sha256(name),
+      artifactPath,
+      sha256: sha256('black'),
+      size: 5,
+      atSec: 1,
       expectedRevision: await expectedRevision(),
     });
     assert.ok(frame.ok);

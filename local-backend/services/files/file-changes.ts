@@ -101,7 +101,11 @@ export function createFileChanges(context: FileServiceContext) {
           flushNames(dirname(target));
           const { sha256, size } = storage.hashFile(target);
           const patch = {
-            ...{ artifactPath: target, size, sha256, contentVersion, previousBlobId: asset.blobId },
+            artifactPath: target,
+            size,
+            sha256,
+            contentVersion,
+            previousBlobId: asset.blobId,
             mimeType: mimeFor(target, asset.mimeType),
           };
           return update(named, {

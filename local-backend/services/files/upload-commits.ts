@@ -91,7 +91,8 @@ export function createUploadCommits(context: FileServiceContext) {
     const { onAnyRevision } = options.onAnyRevision ? options : anyRevisionFrom(request);
     const batch = {
       ...(canvasId !== undefined && { canvasId }),
-      ...{ expectedRevision, audit },
+      expectedRevision,
+      audit,
       ...(onAnyRevision && { onAnyRevision }),
     };
     const answer = options.generatedOutputBasis
@@ -137,7 +138,12 @@ export function createUploadCommits(context: FileServiceContext) {
     }));
     const { revision, document, updatedAt } = project;
     return {
-      ...{ ok: true, projectId, revision, document, updatedAt, operationId },
+      ok: true,
+      projectId,
+      revision,
+      document,
+      updatedAt,
+      operationId,
       committed: committed as AssetPlacement[],
       idempotent: true,
     };

@@ -122,7 +122,9 @@ export function createHostApplicationRegistry({
     return {
       id: host.id,
       label: host.label,
-      ...{ executablePath, discoveredPath, manualPath: manual },
+      executablePath,
+      discoveredPath,
+      manualPath: manual,
       version: versionIn(executablePath),
       available: executablePath !== '',
       source,

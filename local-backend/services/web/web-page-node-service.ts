@@ -285,7 +285,10 @@ export function createWebPageNodeService({
     const { sourceNodeId, sourceAssetSha256, sourceElement } = pending;
     return {
       source: 'web-page-selection',
-      ...{ sourceNodeId, sourceAssetId: assetId, sourceAssetSha256, sourceElement },
+      sourceNodeId,
+      sourceAssetId: assetId,
+      sourceAssetSha256,
+      sourceElement,
       ...(webPage.sourceUrl !== undefined && { sourceUrl: webPage.sourceUrl }),
       ...(webPage.finalUrl !== undefined && { sourcePageFinalUrl: webPage.finalUrl }),
       importedAt: now(),

@@ -7,7 +7,11 @@ import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import { createCanvasEdits } from './canvas-edits.ts';
 
 const node = (id: string, x: number): CanvasNode => ({
-  ...{ id, type: 'clip', position: { x, y: 0 }, size: { width: 100, height: 100 }, data: {} },
+  id,
+  type: 'clip',
+  position: { x, y: 0 },
+  size: { width: 100, height: 100 },
+  data: {},
   positionsByMode: { freeform: { x, y: 0 }, workflow: { x: x + 3000, y: 900 } },
 });
 
@@ -67,7 +71,8 @@ test('a group shrinks at once when one inside it is dissolved', () => {
 test('a file that takes the place of its empty node keeps what was linked, grouped, marked and named there', () => {
   const file = (id: string, x: number, data: object): CanvasNode => ({
     ...node(id, x),
-    ...{ type: 'file', data: { status: 'missing', ...data } },
+    type: 'file',
+    data: { status: 'missing', ...data },
   });
   const grouped = groupSelection(
     { nodes: [file('empty', 0, { title: 'Hero', canvasTags: ['red'] }), node('a', 200)], edges: [] },
@@ -76,12 +81,17 @@ test('a file that takes the place of its empty node keeps what was linked, group
   );
   const stickers = [{ id: 's', emoji: 'x', x: 0, y: 0, targetId: 'empty' }];
   const before: CanvasDocument = {
-    ...{ ...grouped, stickers },
+    ...grouped,
+    stickers,
     nodes: [...grouped.nodes, file('full', 900, { title: 'hero.pdf', name: 'hero.pdf' })],
     edges: [
       {
-        ...{ id: 'e', sourceNodeId: 'a', targetNodeId: 'empty', dataType: 'asset' },
-        ...{ sourcePortId: 'canvas-source', targetPortId: 'canvas-target' },
+        id: 'e',
+        sourceNodeId: 'a',
+        targetNodeId: 'empty',
+        dataType: 'asset',
+        sourcePortId: 'canvas-source',
+        targetPortId: 'canvas-target',
       },
     ],
   };

@@ -118,7 +118,10 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
     setSelectedIds(next);
   };
   const actions: AssetActions = {
-    ...{ onLocate, onPlace, onClone, operations },
+    onLocate,
+    onPlace,
+    onClone,
+    operations,
     onShow: ({ assetId }) => setShownAssetId(assetId),
     onCopyToProject: setCopied,
     onDelete: deletion.requestDelete,

@@ -78,7 +78,9 @@ export function AssetFilters(props: AssetFiltersProps) {
             label="排序"
             actionId="canvas.assets-order"
             entries={ORDERS.map(({ value, label }) => ({
-              ...{ id: value, label, checked: value === order },
+              id: value,
+              label,
+              checked: value === order,
               onSelect: () => onOrder(value),
             }))}
           />

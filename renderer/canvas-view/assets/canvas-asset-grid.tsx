@@ -172,7 +172,9 @@ function layoutOf(element: HTMLElement, scroller: HTMLElement, minItemWidth: num
   const columns = minItemWidth ? Math.max(1, Math.floor((width + between) / (minItemWidth + between))) : 1;
   const above = element.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
   return {
-    ...{ width, columns, gap },
+    width,
+    columns,
+    gap,
     margin: scroller === element ? 0 : Math.round(above + scroller.scrollTop),
     isReady: element.clientWidth > 0 && scroller.clientHeight > 0,
   };

@@ -70,7 +70,9 @@ export function ColorMatchButton(props: ColorMatchButtonProps) {
     try {
       if (!open) throw new Error('当前工程尚未准备好，尚未开始生成。');
       const { outputs } = await runColorMatchBatch({
-        ...{ projectId, generate, nodeIds: offered.map(({ id }) => id) },
+        projectId,
+        generate,
+        nodeIds: offered.map(({ id }) => id),
         referenceNodeId: reference.id,
         referenceFrameTime: reference.type === 'video' ? Math.min(time, length) : 0,
         readDocument: async () => (await open({ projectId })).document,

@@ -55,7 +55,8 @@ export function VideoQueueButton(props: VideoQueueButtonProps) {
     if (nodes.length === 0 || !open) return setError('当前工程尚未准备好，尚未开始生成。');
     setAsked(null);
     void runVideoQueue({
-      ...{ projectId, generate },
+      projectId,
+      generate,
       nodeIds: nodes.map(({ id }) => id),
       readDocument: async () => (await open({ projectId })).document,
     });

@@ -20,11 +20,17 @@ export function shownRoleName(role: AudioDialogueRole | undefined, t: Translate)
 }
 
 export const newDialogueDraft = (modelId = ''): AudioDialogueDraft => ({
-  ...{ modelId, roles: [firstRole()], lines: [] },
+  modelId,
+  roles: [firstRole()],
+  lines: [],
 });
 
 export const newLine = (given: Partial<AudioDialogueLine> = {}): AudioDialogueLine => ({
-  ...{ id: randomUUID(), roleId: '', text: '', direction: '', pauseMs: USUAL_PAUSE_MS },
+  id: randomUUID(),
+  roleId: '',
+  text: '',
+  direction: '',
+  pauseMs: USUAL_PAUSE_MS,
   ...given,
 });
 

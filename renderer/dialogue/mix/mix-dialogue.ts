@@ -88,9 +88,13 @@ function partOf(line: DialogueMixItem['line'], sound: TakeSound, end: number): P
   const frames = Math.max(0, Math.min(sound.frames, inFrames(endMs)) - from);
   const fade = (ms: number | undefined) => Math.min(frames, inFrames(ms));
   return {
-    ...{ sound, from, frames, start: line.startMs === undefined ? end : inFrames(line.startMs) },
+    sound,
+    from,
+    frames,
+    start: line.startMs === undefined ? end : inFrames(line.startMs),
     gain: 10 ** (Math.min(12, Math.max(-24, line.gainDb ?? 0)) / 20),
-    ...{ fadeIn: fade(line.fadeInMs), fadeOut: fade(line.fadeOutMs) },
+    fadeIn: fade(line.fadeInMs),
+    fadeOut: fade(line.fadeOutMs),
   };
 }
 

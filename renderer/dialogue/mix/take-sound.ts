@@ -26,7 +26,10 @@ export async function takeSound({ pcm, blob }: DialogueTake): Promise<TakeSound>
 }
 
 const ofPcm = (pcm: Int16Array, isStored: boolean): TakeSound => ({
-  ...{ frames: pcm.length, pcm, isStored, channels: [] },
+  frames: pcm.length,
+  pcm,
+  isStored,
+  channels: [],
 });
 
 /** A view where the bytes lie even, else a copy. */

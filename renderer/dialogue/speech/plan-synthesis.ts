@@ -90,7 +90,10 @@ function itemOf(
     !audioControlInputIssue(delivery, catalog.capabilities);
   if (!isGivable) throw lineProblem('dialogue_line_tone', index);
   return {
-    ...{ id: line.id, text, data: withoutAbsent({ ...voice!.data, ...delivery }), additionalVoices },
+    id: line.id,
+    text,
+    data: withoutAbsent({ ...voice!.data, ...delivery }),
+    additionalVoices,
     ...(voice!.reference && { reference: voice!.reference }),
     key: dialogueTakeKey(draft.modelId, line, voice!, isInline, additionalVoices),
   };

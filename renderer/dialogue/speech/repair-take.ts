@@ -32,7 +32,9 @@ export async function repairDialogueTake(request: DialogueRepairRequest): Promis
   replaceRange({ ...opened, samples }, range, channels);
   const replacesAssetId = take.replacesAssetId ?? take.sourceAssetId;
   return {
-    ...{ key: take.key, durationMs: take.durationMs, blob: new Blob([bytes], { type: 'audio/wav' }) },
+    key: take.key,
+    durationMs: take.durationMs,
+    blob: new Blob([bytes], { type: 'audio/wav' }),
     ...(replacesAssetId && { replacesAssetId }),
   };
 }
@@ -93,7 +95,11 @@ async function speak(request: DialogueRepairRequest, lineId: string): Promise<Bl
   const { scope, draft, connectedReference, signal } = request;
   let spoken: Blob | undefined;
   await synthesizeDialogueLines({
-    ...{ scope, draft, connectedReference, signal, lineIds: [lineId] },
+    scope,
+    draft,
+    connectedReference,
+    signal,
+    lineIds: [lineId],
     async onTake(_, { blob }) {
       spoken = blob;
     },

@@ -4,7 +4,9 @@ import { replaceRange } from './replace-range.ts';
 
 const RATE = 1000;
 const recording = (value = 16_000, channels = 1) => ({
-  ...{ samples: new Int16Array(1000 * channels).fill(value), channels, sampleRate: RATE },
+  samples: new Int16Array(1000 * channels).fill(value),
+  channels,
+  sampleRate: RATE,
 });
 const speech = (frames: number, value = 0.5) => [new Float32Array(frames).fill(value)];
 

@@ -20,22 +20,38 @@ import { dialogueVoiceOptions } from './voice-choices.ts';
 const MODEL = 'model:speaker';
 const STYLE = { key: 'styleInstruction', label: 'Style', type: 'text', maxLength: 300 } as const;
 const catalog: AudioVoiceCatalog = {
-  ...{ schema: AUDIO_VOICE_CATALOG_SCHEMA, modelId: MODEL, status: 'ready', task: 'speech' },
+  schema: AUDIO_VOICE_CATALOG_SCHEMA,
+  modelId: MODEL,
+  status: 'ready',
+  task: 'speech',
   voices: [
     { id: 'ada', name: 'Ada', kind: 'builtin' },
     { id: 'bob', name: 'Bob', kind: 'builtin' },
   ],
-  ...{ allowManual: false, referenceAudio: true, referenceAudioMaximum: 2, defaultVoiceId: 'ada' },
+  allowManual: false,
+  referenceAudio: true,
+  referenceAudioMaximum: 2,
+  defaultVoiceId: 'ada',
 };
 const recording = (id: string, fileSizeBytes = 9) =>
   ({
-    ...{ id, name: id, filePath: `/voices/${id}.wav`, group: '', relativePath: '', format: 'wav' },
-    ...{ fileSizeBytes, lastModified: 1 },
+    id,
+    name: id,
+    filePath: `/voices/${id}.wav`,
+    group: '',
+    relativePath: '',
+    format: 'wav',
+    fileSizeBytes,
+    lastModified: 1,
   }) as VoiceLibraryEntry;
 const library = [recording('x'), recording('y'), { ...recording('z'), filePath: '/voices/z.pth' }];
 
 const line = (id: string, changes: Partial<AudioDialogueLine> = {}): AudioDialogueLine => ({
-  ...{ id, roleId: 'fox', text: '你好。再见。', direction: '', pauseMs: 0 },
+  id,
+  roleId: 'fox',
+  text: '你好。再见。',
+  direction: '',
+  pauseMs: 0,
   ...changes,
 });
 const draft = (...lines: AudioDialogueLine[]): AudioDialogueDraft => ({
@@ -194,7 +210,9 @@ test('lines are spoken one after another, each kept before the next', async () =
   const requests = speaker();
   const told: string[] = [];
   const request = {
-    ...{ scope, draft: draft(say('a'), say('b'), say('c')), connectedReference: undefined },
+    scope,
+    draft: draft(say('a'), say('b'), say('c')),
+    connectedReference: undefined,
     signal: new AbortController().signal,
     async onTake(id: string, { durationMs }: DialogueTake) {
       const before = requests.length;
@@ -224,8 +242,12 @@ test('a run that is stopped or fails keeps what was spoken', async () => {
   const stop = new AbortController();
   const told: string[] = [];
   const request = {
-    ...{ scope, draft: draft(say('a'), say('b'), say('c')), connectedReference: undefined },
-    ...{ lineIds: ['a', 'b', 'c'], signal: stop.signal, persistReturnedTakes: true },
+    scope,
+    draft: draft(say('a'), say('b'), say('c')),
+    connectedReference: undefined,
+    lineIds: ['a', 'b', 'c'],
+    signal: stop.signal,
+    persistReturnedTakes: true,
     onTake: async (id: string) => void told.push(id),
   };
   speaker((text) => {

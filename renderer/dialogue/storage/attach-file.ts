@@ -28,8 +28,15 @@ export async function attachToDialogue(
   const answer = await writeForDialogue(target, (backend, { snapshot, node }) =>
     sendFiles(backend, { projectId, canvasId, expectedRevision: snapshot.revision, onAnyRevision: true }, [
       {
-        ...{ file, kind, label, assetId: `asset:${id}`, nodeId: id, position: node.position },
-        ...{ attachOnly: true, ...(forceCopy && { forceCopy }), ...(metadata && { metadata }) },
+        file,
+        kind,
+        label,
+        assetId: `asset:${id}`,
+        nodeId: id,
+        position: node.position,
+        attachOnly: true,
+        ...(forceCopy && { forceCopy }),
+        ...(metadata && { metadata }),
       },
     ]),
   );

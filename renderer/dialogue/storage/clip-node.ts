@@ -70,7 +70,15 @@ function soundNode(
 function soundData({ durationMs, asset }: ClipSound): JsonObject {
   const { assetId, artifactPath, url } = asset;
   return {
-    ...{ assetId, assetSourceId: assetId, path: artifactPath, artifactPath, url, audioUrl: url },
-    ...{ available: true, status: 'ready', progress: 100, duration: durationMs / 1000 },
+    assetId,
+    assetSourceId: assetId,
+    path: artifactPath,
+    artifactPath,
+    url,
+    audioUrl: url,
+    available: true,
+    status: 'ready',
+    progress: 100,
+    duration: durationMs / 1000,
   };
 }

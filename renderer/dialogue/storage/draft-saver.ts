@@ -85,8 +85,15 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
     });
     const isFinished = occasion !== 'on the way';
     const written = await writeDialogueGroup(target, {
-      ...{ draft, base, groupBasis, signal, unconfirmed, operationId: randomUUID(), isFinished },
-      ...{ takes: new Map(current), unavailable: takes.unavailable },
+      draft,
+      base,
+      groupBasis,
+      signal,
+      unconfirmed,
+      operationId: randomUUID(),
+      isFinished,
+      takes: new Map(current),
+      unavailable: takes.unavailable,
     });
     groupBasis = written.basis;
     base = draft;
@@ -164,7 +171,9 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
     register() {
       const { projectId, nodeId } = input().target;
       return registerPersistenceParticipant({
-        ...{ scope: { projectId, resource: `dialogue:${nodeId}` }, label: '多人配音草稿', dirty: isDirty },
+        scope: { projectId, resource: `dialogue:${nodeId}` },
+        label: '多人配音草稿',
+        dirty: isDirty,
         blocker() {
           const { isBusy, takes } = input();
           const isAtWork = isBusy || (takes.isRestoring && isDirty());

@@ -111,7 +111,8 @@ function monitorOf(
 /** As large as a clip, however long the prose is. */
 const newMonitor = (text: string): CanvasNode => ({
   ...newNodeGeometry('text', undefined, { title: '剧本', text }),
-  ...{ size: CLIP, sizeMode: 'manual' },
+  size: CLIP,
+  sizeMode: 'manual',
 });
 
 /** The node becomes the group, so that its place and its links stay. A sound that it had goes on as a member. */

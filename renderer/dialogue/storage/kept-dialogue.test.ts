@@ -36,20 +36,37 @@ import { createTakeShelf } from './take-shelf.ts';
 import { writeDialogueGroup } from './write-group.ts';
 
 const target: DialogueTarget = {
-  ...{ projectId: 'p', canvasId: 'c', nodeId: 'talk', expectedAssetId: undefined, isGroup: false },
+  projectId: 'p',
+  canvasId: 'c',
+  nodeId: 'talk',
+  expectedAssetId: undefined,
+  isGroup: false,
 };
 const line = (id: string, text = id): AudioDialogueLine => ({
-  ...{ id, roleId: 'fox', text, direction: '', pauseMs: 0 },
+  id,
+  roleId: 'fox',
+  text,
+  direction: '',
+  pauseMs: 0,
 });
 const draft = (...lines: AudioDialogueLine[]): AudioDialogueDraft => ({
-  ...{ modelId: 'model:m', roles: [{ id: 'fox', name: 'Fox', voiceId: 'model:ada' }], lines },
+  modelId: 'model:m',
+  roles: [{ id: 'fox', name: 'Fox', voiceId: 'model:ada' }],
+  lines,
 });
 const catalog: AudioVoiceCatalog = {
-  ...{ schema: AUDIO_VOICE_CATALOG_SCHEMA, modelId: 'model:m', status: 'ready', task: 'speech' },
-  ...{ voices: [{ id: 'ada', name: 'Ada', kind: 'builtin' }], allowManual: false, referenceAudio: false },
+  schema: AUDIO_VOICE_CATALOG_SCHEMA,
+  modelId: 'model:m',
+  status: 'ready',
+  task: 'speech',
+  voices: [{ id: 'ada', name: 'Ada', kind: 'builtin' }],
+  allowManual: false,
+  referenceAudio: false,
 };
 const speechOf = (of: AudioDialogueDraft): DialogueSpeech => ({
-  ...{ draft: of, catalog, voices: dialogueVoiceOptions(catalog, undefined, []) },
+  draft: of,
+  catalog,
+  voices: dialogueVoiceOptions(catalog, undefined, []),
 });
 const takeOf = (of: AudioDialogueLine, value = 0.5): DialogueTake => ({
   key: dialogueLineKey(speechOf(draft(of)), of)!,
@@ -189,7 +206,12 @@ test('a draft is stored unless another window has written one', async () => {
 });
 
 const shelfInput = (of: AudioDialogueDraft, more: Partial<DialogueTakesInput> = {}): DialogueTakesInput => ({
-  ...{ ...speechOf(of), target, receipt: undefined, savedClips: [], onError: assert.fail, ...more },
+  ...speechOf(of),
+  target,
+  receipt: undefined,
+  savedClips: [],
+  onError: assert.fail,
+  ...more,
 });
 async function opened(input: DialogueTakesInput) {
   const shelf = createTakeShelf(input);
@@ -228,8 +250,14 @@ test('an opened dialogue has its takes again; other words lack one until they ar
 
 const written = (of: AudioDialogueDraft, takes: [string, DialogueTake][], more = {}) =>
   writeDialogueGroup(target, {
-    ...{ draft: of, base: undefined, groupBasis: undefined, takes: new Map(takes), unavailable: [] },
-    ...{ isFinished: true, operationId: 'o', ...more },
+    draft: of,
+    base: undefined,
+    groupBasis: undefined,
+    takes: new Map(takes),
+    unavailable: [],
+    isFinished: true,
+    operationId: 'o',
+    ...more,
   });
 
 test('a finished dialogue is a group with a clip for each line, and opens as it was', async () => {
@@ -374,8 +402,13 @@ test('the tags of a node outlast that it becomes a dialogue, and those of a clip
   await writeDialogueGroup(
     { ...target, isGroup: true },
     {
-      ...{ draft: draft(line('a', 'A')), base, groupBasis: basis, unavailable: [], isFinished: true },
-      ...{ takes: new Map([['a', takeOf(line('a', 'A'), 0.2)]]), operationId: 'o' },
+      draft: draft(line('a', 'A')),
+      base,
+      groupBasis: basis,
+      unavailable: [],
+      isFinished: true,
+      takes: new Map([['a', takeOf(line('a', 'A'), 0.2)]]),
+      operationId: 'o',
     },
   );
   assert.notEqual(node('a').assetId, assetId);
@@ -391,8 +424,15 @@ test('a saver keeps every edit, and tells of one that was made elsewhere', async
     put() {},
   };
   let input: DialogueSaverInput = {
-    ...{ target, draft: draft(), storedDraft: undefined, groupBasis: undefined, isWhole: false, takes },
-    ...{ isBusy: false, isDisabled: false, onSaved() {} },
+    target,
+    draft: draft(),
+    storedDraft: undefined,
+    groupBasis: undefined,
+    isWhole: false,
+    takes,
+    isBusy: false,
+    isDisabled: false,
+    onSaved() {},
   };
   const saver = createDraftSaver(() => input);
   let shown = input.draft;

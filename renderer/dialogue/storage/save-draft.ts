@@ -57,14 +57,19 @@ export async function saveDialogueDraft(
     requireOwnDraft(document, stored, base, unconfirmed);
     unconfirmed.drafts.push(draft);
     return backend.projectCanonicalPatch!({
-      ...{ projectId, canvasId, expectedRevision: revision },
+      projectId,
+      canvasId,
+      expectedRevision: revision,
       patch: [
         {
-          ...{ op: 'replace', path: `/nodes/${document.nodes.indexOf(node)}/data` },
+          op: 'replace',
+          path: `/nodes/${document.nodes.indexOf(node)}/data`,
           value: { ...node.data, audioDialogueDraft: draft },
         },
       ],
-      ...{ action: 'canvas.dialogue.draft', summary: '保存多人配音草稿', payload: { nodeId } },
+      action: 'canvas.dialogue.draft',
+      summary: '保存多人配音草稿',
+      payload: { nodeId },
     });
   });
   if (!('ok' in answer) || answer.ok) return answer;

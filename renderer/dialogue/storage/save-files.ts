@@ -27,7 +27,11 @@ export async function saveDialogueTakeAsset(
   const { blob: content } = await mixDialogue([{ line: { ...sound, pauseMs: 0 }, take }]);
   const id = newId('take');
   await attachToDialogue(target, {
-    ...{ id, content, extension: 'wav', kind: 'audio', label: labelOfLine(line) },
+    id,
+    content,
+    extension: 'wav',
+    kind: 'audio',
+    label: labelOfLine(line),
   }).catch((error: unknown) => {
     throw new Error('项目资产尚未确认保存，请先检查素材目录。', { cause: error });
   });
@@ -41,7 +45,11 @@ export async function importDialogueAvatar(target: DialogueTarget, picture: File
   }
   requireImport(target, '当前环境无法导入头像。');
   const placed = await attachToDialogue(target, {
-    ...{ id: newId('avatar'), content: picture, extension, kind: 'image', label: picture.name },
+    id: newId('avatar'),
+    content: picture,
+    extension,
+    kind: 'image',
+    label: picture.name,
     forceCopy: true,
   });
   if (!placed) throw new Error('头像尚未写入项目。');

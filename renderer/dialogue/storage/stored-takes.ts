@@ -59,7 +59,12 @@ export async function storeSound(
   const sourceAssetId = `asset:${id}`;
   try {
     const placed = await attachToDialogue(target, {
-      ...{ id, content: blob, extension: 'wav', kind: 'audio', ...record, forceCopy: true },
+      id,
+      content: blob,
+      extension: 'wav',
+      kind: 'audio',
+      ...record,
+      forceCopy: true,
     });
     if (placed?.assetId !== sourceAssetId) throw new Error(UNCONFIRMED);
   } catch (error) {

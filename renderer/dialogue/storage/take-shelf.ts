@@ -50,7 +50,10 @@ export function createTakeShelf(input: DialogueTakesInput): TakeShelf {
     ]),
   };
   const state = createStore<TakeState>(() => ({
-    ...{ takes: new Map(), heard: new Map(), unreadable: new Map(), isRestoring: savedAssets.size > 0 },
+    takes: new Map(),
+    heard: new Map(),
+    unreadable: new Map(),
+    isRestoring: savedAssets.size > 0,
   }));
   /** The takes that were saved with the dialogue, as long as no newer ones took their place. */
   const ofSaved = new WeakSet<DialogueTake>();

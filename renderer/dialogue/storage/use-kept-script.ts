@@ -23,7 +23,10 @@ export function useKeptScript(
     },
   }));
   const keeper = useTextDraftKeeper({
-    ...{ text, projectId, documentId: `dialogue/${canvasId}/${nodeId}`, canRecover: !isDisabled },
+    text,
+    projectId,
+    documentId: `dialogue/${canvasId}/${nodeId}`,
+    canRecover: !isDisabled,
     // The workspace saves by itself what it shows.
     save: async () => true,
   });

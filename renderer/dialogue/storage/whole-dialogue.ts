@@ -72,9 +72,16 @@ export async function registerWholeDialogue(
     async (backend, opened) => {
       const { projectId, canvasId } = group;
       return backend.projectMaterializeGeneratedBytes!({
-        ...{ projectId, canvasId, kind: 'audio', base64, expectedRevision: opened.snapshot.revision },
-        ...{ operation: 'generate', outputBinding: 'replace-source', sourceNodeId: node.id },
-        ...{ providerId: 'local-adapter', modelId: draft.modelId },
+        projectId,
+        canvasId,
+        kind: 'audio',
+        base64,
+        expectedRevision: opened.snapshot.revision,
+        operation: 'generate',
+        outputBinding: 'replace-source',
+        sourceNodeId: node.id,
+        providerId: 'local-adapter',
+        modelId: draft.modelId,
         generationRecipe: audioGenerationRecipe(opened.node),
         audioDialogueMix: { takes: mix.receipt.takes, source },
         position: opened.node.position,

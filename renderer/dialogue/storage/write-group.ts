@@ -76,8 +76,12 @@ export async function writeDialogueGroup(
     if (patch.length === 0) return { ...snapshot, ok: true as const };
     unconfirmed.bases.push(dialogueGroupBasis(nodesById(grouped).get(nodeId)!, grouped.nodes));
     return backend.projectCanonicalPatch!({
-      ...{ projectId, canvasId, expectedRevision: revision, patch },
-      ...{ action: 'canvas.dialogue.group', summary: '保存多人配音分组' },
+      projectId,
+      canvasId,
+      expectedRevision: revision,
+      patch,
+      action: 'canvas.dialogue.group',
+      summary: '保存多人配音分组',
       // By these the write is known as that of one operation on one node.
       payload: { sourceNodeId: nodeId, groupId: nodeId, actionId: operationId },
     });
@@ -89,7 +93,9 @@ export async function writeDialogueGroup(
   const group = nodesById(document).get(nodeId)!;
   const awaiting = whole && wholeSoundOf(childrenOf(document, nodeId), [draft]);
   return {
-    ...{ document, groupId: nodeId, basis: dialogueGroupBasis(group, document.nodes) },
+    document,
+    groupId: nodeId,
+    basis: dialogueGroupBasis(group, document.nodes),
     ...(mixed.status === 'rejected' && { problem: mixed.reason }),
     ...(awaiting &&
       awaitsSound(awaiting) && {
@@ -101,7 +107,8 @@ export async function writeDialogueGroup(
 /** What its node becomes by being written. */
 export const groupOf = (target: DialogueTarget): DialogueTarget => ({
   ...target,
-  ...{ isGroup: true, expectedAssetId: undefined },
+  isGroup: true,
+  expectedAssetId: undefined,
 });
 
 /** A take that could not be stored when it was spoken, or was deleted since, is stored now. */

@@ -5,7 +5,11 @@ import { newLine } from '../draft/script-edits.ts';
 import { type ClipEdge, fadedLine, snappedStart, trimmedLine } from './clip-edits.ts';
 
 const placed = (startMs: number, endMs: number, line: Partial<AudioDialogueLine> = {}) => ({
-  ...{ line: newLine(line), startMs, endMs, trackId: 'track-a', color: '' },
+  line: newLine(line),
+  startMs,
+  endMs,
+  trackId: 'track-a',
+  color: '',
 });
 
 test('trimming cuts the sound and leaves the rest of it where it is heard', () => {

@@ -6,7 +6,12 @@ import { buildGroupDubbingContext, dialogueDraftFromGroup } from './dialogue-gro
 
 type Given = Partial<Omit<CanvasNode, 'position'>> & { at: [x: number, y: number] };
 const node = (id: string, type: string, { at: [x, y], data = {}, ...more }: Given): CanvasNode => ({
-  ...{ id, type, position: { x, y }, size: { width: 300, height: 160 }, parentId: 'g', data },
+  id,
+  type,
+  position: { x, y },
+  size: { width: 300, height: 160 },
+  parentId: 'g',
+  data,
   ...more,
 });
 const sound = (id: string, at: [x: number, y: number], duration = 1, data = {}) =>

@@ -64,10 +64,14 @@ export function buildGroupDubbingContext(
 /** Moving the group or its clips changes nothing of the dialogue. */
 export function dialogueGroupBasis(group: CanvasNode, nodes: readonly CanvasNode[]): string {
   const contentOf = ({ id, type, assetId, data, meta }: CanvasNode) => ({
-    ...{ id, type, title: data.title, text: data.text },
+    id,
+    type,
+    title: data.title,
+    text: data.text,
     // The whole sound follows the script, which counts.
     ...(data.audioDialogueMix === undefined && { assetId: assetId ?? data.assetId }),
-    ...{ draft: data.audioDialogueDraft, take: data.audioDialogueTake },
+    draft: data.audioDialogueDraft,
+    take: data.audioDialogueTake,
     isMonitor: meta?.audioDialogueMonitor,
   });
   const children = childrenOf(group, nodes).sort((one, other) => (one.id < other.id ? -1 : 1));
@@ -144,7 +148,9 @@ function arrangedDialogue(children: readonly CanvasNode[]): DialogueOfGroup {
   const monitorText = monitor && textOf(monitor.data.text);
   return {
     draft: {
-      ...{ modelId: '', roles: [firstRole()], lines: inTime(placed) },
+      modelId: '',
+      roles: [firstRole()],
+      lines: inTime(placed),
       ...(tracks.length > 0 && { tracks }),
       ...(monitorText !== undefined && { monitorText }),
     },
@@ -187,7 +193,12 @@ function lineOfNode({ node, text, assetId, track }: Placed, startMs: number): Au
   const { duration } = node.data;
   const length = isFiniteNumber(duration) && duration > 0 ? duration * 1000 : guessedLength(said);
   return {
-    ...{ id: node.id, roleId: '', text: said, direction: '', pauseMs: 0, startMs },
+    id: node.id,
+    roleId: '',
+    text: said,
+    direction: '',
+    pauseMs: 0,
+    startMs,
     provisionalMs: Math.round(Math.min(AUDIO_DIALOGUE_LONGEST_MS, Math.max(SHORTEST_MS, length))),
     trackId: `track-${track}`,
     ...(assetId && { audioAssetId: assetId }),

@@ -73,8 +73,17 @@ export function DialogueTimeline(props: DialogueTimelineProps) {
   const lengthMs = Math.max(0, ...placements.map(({ endMs }) => endMs));
   const takeMs = (line: AudioDialogueLine) => takes.displayed(line)?.durationMs;
   const { preview, events } = useTimelineGestures({
-    ...{ area, scale, placements, tracks, playhead, disabled, takeMs, onSeek: props.onSeek },
-    ...{ onSelect: actions.select, onMove: actions.move, onCut: actions.cut },
+    area,
+    scale,
+    placements,
+    tracks,
+    playhead,
+    disabled,
+    takeMs,
+    onSeek: props.onSeek,
+    onSelect: actions.select,
+    onMove: actions.move,
+    onCut: actions.cut,
   });
   const lastMs = Math.max(SHORTEST_MS, lengthMs, preview?.endMs ?? 0);
   const shownMs = (Math.ceil(lastMs / ROOM_MS) + 1) * ROOM_MS;

@@ -15,7 +15,9 @@ export interface RoleFaceProps {
 export function RoleFace({ projectId, role, color }: RoleFaceProps) {
   const t = useTranslate();
   const { url } = useProjectAssetObjectUrl(projectId, {
-    ...{ id: role?.id ?? '', type: 'image', assetId: role?.avatarAssetId },
+    id: role?.id ?? '',
+    type: 'image',
+    assetId: role?.avatarAssetId,
     data: { assetId: role?.avatarAssetId },
   });
   const [initial = '?'] = role ? shownRoleName(role, t).trim() : '';

@@ -51,8 +51,10 @@ export const TimelineClip = memo(function TimelineClip(props: TimelineClipProps)
       data-spoken={take !== undefined && !props.isOutdated}
       aria-pressed={isSelected}
       aria-label={t('第 {number} 句，{role}，从 {start} 秒到 {end} 秒', {
-        ...{ number, role: shownRoleName(role, t) },
-        ...{ start: seconds(startMs), end: seconds(endMs) },
+        number,
+        role: shownRoleName(role, t),
+        start: seconds(startMs),
+        end: seconds(endMs),
       })}
       style={
         {

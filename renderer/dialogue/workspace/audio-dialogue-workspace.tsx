@@ -76,7 +76,12 @@ export function AudioDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
 
   const speech = useMemo<LineSpeech>(
     () => ({
-      ...{ projectId, catalog, voices, models, modelId, hasTones: work.hasTones },
+      projectId,
+      catalog,
+      voices,
+      models,
+      modelId,
+      hasTones: work.hasTones,
       modelLabel: model?.label ?? (modelId || '选择模型'),
     }),
     [projectId, catalog, voices, models, modelId, model, work.hasTones],

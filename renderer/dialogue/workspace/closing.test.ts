@@ -4,7 +4,11 @@ import { type Closing, type ClosingDialogue, closingOf } from './closing.ts';
 
 test('a dialogue that was spoken becomes a group, a mere script stays in its node', () => {
   const untouched: ClosingDialogue = {
-    ...{ isGroup: false, isDirty: false, isLocked: false, hasProse: false, hasTakes: false },
+    isGroup: false,
+    isDirty: false,
+    isLocked: false,
+    hasProse: false,
+    hasTakes: false,
     isFinished: false,
   };
   const cases: [dialogue: Partial<ClosingDialogue>, closing: Closing][] = [

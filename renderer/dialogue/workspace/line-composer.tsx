@@ -192,16 +192,23 @@ export const LineComposer = memo(function LineComposer(props: LineComposerProps)
           align="end"
           entries={[
             {
-              ...{ id: 'repair', label: '补录一小段', disabled: !take || props.isBusy || disabled },
+              id: 'repair',
+              label: '补录一小段',
+              disabled: !take || props.isBusy || disabled,
               onSelect: () => actions.repair(line.id),
             },
             {
-              ...{ id: 'keep', label: '另存为项目素材', disabled: !take || props.isBusy || disabled },
+              id: 'keep',
+              label: '另存为项目素材',
+              disabled: !take || props.isBusy || disabled,
               onSelect: () => actions.keep(line.id),
             },
             '-',
             {
-              ...{ id: 'remove', label: '删除台词', danger: true, disabled },
+              id: 'remove',
+              label: '删除台词',
+              danger: true,
+              disabled,
               onSelect: () => actions.remove(line.id),
             },
           ]}

@@ -33,9 +33,15 @@ export function LineTextField(props: LineTextFieldProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: what changes later is handed on below
   useLayoutEffect(() => {
     const made = createLineText(host.current!, {
-      ...{ text: line.text, limit, isSend: isSendShortcut },
+      text: line.text,
+      limit,
+      isSend: isSendShortcut,
       attributes: {
-        ...{ class: 'dialogue-words', role: 'textbox', 'aria-label': name, tabindex: '0', dir: 'auto' },
+        class: 'dialogue-words',
+        role: 'textbox',
+        'aria-label': name,
+        tabindex: '0',
+        dir: 'auto',
         'data-action-ui-id': 'dialogue.line-text',
       },
       onText: (text) => newest.current.onText(text),

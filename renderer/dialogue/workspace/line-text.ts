@@ -85,8 +85,12 @@ export function createLineText(host: HTMLElement, options: LineTextOptions): Lin
       plugins: [
         history(),
         keymap({
-          ...{ 'Mod-z': undo, 'Mod-Shift-z': redo, 'Mod-y': redo, 'Mod-a': selectText },
-          ...{ Enter: insertBlank, 'Shift-Enter': insertBlank },
+          'Mod-z': undo,
+          'Mod-Shift-z': redo,
+          'Mod-y': redo,
+          'Mod-a': selectText,
+          Enter: insertBlank,
+          'Shift-Enter': insertBlank,
         }),
         keepsLimit,
       ],

@@ -47,14 +47,22 @@ export async function speakLines(
   const draft = workspace.draft();
   const release = registerExitGuard('多人配音正在将生成音频写入项目。');
   const record = beginMediaGenerationProgress({
-    ...{ projectId, nodeId, kind: 'audio', modelLabel: `${t('多人配音')} · ${modelLabel}` },
+    projectId,
+    nodeId,
+    kind: 'audio',
+    modelLabel: `${t('多人配音')} · ${modelLabel}`,
   });
   tell(t('检查参考音色并准备模型…'));
   advanceMediaGenerationProgress(record, 'preparation', t('检查参考音色并自动准备模型'));
   let spoken = 0;
   try {
     await synthesizeDialogueLines({
-      ...{ scope: target, draft, connectedReference, lineIds, signal, persistReturnedTakes: true },
+      scope: target,
+      draft,
+      connectedReference,
+      lineIds,
+      signal,
+      persistReturnedTakes: true,
       ...(session && { singleLineSessionId: session }),
       async onTake(lineId, take) {
         const own = workspace.draft().lines.find(({ id }) => id === lineId);
@@ -106,8 +114,13 @@ export async function repairLine(
   const release = registerExitGuard('多人配音正在将生成音频写入项目。');
   try {
     const repaired = await repairDialogueTake({
-      ...{ scope: target, draft: repairDraft(draft, lineId, selection), connectedReference },
-      ...{ lineId, take, selection, signal },
+      scope: target,
+      draft: repairDraft(draft, lineId, selection),
+      connectedReference,
+      lineId,
+      take,
+      selection,
+      signal,
     });
     return await persistDialogueTake(target, line, repaired);
   } finally {

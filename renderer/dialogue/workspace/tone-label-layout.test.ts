@@ -3,7 +3,10 @@ import { test } from 'node:test';
 import { layoutToneLabels, type ToneAnchor } from './tone-label-layout.ts';
 
 const at = (x: number, width = 60, more: Partial<ToneAnchor> = {}): ToneAnchor => ({
-  ...{ x, top: 0, width, blanks: 0 },
+  x,
+  top: 0,
+  width,
+  blanks: 0,
   ...more,
 });
 

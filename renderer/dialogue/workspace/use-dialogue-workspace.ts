@@ -70,7 +70,10 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
   const { node, groupContext, projectId, canvasId, connectedInputs, disabled, onClose } = props;
   const t = useTranslate();
   const [target, setTarget] = useState<DialogueTarget>(() => ({
-    ...{ projectId, canvasId, nodeId: node.id, isGroup: groupContext !== undefined },
+    projectId,
+    canvasId,
+    nodeId: node.id,
+    isGroup: groupContext !== undefined,
     expectedAssetId: groupContext ? undefined : currentProjectMediaAssetId(node),
   }));
   const [playhead] = useState(createPlayhead);
@@ -124,11 +127,20 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
   });
   const receipt = receiptOf(node);
   const takes = useDialogueTakes({
-    ...{ draft, catalog, voices, target, receipt, savedClips: groupContext?.savedClips ?? [] },
+    draft,
+    catalog,
+    voices,
+    target,
+    receipt,
+    savedClips: groupContext?.savedClips ?? [],
     onError: run.tellError,
   });
   const saver = useDialogueDraftSaver({
-    ...{ target, draft, takes, isBusy: run.isBusy, isDisabled: disabled },
+    target,
+    draft,
+    takes,
+    isBusy: run.isBusy,
+    isDisabled: disabled,
     storedDraft: groupContext?.draft ?? storedDraftOf(node),
     groupBasis: groupContext?.basis,
     isWhole: groupContext?.isWhole ?? false,
@@ -181,7 +193,13 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
 
   const speaking = useRef<SpeakingWorkspace>(null!);
   speaking.current = {
-    ...{ target, connectedReference, saver, takes, t, onTake: drop, tell: run.tellStatus },
+    target,
+    connectedReference,
+    saver,
+    takes,
+    t,
+    onTake: drop,
+    tell: run.tellStatus,
     modelLabel: model?.label ?? modelId,
     draft: () => ({ ...editing.latest(), modelId }),
   };
@@ -262,7 +280,9 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
     const { draft: script, takes: spoken } = newest.current;
     if (run.isBusy || spoken.isRestoring) return;
     const closing = closingOf({
-      ...{ isGroup: target.isGroup, isDirty: saver.isDirty(), isLocked: disabled },
+      isGroup: target.isGroup,
+      isDirty: saver.isDirty(),
+      isLocked: disabled,
       hasProse: isNonBlank(script.monitorText),
       hasTakes: script.lines.some((line) => spoken.current(line) !== undefined),
       isFinished: target.isGroup
@@ -295,20 +315,28 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
   };
   const hasUnsaved = saver.isDirty() || (target.isGroup && !saver.isWhole());
   return {
-    ...{ draft, editing, target, playhead, placements, takes, playback, run, close, keeper },
-    ...{
-      models,
-      modelId,
-      model,
-      voiceCatalog,
-      catalog,
-      voices,
-      roleVoices,
-      speak,
-      repair,
-      keepTake,
-      setAvatar,
-    },
+    draft,
+    editing,
+    target,
+    playhead,
+    placements,
+    takes,
+    playback,
+    run,
+    close,
+    keeper,
+
+    models,
+    modelId,
+    model,
+    voiceCatalog,
+    catalog,
+    voices,
+    roleVoices,
+    speak,
+    repair,
+    keepTake,
+    setAvatar,
     hasTones: takesInlineDirections(catalog) || takesStyleInstruction(catalog),
     /** Only what could not be saved may be left behind. */
     leave: failedClosing && run.error !== undefined && hasUnsaved ? leave : undefined,

@@ -8,7 +8,12 @@ const REPAIR = { 'image.annotate': { ratios: ['1:1'], defaultRatio: '1:1' } };
 function product(id: string, capabilities?: object) {
   const mode = { id: 'edit', label: 'Edit', operation: 'edit', inputs: [], outputs: [], controls: [] };
   return {
-    ...{ id, label: id, nodeKind: 'image', status: 'indexed', defaultLoras: [], executionProfileId: id },
+    id,
+    label: id,
+    nodeKind: 'image',
+    status: 'indexed',
+    defaultLoras: [],
+    executionProfileId: id,
     capabilityProfile: { id, modes: [mode], controls: [] },
     executionProfile: {
       backend: 'comfyui',
@@ -21,14 +26,19 @@ const backend = (status = 'valid') =>
   ({
     modelCatalog: async () => ({
       productRegistry: {
-        ...{ status, loras: [], configurationDigest: 'now' },
+        status,
+        loras: [],
+        configurationDigest: 'now',
         products: [product('plain'), product('repairer', REPAIR)],
       },
     }),
   }) as unknown as LocalBackend;
 
 const route = (productId: string) => ({
-  ...{ source: 'local' as const, providerId: 'comfyui', modelId: productId, productId },
+  source: 'local' as const,
+  providerId: 'comfyui',
+  modelId: productId,
+  productId,
 });
 const cloud = { source: 'cloud' as const, providerId: 'somebody', modelId: 'theirs' };
 

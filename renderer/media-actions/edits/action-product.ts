@@ -106,7 +106,8 @@ function productForAction(
   const { id } = product;
   const route: MediaRoute = {
     ...(given ?? { source: 'local', providerId: 'comfyui' }),
-    ...{ modelId: id, productId: id },
+    modelId: id,
+    productId: id,
   };
   try {
     const own = stored?.productId === id ? stored : undefined;

@@ -7,7 +7,10 @@ import { imageActionSourceAssetId } from './action-source.ts';
 import { imageActionPixelPatch, redrawPixelSelection, registeredRedrawPixels } from './redraw-pixels.ts';
 
 const photo = (data = {}): CanvasNode => ({
-  ...{ id: 'photo', type: 'image', position: { x: 0, y: 0 }, size: { width: 320, height: 240 } },
+  id: 'photo',
+  type: 'image',
+  position: { x: 0, y: 0 },
+  size: { width: 320, height: 240 },
   data: { assetId: 'asset:photo', mediaDimensions: { width: 1000, height: 750 }, ...data },
 });
 

@@ -9,17 +9,31 @@ import { productModeInputs } from './product-mode-inputs.ts';
 import { productPromptText } from './transcripts.ts';
 
 const picture = (id: string, role?: ConnectedMediaReference['role']): ConnectedMediaReference => ({
-  ...{ nodeId: id, title: id, kind: 'image', assetId: `asset:${id}` },
+  nodeId: id,
+  title: id,
+  kind: 'image',
+  assetId: `asset:${id}`,
   ...(role && { role }),
 });
 const slot = (role: string, maximum = 1, minimum = 0): ModeInputSlot => ({
-  ...{ id: role, kind: 'image', role, minimum, maximum },
+  id: role,
+  kind: 'image',
+  role,
+  minimum,
+  maximum,
 });
 const mode = (id: string, ...inputs: ModeInputSlot[]) => ({
-  ...{ id, label: id, operation: 'generate', inputs, outputs: [], controls: [] },
+  id,
+  label: id,
+  operation: 'generate',
+  inputs,
+  outputs: [],
+  controls: [],
 });
 const profile = (...modes: ReturnType<typeof mode>[]): CapabilityProfile => ({
-  ...{ id: 'p', controls: [], modes },
+  id: 'p',
+  controls: [],
+  modes,
 });
 const choose = (modeId: string) => ({ productId: 'film', modeId, parameters: {}, loras: [] });
 
@@ -67,7 +81,10 @@ test('what a model cannot take is named, and nothing is dropped in silence', () 
   const comfy = { source: 'local', providerId: 'comfyui', modelId: 'sketch' } as const;
   const adapter = { ...comfy, providerId: 'local-adapter' } as const;
   const inputs = (...references: ConnectedMediaReference[]) => ({
-    ...{ nodeIds: [], referenceText: 'theirs', references, attachments: [] },
+    nodeIds: [],
+    referenceText: 'theirs',
+    references,
+    attachments: [],
   });
   const one = { kind: 'image', roles: ['reference'], maxItems: 1 };
   const bind = (route: typeof comfy | typeof adapter, given: ReturnType<typeof inputs>, places = one) =>
@@ -124,7 +141,9 @@ test('a workflow in the cloud takes a medium for each of its fields, whatever it
 test('the words of a node come before those that reach it', () => {
   const speech = { nodeId: 's', title: 's', text: 'heard' };
   const inputs = {
-    ...{ nodeIds: [], referenceText: '', attachments: [speech] },
+    nodeIds: [],
+    referenceText: '',
+    attachments: [speech],
     references: [{ ...picture('s'), kind: 'audio' as const }],
   };
   assert.equal(productPromptText({ text: '', prompt: 'own' }, inputs), 'own');

@@ -30,7 +30,8 @@ const configuration = {
       modes: [
         { id: 'words', operation: 'generate', inputs: [] },
         {
-          ...{ id: 'frames', operation: 'generate' },
+          id: 'frames',
+          operation: 'generate',
           inputs: [{ id: 'first', kind: 'image', role: 'first-frame', minimum: 1, maximum: 1 }],
         },
       ],
@@ -49,8 +50,11 @@ function canvas(links: [from: string, to: string][]) {
   const types: Record<string, string> = { stage: 'director_stage', behind: 'model' };
   const nodes = Object.keys(data).map((id) => ({ id, type: types[id] ?? id, data: data[id] }));
   const edges = links.map(([from, to]) => ({
-    ...{ id: `${from}-${to}`, sourceNodeId: from, targetNodeId: to },
-    ...{ sourcePortId: 'out', targetPortId: 'in' },
+    id: `${from}-${to}`,
+    sourceNodeId: from,
+    targetNodeId: to,
+    sourcePortId: 'out',
+    targetPortId: 'in',
   }));
   return { document: { nodes, edges } as unknown as CanvasDocument, clip: nodes[0] as unknown as CanvasNode };
 }

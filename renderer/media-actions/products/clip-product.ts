@@ -111,7 +111,9 @@ export function clipProductSelection(
   const words = prompt ?? productPromptText(objectOf(clip.data));
   const firstMode = profile.modes.find(({ operation }) => operation === 'generate');
   const selection: ModelProductSelection = {
-    ...{ productId, modeId: own?.modeId ?? firstMode?.id ?? '', loras },
+    productId,
+    modeId: own?.modeId ?? firstMode?.id ?? '',
+    loras,
     parameters: { ...own?.parameters, prompt: [words, ...staged].filter(Boolean).join('\n') },
   };
 

@@ -110,7 +110,10 @@ export function withRatio(
     .map(({ id }) => id);
   const others = Object.entries(selection.parameters).filter(([id]) => !sizes.includes(id));
   return {
-    ...{ aspectRatio: ratio, ratio, width: undefined, height: undefined },
+    aspectRatio: ratio,
+    ratio,
+    width: undefined,
+    height: undefined,
     mediaProductSelection: { ...selection, parameters: Object.fromEntries(others) },
   };
 }

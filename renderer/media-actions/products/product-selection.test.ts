@@ -15,7 +15,12 @@ import {
 } from './product-selection.ts';
 
 const mode = (id: string, operation: string, changes: Partial<ProductMode> = {}): ProductMode => ({
-  ...{ id, label: id, operation, inputs: [], outputs: [], controls: [] },
+  id,
+  label: id,
+  operation,
+  inputs: [],
+  outputs: [],
+  controls: [],
   ...changes,
 });
 const control = (id: string, changes = {}) => ({ id, label: id, type: 'integer', nodeField: id, ...changes });
@@ -23,11 +28,20 @@ const control = (id: string, changes = {}) => ({ id, label: id, type: 'integer',
 function painter(modes: ProductMode[], changes = {}): NodeModelProduct {
   const available = { artifactId: 'w', status: 'indexed' as const, modelIds: ['m'] };
   return {
-    ...{ id: 'painter', label: 'Painter', nodeKind: 'image', status: 'indexed', defaultLoras: ['ink'] },
-    ...{ primaryArtifactId: 'w', executionProfileId: 'graph', primary: available, dependencies: [] },
-    ...{ configurationDigest: 'now', configurationStatus: 'valid' },
+    id: 'painter',
+    label: 'Painter',
+    nodeKind: 'image',
+    status: 'indexed',
+    defaultLoras: ['ink'],
+    primaryArtifactId: 'w',
+    executionProfileId: 'graph',
+    primary: available,
+    dependencies: [],
+    configurationDigest: 'now',
+    configurationStatus: 'valid',
     capabilityProfile: {
-      ...{ id: 'p', modes },
+      id: 'p',
+      modes,
       controls: [control('width'), control('height'), control('steps', { default: 20 })],
       parameterPresets: [
         {
@@ -80,7 +94,9 @@ test("a run gets the node's values, the size of its ratio, and nothing that anot
   const data = { aspectRatio: '16:9', steps: 12, mediaProductSelection: selection };
   assert.deepEqual(productParameterValues(product, selection, data), { steps: 12, width: 1024, height: 576 });
   assert.deepEqual(productSelectionForExecution(product, data, 'generate').parameters, {
-    ...{ steps: 12, width: 1024, height: 576 },
+    steps: 12,
+    width: 1024,
+    height: 576,
   });
   const keeps = {
     make: { workflowId: 'w', nodeParameterPolicy: 'declared-defaults-with-explicit-overrides' },
@@ -93,10 +109,17 @@ test("a run gets the node's values, the size of its ratio, and nothing that anot
 
 test('a model hears where the tool has put the picture in the panorama', () => {
   const slider = (key: string, initial: number) => ({
-    ...{ key, label: key, type: 'number', minimum: -180, maximum: 180, step: 1, default: initial },
+    key,
+    label: key,
+    type: 'number',
+    minimum: -180,
+    maximum: 180,
+    step: 1,
+    default: initial,
   });
   const panorama = {
-    ...{ projectionControl: 'projected-reference-conditioning', sourceParameterId: 'placement' },
+    projectionControl: 'projected-reference-conditioning',
+    sourceParameterId: 'placement',
     sourceControls: [slider('sourceHorizontalFov', 90), slider('sourceYaw', 0), slider('sourcePitch', 0)],
   };
   const mediaActionCapabilities = { 'image.panorama': panorama };

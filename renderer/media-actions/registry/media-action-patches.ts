@@ -14,10 +14,12 @@ export function mediaActionNodePatch(actionId: string, settings?: JsonObject): J
   const editorSettings = audioSettings(actionId, settings);
   const instruction = mediaActionInstruction(actionId, settings ?? {});
   return {
-    ...{ operation, mediaActionId: actionId },
+    operation,
+    mediaActionId: actionId,
     ...(editorSettings && { editorSettings }),
     ...(kind === 'image' && { editorRecipeActionId: actionId }),
-    ...{ editInstruction: instruction, prompt: instruction },
+    editInstruction: instruction,
+    prompt: instruction,
     ...(SIZED.includes(actionId) && { width: undefined, height: undefined }),
     ...(SHAPED.includes(actionId) && { modelParameterIntent: undefined }),
   };

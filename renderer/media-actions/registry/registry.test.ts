@@ -12,8 +12,12 @@ type Case = [actionId: string, settings: JsonObject, canEdit?: boolean, hasRoute
 
 const rectangle = { eraseRegionX: 10, eraseRegionY: 10, eraseRegionWidth: 20, eraseRegionHeight: 20 };
 const replacement = {
-  ...{ annotationMode: 'replace-asset', replacementAssetId: 'asset:cell', replacementColumns: 2 },
-  ...{ replacementRows: 2, replacementRow: 1, replacementColumn: 2 },
+  annotationMode: 'replace-asset',
+  replacementAssetId: 'asset:cell',
+  replacementColumns: 2,
+  replacementRows: 2,
+  replacementRow: 1,
+  replacementColumn: 2,
 };
 
 test('an action runs on this machine when it can, and through a model when only that can do it', () => {

@@ -96,11 +96,17 @@ export async function exportModelStoryboard(options: ModelStoryboardOptions): Pr
   const dimensions = view.referenceMode ? SINGLE_VIEW : storyboardSheetSize(plan);
   const operationId = `storyboard_${sha256Hex(JSON.stringify([modelAssetId, sourceNodeId, plan, view])).slice(0, 40)}`;
   const result = (found: Found, recovered: boolean): ModelStoryboardResult => ({
-    ...{ backend: 'native-runtime', status: 'succeeded', assetId: found.assetId, nodeId: found.nodeId },
+    backend: 'native-runtime',
+    status: 'succeeded',
+    assetId: found.assetId,
+    nodeId: found.nodeId,
     canonicalRevision: found.revision,
     response: {
-      ...{ source: MODEL_PICTURE_SOURCE, geometryAssetId: modelAssetId, dimensions },
-      ...{ samplerCount: 0, recovered },
+      source: MODEL_PICTURE_SOURCE,
+      geometryAssetId: modelAssetId,
+      dimensions,
+      samplerCount: 0,
+      recovered,
     },
   });
   if (options.recoverOnly) {
@@ -131,7 +137,11 @@ export async function exportModelStoryboard(options: ModelStoryboardOptions): Pr
   const id = randomUUID().replaceAll('-', '');
   const identity = { assetId: `asset:storyboard_${id}`, nodeId: `storyboard_${id}`, operationId };
   const picture: ModelPicture = {
-    ...{ projectId, assetId: identity.assetId, nodeId: identity.nodeId, file, position: options.position },
+    projectId,
+    assetId: identity.assetId,
+    nodeId: identity.nodeId,
+    file,
+    position: options.position,
     ...(sourceNodeId && { sourceNodeId }),
     label: `${view.referenceMode ? '当前机位' : '分镜'} · ${textOf(asset?.label) || '3D 模型'}`,
     size: computeNodeSize(dimensions.width, dimensions.height) ?? dimensions,

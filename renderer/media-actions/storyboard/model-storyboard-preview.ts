@@ -26,13 +26,17 @@ export function modelStoryboardPreview(
   if (!format) throw new Error('当前素材不是可预览的 3D 模型');
   const settings = { ...given, storyboardSourceKind: 'model', storyboardSourceAssetId: assetId };
   requireStoryboardModelSource(settings, assetId, {
-    ...{ kind: 'model', label: fileName, mimeType },
+    kind: 'model',
+    label: fileName,
+    mimeType,
     provenance: undefined,
   });
   buildStoryboardPlan(settings);
   return {
     href: resourceAssetHref(assetId, projectId, `model.${format}`),
-    ...{ projectId, sourceNodeId: modelNode.id, label },
+    projectId,
+    sourceNodeId: modelNode.id,
+    label,
     storyboardSettings: { ...settings, storyboardShots: storyboardShotPlan(settings) },
     modelRotation: resourceModelRotation(data.modelRotation),
   };

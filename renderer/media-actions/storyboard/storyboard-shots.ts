@@ -61,7 +61,8 @@ export function checkStoryboardShots(shots: unknown): StoryboardShot[] {
 /** Cells are counted from 0, row by row. */
 export const suggestedStoryboardShot = (index: number, row: number, column: number): StoryboardShot => ({
   ...(storyboardConfiguration.suggestedShots[index] ?? storyboardConfiguration.defaultShot),
-  ...{ row, column },
+  row,
+  column,
 });
 
 export function storyboardShotPlan(settings: StoryboardSettings): StoryboardShot[] {
@@ -113,7 +114,9 @@ export function storyboardCells(settings: StoryboardSettings) {
   const shots = storyboardShotPlan(settings).map((shot) => {
     const { angle: horizontal, verticalAngle: vertical, shotSize, description } = shot;
     return {
-      ...{ ...shot, prompt: withShared(shotText(shot)), creativePrompt: withShared(description.trim()) },
+      ...shot,
+      prompt: withShared(shotText(shot)),
+      creativePrompt: withShared(description.trim()),
       camera: { horizontal, vertical, shotSize },
     };
   });

@@ -47,8 +47,11 @@ test('a sheet in pixels has whole cells and the ratio that was asked for', () =>
 test('a model that was trained on angles can take each shot', () => {
   const phrase = (angle: number) => ({ angle, text: `at ${angle}` });
   const declaration = {
-    ...{ format: 'descriptor-grid-v1', quantization: 'nearest', prefix: '<sks> ' },
-    ...{ azimuths: [phrase(0), phrase(90)], elevations: [phrase(0)] },
+    format: 'descriptor-grid-v1',
+    quantization: 'nearest',
+    prefix: '<sks> ',
+    azimuths: [phrase(0), phrase(90)],
+    elevations: [phrase(0)],
     distances: { wide: 'wide shot', medium: 'medium shot', close: 'close-up' },
     source: { url: 'https://example.org/angles', revision: 'a'.repeat(40) },
   };
@@ -120,7 +123,9 @@ test('a storyboard is drawn only from the source that it was planned for', () =>
   }
   const settings = { storyboardSourceAssetId: 'asset:a', storyboardModelAssetId: 'asset:m' };
   const model = (assetId: string) => ({
-    ...{ kind: '3d', label: 'cat.glb', provenance: { sourceReferences: [{ assetId }] } },
+    kind: '3d',
+    label: 'cat.glb',
+    provenance: { sourceReferences: [{ assetId }] },
   });
   assert.equal(requireStoryboardModelSource(settings, 'asset:m', model('asset:a')).assetId, 'asset:a');
   assert.throws(() => requireStoryboardModelSource(settings, 'asset:m', model('asset:b')), /来源记录/);

@@ -59,7 +59,12 @@ function controlOf(binding: MediaNumberBinding): WorkflowControl {
   const isInteger = mediaProductControlIntegerGrid(binding);
   const control = withoutAbsent({
     key: workflowControlKey(node_id, classType, parameter),
-    ...{ label, type: 'number', minimum, maximum, step, default: binding.default },
+    label,
+    type: 'number',
+    minimum,
+    maximum,
+    step,
+    default: binding.default,
     integer: isInteger || undefined,
   }) as unknown as AudioControlDefinition;
   return { node_id, parameter, control, ...(isInteger && { integer: true }) };

@@ -131,7 +131,10 @@ test('a node’s size follows what it says, its ratio, and the grid of its workf
 test('the workflow of a product follows what is connected, unless the route names another', () => {
   const mode = (id: string, workflowId: string) => ({ id, workflowId });
   const film = {
-    ...{ id: 'film', workflowId: 'text', conditionedWorkflowId: 'any', operationWorkflows: { edit: 'edit' } },
+    id: 'film',
+    workflowId: 'text',
+    conditionedWorkflowId: 'any',
+    operationWorkflows: { edit: 'edit' },
     modes: [mode('text-to-video', 'text'), mode('image-to-video', 'first')],
   } as unknown as MediaProductBundle;
   const chosen = (operation: string, roles?: string[] | boolean, workflowId?: string) =>
@@ -156,7 +159,10 @@ test('a product declares an action only for itself, and a panorama keeps its pro
   const route: MediaRoute = { source: 'local', providerId: 'comfyui', modelId: 'p' };
   const capabilities = { 'image.redraw': { ratios: ['1:1'] } };
   const product = {
-    ...{ id: 'p', nodeKind: 'image', defaultLoras: [], configurationDigest: 'd' },
+    id: 'p',
+    nodeKind: 'image',
+    defaultLoras: [],
+    configurationDigest: 'd',
     capabilityProfile: { controls: [], modes: [{ id: 'edit', operation: 'edit', inputs: [], controls: [] }] },
     executionProfile: {
       templateBindings: { edit: { workflowId: 'w', mediaActionCapabilities: capabilities } },
@@ -207,7 +213,9 @@ test('a node of ComfyUI runs by itself when it has an output and every value', (
     broken: null,
   }).reverse();
   assert.deepEqual(comfyNodeInputValues(first!), {
-    ...{ inputs: { value: 'x' }, missing: [], independentlyRunnable: true },
+    inputs: { value: 'x' },
+    missing: [],
+    independentlyRunnable: true,
   });
   assert.deepEqual(comfyNodeInputValues(first!, { value: 'z' }).missing, ['value']);
   assert.equal(comfyNodeInputValues(second!).independentlyRunnable, false);

@@ -9,7 +9,10 @@ import { createVideoQueues } from './video-queue.ts';
 const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: 'w', workflowId: 'w' };
 const film = (id: string, x: number, y: number, data: object = {}, parentId?: string): CanvasNode =>
   ({
-    ...{ id, type: 'video', position: { x, y }, data: { prompt: 'a fox', mediaRoute, ...data } },
+    id,
+    type: 'video',
+    position: { x, y },
+    data: { prompt: 'a fox', mediaRoute, ...data },
     ...(parentId && { parentId }),
   }) as unknown as CanvasNode;
 const canvas = (...nodes: CanvasNode[]) => ({ nodes, edges: [] }) as unknown as CanvasDocument;
@@ -101,8 +104,12 @@ test('colours are taken over from one picture as long as it is the same', async 
   const picture = (id: string) => film(id, 0, 0, { assetId: id });
   const { readDocument, change, add } = project(picture('base'), picture('one'), picture('two'));
   const batch = {
-    ...{ projectId: 'film', nodeIds: ['base', 'one', 'two'], referenceNodeId: 'base', readDocument },
-    ...{ stopped: () => false, onProgress: () => {} },
+    projectId: 'film',
+    nodeIds: ['base', 'one', 'two'],
+    referenceNodeId: 'base',
+    readDocument,
+    stopped: () => false,
+    onProgress: () => {},
   };
   let count = 0;
   const generate = async (sourceAssetId: string, { data }: CanvasNode) => {
@@ -112,7 +119,8 @@ test('colours are taken over from one picture as long as it is the same', async 
     add(film(`${sourceAssetId}-${count}`, 0, 0, { assetId: `new-${sourceAssetId}`, provenance }));
   };
   assert.deepEqual(await runColorMatchBatch({ ...batch, generate }), {
-    ...{ outputs: ['one-1', 'two-2'], stopped: false },
+    outputs: ['one-1', 'two-2'],
+    stopped: false,
   });
   const replaced = {
     ...batch,

@@ -56,7 +56,11 @@ export function planVideoQueue(
   });
   const unsupported = nodes.filter((node) => routeOf(node)?.providerId !== 'comfyui');
   return {
-    ...{ nodes, skipped: films.filter(hasNodeMedia), missingPrompt, retained, unsupported },
+    nodes,
+    skipped: films.filter(hasNodeMedia),
+    missingPrompt,
+    retained,
+    unsupported,
     ready: nodes.length > 0 && [missingPrompt, retained, unsupported].every(({ length }) => length === 0),
   };
 }

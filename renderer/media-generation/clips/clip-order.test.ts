@@ -9,11 +9,14 @@ function canvas(
   links: readonly (readonly [from: string, to: string])[] = [],
 ) {
   const nodes = Object.entries(starts).map(([name, startTime]) => ({
-    ...{ id: name.replace('+', ''), type: name === 'text' ? 'text' : 'clip' },
+    id: name.replace('+', ''),
+    type: name === 'text' ? 'text' : 'clip',
     data: { startTime, ...(name.endsWith('+') && { extensionMode: 'continuation' }) },
   }));
   const edges = links.map(([sourceNodeId, targetNodeId]) => ({
-    ...{ sourceNodeId, targetNodeId, targetPortId: 'in_prev_tail_frame' },
+    sourceNodeId,
+    targetNodeId,
+    targetPortId: 'in_prev_tail_frame',
   }));
   return { nodes, edges } as unknown as CanvasDocument;
 }

@@ -88,7 +88,8 @@ function canvasSettings(
 function clipContext({ id, data }: CanvasNode, composition: JsonObject, tail: ClipTailFrame | undefined) {
   const hasSound = composition.audioOutput !== undefined && typeof data.enableAudio === 'boolean';
   return {
-    ...{ clipId: id, saveTailFrame: composition.tail !== undefined },
+    clipId: id,
+    saveTailFrame: composition.tail !== undefined,
     ...(hasSound && { enableAudio: data.enableAudio }),
     ...(tail && { continuationSourceNodeId: tail.nodeId, continuationRunId: tail.runId }),
   };

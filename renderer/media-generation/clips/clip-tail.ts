@@ -49,5 +49,9 @@ export function clipOutputsOf({ runId, outputs, materializedOutputs }: ComfyRunR
 }
 
 export const tailReference = ({ nodeId, assetId }: ClipTailFrame): ConnectedMediaReference => ({
-  ...{ nodeId, assetId, title: '', kind: 'image', role: 'first-frame' },
+  nodeId,
+  assetId,
+  title: '',
+  kind: 'image',
+  role: 'first-frame',
 });

@@ -6,7 +6,10 @@ import { clipRecipe } from './clip-request.ts';
 import { createExecutionManager } from './execution-manager.ts';
 
 const clip = (id: string, startTime: number): CanvasNode => ({
-  ...{ id, type: 'clip', position: { x: 0, y: 0 }, size: { width: 1, height: 1 } },
+  id,
+  type: 'clip',
+  position: { x: 0, y: 0 },
+  size: { width: 1, height: 1 },
   data: { prompt: id, startTime, endTime: startTime + 5 },
 });
 const canvas = (...nodes: CanvasNode[]) =>
@@ -23,13 +26,17 @@ test('a film that comes in while those before it are looked at is not made a sec
   const ordered = canvas(first, second);
   let stored = ordered;
   const output = (filename: string, subfolder: string, mediaType: string) => ({
-    ...{ filename, subfolder, mediaType, type: 'output' },
+    filename,
+    subfolder,
+    mediaType,
+    type: 'output',
   });
   const backend = {
     async comfyRunStatus({ runId }: { runId: string }) {
       stored = canvas(first, filled(second));
       return {
-        ...{ runId, status: 'succeeded' },
+        runId,
+        status: 'succeeded',
         outputs: [output('film.mp4', '', 'video'), output('last.png', 'tails', 'image')],
         materializedOutputs: [{ assetId: `film-${runId}` }, { assetId: `last-${runId}`, nodeId: 'last' }],
       };
@@ -63,8 +70,10 @@ test('a clip whose run ComfyUI has forgotten can be made anew once its user has 
     comfyRunStatus: async ({ runId }: { runId: string }) => ({ runId, status: 'unknown', outputs: [] }),
     comfyRunWait: async () => Promise.reject(new Error('comfy_run_not_found')),
     projectReadModels: async () => ({ revision: 1, generation }),
-    ...{ projectGenerationStart: written, projectGenerationTransition: written },
-    ...{ projectGenerationFail: settle('failed'), projectGenerationFinalize: settle('completed') },
+    projectGenerationStart: written,
+    projectGenerationTransition: written,
+    projectGenerationFail: settle('failed'),
+    projectGenerationFinalize: settle('completed'),
   } as unknown as LocalBackend;
   const ordered: string[] = [];
   const manager = createExecutionManager({

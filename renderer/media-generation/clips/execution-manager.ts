@@ -159,8 +159,12 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
       pending ??= await begin(projectId, canvasId, clip.id);
       const { taskId, runId } = pending;
       await onClipUpdate(clip.id, {
-        ...{ status: 'generating', generationStatus: 'generating', progress: 0 },
-        ...{ errorMessage: '', generationFailure: undefined, pendingClipRun: { runId, taskId, recipe } },
+        status: 'generating',
+        generationStatus: 'generating',
+        progress: 0,
+        errorMessage: '',
+        generationFailure: undefined,
+        pendingClipRun: { runId, taskId, recipe },
       });
       const tail = previousTailFrame && { tail: tailReference(previousTailFrame) };
       if (isSubmitted && backend) await followNodeRun(backend, scope, clip, runId, clip.id);
@@ -169,15 +173,20 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
       const isOpen = pending !== undefined && (await noteFailure(projectId, pending, error));
       const failed = failedNode(clip, error, describeGenerationFailure(error));
       await onClipUpdate(clip.id, {
-        ...{ ...failed, ...(failed.status === 'error' && { status: 'failed' }) },
-        ...{ generationStatus: 'failed', ...(!isOpen && { pendingClipRun: undefined }) },
+        ...failed,
+        ...(failed.status === 'error' && { status: 'failed' }),
+        generationStatus: 'failed',
+        ...(!isOpen && { pendingClipRun: undefined }),
       });
       throw error;
     }
     const { taskId, runId, assetId = '' } = pending;
     const run = await readRun(scope, runId);
     await onClipUpdate(clip.id, {
-      ...{ status: 'completed', generationStatus: 'completed', progress: 100, pendingClipRun: undefined },
+      status: 'completed',
+      generationStatus: 'completed',
+      progress: 100,
+      pendingClipRun: undefined,
       clipRecipe: recipe,
     });
     // The film's own record belongs to the run; this one only kept its place.
@@ -285,7 +294,10 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
   }
 
   return Object.freeze({
-    ...{ captureSession, executeSingleClip, executeAllPipeline, lifecycle },
+    captureSession,
+    executeSingleClip,
+    executeAllPipeline,
+    lifecycle,
 
     /** Begins nothing: a clip whose run never reached the server waits for it no more. */
     async takeUpClip(

@@ -45,8 +45,16 @@ export function resolveGenerationModelConfiguration({
 }: Pick<CanvasDocument, 'nodes'>): GenerationModelConfiguration {
   const { lora = '', ...models } = NIMBRA_CONTINUITY_WORKFLOW_MANIFEST.models;
   const found: GenerationModelConfiguration = {
-    ...{ family: 'Orvex Nimbra', ...models, lora, loraStrength: 1 },
-    ...{ steps: 8, width: 1344, height: 768, cfg: 1, sampler: 'euler', scheduler: 'simple' },
+    family: 'Orvex Nimbra',
+    ...models,
+    lora,
+    loraStrength: 1,
+    steps: 8,
+    width: 1344,
+    height: 768,
+    cfg: 1,
+    sampler: 'euler',
+    scheduler: 'simple',
     sources: allFrom('default'),
   };
   const ofType = (wanted: string) => nodes.filter(({ type }) => type === wanted);

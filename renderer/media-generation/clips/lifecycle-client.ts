@@ -73,7 +73,8 @@ export function createLifecycleClient({ authority, initialRevision = 1, announce
   const told = (projectId: string, taskId: string) => void announce?.({ kind: 'media', projectId, taskId });
 
   return Object.freeze({
-    ...{ refreshRevision, call },
+    refreshRevision,
+    call,
 
     /** The run that a clip still waits for, also one that another window has begun. */
     async pendingClipRun(
@@ -96,7 +97,8 @@ export function createLifecycleClient({ authority, initialRevision = 1, announce
       const [taskId, task] = [found[0], objectOf(found[1])];
       const { queueId, comfyServiceId: serviceId, assetId } = task;
       return {
-        ...{ taskId, runId: runOf(task) },
+        taskId,
+        runId: runOf(task),
         ...(isNonEmptyText(assetId) && { assetId }),
         ...(typeof queueId === 'string' && { queueId }),
         ...(typeof serviceId === 'string' && { serviceId }),

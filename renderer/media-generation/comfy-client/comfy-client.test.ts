@@ -28,7 +28,8 @@ const local = createComfyClient({ serviceUrl });
 const endpoint = { mode: 'remote-comfyui', origin: `http://${FAR}:${port}`, serviceId: 'far' } as never;
 const { request: proxy } = createComfyProxyService({ connectionStore: { resolve: () => endpoint } });
 const remote = createComfyClient({ proxy }).forService('http://localhost', 'remote-comfyui', {
-  ...{ remoteComfyIp: FAR, remoteComfyPort: port },
+  remoteComfyIp: FAR,
+  remoteComfyPort: port,
 });
 
 before(async () => {

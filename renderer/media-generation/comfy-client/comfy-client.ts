@@ -291,15 +291,20 @@ export function createComfyClient(options: ComfyClientOptions = {}) {
     hostUrl: () => hostUrl,
     isConnected: () => isConnected,
     getServiceId: transport.getServiceId,
-    ...{
-      request,
-      checkConnection,
-      connectWebSocket,
-      disconnect,
-      updateConnectionState,
-      handleWebSocketMessage,
-    },
-    ...{ getQueue, getObjectInfo, getHistory, waitForPrompt, cancelPrompt, getAssetUrl, extractOutputAssets },
+
+    request,
+    checkConnection,
+    connectWebSocket,
+    disconnect,
+    updateConnectionState,
+    handleWebSocketMessage,
+    getQueue,
+    getObjectInfo,
+    getHistory,
+    waitForPrompt,
+    cancelPrompt,
+    getAssetUrl,
+    extractOutputAssets,
 
     /** With the same callbacks. This one stays as it is. */
     forService(
@@ -310,7 +315,11 @@ export function createComfyClient(options: ComfyClientOptions = {}) {
       const origin = mode === 'remote-comfyui' ? remoteOrigin(service) : undefined;
       const { proxy, fetchImpl } = options;
       return createComfyClient({
-        ...{ serviceUrl, serviceMode: mode, callbacks, proxy, fetchImpl },
+        serviceUrl,
+        serviceMode: mode,
+        callbacks,
+        proxy,
+        fetchImpl,
         ...(origin && { expectedRemoteOrigin: origin }),
       });
     },

@@ -54,7 +54,10 @@ export function createComfyTransport({ proxy, fetchImpl = (...given) => fetch(..
       ...(proxyServiceId && { serviceId: proxyServiceId }),
       expectedMode: 'remote-comfyui',
       ...(expectedRemoteOrigin && { expectedOrigin: expectedRemoteOrigin }),
-      ...{ path, method, ...sent, ...json },
+      path,
+      method,
+      ...sent,
+      ...json,
     })) as ProxyAnswer;
     signal?.throwIfAborted();
     const { serviceId, dataBase64, mimeType = 'application/octet-stream' } = answer;

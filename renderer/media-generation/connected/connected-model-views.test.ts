@@ -7,7 +7,11 @@ import { prepareConnectedModelViews } from './connected-model-views.ts';
 const CAMERA = { position: [0, 0, 4] };
 const seen = { modelPreviewCamera: CAMERA, modelPreviewCameraAssetId: 'asset:gull' };
 const node = (id: string, type: string, data: object) => ({
-  ...{ id, type, position: { x: 100, y: 200 }, size: { width: 300, height: 200 }, data },
+  id,
+  type,
+  position: { x: 100, y: 200 },
+  size: { width: 300, height: 200 },
+  data,
 });
 function board(model: object): CanvasDocument {
   const nodes = [
@@ -15,8 +19,11 @@ function board(model: object): CanvasDocument {
     node('picture', 'image', {}),
   ];
   const edges = ['in_ref_image', 'in_first_frame'].map((targetPortId) => ({
-    ...{ id: targetPortId, sourceNodeId: 'gull', sourcePortId: 'out' },
-    ...{ targetNodeId: 'picture', targetPortId },
+    id: targetPortId,
+    sourceNodeId: 'gull',
+    sourcePortId: 'out',
+    targetNodeId: 'picture',
+    targetPortId,
   }));
   return { version: 1, title: '', canonicalCanvasId: 'board', nodes, edges } as unknown as CanvasDocument;
 }
@@ -40,8 +47,11 @@ test('a linked model is photographed once, as the user looks at it or from its f
   assert.deepEqual([...(await one.prepared).views], [['gull', 'view']]);
   assert.equal(one.asked.length, 1);
   assert.partialDeepStrictEqual(one.asked[0], {
-    ...{ canvasId: 'board', modelAssetId: 'asset:gull', position: { x: 440, y: 440 } },
-    ...{ currentView: { camera: CAMERA }, settings: { rows: 1, columns: 1 } },
+    canvasId: 'board',
+    modelAssetId: 'asset:gull',
+    position: { x: 440, y: 440 },
+    currentView: { camera: CAMERA },
+    settings: { rows: 1, columns: 1 },
   });
   const ofAnotherFile = prepare({ ...seen, modelPreviewCameraAssetId: 'asset:old' });
   await ofAnotherFile.prepared;

@@ -66,8 +66,13 @@ async function photographAll(
     const isFourView = modelReferenceMode === 'four-view';
     const isOwnCamera = modelPreviewCameraAssetId === modelAssetId;
     const { nodeId } = await photograph({
-      ...{ projectId, canvasId: document.canonicalCanvasId, modelAssetId, sourceNodeId: modelId },
-      ...{ settings: viewSettings(modelAssetId, isFourView), modelRotation, position: besideCorner(model) },
+      projectId,
+      canvasId: document.canonicalCanvasId,
+      modelAssetId,
+      sourceNodeId: modelId,
+      settings: viewSettings(modelAssetId, isFourView),
+      modelRotation,
+      position: besideCorner(model),
       ...(!isFourView && { currentView: { camera: isOwnCamera ? modelPreviewCamera : undefined } }),
     });
     ({ document } = await projectOpen({ projectId }));
@@ -91,11 +96,18 @@ const besideCorner = ({ position, size }: CanvasNode): Point => ({
 function viewSettings(modelAssetId: string, isFourView: boolean): StoryboardSettings {
   const side = isFourView ? 2 : 1;
   return {
-    ...{ storyboardSourceKind: 'model', storyboardSourceAssetId: modelAssetId },
-    ...{ rows: side, columns: side, storyboardRatio: '16:9' },
+    storyboardSourceKind: 'model',
+    storyboardSourceAssetId: modelAssetId,
+    rows: side,
+    columns: side,
+    storyboardRatio: '16:9',
     storyboardShots: SIDES.slice(0, side * side).map((angle, index) => ({
-      ...{ row: Math.floor(index / side) + 1, column: (index % side) + 1, description: '模型参考' },
-      ...{ angle, verticalAngle: 0, shotSize: 'medium' },
+      row: Math.floor(index / side) + 1,
+      column: (index % side) + 1,
+      description: '模型参考',
+      angle,
+      verticalAngle: 0,
+      shotSize: 'medium',
     })),
   };
 }

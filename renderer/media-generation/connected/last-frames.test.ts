@@ -6,8 +6,11 @@ import { withLastFrames } from './last-frames.ts';
 
 const film = (id: string, data: object) => ({ id, type: 'video', data });
 const link = (sourceNodeId: string, sourcePortId: string, targetPortId: string) => ({
-  ...{ id: `${sourceNodeId}-${targetPortId}`, sourceNodeId, sourcePortId },
-  ...{ targetNodeId: 'next', targetPortId },
+  id: `${sourceNodeId}-${targetPortId}`,
+  sourceNodeId,
+  sourcePortId,
+  targetNodeId: 'next',
+  targetPortId,
 });
 
 test('only films that hand their last frame to a frame of the next one are asked for it', async () => {

@@ -4,7 +4,10 @@ import { composeImageReferencePrompt } from './reference-prompt.ts';
 
 const compose = (imageReferenceDraft: object, prompt = ' By the sea ', operation = 'generate') =>
   composeImageReferencePrompt({
-    ...{ id: 'n', type: 'image', position: { x: 0, y: 0 }, size: { width: 1, height: 1 } },
+    id: 'n',
+    type: 'image',
+    position: { x: 0, y: 0 },
+    size: { width: 1, height: 1 },
     data: { prompt, imageReferenceDraft, operation },
   });
 

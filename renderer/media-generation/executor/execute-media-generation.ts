@@ -45,7 +45,10 @@ export function createMediaGenerationExecutor(collaborators: ExecutorCollaborato
   return async function executeMediaGeneration(given) {
     const { projectId, node, kind, route, requestSource, agentRequestId } = given;
     const progressId = beginMediaGenerationProgress({
-      ...{ projectId, nodeId: node.id, kind, modelLabel: route?.modelId ?? '媒体生成' },
+      projectId,
+      nodeId: node.id,
+      kind,
+      modelLabel: route?.modelId ?? '媒体生成',
       ...(requestSource === 'agent' && agentRequestId && { agentRequestId }),
     });
     advanceMediaGenerationProgress(progressId, 'preparation', PREPARATION);
@@ -80,7 +83,10 @@ export function createMediaGenerationExecutor(collaborators: ExecutorCollaborato
         const isUnknown = status === 'outcome-unknown';
         given.onOperation?.({
           ...last,
-          ...{ status, error: modelNodeFailureCode(error), cancelable: false, indeterminate: isUnknown },
+          status,
+          error: modelNodeFailureCode(error),
+          cancelable: false,
+          indeterminate: isUnknown,
           ...(isUnknown && { stage: 'outcome-unknown' }),
         });
       }

@@ -55,8 +55,12 @@ export function placeBeside({ position, size }: PreparedGenerationRequest['node'
 
 /** An update of the page's own, which knows no percentage and can't cancel. */
 export const pageUpdate = (nodeId: string, stage: string): MediaOperationUpdate => ({
-  ...{ operationId: generationOperationId(nodeId), status: 'running', stage },
-  ...{ progress: 0, cancelable: false, indeterminate: true },
+  operationId: generationOperationId(nodeId),
+  status: 'running',
+  stage,
+  progress: 0,
+  cancelable: false,
+  indeterminate: true,
 });
 
 /**

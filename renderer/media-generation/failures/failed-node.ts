@@ -34,8 +34,10 @@ export function failedNode(
   const message =
     isObject(error) || error instanceof Error ? textOf((error as Error).message) : textOf(error);
   return {
-    ...{ status: failedStatus(description?.status), progress: 0 },
-    ...{ errorMessage: message || code, generationFailure: description },
+    status: failedStatus(description?.status),
+    progress: 0,
+    errorMessage: message || code,
+    generationFailure: description,
   };
 }
 

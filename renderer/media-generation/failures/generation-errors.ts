@@ -160,8 +160,10 @@ function reasonOf(issue: ComfyInputIssue | undefined): Failure {
   } = issue ?? {};
   if (asked && fitting) {
     return finding('comfy_workflow_size_invalid', {
-      ...{ width: String(asked.width), height: String(asked.height) },
-      ...{ fittingWidth: fitting.width, fittingHeight: fitting.height },
+      width: String(asked.width),
+      height: String(asked.height),
+      fittingWidth: fitting.width,
+      fittingHeight: fitting.height,
     });
   }
   if (code === 'model_file_missing' && isNonBlank(model)) {

@@ -27,8 +27,12 @@ test('a failure keeps how far it had come, and what it concerns', () => {
   recordGenerationFailure(request, error, 'submitted');
   const explained = explainGenerationFailure(error)!;
   assert.deepEqual(explained.nodeFailure, {
-    ...{ nodeId: 'n', operation: 'generate', phase: 'preparation', code: 'MEDIA_PROMPT_REQUIRED' },
-    ...{ runId: 'r', issues: [{ code: 'choice_unavailable', nodeId: '4', parameter: 'ckpt_name' }] },
+    nodeId: 'n',
+    operation: 'generate',
+    phase: 'preparation',
+    code: 'MEDIA_PROMPT_REQUIRED',
+    runId: 'r',
+    issues: [{ code: 'choice_unavailable', nodeId: '4', parameter: 'ckpt_name' }],
   });
   assert.ok(validModelNodeFailure(explained.nodeFailure));
   assert.deepEqual([explained.status, explained.retryGeneration], ['preparation', false]);

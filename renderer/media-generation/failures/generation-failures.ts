@@ -163,7 +163,10 @@ function identityOf(
   const issues = listOf(fields.issues).slice(0, MOST_ISSUES).map(receiptOfIssue);
   const { providerId, modelId = `node:${node.type}`, workflowId, productId } = route ?? {};
   const nodeFailure: ModelNodeFailure = {
-    ...{ nodeId: node.id, operation, phase, code },
+    nodeId: node.id,
+    operation,
+    phase,
+    code,
     ...Object.fromEntries(
       IDENTITIES.filter((name) => fields[name] !== '' && isTextUpTo(fields[name], MAX_IDENTITY)).map(
         (name) => [name, fields[name]],
@@ -173,7 +176,12 @@ function identityOf(
     ...(issues.length > 0 && { issues }),
   };
   return {
-    ...{ projectId, modelId, kind, nodeFailure, diagnostic: { code }, reason: 'configuration-error' },
+    projectId,
+    modelId,
+    kind,
+    nodeFailure,
+    diagnostic: { code },
+    reason: 'configuration-error',
     ...(providerId && { providerId }),
     ...(workflowId && { workflowId }),
     ...(productId && { productId, selection: node.data.mediaProductSelection as ModelProductSelection }),
@@ -203,7 +211,9 @@ function ownDescription(error: unknown): JsonObject | undefined {
   if (native.code === 'IMAGE_FOREGROUND_SELECTION_INCOMPLETE') {
     return {
       ...native,
-      ...{ ok: false, status: 'failed', operationId: operationId ?? native.operationId },
+      ok: false,
+      status: 'failed',
+      operationId: operationId ?? native.operationId,
       recoveryInstruction: RECOVERY_INSTRUCTIONS.foregroundIncomplete,
     };
   }
@@ -220,16 +230,30 @@ function ownDescription(error: unknown): JsonObject | undefined {
   }
   if (isUncertainImport(error)) {
     return {
-      ...{ code, status: 'outcome-unknown', assetId: fields.assetId, nodeId: fields.nodeId, operationId },
-      ...{ retryGeneration, message, recoveryInstruction: RECOVERY_INSTRUCTIONS.uncertainStoryboard },
+      code,
+      status: 'outcome-unknown',
+      assetId: fields.assetId,
+      nodeId: fields.nodeId,
+      operationId,
+      retryGeneration,
+      message,
+      recoveryInstruction: RECOVERY_INSTRUCTIONS.uncertainStoryboard,
     };
   }
   if (isGenerationError(error, 'ComfyRunExecutionError')) {
     const { workflowId, promptId, projectId, failure } = error;
     const isOpen = error.code === 'COMFY_RUN_OUTCOME_UNKNOWN';
     return {
-      ...{ providerId: 'comfyui', code, runId, workflowId, projectId, promptId, failure },
-      ...{ status: isOpen ? 'outcome-unknown' : error.status, message, retryGeneration },
+      providerId: 'comfyui',
+      code,
+      runId,
+      workflowId,
+      projectId,
+      promptId,
+      failure,
+      status: isOpen ? 'outcome-unknown' : error.status,
+      message,
+      retryGeneration,
       recoveryInstruction: comfyRunInstruction(error.runId, projectId),
     };
   }
@@ -237,7 +261,10 @@ function ownDescription(error: unknown): JsonObject | undefined {
     const { generationRecipe } = fields;
     return {
       ...(isAudioGenerationRecipe(generationRecipe) && { generationRecipe }),
-      ...{ code, status, recoverableOutputPath, retryGeneration },
+      code,
+      status,
+      recoverableOutputPath,
+      retryGeneration,
       recoveryInstruction: recoverableOutputPath
         ? RECOVERY_INSTRUCTIONS.keptOutput
         : RECOVERY_INSTRUCTIONS.unconfirmedOutput,
@@ -247,7 +274,12 @@ function ownDescription(error: unknown): JsonObject | undefined {
     const { providerId, modelId, terminal } = error;
     return {
       status: CANCELLED_STATES.includes(terminal) ? 'cancelled' : 'failed',
-      ...{ code, providerId, modelId, taskId, message, retryGeneration: true },
+      code,
+      providerId,
+      modelId,
+      taskId,
+      message,
+      retryGeneration: true,
       recoveryInstruction: RECOVERY_INSTRUCTIONS.endedCloudTask,
     };
   }
@@ -255,8 +287,12 @@ function ownDescription(error: unknown): JsonObject | undefined {
     const { context, taskId: ownTaskId } = fields.cloudTask;
     const { providerId, modelId } = objectOf(context);
     return {
-      ...{ providerId: textOf(providerId), modelId: textOf(modelId), taskId: taskId ?? ownTaskId },
-      ...{ cloudTask: fields.cloudTask, status: 'submitted', retryGeneration },
+      providerId: textOf(providerId),
+      modelId: textOf(modelId),
+      taskId: taskId ?? ownTaskId,
+      cloudTask: fields.cloudTask,
+      status: 'submitted',
+      retryGeneration,
     };
   }
   return undefined;

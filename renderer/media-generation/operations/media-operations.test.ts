@@ -13,11 +13,18 @@ import {
 import { shownMediaOperation } from './shown-operation.ts';
 
 const run = {
-  ...{ operationId: 'comfy:1', status: 'running', stage: 'comfy-submitted' },
-  ...{ progress: 0, cancelable: true, indeterminate: true },
+  operationId: 'comfy:1',
+  status: 'running',
+  stage: 'comfy-submitted',
+  progress: 0,
+  cancelable: true,
+  indeterminate: true,
 };
 const task = (more: Partial<LocalInferenceTask> = {}): LocalInferenceTask => ({
-  ...{ taskId: 'comfy:1', projectId: 'p', status: 'running', startedAt: 0 },
+  taskId: 'comfy:1',
+  projectId: 'p',
+  status: 'running',
+  startedAt: 0,
   ...more,
 });
 

@@ -62,7 +62,10 @@ test('the time of an agent counts from its call, and its record becomes that of 
   clock.now = 4000;
   const id = progress.beginMediaGenerationProgress(asked);
   assert.deepEqual(read(id), {
-    ...{ ...asked, id: 'r1', startedAt: 1000, status: 'running' },
+    ...asked,
+    id: 'r1',
+    startedAt: 1000,
+    status: 'running',
     steps: [{ stage: 'agent-dispatch', label: 'Agent 回复并调用工具', startedAt: 1000, endedAt: 4000 }],
   });
   clock.now = 6000;

@@ -83,7 +83,10 @@ function importOf(node: CanvasNode, kind: CloudMediaKind, sourcePath: string) {
     ? { nodeId: node.id, replaceEmptyNode: true as const }
     : { nodeId: `recovered_${randomUUID().replaceAll('-', '')}`, position: placeBeside(node) };
   const item: Omit<SingleAssetImport, 'expectedRevision'> = {
-    ...{ kind: fileKind, sourcePath, sourceNodeId: node.id, ...place },
+    kind: fileKind,
+    sourcePath,
+    sourceNodeId: node.id,
+    ...place,
     metadata: {
       provenance: { source: 'preserved-generation-output', sourceNodeId: node.id, sourcePath },
       ...(kind === 'audio' && withoutAbsent({ generationRecipe, generationParametersUnknown })),

@@ -63,7 +63,8 @@ export const cloudProviderRoad: GenerationRoad = async (run) => {
   const { providerId, modelId, deploymentId, workflowId, workflowApi } = route;
   const asked = {
     source: requestSource === 'agent' ? ('agent' as const) : ('canvas' as const),
-    ...{ providerId, kind },
+    providerId,
+    kind,
     route: {
       modelId,
       ...(deploymentId && { deploymentId }),
@@ -153,10 +154,17 @@ async function writeCloudOutput(
     const source = document.nodes.find(({ id }) => id === sourceNodeId);
     const sound = kind === 'audio' ? audioOf(run, source) : undefined;
     return projectMaterializeGeneratedBytes({
-      ...{ projectId, canvasId, kind, base64, providerId, modelId, expectedRevision: revision },
+      projectId,
+      canvasId,
+      kind,
+      base64,
+      providerId,
+      modelId,
+      expectedRevision: revision,
       ...(source && !sound?.generationParametersUnknown && { sourceNodeId }),
       ...sound,
-      ...{ providerTaskId, providerTaskSourceNodeId: node.id },
+      providerTaskId,
+      providerTaskSourceNodeId: node.id,
       position: placeBeside(node),
     });
   });
@@ -202,7 +210,9 @@ async function references({
       const kind = blob.type.split('/')[0];
       return {
         ...(kind === 'image' || kind === 'audio' || kind === 'video' ? { kind } : {}),
-        ...{ role, base64: await toBase64(blob), mimeType: blob.type },
+        role,
+        base64: await toBase64(blob),
+        mimeType: blob.type,
         ...(title && { name: title }),
       } as CloudReference;
     }),

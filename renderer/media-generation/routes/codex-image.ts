@@ -56,8 +56,12 @@ export const codexImageRoad: GenerationRoad = async (run) => {
   markSubmitted(run, route);
   const tell = (status: string) =>
     onOperation?.({
-      ...{ operationId, status, stage: 'codex-generating', progress: status === 'succeeded' ? 100 : 0 },
-      ...{ cancelable: false, indeterminate: true },
+      operationId,
+      status,
+      stage: 'codex-generating',
+      progress: status === 'succeeded' ? 100 : 0,
+      cancelable: false,
+      indeterminate: true,
     });
   tell('running');
   const failed = (...error: Parameters<typeof codexImageGenerationError>) => {
@@ -65,7 +69,12 @@ export const codexImageRoad: GenerationRoad = async (run) => {
     return codexImageGenerationError(...error);
   };
   const asked: CodexImageRequest = {
-    ...{ projectId, expectedRevision: revision, operationId, modelId: route.modelId, operation, input },
+    projectId,
+    expectedRevision: revision,
+    operationId,
+    modelId: route.modelId,
+    operation,
+    input,
     ...(sourceNodeId && { sourceNodeId }),
     position: placeBeside(node),
   };
@@ -103,7 +112,10 @@ export async function recoverCodexImage(
   }
   const { revision } = await projectOpen({ projectId });
   const receipt = await codexImageRecover({
-    ...{ projectId, expectedRevision: revision, sourceNodeId: node.id, operationId },
+    projectId,
+    expectedRevision: revision,
+    sourceNodeId: node.id,
+    operationId,
   });
   if (!receipt.ok) {
     const { errorCode = 'CODEX_IMAGE_RECOVERY_FAILED', recoverableOutputPath, operationRecordPath } = receipt;

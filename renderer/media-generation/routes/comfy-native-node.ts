@@ -19,7 +19,10 @@ export async function runComfyNativeNode(
   if (!comfyRunQueue) throw failure('COMFY_RUN_AUTHORITY_UNAVAILABLE');
   await flushPersistenceScope({ projectId, resource: 'canvas' }, { checkpointDrafts: true });
   const run = await comfyRunQueue({
-    ...{ projectId, canvasId, sourceNodeId: node.id, nativeCanvasGraph: true },
+    projectId,
+    canvasId,
+    sourceNodeId: node.id,
+    nativeCanvasGraph: true,
     nativeNodeClass: textOf(node.data.comfyNodeClass),
   });
   if (!run.ok) throw thrown(run);

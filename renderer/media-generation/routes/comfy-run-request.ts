@@ -77,7 +77,11 @@ export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunReque
   const { projectId, canvasId, node, kind, operation, workflowVoicePreview, clip } = request;
   const { data } = node;
   const shared: ComfyRunRequest = {
-    ...{ projectId, canvasId, operation, ...agentScope, ...audio },
+    projectId,
+    canvasId,
+    operation,
+    ...agentScope,
+    ...audio,
     sourceNodeId: workflowVoicePreview ? request.sourceNodeId : sourceNodeId,
     ...(workflowVoicePreview && { audioPreview: 'voice' }),
     ...(clip && { clipTaskId: clip.taskId }),
@@ -173,7 +177,10 @@ function sourceOf(
   if (others.length === 0) return selected(first.slot, first.reference.assetId);
   return {
     sourceBindings: placed.map(({ slot: { node_id, parameter }, reference }) => ({
-      ...{ sourceNodeId: reference.nodeId, node_id, parameter, kind: reference.kind },
+      sourceNodeId: reference.nodeId,
+      node_id,
+      parameter,
+      kind: reference.kind,
       ...(reference.role && { role: reference.role }),
     })),
   };
@@ -183,7 +190,8 @@ const selected = (
   { node_id, parameter, kind }: WorkflowMediaSlot,
   assetId: string,
 ): Partial<ComfyRunRequest> => ({
-  ...{ sourceAssetId: assetId, sourceInputNodeId: node_id },
+  sourceAssetId: assetId,
+  sourceInputNodeId: node_id,
   sourceInputParameter: parameter,
   // A picture is what goes without saying; the server refuses to be told.
   ...(kind !== 'image' && { sourceInputKind: kind }),

@@ -31,7 +31,11 @@ const SLICE_MS = 120_000;
 
 /** A run as its node shows it; its queue, percentage and end come from the list of what is at work. */
 export const comfyRunUpdate = (runId: string, stage = 'comfy-submitted'): MediaOperationUpdate => ({
-  ...{ operationId: comfyOperationId(runId), status: 'running', stage, progress: 0, indeterminate: true },
+  operationId: comfyOperationId(runId),
+  status: 'running',
+  stage,
+  progress: 0,
+  indeterminate: true,
   cancelable: stage === 'comfy-submitted',
 });
 

@@ -15,7 +15,8 @@ export function receiptResult(backend: string, receipt: Receipt): MediaGeneratio
   const { assetId, nodeId, outputPath, sha256, revision, ledgerId, metadata, writebackTiming } = receipt;
   const ofLedger = ledgerId === undefined ? undefined : `project-ledger:${ledgerId}`;
   return {
-    ...{ backend, status: 'succeeded' },
+    backend,
+    status: 'succeeded',
     ...withoutAbsent({ assetId, nodeId, outputPath, sha256, canonicalRevision: revision, ledgerId }),
     ...withoutAbsent({ historyRef: receipt.historyRef ?? ofLedger, metadata, writebackTiming }),
   };

@@ -7,18 +7,30 @@ import type { MediaGenerationRequest } from '../generation-request.ts';
 import { generationInputs } from './input-slots.ts';
 
 const mode = (id: string, ...inputs: object[]) => ({
-  ...{ id, label: id, operation: 'generate', inputs, outputs: [], controls: [] },
+  id,
+  label: id,
+  operation: 'generate',
+  inputs,
+  outputs: [],
+  controls: [],
 });
 const slot = (role: string) => ({ id: role, kind: 'image', role, minimum: 0, maximum: 1 });
 const picture = (id: string, role?: ConnectedMediaReference['role']): ConnectedMediaReference => ({
-  ...{ nodeId: id, title: id, kind: 'image', assetId: `asset:${id}` },
+  nodeId: id,
+  title: id,
+  kind: 'image',
+  assetId: `asset:${id}`,
   ...(role && { role }),
 });
 
 /** What becomes of connected pictures, from the question where they go to the node that is run. */
 async function bound(modes: object[], references: readonly ConnectedMediaReference[], data = {}) {
   const product = {
-    ...{ id: 'film', nodeKind: 'video', status: 'indexed', defaultLoras: [], dependencies: [] },
+    id: 'film',
+    nodeKind: 'video',
+    status: 'indexed',
+    defaultLoras: [],
+    dependencies: [],
     capabilityProfile: { id: 'p', controls: [], modes },
     executionProfile: { templateBindings: {} },
   };

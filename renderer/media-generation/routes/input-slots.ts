@@ -27,7 +27,9 @@ export async function generationInputs(
   }
   const run = await readProductRun(backend, route.productId, { node, operation }, references);
   const slots = (run.mode?.inputs ?? []).map(({ kind, role, maximum }) => ({
-    ...{ kind, roles: [role], maxItems: maximum },
+    kind,
+    roles: [role],
+    maxItems: maximum,
   }));
   return { slots, references: run.references };
 }

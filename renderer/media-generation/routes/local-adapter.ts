@@ -38,8 +38,15 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
   if (!modelAdapterGenerate) throw failure('MODEL_ADAPTER_AUTHORITY_UNAVAILABLE');
   const { voiceAdjustment } = node.data;
   const asked = {
-    ...{ projectId, canvasId, modelId: route.modelId, operation, sourceNodeId, progressId },
-    ...{ ...agentScope, ...audio, position: placeBeside(node) },
+    projectId,
+    canvasId,
+    modelId: route.modelId,
+    operation,
+    sourceNodeId,
+    progressId,
+    ...agentScope,
+    ...audio,
+    position: placeBeside(node),
     input: {
       ...adapterInput(kind === 'image' ? askedShape(node, operation) : node.data, kind),
       ...(request.voice && imitatedVoice(request.voice)),
@@ -91,7 +98,9 @@ function withoutFindings({ emotion, ...input }: JsonObject): JsonObject {
 
 /** A recording takes the place of the path by which the node names it. */
 const imitatedVoice = ({ conditioning, voicePath, voiceText }: VoiceConditioning): JsonObject => ({
-  ...{ voicePath, voiceText, voice: undefined },
+  voicePath,
+  voiceText,
+  voice: undefined,
   ...(conditioning && { conditioning }),
 });
 

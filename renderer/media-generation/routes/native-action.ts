@@ -36,14 +36,26 @@ export async function runNativeAction(
   }
   markSubmitted(run, route);
   const asked: MediaTransformRequest = {
-    ...{ projectId, canvasId, sourceNodeId, actionId, settings, position: placeBeside(node) },
+    projectId,
+    canvasId,
+    sourceNodeId,
+    actionId,
+    settings,
+    position: placeBeside(node),
     ...(assetId && { assetId }),
   };
   const result = await transformed(run, backend, asked);
   const { nodeId, outputPath, revision, ledgerId } = result;
   return {
-    ...{ backend: 'native-runtime', status: 'succeeded', assetId: result.assetId, nodeId, outputPath },
-    ...{ canonicalRevision: revision, ledgerId, historyRef: `project-ledger:${ledgerId}`, response: result },
+    backend: 'native-runtime',
+    status: 'succeeded',
+    assetId: result.assetId,
+    nodeId,
+    outputPath,
+    canonicalRevision: revision,
+    ledgerId,
+    historyRef: `project-ledger:${ledgerId}`,
+    response: result,
   };
 }
 

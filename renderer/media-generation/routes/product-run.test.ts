@@ -12,7 +12,11 @@ test('an edit works on the picture of the node; what it was made from comes alon
     const inputs = [{ id: 'picture', kind: 'image', role: 'reference', minimum: 1, maximum }];
     const mode = { id: 'change', label: 'change', operation: 'edit', inputs, outputs: [], controls: [] };
     const product = {
-      ...{ id: 'paint', nodeKind: 'image', status: 'indexed', defaultLoras: [], dependencies: [] },
+      id: 'paint',
+      nodeKind: 'image',
+      status: 'indexed',
+      defaultLoras: [],
+      dependencies: [],
       capabilityProfile: { id: 'p', controls: [], modes: [mode] },
       executionProfile: { templateBindings: {} },
     };

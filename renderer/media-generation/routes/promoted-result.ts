@@ -27,9 +27,16 @@ export function promotedResult(
   const { assetId, nodeId, sha256, size, mediaUrl, outputPath, duration } = chosen;
   const last = outputs.at(-1);
   return {
-    ...{ backend: 'comfyui-workflow', status: 'succeeded', runId },
+    backend: 'comfyui-workflow',
+    status: 'succeeded',
+    runId,
     ...(promptId && { promptId, comfyHistoryRef: `comfy-prompt:${promptId}` }),
-    ...{ assetId, nodeId, sha256, size, mediaUrl, outputPath },
+    assetId,
+    nodeId,
+    sha256,
+    size,
+    mediaUrl,
+    outputPath,
     ...(isFiniteNumber(duration) && duration > 0 && { duration }),
     ...withoutAbsent({
       canonicalRevision: last?.revision,

@@ -97,8 +97,15 @@ test('a film has as many frames as its model takes', () => {
 
 test('of the results of a run the one of the node’s kind counts', () => {
   const output = (mediaType?: PromotedOutput['mediaType'], ledgerId = 1): PromotedOutput => ({
-    ...{ assetId: `a${ledgerId}`, nodeId: 'n', sha256: 'd', size: 1, mediaUrl: '/f', outputPath: '/p' },
-    ...{ revision: ledgerId, ledgerId, historyRef: `project-ledger:${ledgerId}` },
+    assetId: `a${ledgerId}`,
+    nodeId: 'n',
+    sha256: 'd',
+    size: 1,
+    mediaUrl: '/f',
+    outputPath: '/p',
+    revision: ledgerId,
+    ledgerId,
+    historyRef: `project-ledger:${ledgerId}`,
     ...(mediaType && { mediaType }),
   });
   const chosen = (outputs: PromotedOutput[], kind: string, made: string[] = []) =>
@@ -118,7 +125,9 @@ test('of the results of a run the one of the node’s kind counts', () => {
 test('a cloud model hears which voice speaks, and how large its picture is to be', () => {
   const cloud = (providerId: string, modelId: string) => ({ source: 'cloud', providerId, modelId }) as const;
   const asked = (kind: 'image' | 'audio', operation: GenerationOperation, data: JsonObject) => ({
-    ...{ kind, operation, node: { data: { prompt: 'a fox', ...data } } as unknown as CanvasNode },
+    kind,
+    operation,
+    node: { data: { prompt: 'a fox', ...data } } as unknown as CanvasNode,
   });
   const gpt = (modelId: string, data: JsonObject, operation: GenerationOperation = 'generate') =>
     cloudInput(asked('image', operation, data), cloud('openai-image', modelId), []).size;
@@ -198,7 +207,9 @@ test('the medium is found in an answer, and never kept twice', () => {
   const long = 'word '.repeat(1000);
   const nested = { a: { b: { c: { d: { e: { f: 1 } } } } } };
   assert.deepEqual(boundedAnswer({ B64_JSON: 'x', url: 'A'.repeat(10_000), long, nested }), {
-    ...{ B64_JSON: stored, url: stored, long: long.slice(0, 2048) },
+    B64_JSON: stored,
+    url: stored,
+    long: long.slice(0, 2048),
     nested: { a: { b: { c: { d: { e: '[bounded]' } } } } },
   });
 });

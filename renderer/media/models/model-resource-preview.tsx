@@ -75,7 +75,10 @@ export default function ModelResourcePreview(props: ModelResourcePreviewProps) {
       .then(({ model, sha256 }) => {
         const { modelCamera, modelRotation: rotation, sourceAssetId } = latest.current;
         const shown = createModelViewer({
-          ...{ model, viewport: viewport.current!, rotation, label: name },
+          model,
+          viewport: viewport.current!,
+          rotation,
+          label: name,
           camera: soundCamera(modelCamera),
           onView: (modelPreviewCamera) =>
             latest.current.onModelViewChange?.({

@@ -124,8 +124,14 @@ export function serializeModelCamera(camera: PerspectiveCamera, target: Vector3)
   const vector = ({ x, y, z }: Vector3) => [rounded(x), rounded(y), rounded(z)] as Vector;
   const { fov, aspect, near, far, zoom } = camera;
   return {
-    ...{ position: vector(camera.position), target: vector(target), up: vector(camera.up) },
-    ...{ fov, aspect: rounded(aspect), near: rounded(near), far: rounded(far), zoom },
+    position: vector(camera.position),
+    target: vector(target),
+    up: vector(camera.up),
+    fov,
+    aspect: rounded(aspect),
+    near: rounded(near),
+    far: rounded(far),
+    zoom,
   };
 }
 

@@ -63,7 +63,10 @@ export default function ImagePanoramaPreview(props: ImagePanoramaPreviewProps) {
       .then(() => {
         if (isOver) return;
         viewer.current = createPanoramaViewer({
-          ...{ picture, viewport: viewport.current!, label, zoom: newest.current.zoom },
+          picture,
+          viewport: viewport.current!,
+          label,
+          zoom: newest.current.zoom,
           onDrawn: () => setState('ready'),
           onFailure: fail,
         });

@@ -26,7 +26,9 @@ test('the libraries load whole, or say what is wrong with them', async () => {
   assert.throws(() => clothingEntries(garments('SPR-0001', 'abc-1234')), { message: '服装参考库条目无效。' });
   const [foreign] = clothingEntries(garments('SUM-9999'), 'https://pictures.test/');
   assert.partialDeepStrictEqual(foreign, {
-    ...{ name: 'red silk party long dress', category: '泳装', collection: '写实' },
+    name: 'red silk party long dress',
+    category: '泳装',
+    collection: '写实',
     thumbnail: `https://pictures.test/${'a'.repeat(40)}/assets/thumbs/SUM-9999.webp`,
   });
 });

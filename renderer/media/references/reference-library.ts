@@ -34,17 +34,25 @@ export const POSE_ANGLES = [
 ] as const;
 
 const POSE_LABELS: Readonly<Record<string, string>> = {
-  ...{
-    stand: '站立',
-    tpose: '双臂平举',
-    walk: '行走',
-    run: '跑步',
-    jump: '跳跃',
-    sit: '坐姿',
-    squat: '下蹲',
-  },
-  ...{ kneel: '跪姿', lie: '躺卧', drive: '驾驶', wave: '挥手', hands_up: '双手举起', bow: '鞠躬' },
-  ...{ akimbo: '叉腰', think: '思考', fight: '格斗', aim: '瞄准', sword: '持剑', spell: '施法' },
+  stand: '站立',
+  tpose: '双臂平举',
+  walk: '行走',
+  run: '跑步',
+  jump: '跳跃',
+  sit: '坐姿',
+  squat: '下蹲',
+  kneel: '跪姿',
+  lie: '躺卧',
+  drive: '驾驶',
+  wave: '挥手',
+  hands_up: '双手举起',
+  bow: '鞠躬',
+  akimbo: '叉腰',
+  think: '思考',
+  fight: '格斗',
+  aim: '瞄准',
+  sword: '持剑',
+  spell: '施法',
 };
 const GARMENTS: Readonly<Record<string, string>> = {
   'SPR-0001': '针织衫与牛仔短裙',
@@ -71,7 +79,11 @@ const GARMENTS: Readonly<Record<string, string>> = {
   'PTY-0005': '蓝色缎面礼服',
 };
 const SEASONS: Readonly<Record<string, string>> = {
-  ...{ SPR: '春季', SUM: '夏季', AUT: '秋季', WIN: '冬季', PTY: '礼服' },
+  SPR: '春季',
+  SUM: '夏季',
+  AUT: '秋季',
+  WIN: '冬季',
+  PTY: '礼服',
 };
 /** The picture store has names of its own. */
 const CATEGORIES: ReadonlyMap<string, string> = new Map(Object.entries(libraries.categories));
@@ -86,12 +98,18 @@ export const imageReferenceLibrary: {
 } = {
   pose: DIRECTOR_POSE_IDS.flatMap((pose) =>
     POSE_ANGLES.map(({ label, angle }, index) => ({
-      ...{ id: `${pose}-${index}`, name: `${POSE_LABELS[pose]} · ${label}` },
-      ...{ category: label, pose, angle },
+      id: `${pose}-${index}`,
+      name: `${POSE_LABELS[pose]} · ${label}`,
+      category: label,
+      pose,
+      angle,
     })),
   ),
   clothing: Object.entries(GARMENTS).map(([code, name]) => ({
-    ...{ id: code, name, category: SEASONS[code.slice(0, 3)]!, url: '' },
+    id: code,
+    name,
+    category: SEASONS[code.slice(0, 3)]!,
+    url: '',
     inlineImage: localPicture(code),
   })),
 };
@@ -134,7 +152,9 @@ export function clothingEntries(
     return {
       id: isAnime ? `anime-${code}` : code,
       name: local ?? keywords.split(' ').slice(0, 5).join(' '),
-      ...{ category: CATEGORIES.get(category) ?? category, keywords, collection: isAnime ? '动漫' : '写实' },
+      category: CATEGORIES.get(category) ?? category,
+      keywords,
+      collection: isAnime ? '动漫' : '写实',
       url: `${folder}img/${code}.webp`,
       ...(local ? { inlineImage: localPicture(code) } : { thumbnail: `${folder}thumbs/${code}.webp` }),
     };

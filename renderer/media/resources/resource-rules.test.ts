@@ -52,8 +52,14 @@ test('an address tells again what it was written from', () => {
 
 test('a camera is refused that could see nothing', () => {
   const camera = {
-    ...{ position: [0, 0, 3], target: [0, 0, 0], up: [0, 1, 0] },
-    ...{ fov: 50, aspect: 1.5, near: 0.1, far: 100, zoom: 1 },
+    position: [0, 0, 3],
+    target: [0, 0, 0],
+    up: [0, 1, 0],
+    fov: 50,
+    aspect: 1.5,
+    near: 0.1,
+    far: 100,
+    zoom: 1,
   };
   assert.deepEqual(resourceModelCamera(camera), camera);
   for (const fault of [

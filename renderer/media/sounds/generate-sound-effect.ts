@@ -122,7 +122,9 @@ async function runLocalModel(
   if (!context) throw new Error(NEEDS_PROJECT);
   const { workflowId, slots } = SOUND_EFFECT_MODEL_WORKFLOW;
   const queued = await comfyRunQueue({
-    ...{ ...context, workflowId, audioPreview: 'sound-effect' },
+    ...context,
+    workflowId,
+    audioPreview: 'sound-effect',
     inputValues: [
       { ...slots.prompt, value: description },
       { ...slots.duration, value: seconds },
@@ -167,9 +169,14 @@ async function askCloud(
   if (!backend?.submitMediaGeneration) throw new Error('当前环境无法使用云端音效模型。');
   const { id: providerId, models } = soundEffectProvider;
   const { response } = await backend.submitMediaGeneration({
-    ...{ providerId, kind: 'audio', source: 'canvas', route: { modelId: models[0]! } },
+    providerId,
+    kind: 'audio',
+    source: 'canvas',
+    route: { modelId: models[0]! },
     input: {
-      ...{ prompt, duration: seconds, operation: 'generate' },
+      prompt,
+      duration: seconds,
+      operation: 'generate',
       controls: { loop, prompt_influence: influence },
     },
   });

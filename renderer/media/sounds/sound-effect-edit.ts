@@ -17,7 +17,11 @@ const LONGEST_FADE = 3;
 const SHORTEST = 0.05;
 
 export const defaultSoundEffectEdit = (sample: SoundEffectSample): SoundEffectEdit => ({
-  ...{ start: 0, end: soundEffectSeconds(sample), gain: 0, fadeIn: 0, fadeOut: 0 },
+  start: 0,
+  end: soundEffectSeconds(sample),
+  gain: 0,
+  fadeIn: 0,
+  fadeOut: 0,
 });
 
 export const longestFade = ({ start, end }: Pick<SoundEffectEdit, 'start' | 'end'>): number =>

@@ -56,7 +56,10 @@ export function parseSubtitleDocument(text: string): SubtitleDocument {
     const at = lines.findIndex((line) => line.includes('-->'));
     cues.push({ id, ...cue, style: DEFAULT_SUBTITLE_STYLE });
     written.set(id, {
-      ...{ cue, comments, name: lines.slice(0, at).join('\n'), timing: lines[at]! },
+      cue,
+      comments,
+      name: lines.slice(0, at).join('\n'),
+      timing: lines[at]!,
       markup: lines.slice(at + 1).join('\n'),
     });
     comments = [];

@@ -11,7 +11,8 @@ async function open(content = FILE, duration?: number) {
   const identity = () => `sha of ${stored.content}`;
   const isReadOnly = () => false;
   const file = createTextFile({
-    ...{ isReadOnly, failureText: subtitleFailure },
+    isReadOnly,
+    failureText: subtitleFailure,
     read: async () => ({ content: stored.content, sha256: identity() }),
     async write(next, expected) {
       const refusal = stored.refusals.shift();
@@ -30,7 +31,10 @@ async function open(content = FILE, duration?: number) {
     return cues.commit();
   };
   return {
-    ...{ stored, file, cues, texts },
+    stored,
+    file,
+    cues,
+    texts,
     write: (value: string, index = 0) => edit(index, {}, value),
     time: (value: string) => edit(1, { field: 'endTime', part: 'milliseconds' }, value),
   };

@@ -35,7 +35,12 @@ export type TextFile = ReturnType<typeof createTextFile>;
 export function createTextFile(host: TextFileHost) {
   const { read, write, isReadOnly, failureText, followsAtOnce = false } = host;
   const state = createStore<TextFileState>(() => ({
-    ...{ isRead: false, draft: '', savedText: '', isDirty: false, isSaving: false, message: null },
+    isRead: false,
+    draft: '',
+    savedText: '',
+    isDirty: false,
+    isSaving: false,
+    message: null,
   }));
   /** As it was last read. */
   let known = { content: '', sha256: '' };

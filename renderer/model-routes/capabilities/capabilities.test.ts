@@ -37,8 +37,13 @@ const graph = (): ComfyPromptGraph => ({
   2: {
     class_type: 'Sampler',
     inputs: {
-      ...{ steps: 20, cfg: 7, sampler_name: 'euler', lora: 'one.safetensors', add_noise: true },
-      ...{ model: ['1', 0], unknown: 3 },
+      steps: 20,
+      cfg: 7,
+      sampler_name: 'euler',
+      lora: 'one.safetensors',
+      add_noise: true,
+      model: ['1', 0],
+      unknown: 3,
     },
   },
   3: { class_type: 'Save', inputs: { images: ['2', 0], filename_prefix: 'x' } },
@@ -84,7 +89,11 @@ const SHIPPED = 'bundled:text-to-image.json';
 const shippedOption = { id: `workflow:${SHIPPED}`, providerId: 'comfyui', workflowId: SHIPPED };
 const shippedFile = join(import.meta.dirname, '../../../workflows/text-to-image.json');
 const shippedDetail = {
-  ...{ id: SHIPPED, source: 'bundled', format: 'api', executable: true, agent_enabled: true },
+  id: SHIPPED,
+  source: 'bundled',
+  format: 'api',
+  executable: true,
+  agent_enabled: true,
   source_sha256: FROZEN_COMFY_MANIFEST.workflows[SHIPPED]!.sha256,
   graph: JSON.parse(readFileSync(shippedFile, 'utf8')),
 };

@@ -51,16 +51,27 @@ export function nodeFieldControls(capabilities: NodeFieldCapabilities): ModelCon
   const { resolutions = [], duration, enableAudio, seed } = capabilities;
   const found: (ModelControl | false)[] = [
     resolutions.length > 0 && {
-      ...{ id: 'resolution', label: '输出清晰度', type: 'string', default: resolutions[0] },
+      id: 'resolution',
+      label: '输出清晰度',
+      type: 'string',
+      default: resolutions[0],
       choices: resolutions.map((value) => ({ value, label: value })),
     },
     Boolean(duration) && durationControl(duration as Exclude<typeof duration, false | undefined>),
     enableAudio !== undefined && {
-      ...{ id: 'enableAudio', label: '生成声音', type: 'boolean', default: enableAudio },
+      id: 'enableAudio',
+      label: '生成声音',
+      type: 'boolean',
+      default: enableAudio,
     },
     seed !== undefined && {
-      ...{ id: 'seed', label: '随机种子', type: 'integer', default: seed.default },
-      ...{ minimum: seed.minimum, maximum: seed.maximum, step: seed.step },
+      id: 'seed',
+      label: '随机种子',
+      type: 'integer',
+      default: seed.default,
+      minimum: seed.minimum,
+      maximum: seed.maximum,
+      step: seed.step,
     },
   ];
   return [...found.filter((control) => control !== false), ...voiceControls(capabilities)];
@@ -70,7 +81,10 @@ export function nodeFieldControls(capabilities: NodeFieldCapabilities): ModelCon
 function voiceControls({ voices = [], speed, pitch, emotion }: NodeFieldCapabilities): ModelControl[] {
   const found: (ModelControl | false)[] = [
     voices.length > 0 && {
-      ...{ id: 'speakerVoice', label: '音色', type: 'string', default: '' },
+      id: 'speakerVoice',
+      label: '音色',
+      type: 'string',
+      default: '',
       choices: [
         { value: '', label: '默认音色' },
         ...voices.map(({ id, name }) => ({ value: id, label: name })),
@@ -79,7 +93,10 @@ function voiceControls({ voices = [], speed, pitch, emotion }: NodeFieldCapabili
     Boolean(speed) && { ...rangeControl('speed', '语速', 1, 0.05), ...(speed as AudioControlRange) },
     Boolean(pitch) && { ...rangeControl('pitch', '音高', 0, 1), ...(pitch as AudioControlRange) },
     Boolean(emotion) && {
-      ...{ id: 'emotion', label: '情绪', type: 'string', default: 'natural' },
+      id: 'emotion',
+      label: '情绪',
+      type: 'string',
+      default: 'natural',
       choices: [{ value: 'natural', label: '自然' }, ...(emotion || { options: [] }).options],
     },
   ];
@@ -101,7 +118,14 @@ function durationControl({
 }) {
   const usual = isFiniteNumber(minimum) ? Math.max(minimum, Math.min(5, maximum)) : 5;
   return {
-    ...{ id: 'duration', label: '时长', type: 'number', widget: 'slider' as const, unit: 's' },
-    ...{ minimum, maximum, step, default: usual },
+    id: 'duration',
+    label: '时长',
+    type: 'number',
+    widget: 'slider' as const,
+    unit: 's',
+    minimum,
+    maximum,
+    step,
+    default: usual,
   };
 }

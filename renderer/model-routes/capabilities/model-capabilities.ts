@@ -41,8 +41,12 @@ const FAMILIES: readonly {
     capabilities: {
       ratios: ['1:1', '4:3', '3:4', '3:2', '2:3', '4:5', '5:4', '16:9', '9:16', '21:9', '9:21'],
       dimensions: {
-        ...{ minimum: 16, maximum: 3840, multipleOf: 16, defaultLongestEdge: 1536 },
-        ...{ minimumPixels: 655_360, maximumPixels: 8_294_400 },
+        minimum: 16,
+        maximum: 3840,
+        multipleOf: 16,
+        defaultLongestEdge: 1536,
+        minimumPixels: 655_360,
+        maximumPixels: 8_294_400,
       },
     },
   },

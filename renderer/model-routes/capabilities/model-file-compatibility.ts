@@ -45,13 +45,15 @@ export function modelFileCompatibilityLabel(model: LocalModelRecord): ModelFileC
   const family = compatibility.familyLabel || familyId;
   if (packageDependency) {
     return {
-      ...{ state: 'product-dependency', label: '完整模型组成文件' },
+      state: 'product-dependency',
+      label: '完整模型组成文件',
       detail: '由已配置运行时的模型包共同使用，不作为独立发声或生成模型启动适配。',
     };
   }
   if (kind === 'llm') {
     return {
-      ...{ state: 'recognized-not-runnable', label: '语言模型' },
+      state: 'recognized-not-runnable',
+      label: '语言模型',
       detail: `已识别为 ${family || '语言模型'}；语言模型不参与图像/视频/音频/3D 生成。`,
     };
   }
@@ -63,19 +65,22 @@ export function modelFileCompatibilityLabel(model: LocalModelRecord): ModelFileC
     const kinds = new Set(users.map((product) => KINDS[product.kind]));
     const products = users.map(({ label }) => label).join('、');
     return {
-      ...{ state: 'product-dependency', label: `${[...kinds].join('、')}生成依赖` },
+      state: 'product-dependency',
+      label: `${[...kinds].join('、')}生成依赖`,
       detail: `${products} 的组成文件；必须与完整工作流和其余依赖一起使用，不能单独当作生成模型。`,
     };
   }
   if (runtimeEngine === 'comfyui-library') {
     return {
-      ...{ state: 'product-dependency', label: 'ComfyUI 工作流依赖' },
+      state: 'product-dependency',
+      label: 'ComfyUI 工作流依赖',
       detail: '此运行方式使用 ComfyUI 组件。请在本地或远程 ComfyUI 服务中选择完整工作流运行。',
     };
   }
   if (!kind) {
     return {
-      ...{ state: 'unrecognized', label: '用途未确认' },
+      state: 'unrecognized',
+      label: '用途未确认',
       detail: '只确认这是模型文件；尚不能确认产品用途或执行方式，需要 Agent 检查并建立受限适配器。',
     };
   }

@@ -37,7 +37,11 @@ export function storyboardRouteSettings(
   const ratios = providerMediaCapabilities('image', { id: modelId, providerId })?.ratios;
   if (!ratios?.[0]) return undefined;
   return {
-    ...{ authority: 'provider-adapter', providerId, modelId, outputDimensionsEditable: false, ratios },
+    authority: 'provider-adapter',
+    providerId,
+    modelId,
+    outputDimensionsEditable: false,
+    ratios,
     defaultRatio: ratios.includes(USUAL_RATIO) ? USUAL_RATIO : ratios[0],
     cameraControl: 'prompt-guided',
     ...(actionId === 'image.storyboard-grid' && {

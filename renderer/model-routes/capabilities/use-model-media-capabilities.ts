@@ -66,7 +66,9 @@ export function useModelMediaCapabilities(
   const adapted = useRef(new Set<string>());
 
   const request: Omit<ModelAutoAdaptationRequest, 'reason'> = {
-    ...{ modelId, kind, providerId },
+    modelId,
+    kind,
+    providerId,
     ...(workflowId && { workflowId }),
   };
   const latest = useRef({ identity, option, request });

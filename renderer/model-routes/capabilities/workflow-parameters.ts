@@ -103,8 +103,13 @@ function fieldsOf(prompt: ComfyPromptGraph, nodeId: string, definition: JsonObje
     .filter(([name, value]) => Object.hasOwn(specs, name) && !Array.isArray(value))
     .filter(([name]) => !OF_THE_CANVAS.includes(name))
     .map(([parameter, value]) => ({
-      ...{ nodeId, classType: node.class_type, parameter, value, nodeLabel },
-      ...{ spec: specs[parameter], options: objectOf(listOf(specs[parameter])[1]) },
+      nodeId,
+      classType: node.class_type,
+      parameter,
+      value,
+      nodeLabel,
+      spec: specs[parameter],
+      options: objectOf(listOf(specs[parameter])[1]),
     }));
 }
 

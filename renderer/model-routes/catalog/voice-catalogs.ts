@@ -37,8 +37,13 @@ export const placeholderVoiceCatalog = (
   message: string,
   code?: string,
 ): AudioVoiceCatalog => ({
-  ...{ schema: AUDIO_VOICE_CATALOG_SCHEMA, modelId, status: 'unavailable', voices: [] },
-  ...{ allowManual: false, referenceAudio: false, message },
+  schema: AUDIO_VOICE_CATALOG_SCHEMA,
+  modelId,
+  status: 'unavailable',
+  voices: [],
+  allowManual: false,
+  referenceAudio: false,
+  message,
   ...(code !== undefined && { code }),
 });
 

@@ -78,9 +78,13 @@ export async function nodeGenerationConfiguration(
 }
 
 const unselected = (kind: CloudMediaKind, modelCatalog?: JsonObject): NodeParameterConfiguration => ({
-  ...{ kind, controls: [], value: {}, route: { modelId: '' } },
+  kind,
+  controls: [],
+  value: {},
+  route: { modelId: '' },
   ...(modelCatalog && { modelCatalog }),
-  ...{ authorityDigest: 'model-unselected', modelLabel: '请添加模型' },
+  authorityDigest: 'model-unselected',
+  modelLabel: '请添加模型',
 });
 
 function optionsOf(catalog: JsonObject): readonly GenerationModelOption[] {
@@ -117,9 +121,17 @@ async function routeConfiguration(
         .filter(([, each]) => each !== undefined),
     );
     return withoutAbsent({
-      ...{ kind: 'product' as const, controls, value, route, product, mode, selection, modelCatalog },
+      kind: 'product' as const,
+      controls,
+      value,
+      route,
+      product,
+      mode,
+      selection,
+      modelCatalog,
       authorityDigest: product.configurationDigest ?? 'product',
-      ...{ modelLabel: product.label, modeLabel: mode?.label },
+      modelLabel: product.label,
+      modeLabel: mode?.label,
     }) as unknown as NodeParameterConfiguration;
   }
   const model = option ?? { id: route.modelId, providerId: route.providerId, workflowId: route.workflowId };
@@ -139,7 +151,12 @@ async function routeConfiguration(
       ? await readVoices(ask, route.modelId)
       : undefined;
   return {
-    ...{ kind, controls, value, route, modelCatalog, caps },
+    kind,
+    controls,
+    value,
+    route,
+    modelCatalog,
+    caps,
     ...(voiceCatalog && { voiceCatalog }),
     authorityDigest: JSON.stringify([route, controls]),
     modelLabel: option?.label ?? (route.modelId || '请添加模型'),
@@ -150,7 +167,10 @@ async function routeConfiguration(
 function nodeFields(caps: Parameters<typeof nodeFieldControls>[0]): ConfigurableControl[] {
   const { ratios = [] } = caps;
   const ratio = {
-    ...{ id: 'aspectRatio', label: '画面比例', type: 'string', default: ratios[0] },
+    id: 'aspectRatio',
+    label: '画面比例',
+    type: 'string',
+    default: ratios[0],
     choices: ratios.map((value) => ({ value, label: value })),
   };
   return [...(ratios.length > 0 ? [ratio] : []), ...nodeFieldControls(caps)].map(
@@ -229,7 +249,11 @@ async function audioConfiguration(
   });
   return withoutAbsent({
     ...configuration,
-    ...{ value, audioConfiguration: true, audioModelOptions, incompatibleReference, referenceVoices },
+    value,
+    audioConfiguration: true,
+    audioModelOptions,
+    incompatibleReference,
+    referenceVoices,
     modelLabel: !route && audioModelOptions.length > 0 ? '选择模型' : configuration.modelLabel,
     promptProtocol: route && mediaProviderProtocol(route.providerId, route.modelId, 'audio'),
     voiceAdjustmentFields: adjustsVoice ? voiceAdjustmentFields : undefined,

@@ -56,7 +56,10 @@ interface OpenCanvas {
 }
 
 const KIND_LABELS: Readonly<Record<CloudMediaKind, string>> = {
-  ...{ image: '图片', video: '视频', audio: '声音', '3d': '三维模型' },
+  image: '图片',
+  video: '视频',
+  audio: '声音',
+  '3d': '三维模型',
 };
 const SNAPSHOT_MS = 15 * 60_000;
 const MAX_SNAPSHOTS = 64;
@@ -117,7 +120,10 @@ export function createNodeParameterConfiguration({
       const context = { projectId, canvasId, nodeId: node.id };
       const id = randomUUID();
       snapshots.set(id, {
-        ...{ createdAt: now(), base, context, revision },
+        createdAt: now(),
+        base,
+        context,
+        revision,
         canvasRevision: isWholeNumber(answer.canvasRevision) ? answer.canvasRevision : revision,
         canvasDocumentHash:
           textOf(answer.canonicalDocumentHash) || (await computeCanvasAuthorityHash(document, projectId)),
@@ -128,7 +134,9 @@ export function createNodeParameterConfiguration({
       dropOldSnapshots(snapshots, now());
       const nodeName = titleOf(node) || KIND_LABELS[configurableKindOfNode(node) ?? 'image'];
       return {
-        ...{ value, schema: schemaFor(configuration), snapshot: id },
+        value,
+        schema: schemaFor(configuration),
+        snapshot: id,
         context: withoutAbsent({ ...context, canvasName, nodeName, modelLabel, modeLabel }),
         message: '已读取节点当前参数',
       };

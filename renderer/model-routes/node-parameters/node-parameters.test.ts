@@ -12,7 +12,11 @@ test('a control tells its values in the form of a schema', () => {
   assert.deepEqual(grids, [2, 2, 2, undefined]);
   const choices = [{ value: 1, label: 'one' }, { value: 2 }];
   assert.deepEqual(parameterControlSchema({ key: 'size', type: 'select', choices, randomizeOnZero: true }), {
-    ...{ type: 'number', title: 'size', enum: [1, 2], optionLabels: ['one', '2'], description: '0 为随机' },
+    type: 'number',
+    title: 'size',
+    enum: [1, 2],
+    optionLabels: ['one', '2'],
+    description: '0 为随机',
   });
 });
 

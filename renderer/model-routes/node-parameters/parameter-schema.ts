@@ -18,17 +18,24 @@ export function parameterControlSchema(control: ConfigurableControl): JsonObject
   return withoutAbsent({
     type: isWhole ? 'integer' : PLAIN_TYPES.includes(type) ? type : typeOfChoices,
     title: label ?? controlId(control),
-    ...{ minimum, maximum, maxLength, default: initial },
+    minimum,
+    maximum,
+    maxLength,
+    default: initial,
     multipleOf: isFromGrid ? step : undefined,
     enum: offered?.map(({ value }) => value),
     optionLabels: offered?.map(({ value, label: shown }) => shown ?? String(value)),
-    ...{ suggestions: suggestedValues, when },
+    suggestions: suggestedValues,
+    when,
     description: randomizeOnZero ? '0 为随机' : undefined,
   });
 }
 
 const closedObject = (title: string, properties: JsonObject, more: JsonObject = {}): JsonObject => ({
-  ...{ type: 'object', title, properties, ...more },
+  type: 'object',
+  title,
+  properties,
+  ...more,
   additionalProperties: false,
 });
 
@@ -72,7 +79,9 @@ function productFacts({ product, mode, selection }: NodeParameterConfiguration):
     loraSelection: {
       value: selection?.loras ?? [],
       options: (product.loras ?? []).map(({ id, label, availability }) => ({
-        ...{ id, label, availability: availability?.status },
+        id,
+        label,
+        availability: availability?.status,
       })),
     },
   };
@@ -82,15 +91,22 @@ function audioProperties(configuration: NodeParameterConfiguration): JsonObject 
   const { voiceCatalog, promptProtocol, audioModelOptions = [], voiceAdjustmentFields } = configuration;
   const { voices = [], allowManual } = voiceCatalog ?? {};
   const text = withoutAbsent({
-    ...{ type: 'string', title: '音频正文或描述', maxLength: promptProtocol?.promptMaxLength },
+    type: 'string',
+    title: '音频正文或描述',
+    maxLength: promptProtocol?.promptMaxLength,
   });
   const choices = audioModelOptions.map(({ id, providerId, label, referenceAudio, voiceDesign }) => ({
-    ...{ value: { providerId, modelId: id }, label, referenceAudio, voiceDesign },
+    value: { providerId, modelId: id },
+    label,
+    referenceAudio,
+    voiceDesign,
   }));
   const identity = { providerId: { type: 'string' }, modelId: { type: 'string' } };
   const model = closedObject('执行模型', identity, { required: ['providerId', 'modelId'], choices });
   return withoutAbsent({
-    ...{ text, model, referenceVoiceId: referenceVoiceSchema(configuration) },
+    text,
+    model,
+    referenceVoiceId: referenceVoiceSchema(configuration),
     speakerVoiceText: voiceCatalog?.referenceAudio
       ? { type: 'string', title: '参考录音原文', maxLength: MAX_VOICE_TEXT }
       : undefined,
@@ -99,7 +115,8 @@ function audioProperties(configuration: NodeParameterConfiguration): JsonObject 
     speakerVoice:
       'speakerVoice' in configuration.value
         ? {
-            ...{ type: 'string', title: '当前模型声线' },
+            type: 'string',
+            title: '当前模型声线',
             ...(allowManual ? { maxLength: MAX_VOICE_ID } : { enum: ['', ...voices.map(({ id }) => id)] }),
           }
         : undefined,
@@ -118,7 +135,9 @@ function referenceVoiceSchema(configuration: NodeParameterConfiguration): JsonOb
   const description =
     'Set an empty string to clear the stale recording, or switch to a model supporting reference audio and set the exact library recording ID in the same update.';
   return withoutAbsent({
-    ...{ ...common, title: '清除或重新绑定参考录音', description },
+    ...common,
+    title: '清除或重新绑定参考录音',
+    description,
     incompatibleReferenceVoiceId,
   });
 }

@@ -74,7 +74,9 @@ function recordingOf(id: string, voices: readonly VoiceLibraryEntry[]): JsonObje
   const voice = voices.find((entry) => entry.id === id) as (VoiceLibraryEntry & JsonObject) | undefined;
   if (!voice) throw new Error('音色库里没有这段参考录音，请重新读取参数。');
   return {
-    ...{ ...nothing, voiceGenerationMode: 'clone', speakerVoicePath: voice.filePath },
+    ...nothing,
+    voiceGenerationMode: 'clone',
+    speakerVoicePath: voice.filePath,
     ...(textOf(voice.referenceText) && { speakerVoiceText: voice.referenceText }),
   };
 }

@@ -30,8 +30,14 @@ export function apiPromptLinks(nodes: ComfyPromptGraph): WorkflowGraphLink[] {
       if (!Object.hasOwn(nodes, from) || !isWholeNumber(fromSlot) || fromSlot < 0) return [];
       return [
         {
-          ...{ id: `api:${to}:${name}`, from, fromSlot, to, toSlot },
-          ...{ dataType: name, targetInputName: name, sourceEvidence: 'api-input' },
+          id: `api:${to}:${name}`,
+          from,
+          fromSlot,
+          to,
+          toSlot,
+          dataType: name,
+          targetInputName: name,
+          sourceEvidence: 'api-input',
         },
       ];
     }),

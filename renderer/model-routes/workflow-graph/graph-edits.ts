@@ -119,9 +119,15 @@ function addNode(graph: ComfyWorkflowGraph, given: unknown): ComfyWorkflowGraph 
   if (!nodeId || !isNonEmptyText(type)) throw new Error('WORKFLOW_NODE_INVALID');
   if (graph.nodes.some((node) => node.id === nodeId)) throw new Error('NODE_ALREADY_EXISTS');
   const node: WorkflowGraphNode = {
-    ...{ id: nodeId, type, ...(typeof title === 'string' && { title }) },
-    ...{ x: Number(x) || 0, y: Number(y) || 0, inputs: objectOf(inputs), widgetValues: listOf(widgetValues) },
-    ...{ connectionInputs: [], ...(isObject(raw) && { raw }) },
+    id: nodeId,
+    type,
+    ...(typeof title === 'string' && { title }),
+    x: Number(x) || 0,
+    y: Number(y) || 0,
+    inputs: objectOf(inputs),
+    widgetValues: listOf(widgetValues),
+    connectionInputs: [],
+    ...(isObject(raw) && { raw }),
   };
   return edited(graph, { nodes: [...graph.nodes, structuredClone(node)] });
 }
@@ -143,8 +149,12 @@ function linkFrom(given: unknown): NewLink {
   const { id, from, fromSlot, to, toSlot, targetInputName, dataType } = objectOf(given);
   return {
     ...(id !== undefined && { id: String(id) }),
-    ...{ from: String(from), fromSlot: Number(fromSlot) || 0, to: String(to), toSlot: Number(toSlot) || 0 },
-    ...{ targetInputName: textOf(targetInputName), sourceEvidence: 'user' },
+    from: String(from),
+    fromSlot: Number(fromSlot) || 0,
+    to: String(to),
+    toSlot: Number(toSlot) || 0,
+    targetInputName: textOf(targetInputName),
+    sourceEvidence: 'user',
     ...(typeof dataType === 'string' && { dataType }),
   };
 }

@@ -21,7 +21,8 @@ const editorForm = (extra: object = { api_prompt: prompt() }) => ({
     [7, 1, 0, 3, 0, 'MODEL'],
     [9, 3, 0, 2, 0, 'MODEL'],
   ],
-  ...{ version: 0.4, extra },
+  version: 0.4,
+  extra,
 });
 
 test('a prompt is laid out in rows, and its links are told from its values', () => {

@@ -82,7 +82,9 @@ function parseApiForm(workflow: JsonObject): ComfyWorkflowGraph {
     const node = prompt[id]!;
     const title = titleOf(node);
     return {
-      ...{ id, type: node.class_type, ...(title !== undefined && { title }) },
+      id,
+      type: node.class_type,
+      ...(title !== undefined && { title }),
       x: (place % COLUMNS) * COLUMN_WIDTH,
       y: Math.floor(place / COLUMNS) * ROW_HEIGHT,
       ...apiInputs(id, node.inputs, links),
@@ -91,8 +93,14 @@ function parseApiForm(workflow: JsonObject): ComfyWorkflowGraph {
     };
   });
   return {
-    ...{ format: 'api', workflow, nodes, links, apiPrompt: workflow, apiProjection: 'trusted' },
-    ...{ liteGraphProjection: 'unavailable', liteGraphProjectionError: NO_EDITOR_FORM },
+    format: 'api',
+    workflow,
+    nodes,
+    links,
+    apiPrompt: workflow,
+    apiProjection: 'trusted',
+    liteGraphProjection: 'unavailable',
+    liteGraphProjectionError: NO_EDITOR_FORM,
   };
 }
 
@@ -112,7 +120,10 @@ function parseEditorForm(workflow: JsonObject): ComfyWorkflowGraph {
     .filter(({ from, to }) => ids.has(from) && ids.has(to));
   const isTrusted = Object.keys(prompt).length > 0;
   return {
-    ...{ format: 'litegraph', workflow, liteGraphProjection: 'trusted', apiPrompt: snapshot },
+    format: 'litegraph',
+    workflow,
+    liteGraphProjection: 'trusted',
+    apiPrompt: snapshot,
     ...(isTrusted
       ? { apiProjection: 'trusted' }
       : { apiProjection: 'unavailable', apiProjectionError: NO_API_FORM }),
@@ -159,10 +170,15 @@ function editorLink(
   const raw = objectOf(nodes.find((node) => node.id === to)?.raw);
   const name = textOf(objectOf(listOf(raw.inputs)[toSlot]).name).trim();
   return {
-    ...{ id: String(id ?? index), from: String(from), fromSlot: Number(fromSlot) || 0, to, toSlot },
+    id: String(id ?? index),
+    from: String(from),
+    fromSlot: Number(fromSlot) || 0,
+    to,
+    toSlot,
     ...(typeof dataType === 'string' && { dataType }),
     ...(name && { targetInputName: name }),
-    ...{ sourceEvidence: 'litegraph-slot', raw: link },
+    sourceEvidence: 'litegraph-slot',
+    raw: link,
   };
 }
 

@@ -54,7 +54,10 @@ function normalisedPatch(patch: AssetMetadataPatch): AssetMetadataPatch | undefi
   if (!isValid) return undefined;
   const { provenance, coverCollage, classification } = patch;
   return {
-    ...{ label, description, prompt, tags },
+    label,
+    description,
+    prompt,
+    tags,
     ...(provenance && { provenance }),
     ...(coverCollage && { coverCollage }),
     ...(classification && { classification }),

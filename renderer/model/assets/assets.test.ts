@@ -19,7 +19,10 @@ test('a write that others overtake is tried again on their revision, for a while
           seen.push(expectedRevision) > refusals ? { ok: true } : conflict,
         projectDiagnostics: async () => ({ projectId: 'p', revision: 10 + seen.length }),
       }),
-      ...{ projectId, assetId: 'a', hidden: true, initialRevision: 3 },
+      projectId,
+      assetId: 'a',
+      hidden: true,
+      initialRevision: 3,
       wait: async (ms) => void waits.push(ms),
     });
   assert.deepEqual(await hide('p', 2), { ok: true });
@@ -48,7 +51,10 @@ test('what is written about an asset is checked before it is sent', async () => 
           return { ok: true };
         },
       }),
-      ...{ projectId: 'p', assetId: 'a', initialRevision: 1, patch },
+      projectId: 'p',
+      assetId: 'a',
+      initialRevision: 1,
+      patch,
     });
   await write({ label: ' sea ', tags: [' a', 'a', ''] });
   assert.deepEqual(sent, [{ label: 'sea', description: '', prompt: '', tags: ['a'] }]);
@@ -98,7 +104,11 @@ test('a browser copies an asset by itself, and never over another one unasked', 
   });
   const copy = (conflictStrategy?: 'copy', label = 'a.png') =>
     copyAssetAcrossProjects({
-      ...{ authority, sourceProjectId: 'here', targetProjectId: 'there', label, conflictStrategy },
+      authority,
+      sourceProjectId: 'here',
+      targetProjectId: 'there',
+      label,
+      conflictStrategy,
       asset: { assetId: 'asset:0', kind: 'image' },
     });
   const { error, existingAssetId } = await copy();

@@ -81,7 +81,10 @@ export async function copyAssetAcrossProjects(copy: AssetCopy): Promise<AssetCop
   const finalLabel = existing ? freeCopyLabel(label, taken) : label;
   const mark = `project_copy_${randomUUID().replaceAll('-', '')}`;
   const item = {
-    ...{ assetId: `asset:${mark}`, nodeId: mark, label: finalLabel, forceCopy: true },
+    assetId: `asset:${mark}`,
+    nodeId: mark,
+    label: finalLabel,
+    forceCopy: true,
     kind: KINDS.includes(asset.kind) ? asset.kind : asset.kind === 'clip' ? 'video' : 'file',
     file: called(finalLabel),
     position: { x: 80, y: 80 },
@@ -101,12 +104,18 @@ async function overwrite(
 ): Promise<AssetCopyAnswer> {
   const { projectId, assetId, revision, file, label } = target;
   const relinked = (await relinkAssetToFile(authority, {
-    ...{ projectId, assetId, file, expectedRevision: revision },
+    projectId,
+    assetId,
+    file,
+    expectedRevision: revision,
   })) as AssetCopyAnswer | undefined;
   if (!relinked) throw new Error('ASSET_PROJECT_OVERWRITE_UNAVAILABLE');
   if (!relinked.ok) return relinked;
   const named = await authority.projectAssetUpdateMetadata?.({
-    ...{ projectId, assetId, patch: { label }, expectedRevision: relinked.revision },
+    projectId,
+    assetId,
+    patch: { label },
+    expectedRevision: relinked.revision,
   });
   return { ...(named ?? relinked), copiedAssetId: assetId, label };
 }

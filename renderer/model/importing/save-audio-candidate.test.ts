@@ -6,8 +6,11 @@ import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import { saveAudioCandidate } from './save-audio-candidate.ts';
 
 const node: CanvasNode = {
-  ...{ id: 'a', type: 'audio', data: {} },
-  ...{ position: { x: 0, y: 0 }, size: { width: 350, height: 150 } },
+  id: 'a',
+  type: 'audio',
+  data: {},
+  position: { x: 0, y: 0 },
+  size: { width: 350, height: 150 },
 };
 const candidate = { id: 'c-1', blob: new Blob(['wav']), label: '剪辑', duration: 1, provenance: {} };
 

@@ -119,7 +119,13 @@ function importedSound(node: CanvasNode, candidate: AudioCandidate, id: string):
 
 const alreadySaved = (node: CanvasNode, revision: number, { projectId }: { projectId: string }): Saved =>
   ({
-    ...{ ok: true, projectId, revision, batch: true, count: 0, assetsCreated: 0, assetsReused: 1 },
+    ok: true,
+    projectId,
+    revision,
+    batch: true,
+    count: 0,
+    assetsCreated: 0,
+    assetsReused: 1,
     placements: [{ assetId: assetOf(node), nodeId: node.id, reused: true }],
   }) as unknown as Saved;
 

@@ -4,7 +4,10 @@ import type { MediaRoute } from '../../../config/contracts/models/media-routes.t
 import { createComfyRuntimeWarmup, type WarmupInputs } from './comfy-runtime-warmup.ts';
 
 const onComfy = (productId: string): MediaRoute => ({
-  ...{ source: 'local', providerId: 'comfyui', modelId: productId, productId },
+  source: 'local',
+  providerId: 'comfyui',
+  modelId: productId,
+  productId,
 });
 
 test('ComfyUI is made ready for the models in use, and asked again only when they are others', (t) => {

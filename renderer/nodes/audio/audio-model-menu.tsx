@@ -122,10 +122,18 @@ export function chosenModePatch(
   if (isSame || (chosen.id === NATIVE_SPEECH && isVoicePack(textOf(data.speakerVoicePath)))) return patch;
   return {
     ...patch,
-    ...{ speakerVoice: '', speakerVoicePath: undefined, speakerVoiceText: undefined },
-    ...{ targetVoiceId: undefined, voiceFileReference: undefined, voiceRecordedReference: undefined },
-    ...{ voiceAdjustment: undefined, emotion: undefined, audioControls: undefined },
-    ...{ voiceReferenceSource: 'file', speed: 1, pitch: 0 },
+    speakerVoice: '',
+    speakerVoicePath: undefined,
+    speakerVoiceText: undefined,
+    targetVoiceId: undefined,
+    voiceFileReference: undefined,
+    voiceRecordedReference: undefined,
+    voiceAdjustment: undefined,
+    emotion: undefined,
+    audioControls: undefined,
+    voiceReferenceSource: 'file',
+    speed: 1,
+    pitch: 0,
   };
 }
 

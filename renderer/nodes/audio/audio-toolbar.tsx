@@ -58,7 +58,10 @@ export function AudioToolbar(props: AudioToolbarProps) {
   const [panel, setPanel] = useState<Panel | null>(null);
   const isOff = disabled || !materialAvailable;
   const captions: NodeToolbarTool = {
-    ...{ id: 'dubbing-captions', label: '生成字幕', icon: Captions, popup: 'dialog' },
+    id: 'dubbing-captions',
+    label: '生成字幕',
+    icon: Captions,
+    popup: 'dialog',
     disabled: !onTranscribe,
   };
   const second = isCompact ? [captions] : [...CREATIONS, captions];
@@ -66,11 +69,17 @@ export function AudioToolbar(props: AudioToolbarProps) {
     // A dialogue begins on an empty node.
     ...(onEditDialogue ? [{ ...DIALOGUE, readOnlySafe: !disabled }] : []),
     {
-      ...{ id: 'clip', label: '剪辑', icon: Scissors, popup: 'dialog' },
+      id: 'clip',
+      label: '剪辑',
+      icon: Scissors,
+      popup: 'dialog',
       actionUiId: 'canvas.audio-node.clip',
     },
     {
-      ...{ id: 'transcribe', label: '转文字', icon: FileText, popup: 'dialog' },
+      id: 'transcribe',
+      label: '转文字',
+      icon: FileText,
+      popup: 'dialog',
       disabled: !onTranscribe,
     },
     { id: 'voice-isolate', label: '人声分离', icon: Split, popup: 'dialog' },

@@ -75,17 +75,22 @@ export function buildVoiceChangeRequest(
   const takesLength = Boolean(effectiveAudioCapabilities(data, catalog)?.duration);
   const hasLength = isFiniteNumber(sourceDuration) && sourceDuration > 0;
   return {
-    ...{ operation: 'voice-change', text: '', prompt: '' },
+    operation: 'voice-change',
+    text: '',
+    prompt: '',
     ...(imitates && {
       mediaRoute: { source: 'local', providerId: 'local-adapter', modelId: catalog.modelId },
       mediaProductSelection: undefined,
     }),
-    ...{ editInstruction: undefined, mediaActionId: undefined, voiceAdjustment: undefined },
+    editInstruction: undefined,
+    mediaActionId: undefined,
+    voiceAdjustment: undefined,
     ...Object.fromEntries(KEPT.map((field) => [field, data[field]])),
     ...stillToChange(data),
     targetVoiceId: textOf(data.speakerVoice) || undefined,
     duration: !takesLength && hasLength ? sourceDuration : data.duration,
-    ...{ sourceAssetId: data.assetId, sourceAudioUrl: data.audioUrl },
+    sourceAssetId: data.assetId,
+    sourceAudioUrl: data.audioUrl,
   };
 }
 

@@ -36,8 +36,13 @@ test('a ratio is drawn in its shape, and a saved value that no longer fits can o
   assert.deepEqual(ratioBox('1:1'), { width: 26, height: 26 });
   assert.equal(ratioBox('21:9').height.toFixed(2), '11.14');
   const control: ModelControl = {
-    ...{ id: 'shift', label: 'Shift', type: 'number', widget: 'select' },
-    ...{ minimum: 1, maximum: 8, suggestedValues: [1, 3] },
+    id: 'shift',
+    label: 'Shift',
+    type: 'number',
+    widget: 'select',
+    minimum: 1,
+    maximum: 8,
+    suggestedValues: [1, 3],
   };
   const saved = (value: number) => suggestedOptions(control, value).at(-1);
   assert.deepEqual([saved(3)?.value, saved(5)?.disabled, saved(9)?.disabled], [3, false, true]);
@@ -46,7 +51,9 @@ test('a ratio is drawn in its shape, and a saved value that no longer fits can o
 test('LoRAs are chosen once each, and those used last come back with their strengths', () => {
   const product = {
     loras: ['ink', 'grain', 'gone'].map((id) => ({
-      ...{ id, label: id, strengthControls: [] },
+      id,
+      label: id,
+      strengthControls: [],
       availability: { status: id === 'gone' ? 'missing' : 'indexed' },
     })),
     defaultLoras: ['ink'],

@@ -49,7 +49,12 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
   );
 
   return {
-    ...{ models, inputs, prompt, locked, failure, update },
+    models,
+    inputs,
+    prompt,
+    locked,
+    failure,
+    update,
     isBusy: operation !== undefined,
     tool: mediaActionSpec(operation?.actionId)?.label,
     isEmpty: prompt.text.trim() === '' && inputs.referenceText === '',

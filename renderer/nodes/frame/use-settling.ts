@@ -26,8 +26,11 @@ export function useSettling(editor: SettlingEditor, settling: Settling): void {
   useEffect(() => {
     const { settle, isUnsettled } = editor;
     const unregister = registerPersistenceParticipant({
-      ...{ scope: { projectId, resource }, label },
-      ...{ prepare: settle, flush: settle, dirty: isUnsettled },
+      scope: { projectId, resource },
+      label,
+      prepare: settle,
+      flush: settle,
+      dirty: isUnsettled,
     });
     return () => {
       const settled = settle().then(unregister, unregister);

@@ -19,7 +19,9 @@ test('sounds of a group are made one after another, as one batch', async () => {
     member('two', 'audio', { text: 'again' }),
   );
   const request = {
-    ...{ ...place, document, tellFailure: assert.fail },
+    ...place,
+    document,
+    tellFailure: assert.fail,
     generate: async (
       id: string,
       _: undefined,
@@ -49,7 +51,10 @@ test('a node is made after those that feed it, from what they have just become',
     edges: [{ id: 'e', sourceNodeId: 'picture', targetNodeId: 'film' }] as CanvasDocument['edges'],
   });
   await runs.runCanvasGroup('group', {
-    ...{ ...place, document: now(), tellFailure: assert.fail, readDocument: async () => now() },
+    ...place,
+    document: now(),
+    tellFailure: assert.fail,
+    readDocument: async () => now(),
     async generate(id, _, { nodes }) {
       made.push(`${id} from ${nodes[1]!.data.assetId}`);
     },
@@ -66,7 +71,8 @@ test('workflows of a group are handed to the server, and a refusal stays in sigh
   const followed: number[] = [];
   const told: unknown[] = [];
   const request = {
-    ...{ ...place, document: canvas(member('one', 'image', { prompt: 'a fox', workflowId: 'w' })) },
+    ...place,
+    document: canvas(member('one', 'image', { prompt: 'a fox', workflowId: 'w' })),
     generate: assert.fail,
     executionRun: async (given: object) => {
       asked.push(given);

@@ -106,7 +106,9 @@ export function createGroupRuns() {
       if (!request.executionRun) throw new Error('本地执行 authority 不可用');
       const answer = objectOf(
         await request.executionRun({
-          ...{ projectId: request.projectId, groupId, agentRequestId: CANVAS_REQUEST + randomUUID() },
+          projectId: request.projectId,
+          groupId,
+          agentRequestId: CANVAS_REQUEST + randomUUID(),
           maxConcurrency: TOGETHER,
         }),
       );

@@ -65,7 +65,10 @@ export function GroupTools({ node }: { node: CanvasNode }) {
     const ask = backend?.canvasExecutionRun;
     const open = backend?.projectOpen;
     void runCanvasGroup(node.id, {
-      ...{ projectId, canvasId, document: editing.getDocument(), generate: host.onGenerateMedia },
+      projectId,
+      canvasId,
+      document: editing.getDocument(),
+      generate: host.onGenerateMedia,
       ...(open && {
         readDocument: () => readStored(projectId, async () => (await open({ projectId })).document),
       }),

@@ -37,7 +37,9 @@ export function ImageNodeCard(props: NodeCardProps) {
   const { update } = useNodeEdits(node.id);
   const picture = useProjectAssetObjectUrl(projectId, node);
   const { image, remember } = useNaturalSizeMemory({
-    ...{ source: picture.url, locked, reading: picture.state === 'loading' },
+    source: picture.url,
+    locked,
+    reading: picture.state === 'loading',
     measured: useMeasuredMedia(node),
   });
   const { isUnplayable, onError } = useUnplayable(picture.url);
@@ -53,7 +55,9 @@ export function ImageNodeCard(props: NodeCardProps) {
   const isMissing = picture.state === 'failed';
   const openTool = useCallback((tool: string) => update(mediaEditorToolPatch('image', {}, tool)), [update]);
   const chooser = useToolSourceChooser({
-    ...{ nodeId: node.id, kind: 'image', missing: isMissing },
+    nodeId: node.id,
+    kind: 'image',
+    missing: isMissing,
     available: picture.url !== undefined,
     onOpenTool: openTool,
     tell: runner.tell,

@@ -5,8 +5,13 @@ import { toolSources } from '../toolbar/tool-sources.ts';
 import { type AssetBinding, boundAssetNodeData } from './bound-asset-data.ts';
 
 const film = {
-  ...{ assetId: 'asset:film', kind: 'video', url: 'file:///film.webm', mimeType: 'video/webm' },
-  ...{ status: 'ready', available: true, duration: 4 },
+  assetId: 'asset:film',
+  kind: 'video',
+  url: 'file:///film.webm',
+  mimeType: 'video/webm',
+  status: 'ready',
+  available: true,
+  duration: 4,
 };
 
 function bind(asset: object, selection: object = {}) {

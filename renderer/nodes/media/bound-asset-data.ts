@@ -68,8 +68,12 @@ function assetNodeData(asset: ProjectAsset, source: CanvasNode, kind: BoundMedia
   const duration =
     [asset.duration, slot.duration, nodeDuration].find((each) => isFiniteNumber(each) && each >= 0) ?? 0;
   const bound = {
-    ...{ assetId, assetSourceId: assetId, url },
-    ...{ status: 'ready', available: true, progress: 100 },
+    assetId,
+    assetSourceId: assetId,
+    url,
+    status: 'ready',
+    available: true,
+    progress: 100,
     ...(artifactPath && { artifactPath, path: artifactPath }),
     ...(mimeType && { mimeType }),
     ...(kind !== 'image' && { [`${kind}Url`]: url, duration }),
@@ -79,7 +83,11 @@ function assetNodeData(asset: ProjectAsset, source: CanvasNode, kind: BoundMedia
     ['width', 'height'].filter((side) => isFiniteNumber(slot[side])).map((side) => [side, slot[side]]),
   );
   const only = {
-    ...{ id: `${assetId}:slot:0`, assetId, round: 0, status: 'ready', url },
+    id: `${assetId}:slot:0`,
+    assetId,
+    round: 0,
+    status: 'ready',
+    url,
     ...(kind === 'video' ? { duration } : measured),
   };
   return { ...bound, slots: [only], currentSlotIndex: 0 };

@@ -29,13 +29,17 @@ interface MediaSlotFrameProps extends MediaSlotCardProps {
 const WORDS = {
   image: {
     action: 'canvas.image-node.sub-image-card',
-    ...{ primary: '主图', choose: '设为主图' },
-    ...{ split: '独立第 {round} 轮', remove: '删除第 {round} 轮' },
+    primary: '主图',
+    choose: '设为主图',
+    split: '独立第 {round} 轮',
+    remove: '删除第 {round} 轮',
   },
   video: {
     action: 'canvas.video-node.sub-video-card',
-    ...{ primary: '主视频', choose: '设为主视频' },
-    ...{ split: '独立第 {round} 轮视频', remove: '删除第 {round} 轮视频' },
+    primary: '主视频',
+    choose: '设为主视频',
+    split: '独立第 {round} 轮视频',
+    remove: '删除第 {round} 轮视频',
   },
 };
 

@@ -33,7 +33,10 @@ test('a draft that waits for an answer outlives what is typed and saved meanwhil
   }));
   const said: boolean[] = [];
   const keeper = createTextDraftKeeper({
-    ...{ text: editor, save: editor.saveTextNode, drafts, key: 'n' },
+    text: editor,
+    save: editor.saveTextNode,
+    drafts,
+    key: 'n',
     onDirtyChange: (isDirty) => said.push(isDirty),
   });
   await keeper.recover();
@@ -72,7 +75,11 @@ test('what a card on a locked canvas could not save is free for the next one', a
     const write = (draft: string) => state.setState({ draft, isDirty: draft !== 'first' });
     const text = { state, write };
     const keeper = createTextDraftKeeper({
-      ...{ text, save: async () => false, drafts, key: 'n', onDirtyChange() {} },
+      text,
+      save: async () => false,
+      drafts,
+      key: 'n',
+      onDirtyChange() {},
     });
     return { text, keeper };
   };
@@ -88,7 +95,11 @@ test('an older version that comes back while one types is not offered as the wor
   const data = { text: 'newer', backingDocumentId: 'd' };
   const node = { id: 'n', type: 'text', position: { x: 0, y: 0 }, size: { width: 1, height: 1 }, data };
   const editor = createTextNodeEditor(() => ({
-    ...{ projectId: 'p', node, readOnly: false, onUpdate() {}, storing: (work) => work() },
+    projectId: 'p',
+    node,
+    readOnly: false,
+    onUpdate() {},
+    storing: (work) => work(),
     documents: () => ({
       async projectTextDocumentVersionRestore() {
         editor.write('newer words');
@@ -105,7 +116,11 @@ test('an older version that comes back while one types is not offered as the wor
     own: (_key, work) => work(),
   };
   const keeper = createTextDraftKeeper({
-    ...{ text: editor, save: editor.saveTextNode, drafts, key: 'n', onDirtyChange() {} },
+    text: editor,
+    save: editor.saveTextNode,
+    drafts,
+    key: 'n',
+    onDirtyChange() {},
   });
   await editor.restoreTextNodeVersion(1);
   assert.equal(editor.state.getState().draft, 'newer words');

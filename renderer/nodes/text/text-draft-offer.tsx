@@ -30,7 +30,10 @@ export function useTextDraftKeeper({
 }: KeptText): TextDraftKeeper {
   const [keeper] = useState(() =>
     createTextDraftKeeper({
-      ...{ text, save, drafts: textDraftsOf(window), key: `${projectId}/${documentId}` },
+      text,
+      save,
+      drafts: textDraftsOf(window),
+      key: `${projectId}/${documentId}`,
       onDirtyChange: (isUnsaved) => announceUnsavedDraft({ projectId, documentId, isUnsaved }),
     }),
   );

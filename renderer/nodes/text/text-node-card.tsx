@@ -69,7 +69,10 @@ export function TextNodeCard(props: NodeCardProps) {
   const [editor] = useState(() => textNodeEditor(newest));
   const { draft, isBusy, isDirty, message } = useStore(editor.state);
   const keeper = useTextDraftKeeper({
-    ...{ text: editor, save: editor.saveTextNode, projectId, documentId: textDocumentId(node) },
+    text: editor,
+    save: editor.saveTextNode,
+    projectId,
+    documentId: textDocumentId(node),
     canRecover: !locked,
   });
   const [isEditing, setEditing] = useNodeEditing(node.id);

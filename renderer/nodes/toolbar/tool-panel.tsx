@@ -72,7 +72,8 @@ export function ToolPanel(props: ToolPanelProps) {
       data-action-ui-id={actionId}
       // The width holds before there is a place, which depends on it.
       style={{
-        ...{ width, ...surface.style },
+        width,
+        ...surface.style,
         // Away from the toolbar, the room above or below that says nothing.
         ...(moved && { ...moved, bottom: undefined, maxHeight: WHOLE_WINDOW }),
       }}

@@ -51,7 +51,9 @@ export function VideoNodeCard(props: NodeCardProps) {
 
   const openTool = useCallback((tool: string) => update(videoToolPatch(data, tool)), [update, data]);
   const chooser = useToolSourceChooser({
-    ...{ nodeId: node.id, kind: 'video', missing: film.state === 'failed' },
+    nodeId: node.id,
+    kind: 'video',
+    missing: film.state === 'failed',
     available: film.url !== undefined,
     onOpenTool: openTool,
     tell: action.tell,

@@ -137,7 +137,10 @@ function useWebPageSession(node: ProjectedNode): { session: WebPageSession; keep
   const { file } = session;
   const isRead = useStore(file.state, (state) => state.isRead);
   const keeper = useTextDraftKeeper({
-    ...{ text: file, save: file.save, projectId, documentId: assetId },
+    text: file,
+    save: file.save,
+    projectId,
+    documentId: assetId,
     canRecover: isRead && !locked,
   });
   useEffect(() => session.close, [session]);

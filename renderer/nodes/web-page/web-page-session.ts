@@ -78,7 +78,10 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
   const { projectId, nodeId, assetId } = page;
   const state = createStore<WebPageSessionState>(() => ({
     ...UNTOUCHED,
-    ...{ frame: null, mode: 'browse', readOnly: false, failure: null },
+    frame: null,
+    mode: 'browse',
+    readOnly: false,
+    failure: null,
   }));
   let frameWindow: Window | null = null;
   let isReady = false;
@@ -205,13 +208,11 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
       const { selector, tagName, textRange, kind, text, url, dataUrl } = candidate;
       const medium = dataUrl === undefined ? { mediaUrl: url } : { dataUrl };
       const { selectionId } = await backend.webPagePrepareSelection!({
-        ...{
-          projectId,
-          canvasId: page.canvasId,
-          sourceNodeId: nodeId,
-          sourceAssetSha256: file.sha256(),
-          kind,
-        },
+        projectId,
+        canvasId: page.canvasId,
+        sourceNodeId: nodeId,
+        sourceAssetSha256: file.sha256(),
+        kind,
         sourceElement: { selector, tagName, ...(textRange && { textRange }) },
         ...(kind === 'text' ? { text } : medium),
       });

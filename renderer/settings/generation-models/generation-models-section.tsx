@@ -165,7 +165,8 @@ function RouteForm({ models, kind, route, options }: RouteFormProps) {
                       .filter(({ providerId }) => providerId === route.providerId)
                       .map(({ id, label }) => ({ value: id, label }))
                   : (provider ? producing(provider, kind) : []).map(({ id, status }) => ({
-                      ...{ value: id, label: id },
+                      value: id,
+                      label: id,
                       disabled: status === 'blocked',
                     }))
               }

@@ -29,7 +29,9 @@ test('the local service that is chosen already keeps the model that was chosen t
 test('choosing what is chosen already keeps the route that was set up', () => {
   const { models } = setUp();
   const route = {
-    ...{ source: 'cloud' as const, providerId: 'runninghub', modelId: 'app-api' },
+    source: 'cloud' as const,
+    providerId: 'runninghub',
+    modelId: 'app-api',
     workflowId: '1907',
   };
   const pending = () => models.store.getState().pendingRoute;

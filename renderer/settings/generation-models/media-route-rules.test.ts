@@ -5,10 +5,16 @@ import { readCloudWorkflow, sizeNodes, withPrompt, withSizeNode } from './cloud-
 import { deriveLegacyMediaRoutes, validateMediaRoutes } from './media-route-rules.ts';
 
 const local = (modelId: string, more: Partial<MediaRoute> = {}): MediaRoute => ({
-  ...{ source: 'local', providerId: 'comfyui', modelId, ...more },
+  source: 'local',
+  providerId: 'comfyui',
+  modelId,
+  ...more,
 });
 const cloud = (providerId: string, modelId: string, more: Partial<MediaRoute> = {}): MediaRoute => ({
-  ...{ source: 'cloud', providerId, modelId, ...more },
+  source: 'cloud',
+  providerId,
+  modelId,
+  ...more,
 });
 
 test('a choice that can’t generate is named before the settings are saved', () => {

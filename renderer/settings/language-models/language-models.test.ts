@@ -7,10 +7,21 @@ import { createSettingsController } from '../dialog/settings-controller.ts';
 import { agentProviderFailureMessage, createLanguageModels } from './language-models.ts';
 
 const provider = (id: string, more: Partial<AgentProviderPublic> = {}): AgentProviderPublic => ({
-  ...{ id, label: id, kind: 'cloud-api', tier: 'api', baseUrl: 'https://gw.example', model: 'big' },
-  ...{ models: ['big', 'small'], enabledModels: ['big'], enabled: true, credentialConfigured: true },
-  ...{ builtIn: false, reasoningEfforts: ['low', 'high'], reasoningEffort: 'low' },
-  ...{ contextLength: 8000, maxOutputTokens: 800 },
+  id,
+  label: id,
+  kind: 'cloud-api',
+  tier: 'api',
+  baseUrl: 'https://gw.example',
+  model: 'big',
+  models: ['big', 'small'],
+  enabledModels: ['big'],
+  enabled: true,
+  credentialConfigured: true,
+  builtIn: false,
+  reasoningEfforts: ['low', 'high'],
+  reasoningEffort: 'low',
+  contextLength: 8000,
+  maxOutputTokens: 800,
   ...more,
 });
 const tool = provider('tool', {
@@ -139,8 +150,12 @@ test('what can’t be right is refused before anything is sent', async () => {
 
 test('a test of the connection keeps the models that are still there', async () => {
   const found = {
-    ...{ models: ['small', 'new'], modelCount: 2, modelPresent: false, modelMetadata: {} },
-    ...{ reasoningEfforts: ['max'], reasoningEffortsSource: 'server' },
+    models: ['small', 'new'],
+    modelCount: 2,
+    modelPresent: false,
+    modelMetadata: {},
+    reasoningEfforts: ['max'],
+    reasoningEffortsSource: 'server',
   };
   const { models, editor, said } = await setUp({ probeAgentProvider: async () => found });
   models.editCloudProvider('gw');

@@ -169,7 +169,8 @@ export function withFoundModels(editor: ProviderEditor, found: FoundModels): Pro
       ...settings,
       ...(contextLength && { contextLength }),
       ...(maxOutputTokens && { maxOutputTokens }),
-      ...{ reasoningEfforts, reasoningEffortsSource },
+      reasoningEfforts,
+      reasoningEffortsSource,
       reasoningEffort: isOffered ? settings.reasoningEffort : (reasoningEfforts[0] ?? 'medium'),
     },
   };

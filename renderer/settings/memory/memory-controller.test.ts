@@ -8,7 +8,11 @@ import { createMemorySnapshot, keepMemorySnapshots, readMemorySnapshots } from '
 
 const entry = (id: string, scope: MemoryEntry['scope'], more: Partial<MemoryEntry> = {}): MemoryEntry => ({
   ...createMemoryEntryDraft(1),
-  ...{ id, scope, name: id, description: 'd', ...more },
+  id,
+  scope,
+  name: id,
+  description: 'd',
+  ...more,
 });
 
 /** The user's entries as the server keeps them, and those of two projects. */

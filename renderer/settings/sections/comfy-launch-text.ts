@@ -19,8 +19,11 @@ export type ComfyLaunchText = ReturnType<typeof createComfyLaunchText>;
 
 export function createComfyLaunchText(settings: SettingsController) {
   const store = createStore<LaunchText>(() => ({
-    ...{ text: '', saved: '', isRead: false },
-    ...{ activity: 'loading', message: null },
+    text: '',
+    saved: '',
+    isRead: false,
+    activity: 'loading',
+    message: null,
   }));
   const { getState, setState } = store;
   const isUnsaved = () => getState().text !== getState().saved;
@@ -48,7 +51,8 @@ export function createComfyLaunchText(settings: SettingsController) {
       const saved = typeof answer.text === 'string' ? answer.text : text;
       // What was typed meanwhile stays, and is still to be saved.
       setState((now) => ({
-        ...{ saved, text: now.text === text ? saved : now.text },
+        saved,
+        text: now.text === text ? saved : now.text,
         message: { text: '已保存 ComfyUI 启动参数。', role: 'status' },
       }));
       return true;

@@ -11,7 +11,11 @@ import {
 import { createExecutionManagerHolder } from './execution-manager-holder.ts';
 
 const clip = (status: string) => ({
-  ...{ id: 'shot', type: 'clip', position: { x: 0, y: 0 }, size: { width: 1, height: 1 }, data: { status } },
+  id: 'shot',
+  type: 'clip',
+  position: { x: 0, y: 0 },
+  size: { width: 1, height: 1 },
+  data: { status },
 });
 const canvasOf = (projectId: string): ShownCanvas => {
   const document = { nodes: [clip('queued')], edges: [], canonicalCanvasId: `${projectId}-1` };
@@ -83,7 +87,9 @@ test('films land where they were ordered; another project that is open by then s
     'clip-progress:shot',
   ]);
   assert.deepEqual(runs.state.getState(), {
-    ...{ isComfyOnline: false, comfyConfigNotice: null, pipelineCanvas: null },
+    isComfyOnline: false,
+    comfyConfigNotice: null,
+    pipelineCanvas: null,
   });
 });
 

@@ -113,7 +113,9 @@ const progressId = (nodeId: string) => `clip-progress:${nodeId}`;
 export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
   const { openCanvas, manager, commitResult, canPrepareGeneration } = collaborators;
   const state = createStore<ClipRunState>(() => ({
-    ...{ isComfyOnline: false, comfyConfigNotice: null, pipelineCanvas: null },
+    isComfyOnline: false,
+    comfyConfigNotice: null,
+    pipelineCanvas: null,
   }));
   let run: RunScope | null = null;
 
@@ -130,8 +132,13 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
       .nodes.find(({ type, data }) => type === 'clip' && UNDER_WAY.includes(data.status));
     if (!clip) return;
     collaborators.publishOperation(clip.id, projectId, {
-      ...{ operationId: progressId(clip.id), actionId: 'video.generate', canvasId, progress },
-      ...{ status: 'running', stage: 'comfy-submitted', cancelable: false },
+      operationId: progressId(clip.id),
+      actionId: 'video.generate',
+      canvasId,
+      progress,
+      status: 'running',
+      stage: 'comfy-submitted',
+      cancelable: false,
     });
   }
 

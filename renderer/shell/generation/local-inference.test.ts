@@ -66,7 +66,10 @@ test('a generation tells its step, and in the end the time of the whole', () => 
   const progress = { steps, status: 'running', startedAt: 0 } as unknown as MediaGenerationProgress;
   const telemetry = { executionTelemetry: { phase: 'VAEDecode', phaseStartedAt: 3000 } };
   assert.deepEqual(currentStep(progress, task(telemetry), 5000), {
-    ...{ label: 'Making', phase: 'VAEDecode', isTotal: false, time: { minutes: 0, seconds: 2 } },
+    label: 'Making',
+    phase: 'VAEDecode',
+    isTotal: false,
+    time: { minutes: 0, seconds: 2 },
   });
   assert.equal(currentStep({ ...progress, steps: [] }, undefined, 0), undefined);
   const ended = currentStep({ ...progress, status: 'recovered', endedAt: 61_000 }, undefined, 0);

@@ -103,7 +103,8 @@ export function shownTask(task: ShownInferenceTask, isCancelling: boolean, isLos
   const accelerator = telemetry?.accelerator;
   return {
     title: textOf(modelLabel) || label,
-    ...{ stage, steps: percent === undefined ? '' : `${value}/${max}` },
+    stage,
+    steps: percent === undefined ? '' : `${value}/${max}`,
     ...(percent !== undefined && { percent }),
     runtime: accelerator ? (ACCELERATORS[accelerator] ?? accelerator) : '未观测',
     fields: listOf(fields)

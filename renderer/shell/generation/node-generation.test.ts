@@ -11,11 +11,18 @@ import { createNodeResults } from './node-result.ts';
 
 const scope = { projectId: 'film', canvasId: 'board' };
 const picture = (data: Record<string, unknown> = {}): CanvasNode => ({
-  ...{ id: 'n', type: 'image', position: { x: 0, y: 0 }, size: { width: 350, height: 300 } },
+  id: 'n',
+  type: 'image',
+  position: { x: 0, y: 0 },
+  size: { width: 350, height: 300 },
   data: { status: 'idle', slots: [], ...data },
 });
 const board = (...nodes: CanvasNode[]): CanvasDocument => ({
-  ...{ version: 1, title: '', nodes, edges: [], canonicalCanvasId: 'board' },
+  version: 1,
+  title: '',
+  nodes,
+  edges: [],
+  canonicalCanvasId: 'board',
 });
 
 function generation(
@@ -53,8 +60,11 @@ test('a result that is on the canvas already is taken over as it is, at the revi
     async ({ onOperation, ...request }) => {
       assert.equal(request.audioBatch, audioBatch);
       onOperation?.({
-        ...{ operationId: 'comfy:1', stage: 'comfy-submitted', status: 'running' },
-        ...{ progress: 0, cancelable: true },
+        operationId: 'comfy:1',
+        stage: 'comfy-submitted',
+        status: 'running',
+        progress: 0,
+        cancelable: true,
       });
       return { ...made, canonicalRevision: 8 };
     },
@@ -104,11 +114,16 @@ test('a node is generated once at a time; a failure is written into it and told'
   };
   const told = { status: 'outcome-unknown', runId: '1' };
   assert.deepEqual(await failing(Object.assign(new Error('COMFY_RUN_OUTCOME_UNKNOWN'), { told })), {
-    ...{ status: 'status_unknown', progress: 0 },
-    ...{ errorMessage: 'COMFY_RUN_OUTCOME_UNKNOWN', generationFailure: told },
+    status: 'status_unknown',
+    progress: 0,
+    errorMessage: 'COMFY_RUN_OUTCOME_UNKNOWN',
+    generationFailure: told,
   });
   assert.deepEqual(await failing(failure('SURFACE_ABORTED')), {
-    ...{ status: 'idle', progress: 0, errorMessage: '', generationFailure: { status: 'cancelled' } },
+    status: 'idle',
+    progress: 0,
+    errorMessage: '',
+    generationFailure: { status: 'cancelled' },
   });
 });
 
@@ -133,7 +148,8 @@ test('a result that was only kept is brought in at once; what can’t be brought
 
 test('a result that the canvas has outrun waits for its user, unless several were asked for together', async () => {
   const told = {
-    ...{ status: 'recoverable-output', recoverableOutputPath: '/exports/a.png' },
+    status: 'recoverable-output',
+    recoverableOutputPath: '/exports/a.png',
     code: 'GENERATED_MEDIA_REVISION_CONFLICT',
   };
   const error = Object.assign(new Error(told.code), { told });

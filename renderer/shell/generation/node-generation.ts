@@ -97,7 +97,10 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
         );
       };
       const told = {
-        ...{ signal, recoveryOnly, onOperation, onCloudTask },
+        signal,
+        recoveryOnly,
+        onOperation,
+        onCloudTask,
         ...(clip && { clip }),
         ...(audioBatch && { audioBatch }),
       };

@@ -48,7 +48,7 @@ export function createNodeResults({ backend, updateOpenNode, storing, pause }: N
       };
       const answer = await storing(scope, () => projectCanonicalPatch(request)).catch((error) => ({
         ok: false as const,
-        ...{ failure: failureOf(error) },
+        failure: failureOf(error),
       }));
       if (answer.ok) return;
       if (failureOf(answer).code !== 'revision_conflict') {

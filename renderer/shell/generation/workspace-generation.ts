@@ -92,7 +92,10 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
   });
   const commitResult = createResultWriter({ open });
   const handleGenerateMedia = createNodeGeneration({
-    ...{ openCanvas, prepareDocument, backend, commitResult },
+    openCanvas,
+    prepareDocument,
+    backend,
+    commitResult,
     async bindInputs(document, request) {
       const { node, kind, operation, route, projectId, clip } = request;
       const execution = await compileConnectedMediaExecution(
@@ -113,7 +116,9 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     clearOperation: clearMediaOperation,
   });
   const clips = createClipRuns({
-    ...{ openCanvas: shownCanvas, prepareDocument, commitResult },
+    openCanvas: shownCanvas,
+    prepareDocument,
+    commitResult,
     canPrepareGeneration: () => canPrepareGeneration(shownCanvas()),
     connectionSettings: async () => objectOf(await getLocalBackend()?.comfyConnectionRead?.()),
     updateNode(nodeId, patch) {

@@ -70,7 +70,9 @@ function Search({ onClose, workspace, operations }: Omit<GlobalSearchDialogProps
   const results = useMemo(
     () =>
       searchWorkspace(query, {
-        ...{ projects, canvases, nodes },
+        projects,
+        canvases,
+        nodes,
         titleOf: (node) => shownNodeTitle(nodeDisplayTitle(node), node.type, t),
       }),
     [query, projects, canvases, nodes, t],

@@ -84,8 +84,14 @@ async function importRecording(
   const nodeId = `voice_reference_${randomUUID().replaceAll('-', '')}`;
   const requestedAssetId = `asset:${nodeId}`;
   const item: AssetImportItem = {
-    ...{ assetId: requestedAssetId, nodeId, sourcePath: filePath, label: name, position },
-    ...{ kind: 'audio', forceCopy: true, attachOnly: true },
+    assetId: requestedAssetId,
+    nodeId,
+    sourcePath: filePath,
+    label: name,
+    position,
+    kind: 'audio',
+    forceCopy: true,
+    attachOnly: true,
   };
   let reason: unknown = 'ASSET_IMPORT_FAILED';
   for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {

@@ -128,7 +128,11 @@ async function transcribeConnected(
     throw new Error('AUDIO_REFERENCE_SOURCE_REQUIRED');
   }
   const request = {
-    ...{ actionId: 'audio.transcribe', projectId, sourceNodeId: nodeId, assetId, referenceOnly: true },
+    actionId: 'audio.transcribe',
+    projectId,
+    sourceNodeId: nodeId,
+    assetId,
+    referenceOnly: true,
     ...(canvasId && { canvasId }),
   };
   const answer = objectOf(await mediaTransform(request as MediaTransformRequest));

@@ -10,7 +10,10 @@ type Plan = Partial<ModelProductExecutionPlan>;
 const compile = (plan: Plan = {}, binding: TemplateBinding = {}, graph?: ComfyPromptGraph) =>
   compileComfyModelProduct(exampleRequest(plan, binding, graph));
 const input = (inputId: string, sourceNodeId: string, kind = 'image') => ({
-  ...{ inputId, kind, role: 'reference', sourceNodeId },
+  inputId,
+  kind,
+  role: 'reference',
+  sourceNodeId,
 });
 
 test('only what the binding declares changes, and the template stays as it was', () => {
@@ -36,12 +39,10 @@ test('two LoRAs make a chain, and every reader of the slot reads the last one', 
   const loras = ['ink', 'glow'].map((id) => ({ id, artifactId: id, strengths: { strength: 0.5 } }));
   const { workflowGraph: graph } = compile({ loras });
   assert.deepEqual(graph['ql-lora-1']?.inputs, {
-    ...{
-      model: ['ql-lora-0', 0],
-      clip: ['ql-lora-0', 1],
-      lora_name: 'glow.safetensors',
-      strength_model: 0.5,
-    },
+    model: ['ql-lora-0', 0],
+    clip: ['ql-lora-0', 1],
+    lora_name: 'glow.safetensors',
+    strength_model: 0.5,
   });
   assert.deepEqual(graph['ql-lora-0']?.inputs.model, ['1', 0]);
   assert.deepEqual(
@@ -102,12 +103,19 @@ test('a block for pictures is copied for each of them, and is gone without any',
   graph['6']!.inputs.look1 = ['10', 0];
   const repeatedInputBlocks = [
     {
-      ...{ inputId: 'reference', nodeIds: ['9', '10'], maximum: 3 },
+      inputId: 'reference',
+      nodeIds: ['9', '10'],
+      maximum: 3,
       sources: [{ node_id: '9', class_type: 'LoadImage', parameter: 'image', uploadKind: 'image' }],
       outputs: [
         {
-          ...{ node_id: '6', class_type: 'KSampler', sourceNodeId: '10', output: 0 },
-          ...{ parameterPrefix: 'look', indexOffset: 1, parameterGroup: 'looks' },
+          node_id: '6',
+          class_type: 'KSampler',
+          sourceNodeId: '10',
+          output: 0,
+          parameterPrefix: 'look',
+          indexOffset: 1,
+          parameterGroup: 'looks',
         },
       ],
     },
@@ -143,7 +151,8 @@ test('a storyboard of two rows and three columns is six pictures put together by
   );
   const storyboardGrid = { columns: 3, rows: 2, ratio: '48:18', cellRatio: '16:9', shots };
   const plan: Plan = {
-    ...{ mediaActionId: 'image.storyboard-grid', storyboardGrid },
+    mediaActionId: 'image.storyboard-grid',
+    storyboardGrid,
     parameters: { prompt: 'a fox', width: 1536, height: 576 },
   };
   const made = compile(plan, binding, graph);
@@ -152,8 +161,11 @@ test('a storyboard of two rows and three columns is six pictures put together by
   assert.deepEqual([stitches.length, made.storyboardGrid?.samplingCount], [5, 6]);
   assert.deepEqual(nodes['8']?.inputs.images, ['ql-story-grid-2', 0]);
   assert.deepEqual(nodes['ql-story-row-1-3']?.inputs, {
-    ...{ image1: ['ql-story-row-1-2', 0], image2: ['ql-story-cell-1-3-4', 0], direction: 'right' },
-    ...{ match_image_size: false, spacing_width: 0 },
+    image1: ['ql-story-row-1-2', 0],
+    image2: ['ql-story-cell-1-3-4', 0],
+    direction: 'right',
+    match_image_size: false,
+    spacing_width: 0,
   });
   assert.equal(nodes['ql-story-cell-2-3-0']?.inputs.text, 'One picture: $& shot 2.3.');
   assert.deepEqual(

@@ -138,8 +138,12 @@ export function compileComfyModelProduct(request: CompileRequest): CompiledComfy
     workDimensions: imageRegionWorkSize(imageMask, workflowGraph, plan.mediaActionId, sourceBindings),
   };
   const videoRegionMask = compileVideoRegionMask({
-    ...{ binding, plan, finalGraph: workflowGraph, values },
-    ...{ parameterBindings: targets, sourceBindings },
+    binding,
+    plan,
+    finalGraph: workflowGraph,
+    values,
+    parameterBindings: targets,
+    sourceBindings,
   });
   return {
     compilerVersion: VERSION,
@@ -340,7 +344,11 @@ function bindSources(
       occupied.add(key);
       ensure(uploadKind === undefined || uploadKind === kind, 'MODEL_TEMPLATE_SOURCE_UPLOAD_KIND_INVALID');
       sourceBindings.push({
-        ...{ node_id, parameter, sourceNodeId, kind, role },
+        node_id,
+        parameter,
+        sourceNodeId,
+        kind,
+        role,
         ...(uploadKind !== undefined && { reviewedUploadKind: kind }),
       });
     }

@@ -21,8 +21,16 @@ export function exampleTemplate(): ComfyPromptGraph {
     '6': {
       class_type: 'KSampler',
       inputs: {
-        ...{ model: ['2', 0], positive: ['3', 0], negative: ['4', 0], latent_image: ['5', 0] },
-        ...{ seed: 1, steps: 20, cfg: 7, sampler_name: 'euler', scheduler: 'normal', denoise: 1 },
+        model: ['2', 0],
+        positive: ['3', 0],
+        negative: ['4', 0],
+        latent_image: ['5', 0],
+        seed: 1,
+        steps: 20,
+        cfg: 7,
+        sampler_name: 'euler',
+        scheduler: 'normal',
+        denoise: 1,
       },
     },
     '7': { class_type: 'VAEDecode', inputs: { samples: ['6', 0], vae: ['1', 2] } },
@@ -43,7 +51,9 @@ export function exampleBinding(changes: TemplateBinding = {}): TemplateBinding {
     ],
     contextTextControlIds: ['prompt'],
     loraSlot: {
-      ...{ node_id: '2', class_type: 'LoraLoader', fileParameter: 'lora_name' },
+      node_id: '2',
+      class_type: 'LoraLoader',
+      fileParameter: 'lora_name',
       strengthBindings: [{ controlId: 'strength', parameter: 'strength_model' }],
       streams: [
         { input: 'model', output: 0 },
@@ -79,7 +89,9 @@ export function exampleStoryboard(): { graph: ComfyPromptGraph; binding: Templat
         nodeIds: ['3', 'look', '5', '6', '7'],
         sourceResize: {
           ...cell('resize', 'ImageScaleToMaxDimension', 'largest_size'),
-          ...{ sourceNodeId: 'source', encoderNodeId: 'encode', referenceNodeIds: ['look'] },
+          sourceNodeId: 'source',
+          encoderNodeId: 'encode',
+          referenceNodeIds: ['look'],
         },
         positiveText: cell('3', 'CLIPTextEncode', 'text'),
         samplingNodes: [cell('6', 'KSampler')],
@@ -89,8 +101,12 @@ export function exampleStoryboard(): { graph: ComfyPromptGraph; binding: Templat
         sizeTargets: ['width', 'height'].map((value) => ({ ...latent, parameter: value, value })),
         singleFramePrompt: 'One picture: {shotPrompt}.',
         stitch: {
-          ...{ classType: 'ImageStitch', image1: 'image1', image2: 'image2', direction: 'direction' },
-          ...{ matchImageSize: 'match_image_size', spacingWidth: 'spacing_width' },
+          classType: 'ImageStitch',
+          image1: 'image1',
+          image2: 'image2',
+          direction: 'direction',
+          matchImageSize: 'match_image_size',
+          spacingWidth: 'spacing_width',
         },
       },
     },
@@ -105,13 +121,11 @@ export function exampleRequest(
   const loras = plan.loras ?? [];
   return {
     plan: {
-      ...{
-        parameters: { prompt: 'a fox' },
-        derived: {},
-        inputs: [],
-        nodeKind: 'image',
-        operation: 'generate',
-      },
+      parameters: { prompt: 'a fox' },
+      derived: {},
+      inputs: [],
+      nodeKind: 'image',
+      operation: 'generate',
       ...plan,
       loras,
     } as unknown as ModelProductExecutionPlan,

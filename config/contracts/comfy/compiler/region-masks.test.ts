@@ -58,8 +58,13 @@ const NATIVE: Nodes = {
   crop: [
     'MVEx_SubjectCrop',
     {
-      ...{ original_images: ['paddedFrames', 0], masks: ['mask', 0], upscale_megapixels: ['budget', 0] },
-      ...{ mode: 'combined', 'mode.crop_scale': 1.75, 'mode.aspect_ratio': 0, divisible_by: 32 },
+      original_images: ['paddedFrames', 0],
+      masks: ['mask', 0],
+      upscale_megapixels: ['budget', 0],
+      mode: 'combined',
+      'mode.crop_scale': 1.75,
+      'mode.aspect_ratio': 0,
+      divisible_by: 32,
       resize_method: 'auto',
     },
   ],
@@ -73,8 +78,14 @@ const NATIVE: Nodes = {
   latentMask: [
     'MVEx_MaskToLatentSpace',
     {
-      ...{ masks: ['crop', 1], vae: ['videoVae', 0], compression: 'auto', spatial_method: 'max' },
-      ...{ temporal_method: 'max', grow_spatial: 0, grow_temporal: 0, grow_temp_mode: 'both' },
+      masks: ['crop', 1],
+      vae: ['videoVae', 0],
+      compression: 'auto',
+      spatial_method: 'max',
+      temporal_method: 'max',
+      grow_spatial: 0,
+      grow_temporal: 0,
+      grow_temp_mode: 'both',
     },
   ],
   noiseMask: ['SetLatentNoiseMask', { samples: ['encode', 0], mask: ['latentMask', 0] }],
@@ -90,13 +101,17 @@ const NATIVE: Nodes = {
     'ComfyMathExpression',
     {
       expression: '0 if a == b and b == c else 1 / 0',
-      ...{ 'values.a': ['cropSize', 2], 'values.b': ['decodeSize', 2], 'values.c': ['paddedSize', 2] },
+      'values.a': ['cropSize', 2],
+      'values.b': ['decodeSize', 2],
+      'values.c': ['paddedSize', 2],
     },
   ],
   uncrop: [
     'MVEx_SubjectUncrop',
     {
-      ...{ cropped_images: ['decode', 0], original_images: ['paddedFrames', 0], bboxes: ['crop', 2] },
+      cropped_images: ['decode', 0],
+      original_images: ['paddedFrames', 0],
+      bboxes: ['crop', 2],
       feather: ['frameGuard', 1],
     },
   ],
@@ -117,7 +132,10 @@ const CONTROLLED: Nodes = {
 
 function request(nodes: Nodes, declared: object, values: object = {}): RegionMaskRequest {
   const sized = ['width', 'height'].map((controlId) => ({
-    ...{ node_id: controlId, class_type: 'PrimitiveInt', parameter: 'value', controlId },
+    node_id: controlId,
+    class_type: 'PrimitiveInt',
+    parameter: 'value',
+    controlId,
   }));
   return {
     binding: { videoRegionMask: { ...declaredBy(nodes), ...interval, ...declared } },
@@ -192,10 +210,8 @@ const PRESERVED: Nodes = {
 
 test('a picture is edited under a mask by one of three known templates, at a size that fits', () => {
   const canvas = {
-    ...{
-      initialLatentClassType: 'EmptyLatentImage',
-      referencePadding: { mode: 'solid', color: [0, 128, 255] },
-    },
+    initialLatentClassType: 'EmptyLatentImage',
+    referencePadding: { mode: 'solid', color: [0, 128, 255] },
     workSizeMultiple: { width: 16, height: 16 },
   };
   const pictures = (...nodes: string[]) => nodes.map((node_id) => ({ node_id, kind: 'image' }));

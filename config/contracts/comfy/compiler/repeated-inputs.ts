@@ -147,8 +147,14 @@ function blockOf(
     ensure(value !== undefined && !isLink(value), 'SOURCE_INVALID');
   }
   return {
-    ...{ inputId, nodeIds, members, inputs, preserveFirst: preserveFirst === true },
-    ...{ sources: sources as Source[], outputs: outputs as Output[], chains: chains as Chain[] },
+    inputId,
+    nodeIds,
+    members,
+    inputs,
+    preserveFirst: preserveFirst === true,
+    sources: sources as Source[],
+    outputs: outputs as Output[],
+    chains: chains as Chain[],
   };
 }
 
@@ -237,7 +243,11 @@ function repeat(
       occupy(nodeId, parameter);
       const { sourceNodeId, kind, role } = input;
       bindings.push({
-        ...{ node_id: nodeId, parameter, sourceNodeId, kind, role },
+        node_id: nodeId,
+        parameter,
+        sourceNodeId,
+        kind,
+        role,
         ...(uploadKind !== undefined && { reviewedUploadKind: uploadKind }),
       });
     }

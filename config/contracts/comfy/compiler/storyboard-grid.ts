@@ -138,8 +138,11 @@ export function compileComfyStoryboardGrid(request: StoryboardRequest): Storyboa
     const { classType, constants = {}, ...names } = cell.stitch;
     const inputs = {
       ...structuredClone(constants),
-      ...{ [names.image1]: first, [names.image2]: second, [names.direction]: direction },
-      ...{ [names.matchImageSize]: false, [names.spacingWidth]: 0 },
+      [names.image1]: first,
+      [names.image2]: second,
+      [names.direction]: direction,
+      [names.matchImageSize]: false,
+      [names.spacingWidth]: 0,
     };
     add(id, { class_type: classType, inputs });
     return [id, 0];

@@ -41,7 +41,11 @@ export function imageAnnotationLayout(
     ),
   );
   return {
-    ...{ text, maximumCharacters, fontSize, padding, color: annotation.color },
+    text,
+    maximumCharacters,
+    fontSize,
+    padding,
+    color: annotation.color,
     valid: text.length > 0 && text.length <= maximumCharacters && !/[\r\n]/.test(text),
     hint:
       maximumCharacters > 0

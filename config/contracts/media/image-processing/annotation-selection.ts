@@ -61,7 +61,10 @@ function colorFields(settings: JsonObject): JsonObject {
 export function imageAnnotationSelectionSchema(): JsonObject & { properties: JsonObject } {
   const percent = { type: 'number', minimum: 0, maximum: 100 };
   const integer = (bounds: { minimum: number; maximum: number }, usual: number) => ({
-    ...{ type: 'integer', minimum: bounds.minimum, maximum: bounds.maximum, default: usual },
+    type: 'integer',
+    minimum: bounds.minimum,
+    maximum: bounds.maximum,
+    default: usual,
   });
   const strokes =
     'Ordered repair/keep strokes in original-source percent coordinates; the existing brush geometry and total point bound apply.';
@@ -74,13 +77,17 @@ export function imageAnnotationSelectionSchema(): JsonObject & { properties: Jso
         enum: annotation.selectionModes.map(({ value }) => value),
         default: annotation.defaultSelectionMode,
       },
-      ...{ cropX: percent, cropY: percent, cropWidth: percent, cropHeight: percent },
+      cropX: percent,
+      cropY: percent,
+      cropWidth: percent,
+      cropHeight: percent,
       maskStrokes: strokesSchema(strokes),
       eraseMaskPadding: integer(eraseMaskPadding, 0),
       annotationColorSeed: {
         type: 'object',
         properties: { x: percent, y: percent },
-        ...{ required: ['x', 'y'], additionalProperties: false },
+        required: ['x', 'y'],
+        additionalProperties: false,
       },
       annotationColorTolerance: integer(annotation.colorTolerance, annotation.colorTolerance.default),
       annotationColorContiguous: { type: 'boolean', default: false },

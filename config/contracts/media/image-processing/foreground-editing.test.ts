@@ -12,7 +12,8 @@ import type { MaskStroke } from './strokes.ts';
 const A = { assetId: 'asset:a', sha256: 'a'.repeat(64) };
 const B = { assetId: 'asset:b', sha256: 'b'.repeat(64) };
 const dragTo = (x: number, mode: MaskStroke['mode'] = 'keep'): MaskStroke => ({
-  ...{ mode, size: 20 },
+  mode,
+  size: 20,
   points: [
     { x: 0, y: 0 },
     { x, y: x },
@@ -27,8 +28,13 @@ const mark = (settings: ForegroundEditorSettings, source: ForegroundAsset, ...st
 const shown = (settings: ForegroundEditorSettings, source: ForegroundAsset) =>
   foregroundExecutionView(settings, { source }).foregroundSelection?.points.map(({ x }) => x);
 const maskOf = (source: typeof A, strokes: MaskStroke[] = []): ForegroundMaskBinding => ({
-  ...{ version: 1, sourceAssetId: source.assetId, sourceSha256: source.sha256 },
-  ...{ baseMaskAssetId: 'asset:m', baseMaskSha256: 'c'.repeat(64), maskKind: 'continuous-mask', strokes },
+  version: 1,
+  sourceAssetId: source.assetId,
+  sourceSha256: source.sha256,
+  baseMaskAssetId: 'asset:m',
+  baseMaskSha256: 'c'.repeat(64),
+  maskKind: 'continuous-mask',
+  strokes,
 });
 
 test('marks set on one picture are never shown or run on another', () => {

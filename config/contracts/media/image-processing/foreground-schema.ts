@@ -45,7 +45,9 @@ const LAYERS = {
 
 const EDGES = {
   removeBgEdge: {
-    ...{ type: 'string', enum: ['clean', 'hair', 'keep-shadow'], default: 'clean' },
+    type: 'string',
+    enum: ['clean', 'hair', 'keep-shadow'],
+    default: 'clean',
     description: 'hair preserves continuous alpha. clean thresholds existing alpha; choose deliberately.',
   },
 };
@@ -55,29 +57,36 @@ export function imageForegroundSettingsSchema(id: string): JsonObject {
   const properties: JsonObject = {
     ...(id === 'image.layers' && LAYERS),
     imageOperationBackendId: {
-      ...{ type: 'string', pattern: BACKEND_PATTERN },
+      type: 'string',
+      pattern: BACKEND_PATTERN,
       description:
         'Use a discovered available backend, or auto. An explicit backend cannot be combined with foregroundModelId.',
     },
     // A schema may not offer a choice of nothing.
     ...(models.length > 0 && {
       foregroundModelId: {
-        ...{ type: 'string', enum: models.map((model) => model.id) },
+        type: 'string',
+        enum: models.map((model) => model.id),
         description: 'Optional specialist model; not a general-purpose default.',
       },
     }),
     foregroundSelection: selectionSchema(),
     foregroundEdgeRefinement: {
       ...strictObject({
-        ...{ version: ONE, instance: EXACT_ASSET, executionInput: EXACT_ASSET },
+        version: ONE,
+        instance: EXACT_ASSET,
+        executionInput: EXACT_ASSET,
         edgePixels: { type: 'integer', minimum: 1, maximum: WIDEST_EDGE },
       }),
       description: EDGE,
     },
     foregroundRefine: { type: 'boolean', description: REFINE },
     foregroundCorrections: strictObject({
-      ...{ version: ONE, sourceAssetId: ASSET, sourceSha256: DIGEST },
-      ...{ baseMaskAssetId: ASSET, baseMaskSha256: DIGEST },
+      version: ONE,
+      sourceAssetId: ASSET,
+      sourceSha256: DIGEST,
+      baseMaskAssetId: ASSET,
+      baseMaskSha256: DIGEST,
       maskKind: { type: 'string', enum: ['existing-result-alpha', 'continuous-mask'] },
       strokes: strokesSchema(STROKES),
     }),

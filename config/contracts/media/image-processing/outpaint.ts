@@ -58,8 +58,13 @@ export function outpaintFields(settings: JsonObject): OutpaintFields {
   }
   const [left, right, top, bottom] = margins;
   return {
-    ...{ outpaintLeft: left, outpaintRight: right, outpaintTop: top, outpaintBottom: bottom },
-    ...{ outpaintScale, outpaintAspect, outpaintResolution },
+    outpaintLeft: left,
+    outpaintRight: right,
+    outpaintTop: top,
+    outpaintBottom: bottom,
+    outpaintScale,
+    outpaintAspect,
+    outpaintResolution,
   };
 }
 
@@ -97,7 +102,10 @@ export function imageExtensionGeometry(
     ...canvas,
     left: left + Math.floor((canvas.width - width - left - right) / 2),
     top: top + Math.floor((canvas.height - height - top - bottom) / 2),
-    ...{ sourceWidth: width, sourceHeight: height, outputWidth, outputHeight },
+    sourceWidth: width,
+    sourceHeight: height,
+    outputWidth,
+    outputHeight,
   };
 }
 
@@ -111,7 +119,8 @@ export function imageExtensionOutputGeometry(
   const down = (place: number) => Math.round((place * geometry.outputHeight) / geometry.height);
   const [x, y] = [across(geometry.left), down(geometry.top)];
   const inner = {
-    ...{ x, y },
+    x,
+    y,
     width: across(geometry.left + width) - x,
     height: down(geometry.top + height) - y,
   };

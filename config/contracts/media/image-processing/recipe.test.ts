@@ -7,16 +7,23 @@ import { normalizeImageProcessingSettings as recipe } from './recipe.ts';
 
 const SHA = 'a'.repeat(64);
 const stroke = (mode: string, count = 1) => ({
-  ...{ mode, size: 20 },
+  mode,
+  size: 20,
   points: Array.from({ length: count }, (_, index) => ({ x: index % 100, y: 5 })),
 });
 const binding = (...strokes: object[]) => ({
-  ...{ version: 1, sourceAssetId: 'asset:a', sourceSha256: SHA, baseMaskAssetId: 'asset:m' },
-  ...{ baseMaskSha256: SHA, maskKind: 'continuous-mask', strokes },
+  version: 1,
+  sourceAssetId: 'asset:a',
+  sourceSha256: SHA,
+  baseMaskAssetId: 'asset:m',
+  baseMaskSha256: SHA,
+  maskKind: 'continuous-mask',
+  strokes,
 });
 const STATE = { assetId: 'asset:s', sha256: SHA };
 const hints = (label: string, count = 1) => ({
-  ...{ version: 1, points: Array.from({ length: count }, () => ({ x: 1, y: 2, label })) },
+  version: 1,
+  points: Array.from({ length: count }, () => ({ x: 1, y: 2, label })),
 });
 const refining = (selection: object) => ({ foregroundRefine: true, foregroundSelection: selection });
 const TEXT = { prompt: '换成红色' };

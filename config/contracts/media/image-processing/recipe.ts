@@ -87,8 +87,12 @@ function layerFields(settings: JsonObject): JsonObject {
   }
   const background = prompt && includeElementBackground !== undefined ? { includeElementBackground } : {};
   return {
-    ...{ operation: 'element-layers', layerMode: 'elements', prompt },
-    ...{ ...region, ...background, ...foregroundFields(settings) },
+    operation: 'element-layers',
+    layerMode: 'elements',
+    prompt,
+    ...region,
+    ...background,
+    ...foregroundFields(settings),
   };
 }
 

@@ -85,13 +85,16 @@ function pointCounter(sentence: string): (points: unknown) => void {
 
 export function strokesSchema(description: string): JsonObject {
   const coordinate = (side: string) => ({
-    ...{ type: 'number', minimum: 0, maximum: 100 },
+    type: 'number',
+    minimum: 0,
+    maximum: 100,
     description: `Percent of source ${side}; NOT pixels or normalized 0..1.`,
   });
   const point = {
     type: 'object',
     properties: { x: coordinate('width'), y: coordinate('height') },
-    ...{ required: ['x', 'y'], additionalProperties: false },
+    required: ['x', 'y'],
+    additionalProperties: false,
   };
   const stroke = {
     type: 'object',
@@ -100,7 +103,8 @@ export function strokesSchema(description: string): JsonObject {
       size: { type: 'number', minimum: SMALLEST_BRUSH, maximum: LARGEST_BRUSH },
       points: { type: 'array', minItems: 1, maxItems: IMAGE_PROCESSING.maximumPoints, items: point },
     },
-    ...{ required: ['mode', 'size', 'points'], additionalProperties: false },
+    required: ['mode', 'size', 'points'],
+    additionalProperties: false,
   };
   return { type: 'array', maxItems: IMAGE_PROCESSING.maximumStrokes, items: stroke, description };
 }

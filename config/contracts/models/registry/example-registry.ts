@@ -28,7 +28,10 @@ const product = (name: string): JsonObject => ({
 });
 
 const requirement = (artifactId: string): JsonObject => ({
-  ...{ artifactId, format: 'fp8', operations: ['scaled_mm_fp8'], loaders: ['CheckpointLoaderSimple'] },
+  artifactId,
+  format: 'fp8',
+  operations: ['scaled_mm_fp8'],
+  loaders: ['CheckpointLoaderSimple'],
   backends: ['nvidia-cuda', 'amd-rocm', 'cpu'],
 });
 
@@ -96,12 +99,10 @@ export function exampleRegistry(names: readonly string[] = ['painter', 'retired'
     ],
     loras: [
       {
-        ...{
-          id: 'ink-style',
-          label: 'Ink',
-          artifactId: 'ink',
-          compatibility: { productIds: names.slice(0, 1) },
-        },
+        id: 'ink-style',
+        label: 'Ink',
+        artifactId: 'ink',
+        compatibility: { productIds: names.slice(0, 1) },
         strengthControls: [control('strength', { type: 'number', minimum: 0, maximum: 2, default: 1 })],
       },
     ],

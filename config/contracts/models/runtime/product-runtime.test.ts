@@ -15,7 +15,10 @@ const policy: ModelRuntimePolicy = {
   schemaVersion: 1,
   requirements: [
     {
-      ...{ artifactId: 'weight', format: 'fp8', operations: [operation], loaders: ['UNETLoader'] },
+      artifactId: 'weight',
+      format: 'fp8',
+      operations: [operation],
+      loaders: ['UNETLoader'],
       backends: ['nvidia-cuda'],
       minimumComputeCapability: [8, 9],
     },
@@ -27,7 +30,11 @@ const policy: ModelRuntimePolicy = {
   ],
 };
 const machine: ModelRuntimeEvidence = {
-  ...{ backend: 'nvidia-cuda', available: true, device: 'Card', architecture: 'sm_89', python: '/py' },
+  backend: 'nvidia-cuda',
+  available: true,
+  device: 'Card',
+  architecture: 'sm_89',
+  python: '/py',
   configurationChecked: true,
   kitchen: {
     cuda: {
@@ -99,7 +106,11 @@ test('what the author recommends is compared with the workflow as it stands', ()
       attentionAdvice: '',
       recipes: [
         {
-          ...{ id: 'turbo', label: 'Turbo', loraIds: ['fast'], reason: '', minimumComfyVersion: '0.3.9' },
+          id: 'turbo',
+          label: 'Turbo',
+          loraIds: ['fast'],
+          reason: '',
+          minimumComfyVersion: '0.3.9',
           expectations: [{ ...expectation, transform: 'sigma-intervals' }],
           strengths: { model: 1 },
         },
@@ -108,7 +119,9 @@ test('what the author recommends is compared with the workflow as it stands', ()
   };
   const statuses = (strength: number, sigmas: string, evidence: ModelRuntimeEvidence = {}) => {
     const template = {
-      ...{ modeId: 'm', loraIds: ['fast'], attention: { sparse: [], dense: [] } },
+      modeId: 'm',
+      loraIds: ['fast'],
+      attention: { sparse: [], dense: [] },
       loraApplications: [
         { id: 'fast', strengths: { model: strength }, bindingVerified: true, onModelPath: true },
       ],

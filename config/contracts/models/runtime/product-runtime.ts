@@ -116,16 +116,14 @@ export function evaluateModelRuntime(
   const sources = policy?.sources ?? [];
   const facts = { status, acceleration, reasons, checks, evidence: shown, alternatives, tuning, sources };
   return {
-    ...{
-      status,
-      acceleration,
-      reasons,
-      checks,
-      runtimeVerified: false,
-      evidence: shown,
-      alternatives,
-      tuning,
-    },
+    status,
+    acceleration,
+    reasons,
+    checks,
+    runtimeVerified: false,
+    evidence: shown,
+    alternatives,
+    tuning,
     agentPrompt: agentPrompt(context, facts),
     sources,
   };

@@ -5,7 +5,9 @@ import { scopeStoryboardInstructions } from './storyboard-instructions.ts';
 
 const phrases = (...angles: number[]) => angles.map((angle) => ({ angle, text: `at ${angle}` }));
 const grid = {
-  ...{ format: 'descriptor-grid-v1', quantization: 'nearest', prefix: '<sks> ' },
+  format: 'descriptor-grid-v1',
+  quantization: 'nearest',
+  prefix: '<sks> ',
   azimuths: phrases(0, 45, 90, 135, 180, -135, -90, -45),
   elevations: phrases(-30, 0, 30),
   distances: { wide: 'wide shot', medium: 'medium shot', close: 'close-up' },
@@ -47,11 +49,13 @@ test('only an old instruction is split by its words', () => {
   const scope = (legacySequence: boolean, value: unknown = text) =>
     scopeStoryboardInstructions(value, { legacySequence }, policy);
   assert.deepEqual(scope(false), {
-    ...{ sequenceInstruction: text, sharedCreativeDirection: text },
+    sequenceInstruction: text,
+    sharedCreativeDirection: text,
     sequenceDirectives: [],
   });
   assert.deepEqual(scope(true), {
-    ...{ sequenceInstruction: text, sharedCreativeDirection: 'a red cat, at night' },
+    sequenceInstruction: text,
+    sharedCreativeDirection: 'a red cat, at night',
     sequenceDirectives: ['3x3 grid of a  red cat', 'as one sequence'],
   });
   assert.throws(() => scope(false, 'x'.repeat(81)), /SEQUENCE_INSTRUCTION_INVALID/);

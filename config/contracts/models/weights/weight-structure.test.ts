@@ -5,7 +5,11 @@ import { matchWeightStructure, validateWeightInspection } from './weight-structu
 
 const digest = 'a'.repeat(64);
 const summary = {
-  ...{ format: 'safetensors', headerSha256: digest, headerBytes: 99, tensorCount: 1, size: 100 },
+  format: 'safetensors',
+  headerSha256: digest,
+  headerBytes: 99,
+  tensorCount: 1,
+  size: 100,
   dtypeCounts: { F16: 1 },
   unknownDtypes: [],
 };
@@ -19,7 +23,10 @@ test('a file differs from its declaration in everything that is told', () => {
   assert.deepEqual(
     match(
       {
-        ...{ format: 'gguf', headerSha256: 'b'.repeat(64), tensorCount: 2, dtypeCounts: { F32: 1 } },
+        format: 'gguf',
+        headerSha256: 'b'.repeat(64),
+        tensorCount: 2,
+        dtypeCounts: { F32: 1 },
         requiredTensors: [{ name: 'toString' }, { name: 'up', shape: [3, 2] }],
       },
       { unknownDtypes: ['F4'] },

@@ -18,16 +18,16 @@ test('each provider of speech, music and sounds gets its request in its own form
         input: { prompt, controls, voiceId: 'ada', speed: 1.5 },
       },
       {
-        ...{ url: 'https://api.test/v1/speech', headers: BEARER, responseType: 'binary' },
+        url: 'https://api.test/v1/speech',
+        headers: BEARER,
+        responseType: 'binary',
         body: {
-          ...{
-            model: 'a/b c',
-            input: 'rain',
-            voice: 'ada',
-            response_format: 'mp3',
-            speed: 1.5,
-            style: 'ink',
-          },
+          model: 'a/b c',
+          input: 'rain',
+          voice: 'ada',
+          response_format: 'mp3',
+          speed: 1.5,
+          style: 'ink',
         },
       },
     ],
@@ -35,7 +35,9 @@ test('each provider of speech, music and sounds gets its request in its own form
       'eleven-tts',
       {
         declares: {
-          ...{ submit: '/speech/{voice}', audioTask: 'speech', audioCapabilities: { speed } },
+          submit: '/speech/{voice}',
+          audioTask: 'speech',
+          audioCapabilities: { speed },
           parameters: ['stability'],
           controls: [{ key: 'stability', label: 'Stability', type: 'text', maxLength: 4 }],
         },
@@ -43,7 +45,8 @@ test('each provider of speech, music and sounds gets its request in its own form
       },
       {
         url: 'https://api.test/speech/ada%2F1?output_format=mp3_44100_128',
-        ...{ headers: XI, responseType: 'binary' },
+        headers: XI,
+        responseType: 'binary',
         body: { model_id: 'a/b c', text: 'rain', voice_settings: { stability: 0.5, speed: 1 } },
       },
     ],
@@ -56,7 +59,10 @@ test('each provider of speech, music and sounds gets its request in its own form
       {
         headers: BEARER,
         body: {
-          ...{ model: 'a/b c', text: 'rain', stream: false, output_format: 'url' },
+          model: 'a/b c',
+          text: 'rain',
+          stream: false,
+          output_format: 'url',
           voice_setting: { voice_id: 'ada', speed: 0.5, pitch: -2 },
         },
       },
@@ -65,7 +71,9 @@ test('each provider of speech, music and sounds gets its request in its own form
       'orvex-music',
       {
         declares: {
-          ...{ audioTask: 'music', parameters: ['lyrics'], promptOptionalWithParameters: ['lyrics'] },
+          audioTask: 'music',
+          parameters: ['lyrics'],
+          promptOptionalWithParameters: ['lyrics'],
           controls: [{ key: 'lyrics', label: 'Lyrics', type: 'text', maxLength: 100 }],
         },
         input: { controls: { lyrics: 'La la' } },
@@ -79,7 +87,8 @@ test('each provider of speech, music and sounds gets its request in its own form
       'eleven-music',
       { input: { prompt, controls, duration: 12.3456 } },
       {
-        ...{ headers: XI, responseType: 'binary' },
+        headers: XI,
+        responseType: 'binary',
         body: { model_id: 'a/b c', prompt: 'rain', style: 'ink', music_length_ms: 12346 },
       },
     ],
@@ -88,7 +97,8 @@ test('each provider of speech, music and sounds gets its request in its own form
       { input: { prompt, controls, duration: 2.5 } },
       {
         url: 'https://api.test/make/a/b%20c?output_format=mp3_44100_128',
-        ...{ headers: XI, responseType: 'binary' },
+        headers: XI,
+        responseType: 'binary',
         body: { model_id: 'a/b c', text: 'rain', style: 'ink', duration_seconds: 2.5 },
       },
     ],
@@ -97,7 +107,9 @@ test('each provider of speech, music and sounds gets its request in its own form
       { input: { prompt, duration: null } },
       {
         url: 'https://api.test/make/a/b%20c?output_format=mp3_44100_128',
-        ...{ headers: XI, responseType: 'binary', body: { model_id: 'a/b c', text: 'rain' } },
+        headers: XI,
+        responseType: 'binary',
+        body: { model_id: 'a/b c', text: 'rain' },
       },
     ],
   ];

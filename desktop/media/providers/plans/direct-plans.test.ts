@@ -11,7 +11,9 @@ import { planMediaProviderRequest } from './plan.ts';
 import { BEARER, JSON_TYPE, PNG } from './test-protocol.ts';
 
 const profileOf = (providerId: string, baseUrl = 'https://api.test/') => ({
-  ...{ providerId, baseUrl, apiKey: 'KEY' },
+  providerId,
+  baseUrl,
+  apiKey: 'KEY',
 });
 const input = { prompt: ' rain ' };
 const prompt = 'rain';
@@ -62,9 +64,11 @@ test('providers with a way of their own get their requests', () => {
       { ...input, negativePrompt: 'sun' },
       '/api/v1/services/aigc/video-generation/video-synthesis',
       {
-        ...{ headers: { ...BEARER, 'X-DashScope-Async': 'enable' }, taskField: 'output.task_id' },
+        headers: { ...BEARER, 'X-DashScope-Async': 'enable' },
+        taskField: 'output.task_id',
         body: {
-          ...{ model: 'm', input: { prompt, negative_prompt: 'sun' } },
+          model: 'm',
+          input: { prompt, negative_prompt: 'sun' },
           parameters: { resolution: '720P', ratio: '16:9', duration: 5 },
         },
       },
@@ -96,10 +100,13 @@ test('providers with a way of their own get their requests', () => {
       { operation: 'voice-change', voiceId: 'a/b', audioBase64: 'd2F2', voiceSettings: { stability: 1 } },
       '/v1/voice-changer/a%2Fb/stream?output_format=mp3_44100_128',
       {
-        ...{ headers: { 'xi-api-key': 'KEY' }, responseType: 'binary' },
+        headers: { 'xi-api-key': 'KEY' },
+        responseType: 'binary',
         multipart: {
-          ...{ audio: Buffer.from('wav'), filename: 'source.wav' },
-          ...{ model_id: 'm', voice_settings: '{"stability":1}' },
+          audio: Buffer.from('wav'),
+          filename: 'source.wav',
+          model_id: 'm',
+          voice_settings: '{"stability":1}',
         },
       },
     ],
@@ -109,9 +116,11 @@ test('providers with a way of their own get their requests', () => {
       { ...input, promptNodeId: '6' },
       '/task/openapi/create',
       {
-        ...{ headers: JSON_TYPE, taskField: 'data.taskId' },
+        headers: JSON_TYPE,
+        taskField: 'data.taskId',
         body: {
-          ...{ apiKey: 'KEY', workflowId: '42' },
+          apiKey: 'KEY',
+          workflowId: '42',
           nodeInfoList: [{ nodeId: '6', fieldName: 'text', fieldValue: prompt }],
         },
       },
@@ -164,20 +173,23 @@ test('the GPT image models take their sizes and references', () => {
     );
   const fields = { model: 'gpt-image-2', prompt, n: 1, size: 'auto', quality: 'high', output_format: 'png' };
   assert.deepEqual(plan({}), {
-    ...{ url: 'https://api.test/v1/images/generations', method: 'POST', headers: BEARER, body: fields },
+    url: 'https://api.test/v1/images/generations',
+    method: 'POST',
+    headers: BEARER,
+    body: fields,
   });
   assert.deepEqual(
     plan({ images: [PNG, { ...PNG, mimeType: 'image/jpeg' }] }, 'gpt-image-2', 'https://api.test'),
     {
-      ...{
-        url: 'https://api.test/v1/images/edits',
-        method: 'POST',
-        headers: { Authorization: 'Bearer KEY' },
-      },
+      url: 'https://api.test/v1/images/edits',
+      method: 'POST',
+      headers: { Authorization: 'Bearer KEY' },
       formData: {
         fields,
         files: ['png', 'jpeg'].map((type, index) => ({
-          ...{ field: 'image[]', bytes: Buffer.from('png'), mimeType: `image/${type}` },
+          field: 'image[]',
+          bytes: Buffer.from('png'),
+          mimeType: `image/${type}`,
           filename: `reference-${index + 1}.${type === 'jpeg' ? 'jpg' : type}`,
         })),
       },

@@ -25,8 +25,14 @@ test('each provider of pictures gets its request in its own form', () => {
       {
         headers: { 'x-key': 'KEY', ...JSON_TYPE },
         body: {
-          ...{ prompt: 'rain', width: 1024, height: 576, style: 'ink', output_format: 'png' },
-          ...{ input_image: PNG_URI, input_image_2: PNG_URI, input_image_3: PNG_URI },
+          prompt: 'rain',
+          width: 1024,
+          height: 576,
+          style: 'ink',
+          output_format: 'png',
+          input_image: PNG_URI,
+          input_image_2: PNG_URI,
+          input_image_3: PNG_URI,
         },
       },
     ],
@@ -55,14 +61,12 @@ test('each provider of pictures gets its request in its own form', () => {
       {
         headers: BEARER,
         body: {
-          ...{
-            model: 'a/b c',
-            prompt: 'rain',
-            style: 'ink',
-            aspect_ratio: '1:1',
-            response_format: 'url',
-            n: 1,
-          },
+          model: 'a/b c',
+          prompt: 'rain',
+          style: 'ink',
+          aspect_ratio: '1:1',
+          response_format: 'url',
+          n: 1,
           subject_reference: [{ type: 'character', image_file: PNG_URI }],
         },
       },
@@ -81,7 +85,10 @@ test('each provider of pictures gets its request in its own form', () => {
       {
         headers: BEARER,
         body: {
-          ...{ model: 'ep-1', prompt: 'rain', size: '2720x1536', response_format: 'url' },
+          model: 'ep-1',
+          prompt: 'rain',
+          size: '2720x1536',
+          response_format: 'url',
           image: [PNG_URI, PNG_URI],
         },
       },
@@ -89,7 +96,8 @@ test('each provider of pictures gets its request in its own form', () => {
     [
       'qwen-image',
       {
-        ...{ baseUrl: 'https://api.test/API/v1/', declares: { submit: '/api/v1/pictures' } },
+        baseUrl: 'https://api.test/API/v1/',
+        declares: { submit: '/api/v1/pictures' },
         input: { prompt, controls, resolution: '2K', ratio: '1:1', images: [PNG] },
       },
       {

@@ -75,7 +75,14 @@ export function planAsyncMediaRequest(
   const build = Object.hasOwn(PROTOCOLS, protocol) ? PROTOCOLS[protocol] : undefined;
   if (!build) throw new Error('media_provider_route_unsupported');
   const request: ProtocolRequest = {
-    ...{ declaration, profile, route, input, model, prompt, references, parameters },
+    declaration,
+    profile,
+    route,
+    input,
+    model,
+    prompt,
+    references,
+    parameters,
     path: endpoint,
   };
   const { path = endpoint, version, ...built } = build(request);

@@ -40,8 +40,15 @@ export function declareProtocol(
 ): MediaProviderDeclaration {
   count += 1;
   const declaration: MediaProviderDeclaration = {
-    ...{ id: `tried-${count}`, kind, protocol, models: ['a/b c'], submit: '/make/{model}', taskPath: 'id' },
-    ...{ images: 9, imageRoles: ['reference', 'first-frame', 'last-frame'], parameters: ['style'] },
+    id: `tried-${count}`,
+    kind,
+    protocol,
+    models: ['a/b c'],
+    submit: '/make/{model}',
+    taskPath: 'id',
+    images: 9,
+    imageRoles: ['reference', 'first-frame', 'last-frame'],
+    parameters: ['style'],
     controls: [{ key: 'style', label: 'Style', type: 'text', maxLength: 20 }],
     ...declares,
   };

@@ -83,7 +83,8 @@ test('what a provider of 3D models does not take together is refused', () => {
     [
       'hunyuan',
       {
-        ...{ model: 'hy-3d-3.1', declares: select('generate_type') },
+        model: 'hy-3d-3.1',
+        declares: select('generate_type'),
         input: { prompt, controls: { generate_type: 'LowPoly' } },
       },
       'MEDIA_PROVIDER_MODE_UNSUPPORTED',
@@ -91,7 +92,8 @@ test('what a provider of 3D models does not take together is refused', () => {
     [
       'meshy',
       {
-        ...{ model: 'meshy-6', declares: select('geometry_resolution') },
+        model: 'meshy-6',
+        declares: select('geometry_resolution'),
         input: { prompt, controls: { geometry_resolution: 'high' } },
       },
       'MEDIA_PROVIDER_PARAMETERS_UNSUPPORTED',

@@ -67,7 +67,9 @@ export const settleDrawingAnimation = (
 ): Promise<MediaTransformResult> =>
   settlePreparedMediaBatch({
     ...batch,
-    ...{ actionId: ACTION, label: '绘图动画', importFailurePrefix: '动画文件已生成并保留，请重试完成保存：' },
+    actionId: ACTION,
+    label: '绘图动画',
+    importFailurePrefix: '动画文件已生成并保留，请重试完成保存：',
   });
 
 /** The film is drawn when the plans are there. Its folder stays locked until the caller has saved it. */
@@ -127,8 +129,12 @@ export async function drawingAnimationPlans(
       lock,
     },
     {
-      ...{ kind: 'file', mimeType: 'application/json', extension: '.json', output: sceneFile },
-      ...{ suffix: 'drawing-scene', ...drawn },
+      kind: 'file',
+      mimeType: 'application/json',
+      extension: '.json',
+      output: sceneFile,
+      suffix: 'drawing-scene',
+      ...drawn,
     },
   ];
 }

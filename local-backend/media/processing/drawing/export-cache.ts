@@ -31,7 +31,8 @@ export async function takeExportEntry(
   const lock = join(cacheRoot, 'active.lock');
   takeOwnedLock(lock, HELD);
   return {
-    ...{ cacheRoot, lock },
+    cacheRoot,
+    lock,
     video: join(cacheRoot, `animation${extension}`),
     sceneFile: join(cacheRoot, 'scene.json'),
   };

@@ -10,7 +10,11 @@ export function imageAnnotationSettings(
   const { text, valid, hint, fontSize, padding, color } = imageAnnotationLayout(annotateText, imageSize);
   if (typeof annotateText !== 'string' || !valid) throw new Error(hint);
   return normalizeImageWatermarkSettings({
-    ...{ watermarkText: text, watermarkPosition: 'tl', watermarkOpacity: 100 },
-    ...{ watermarkSize: fontSize, watermarkPadding: padding, watermarkColor: color },
+    watermarkText: text,
+    watermarkPosition: 'tl',
+    watermarkOpacity: 100,
+    watermarkSize: fontSize,
+    watermarkPadding: padding,
+    watermarkColor: color,
   });
 }

@@ -64,12 +64,10 @@ async function studio(t: TestContext) {
   });
   const storage = createProjectFileStorage(root, { projectsRoot: root });
   const service = createMediaTransformService({
-    ...{
-      repository: manager,
-      storage,
-      mediaProbe: createMediaProbeService(),
-      tempRoot: join(media.folder, 'tmp'),
-    },
+    repository: manager,
+    storage,
+    mediaProbe: createMediaProbeService(),
+    tempRoot: join(media.folder, 'tmp'),
     runtimes: { imageProcessor: createImageProcessingRuntime({ env, operationBackends }) },
   });
   await manager.createProject(PROJECT, canvas());
@@ -80,7 +78,10 @@ async function studio(t: TestContext) {
   const original = (await manager.getAsset(PROJECT, imported.placements[0]!.assetId))!;
   const cutOut = (assetId: string, sourceNodeId: string, settings: JsonObject) =>
     service.transform({
-      ...{ projectId: PROJECT, assetId, sourceNodeId, actionId: 'image.remove-bg' },
+      projectId: PROJECT,
+      assetId,
+      sourceNodeId,
+      actionId: 'image.remove-bg',
       settings: { foregroundRefine: true, ...settings },
     });
   const assetOf = async (id: string) => (await manager.getAsset(PROJECT, id))!;
@@ -89,7 +90,7 @@ async function studio(t: TestContext) {
     const { assetId } = result.outputs.find((output) => output.role === role)!;
     return { assetId, sha256: (await assetOf(assetId)).sha256! };
   };
-  return { ...{ manager, storage, cutOut, assetOf, named, asked, first, original } };
+  return { manager, storage, cutOut, assetOf, named, asked, first, original };
 }
 
 test('a cut-out is selected anew in the picture that it was cut from', async (t) => {
@@ -107,14 +108,19 @@ test('a cut-out is selected anew in the picture that it was cut from', async (t)
   const { foregroundContinuation } = (await assetOf(second.assetId)).provenance as JsonObject;
   assert.equal((foregroundContinuation as { source: JsonObject }).source.assetId, original.assetId);
   const looking = createMediaInspectionService({
-    ...{ repository: manager, storage, mediaProbe: createMediaProbeService(), resolveForegroundReference },
+    repository: manager,
+    storage,
+    mediaProbe: createMediaProbeService(),
+    resolveForegroundReference,
   });
   const request = { projectId: PROJECT, assetId: saved.assetId, foregroundReference: state };
   const { reference } = (await looking.inspect(request)) as ForegroundReferenceReport;
   assert.deepEqual([reference.assetId, reference.width], [original.assetId, 100]);
 
   const edge = {
-    ...{ version: 1, edgePixels: 3, instance: await named(first, 'instance-mask') },
+    version: 1,
+    edgePixels: 3,
+    instance: await named(first, 'instance-mask'),
     executionInput: await named(first, 'mask-execution-input'),
   };
   const refined = await cutOut(first.assetId, first.nodeId!, { ...again, foregroundEdgeRefinement: edge });

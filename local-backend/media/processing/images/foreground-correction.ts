@@ -227,7 +227,12 @@ async function continuationSource(
   await requireBytes(all, 'OBJECT_MATTE_CONTINUATION_BYTES_CHANGED');
   const { sha256, contentVersion, path } = file;
   return {
-    ...{ assetId: source.assetId, sha256, contentVersion, path, encodedDimensions, dimensions },
+    assetId: source.assetId,
+    sha256,
+    contentVersion,
+    path,
+    encodedDimensions,
+    dimensions,
     continuation: continuation as unknown as JsonObject,
   };
 }
@@ -333,7 +338,8 @@ function fileOf(asset: ProjectAsset, { storage, projectId }: ProjectFiles): Boun
   const { artifactPath = '', sha256 = '' } = asset;
   return {
     path: storage.resolveAsset(projectId, artifactPath),
-    ...{ sha256, contentVersion: contentVersionOf(asset) },
+    sha256,
+    contentVersion: contentVersionOf(asset),
   };
 }
 

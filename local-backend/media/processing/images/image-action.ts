@@ -37,20 +37,40 @@ export async function planImageTool(actionId: string, run: ActionRun): Promise<C
   const { asset, file, width, height } = source;
   const processor = requireProcessor(run.runtimes);
   const input: CorrectionInput = {
-    ...{ actionId, settings, asset, projectId, repository, storage, dimensions: { width, height } },
+    actionId,
+    settings,
+    asset,
+    projectId,
+    repository,
+    storage,
+    dimensions: { width, height },
   };
   const maskSource = await resolveForegroundCorrection(input);
   const sourceSha256 = asset.sha256 ?? (await hashInBlocks(file)).sha256;
   const workDir = dirname(run.place('job.json'));
   const stage = {
-    ...{ workDir, projectId, sourceNodeId, sourceAssetId: asset.assetId, operationId, actionId },
+    workDir,
+    projectId,
+    sourceNodeId,
+    sourceAssetId: asset.assetId,
+    operationId,
+    actionId,
     sourceSha256: maskSource?.executionSource?.sha256 ?? sourceSha256,
   };
   try {
     const plans = await imageProcessingPlans({
-      ...{ actionId, settings, source: file, sourceAssetId: asset.assetId, sourceSha256, maskSource },
-      ...{ sourceContentVersion: contentVersionOf(asset), workDir, probe: project.mediaProbe, processor },
-      ...{ signal, progress },
+      actionId,
+      settings,
+      source: file,
+      sourceAssetId: asset.assetId,
+      sourceSha256,
+      maskSource,
+      sourceContentVersion: contentVersionOf(asset),
+      workDir,
+      probe: project.mediaProbe,
+      processor,
+      signal,
+      progress,
     });
     const recovery = await keptMaskStage(stage);
     return {

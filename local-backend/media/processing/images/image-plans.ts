@@ -44,7 +44,13 @@ export async function imageProcessingPlans(input: ImagePlanInput): Promise<Media
   await mkdir(workDir, { recursive: true });
   const { width, height } = await input.probe.inspect(path, 'image');
   const result = await processor.process({
-    ...{ actionId, settings, workDir, maskSource, signal, source: path, sourceSha256: sha256 },
+    actionId,
+    settings,
+    workDir,
+    maskSource,
+    signal,
+    source: path,
+    sourceSha256: sha256,
     ...(width && height && { dimensions: { width, height } }),
     onProgress: (percent) => input.progress('processing', percent),
   });
@@ -70,7 +76,10 @@ export async function imageProcessingPlans(input: ImagePlanInput): Promise<Media
   if (isSelected && cutOut?.suffix === 'foreground') {
     const geometry = result.sourceGeometry ?? cutOut.metadata;
     const nativeSelection: SelectionBinding = {
-      ...{ actionId, settings, manifest, source: { assetId, sha256, contentVersion } },
+      actionId,
+      settings,
+      manifest,
+      source: { assetId, sha256, contentVersion },
       dimensions: [Number(geometry?.width), Number(geometry?.height)],
     };
     plans[0] = { ...cutOut, nativeSelection };
@@ -94,8 +103,13 @@ function visiblePlan(
   layerManifest: string | undefined,
 ): MediaTransformPlan {
   const plan: MediaTransformPlan = {
-    ...{ kind: 'image', mimeType: 'image/png', extension: '.png', output: path, suffix: role },
-    ...{ prepared: true, provenance: { ...provenance, ...origin } },
+    kind: 'image',
+    mimeType: 'image/png',
+    extension: '.png',
+    output: path,
+    suffix: role,
+    prepared: true,
+    provenance: { ...provenance, ...origin },
   };
   if (recipe.operation === 'panorama-repair') {
     const made = { ...plan.provenance, panoramaRepairRecipe: JSON.stringify(recipe) };
@@ -126,10 +140,16 @@ function maskPlan(
   origin: Origin,
 ): MediaTransformPlan {
   return {
-    ...{ kind: 'image', mimeType: 'image/png', extension: '.png', output: path, suffix: 'foreground-mask' },
-    ...{ ...KEPT, metadata: { width, height, hidden: true } },
+    kind: 'image',
+    mimeType: 'image/png',
+    extension: '.png',
+    output: path,
+    suffix: 'foreground-mask',
+    ...KEPT,
+    metadata: { width, height, hidden: true },
     provenance: {
-      ...{ ...origin, internalForegroundMask: true },
+      ...origin,
+      internalForegroundMask: true,
       ...(modelSha256 !== undefined && { foregroundModelSha256: modelSha256 }),
       foregroundPreprocessingVersion: preprocessingVersion,
     },
@@ -142,8 +162,12 @@ function evidencePlan(
 ): MediaTransformPlan {
   const isPicture = mimeType === 'image/png';
   return {
-    ...{ kind: isPicture ? 'image' : 'file', mimeType, extension: isPicture ? '.png' : '.json' },
-    ...{ output: path, suffix: role, ...KEPT },
+    kind: isPicture ? 'image' : 'file',
+    mimeType,
+    extension: isPicture ? '.png' : '.json',
+    output: path,
+    suffix: role,
+    ...KEPT,
     metadata: { ...(isPicture && { width, height }), hidden: true },
     provenance: { ...origin, internalImageProcessingEvidence: true, evidenceRole: role },
   };

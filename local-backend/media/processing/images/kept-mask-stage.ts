@@ -55,8 +55,11 @@ export async function keptMaskStage(
       sourceAssetId,
     };
     return {
-      ...{ ...kept, maskStageStatus: 'failed', stageEvidence: String(failed.message) },
-      ...{ ...(operationId && { operationId }), nativeTransformFailure },
+      ...kept,
+      maskStageStatus: 'failed',
+      stageEvidence: String(failed.message),
+      ...(operationId && { operationId }),
+      nativeTransformFailure,
     };
   }
   const status = stageStatus(receipt, stage.sourceSha256, error);
@@ -78,12 +81,19 @@ export async function withKeptMaskStage(thrown: unknown, stage: MaskStage): Prom
   if (!kept) return thrown;
   const { workDir, sourceNodeId, sourceAssetId, projectId, actionId } = stage;
   const recovery: MediaTransformRecovery = {
-    ...{ ...kept, retryGeneration: false, workDir, sourceNodeId, sourceAssetId, outputs: [] },
+    ...kept,
+    retryGeneration: false,
+    workDir,
+    sourceNodeId,
+    sourceAssetId,
+    outputs: [],
   };
   const record = { ...recovery, projectId, actionId, failure: error.message };
   await writeFile(join(workDir, RECOVERY_FILE), JSON.stringify(record)).catch(() => {});
   const { nativeTransformFailure } = recovery;
   return Object.assign(error, {
-    ...{ retryGeneration: false, recovery, ...(nativeTransformFailure && { nativeTransformFailure }) },
+    retryGeneration: false,
+    recovery,
+    ...(nativeTransformFailure && { nativeTransformFailure }),
   });
 }

@@ -38,14 +38,12 @@ async function repairAlone(run: OwnRun): Promise<MediaTransformResult> {
   const { projectId, repository, storage, sourceNodeId, source, settings, signal, progress } = run;
   const { assetId } = source.asset;
   const context = await panoramaRepairContext({
-    ...{
-      snapshot: await repository.openProject(projectId),
-      sourceNodeId,
-      assetId,
-      repository,
-      storage,
-      projectId,
-    },
+    snapshot: await repository.openProject(projectId),
+    sourceNodeId,
+    assetId,
+    repository,
+    storage,
+    projectId,
     recipe: normalizeImageProcessingSettings(ACTION, settings),
   });
   if (context.missing.length === 0) {
@@ -67,15 +65,30 @@ async function repairAlone(run: OwnRun): Promise<MediaTransformResult> {
   try {
     progress('processing', 8);
     plans = await imageProcessingPlans({
-      ...{ actionId: ACTION, settings: missing, source: file, sourceAssetId: base.assetId, sourceSha256 },
-      ...{ sourceContentVersion: contentVersionOf(base), workDir, probe: run.mediaProbe, processor },
-      ...{ signal, progress },
+      actionId: ACTION,
+      settings: missing,
+      source: file,
+      sourceAssetId: base.assetId,
+      sourceSha256,
+      sourceContentVersion: contentVersionOf(base),
+      workDir,
+      probe: run.mediaProbe,
+      processor,
+      signal,
+      progress,
     });
     progress('committing', 80);
     return await settlePanoramaRepair(
       {
-        ...{ plans, repository, projectId, sourceNodeId, matchesSource: run.matchesSource, stem: newStem() },
-        ...{ mediaProbe: run.mediaProbe, position: run.position, actionId: ACTION },
+        plans,
+        repository,
+        projectId,
+        sourceNodeId,
+        matchesSource: run.matchesSource,
+        stem: newStem(),
+        mediaProbe: run.mediaProbe,
+        position: run.position,
+        actionId: ACTION,
         ...(signal && { signal }),
         validateSnapshot: () =>
           foregroundCorrectionValidator(

@@ -45,11 +45,13 @@ async function bindLayers(
     });
   const record: JsonObject = {
     ...(await recordIn(manifest)),
-    ...{ compositing: 'alpha-over' },
+    compositing: 'alpha-over',
     hiddenBackgroundReconstructed: layers.some(
       (layer) => 'hiddenBackgroundReconstructed' in layer && layer.hiddenBackgroundReconstructed === true,
     ),
-    ...{ layers, recipeAssetId, batchId },
+    layers,
+    recipeAssetId,
+    batchId,
   };
   await writeFile(manifest, JSON.stringify(record, undefined, 2));
 }
@@ -68,7 +70,9 @@ async function bindSelection(
     itemOf('mask-execution-input', plans, items),
   ];
   const certificate: ForegroundContinuation = {
-    ...{ version: 1, batchId, source: { ...source, kind: 'image' } },
+    version: 1,
+    batchId,
+    source: { ...source, kind: 'image' },
     result: { ...(await exactly(result)), contentVersion: 1, kind: 'image' },
     state: { ...(await exactly(state)), contentVersion: 1, kind: 'file' },
     dimensions,
@@ -78,7 +82,8 @@ async function bindSelection(
   const resultRecipe = recipeFor(settings, certificate);
   const foregroundContinuation = certificate;
   const certified = ({ metadata }: AssetImportItem) => ({
-    ...{ ...metadata, contentVersion: 1 },
+    ...metadata,
+    contentVersion: 1,
     provenance: { ...objectOf(metadata?.provenance), foregroundContinuation },
   });
   // The certificate names them: they must not come in under the name of an equal file.
@@ -86,7 +91,9 @@ async function bindSelection(
   state.forceCopy = true;
   result.metadata = {
     ...certified(result),
-    ...{ editorRecipeActionId: actionId, mediaActionId: actionId, editorSettings: resultRecipe },
+    editorRecipeActionId: actionId,
+    mediaActionId: actionId,
+    editorSettings: resultRecipe,
   };
   state.metadata = certified(state);
   const record = { ...(await recordIn(manifest)), resultRecipe, foregroundContinuation };

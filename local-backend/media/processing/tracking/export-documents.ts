@@ -25,15 +25,21 @@ const numbered = (names: readonly string[]) => names.map((name, index) => `${nam
 
 const WORDINGS: Readonly<Record<CornerPinFormat, Wording>> = {
   'ae-corner-pin': {
-    ...{ version: '6.0', effect: 'ADBE Corner Pin', isLayered: false },
+    version: '6.0',
+    effect: 'ADBE Corner Pin',
+    isLayered: false,
     corners: [1, 2, 3, 4].map((block) => `ADBE Corner Pin-000${block}`),
   },
   'ae-corner-pin-en': {
-    ...{ version: '9.0', effect: 'Corner Pin', isLayered: true },
+    version: '9.0',
+    effect: 'Corner Pin',
+    isLayered: true,
     corners: numbered(['Upper Left', 'Upper Right', 'Lower Left', 'Lower Right']),
   },
   'ae-corner-pin-zh': {
-    ...{ version: '9.0', effect: '边角定位', isLayered: true },
+    version: '9.0',
+    effect: '边角定位',
+    isLayered: true,
     corners: numbered(['左上', '右上', '左下', '右下']),
   },
 };
@@ -41,7 +47,11 @@ const WORDINGS: Readonly<Record<CornerPinFormat, Wording>> = {
 /** The blocks go row by row; quads go round. */
 const BLOCK_CORNERS = [0, 1, 3, 2] as const;
 const ENTITIES: Readonly<Record<string, string>> = {
-  ...{ '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&apos;' },
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&apos;',
 };
 
 export function trackingExportDocuments(
@@ -51,12 +61,16 @@ export function trackingExportDocuments(
 ): Record<string, TrackingDocument[]> {
   const format = CORNER_PIN_FORMATS.find((known) => known === aeFormat) ?? 'ae-corner-pin';
   const cornerPins = trace.recipe.targets.map(({ id }, index) => ({
-    ...{ text: cornerPinText(trace, id, WORDINGS[format]), extension: '.txt', mimeType: 'text/plain' },
+    text: cornerPinText(trace, id, WORDINGS[format]),
+    extension: '.txt',
+    mimeType: 'text/plain',
     suffix: `tracking-${format === 'ae-corner-pin' ? 'ae' : format}-${index + 1}`,
     targetId: id,
   }));
   const shapes = {
-    ...{ text: shapesText(trace, sourcePath), extension: '.sfx', mimeType: 'application/xml' },
+    text: shapesText(trace, sourcePath),
+    extension: '.sfx',
+    mimeType: 'application/xml',
     suffix: 'tracking-mocha-selections',
   };
   return { [format]: cornerPins, 'mocha-sfx': [shapes] };

@@ -38,7 +38,7 @@ export async function trackingPlans(run: ActionRun): Promise<MediaTransformPlan[
   const workDir = dirname(trace);
   await mkdir(workDir, { recursive: true });
   await videoTracker.process(
-    { ...{ source: source.file, output, trace, workDir, recipe }, images, sourceSha256, recipeSha256 },
+    { source: source.file, output, trace, workDir, recipe, images, sourceSha256, recipeSha256 },
     { signal, onProgress: (percent) => progress('processing', percent) },
   );
   if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
@@ -49,12 +49,20 @@ export async function trackingPlans(run: ActionRun): Promise<MediaTransformPlan[
   const made = { prepared: true, provenance } as const;
   return [
     {
-      ...{ kind: 'video', mimeType: 'video/mp4', extension: '.mp4', output },
-      ...{ suffix: 'tracking-composite', ...made },
+      kind: 'video',
+      mimeType: 'video/mp4',
+      extension: '.mp4',
+      output,
+      suffix: 'tracking-composite',
+      ...made,
     },
     {
-      ...{ kind: 'file', mimeType: 'application/json', extension: '.json', output: trace },
-      ...{ suffix: 'tracking-data', ...made },
+      kind: 'file',
+      mimeType: 'application/json',
+      extension: '.json',
+      output: trace,
+      suffix: 'tracking-data',
+      ...made,
     },
   ];
 }

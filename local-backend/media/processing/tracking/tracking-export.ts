@@ -43,12 +43,18 @@ export async function trackingExportPlans(run: ActionRun): Promise<MediaTransfor
     const output = place(`tracking-export-${index + 1}${document.extension}`);
     await writeFile(output, text, { flag: 'wx', signal });
     plans.push({
-      ...{ kind: 'file', prepared: true, output, ...document },
+      kind: 'file',
+      prepared: true,
+      output,
+      ...document,
       provenance: {
         sourceSha256: composite.sha256,
-        ...{ trackingOriginalAssetId: original.asset.assetId, trackingOriginalSha256: original.sha256 },
-        ...{ trackingDataAssetId: data.asset.assetId, trackingDataSha256: data.sha256 },
-        ...{ recipeSha256: trace.recipeSha256, trackingExportFormat: format },
+        trackingOriginalAssetId: original.asset.assetId,
+        trackingOriginalSha256: original.sha256,
+        trackingDataAssetId: data.asset.assetId,
+        trackingDataSha256: data.sha256,
+        recipeSha256: trace.recipeSha256,
+        trackingExportFormat: format,
         ...(targetId !== undefined && { trackingTargetId: targetId }),
       },
     });

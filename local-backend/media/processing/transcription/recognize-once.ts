@@ -109,7 +109,13 @@ async function listen(
   await writeFile(join(workDir, MARKER), JSON.stringify(identity), { flag: 'wx' });
   progress('transcribing', 20);
   return transcriber.transcribe({
-    ...{ audio, workDir, settings: recipe, model, language: recipe.language, duration, signal },
+    audio,
+    workDir,
+    settings: recipe,
+    model,
+    language: recipe.language,
+    duration,
+    signal,
     onExecutionTelemetry: tell,
     onWorker: (pid) => void recordListeners(workDir, [process.pid, pid]).catch(() => {}),
   });

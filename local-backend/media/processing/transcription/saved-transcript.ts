@@ -16,7 +16,12 @@ import type { OwnRun } from '../../transform/media-action.ts';
 import { MAX_REFERENCE_TEXT } from '../../voices/reference-text.ts';
 import type { Binding } from './binding.ts';
 
-export type AudioTranscriptionResult = MediaTransformResult & { transcription: JsonObject; reused: boolean };
+export type AudioTranscriptionResult = MediaTransformResult & {
+  /** Of the text. */
+  sha256: unknown;
+  transcription: JsonObject;
+  reused: boolean;
+};
 
 export interface ReferenceTranscriptionReceipt {
   ok: true;
@@ -96,8 +101,13 @@ export async function acknowledgeReuse(
         action: 'audio.transcribe.reuse',
         summary: '读取已保存的同源语音识别结果',
         payload: {
-          ...{ ...binding.identity, engine: transcription.engine, nodeId, assetId, srtAssetId },
-          ...{ transcriptSha256: textAsset.sha256, srtSha256: srtAsset.sha256 },
+          ...binding.identity,
+          engine: transcription.engine,
+          nodeId,
+          assetId,
+          srtAssetId,
+          transcriptSha256: textAsset.sha256,
+          srtSha256: srtAsset.sha256,
         },
       });
     },
@@ -116,18 +126,29 @@ export function transcriptionResult(
   const { nodeId, assetId, srtAssetId } = namesOf(binding);
   const written = { revision, ledgerId, kind: 'file' };
   const textOutput = {
-    ...{ nodeId, assetId, ...written, mimeType: 'text/plain', role: '识别文本' },
+    nodeId,
+    assetId,
+    ...written,
+    mimeType: 'text/plain',
+    role: '识别文本',
     outputPath: String(textAsset.artifactPath),
   };
   const srtOutput = {
     ...({ assetId: srtAssetId, attachment: true, ...written, mimeType: 'application/x-subrip' } as const),
-    ...{ role: '时间码字幕', outputPath: String(srtAsset.artifactPath) },
+    role: '时间码字幕',
+    outputPath: String(srtAsset.artifactPath),
   };
   return {
-    ...{ ok: true, backend: 'native-runtime', actionId: 'audio.transcribe', ...textOutput },
-    ...{ sha256: textAsset.sha256, reused },
+    ok: true,
+    backend: 'native-runtime',
+    actionId: 'audio.transcribe',
+    ...textOutput,
+    sha256: textAsset.sha256,
+    reused,
     transcription: {
-      ...{ ...transcription, text: text.slice(0, SHOWN_TEXT), textTruncated: text.length > SHOWN_TEXT },
+      ...transcription,
+      text: text.slice(0, SHOWN_TEXT),
+      textTruncated: text.length > SHOWN_TEXT,
       textNodeEdited: node.data.text !== text,
     },
     outputs: [textOutput, srtOutput],
@@ -149,11 +170,23 @@ export function referenceReceipt(
   }
   const { assetId, sha256: sourceSha256 } = asset;
   return {
-    ...{ ok: true, backend: 'native-runtime', actionId: 'audio.transcribe', referenceOnly: true },
-    ...{ projectId, sourceNodeId, assetId, reused },
+    ok: true,
+    backend: 'native-runtime',
+    actionId: 'audio.transcribe',
+    referenceOnly: true,
+    projectId,
+    sourceNodeId,
+    assetId,
+    reused,
     transcription: {
-      ...{ source: 'local-audio-transcription', sourceNodeId, sourceAssetId: assetId, sourceSha256 },
-      ...{ engine, modelSha256, textSha256: sha256(text), text },
+      source: 'local-audio-transcription',
+      sourceNodeId,
+      sourceAssetId: assetId,
+      sourceSha256,
+      engine,
+      modelSha256,
+      textSha256: sha256(text),
+      text,
     },
   };
 }

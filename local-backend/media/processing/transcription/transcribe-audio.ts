@@ -98,15 +98,22 @@ async function answerForExisting(run: OwnRun, binding: Binding, snapshot: Projec
   const { transcription, text } = await savedTranscript(run, binding, snapshot);
   const { engine, modelSha256 } = transcription;
   return referenceReceipt(run, {
-    ...{ engine: textOf(engine), modelSha256: textOf(modelSha256), text, reused: true },
+    engine: textOf(engine),
+    modelSha256: textOf(modelSha256),
+    text,
+    reused: true,
   });
 }
 
 /** What was heard stays where it is, and no plain retry listens again. */
 function recoveryOf({ sourceNodeId, source }: OwnRun, { workDir }: Binding) {
   return {
-    ...{ retryGeneration: false, sourceNodeId, sourceAssetId: source.asset.assetId },
-    ...{ actionId: 'audio.transcribe', workDir, outputs: [] },
+    retryGeneration: false,
+    sourceNodeId,
+    sourceAssetId: source.asset.assetId,
+    actionId: 'audio.transcribe',
+    workDir,
+    outputs: [],
     ...(hasResult(workDir) && { resultReference: join(workDir, RESULT) }),
   };
 }
@@ -125,7 +132,9 @@ async function saved(
   const { nodeId, assetId, srtAssetId } = namesOf(binding);
   const { engine, backend, resident, timingSource, language, modelSha256 } = recognized;
   const provenance: JsonObject = {
-    ...{ ...identity, source: 'local-audio-transcription', engine },
+    ...identity,
+    source: 'local-audio-transcription',
+    engine,
     ...(backend && { backend, resident, timingSource }),
     detectedLanguage: language || recipe.language,
     transcriptSha256: sha256(text),
@@ -153,8 +162,13 @@ async function saved(
       action: 'audio.transcribe',
       summary: '语音识别结果与原音频关联保存',
       payload: {
-        ...{ sourceNodeId: run.sourceNodeId, sourceAssetId: run.source.asset.assetId, nodeId },
-        ...{ assetId, srtAssetId, engine, modelSha256 },
+        sourceNodeId: run.sourceNodeId,
+        sourceAssetId: run.source.asset.assetId,
+        nodeId,
+        assetId,
+        srtAssetId,
+        engine,
+        modelSha256,
       },
     });
   });
@@ -198,8 +212,12 @@ async function settleFiles(run: OwnRun, binding: Binding, provenance: JsonObject
   ];
   await settlePreparedMediaBatch({
     ...run,
-    ...{ plans, actionId: 'audio.transcribe', stem: `asr_${key}`, label: source.asset.label || '音频' },
-    ...{ importFailurePrefix: '识别结果已保留，待完成保存：', sourceChanged: SOURCE_CHANGED },
+    plans,
+    actionId: 'audio.transcribe',
+    stem: `asr_${key}`,
+    label: source.asset.label || '音频',
+    importFailurePrefix: '识别结果已保留，待完成保存：',
+    sourceChanged: SOURCE_CHANGED,
   });
 }
 
@@ -217,18 +235,33 @@ function transcriptNode(
   const wanted = (position as Point | undefined) ?? { x: x + source.size.width + GAP, y };
   const occupied = rectsInMode(document, canvasModeOf(document));
   return {
-    ...{ id: nodeId, type: 'text', assetId, isEmpty: false, size: SIZE },
+    id: nodeId,
+    type: 'text',
+    assetId,
+    isEmpty: false,
+    size: SIZE,
     position: findPositionBeside(wanted, SIZE, occupied),
     data: {
       title: `${isNonBlank(title) ? title : '音频'} · 识别文本`,
-      ...{ text, assetId, available: true, status: 'ready', transcriptSrtAssetId: srtAssetId, transcription },
+      text,
+      assetId,
+      available: true,
+      status: 'ready',
+      transcriptSrtAssetId: srtAssetId,
+      transcription,
     },
     meta: { provenance },
   };
 }
 
 const derivationEdge = (binding: Binding, source: CanvasNode): CanvasEdge => ({
-  ...{ id: namesOf(binding).edgeId, sourceNodeId: source.id, sourcePortId: 'canvas-source' },
-  ...{ targetNodeId: namesOf(binding).nodeId, targetPortId: 'canvas-target', dataType: 'asset' },
-  ...{ semanticType: 'derivation', purpose: 'provenance', animated: false },
+  id: namesOf(binding).edgeId,
+  sourceNodeId: source.id,
+  sourcePortId: 'canvas-source',
+  targetNodeId: namesOf(binding).nodeId,
+  targetPortId: 'canvas-target',
+  dataType: 'asset',
+  semanticType: 'derivation',
+  purpose: 'provenance',
+  animated: false,
 });

@@ -90,12 +90,19 @@ async function transcribeUnderLock(
     run.progress('committing', 85);
     const { engine, modelSha256, language } = recognized;
     const proof: VoiceReferenceTranscriptionProof = {
-      ...{ source: 'local-audio-transcription', sourceSha256, textSha256: sha256(text) },
-      ...{ engine, modelSha256, language: language || recipe.language },
+      source: 'local-audio-transcription',
+      sourceSha256,
+      textSha256: sha256(text),
+      engine,
+      modelSha256,
+      language: language || recipe.language,
     };
     const library = await voiceLibrary.saveReferenceTranscription({
-      ...{ id: voiceId, sourceSha256, expectedReferenceText: entry.referenceText },
-      ...{ referenceText: text, referenceTranscription: proof },
+      id: voiceId,
+      sourceSha256,
+      expectedReferenceText: entry.referenceText,
+      referenceText: text,
+      referenceTranscription: proof,
     });
     const saved = library.entries.find(({ id }) => id === voiceId);
     const isSaved =

@@ -98,7 +98,9 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
     if (samples) await writeFile(sound, drawingSoundWave(samples));
 
     const program = (command: string, args: readonly string[]): FrameProgram => ({
-      ...{ command, args, env: { ...env, OMP_NUM_THREADS: '1' } },
+      command,
+      args,
+      env: { ...env, OMP_NUM_THREADS: '1' },
       failed: (words, { code, error }) =>
         words.slice(-LONGEST_REASON) || error?.message || `动画处理退出：${code}`,
     });
@@ -112,7 +114,9 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
         ]),
         artist: program(interpreter, ['-I', '-B', '-X', 'utf8', worker, job]),
         lines: frameLines(scene, frameCount, onProgress),
-        ...{ signal, timeout: TIMEOUT_MS, timedOut: '动画导出超时。' },
+        signal,
+        timeout: TIMEOUT_MS,
+        timedOut: '动画导出超时。',
       });
     } catch (error) {
       if (signal?.aborted) throw error;
@@ -134,7 +138,12 @@ function* frameLines(
   for (let index = 0; index < count; index += 1) {
     if (index % scene.fps === 0) onProgress?.(8 + (65 * index) / count);
     const poses = drawingFrame(scene, index / scene.fps).map(({ id, x, y, rotation, scale, opacity }) => ({
-      ...{ id, x, y, rotation, scale, opacity },
+      id,
+      x,
+      y,
+      rotation,
+      scale,
+      opacity,
     }));
     yield `${JSON.stringify(poses)}\n`;
   }

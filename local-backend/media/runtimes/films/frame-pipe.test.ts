@@ -3,12 +3,17 @@ import { test } from 'node:test';
 import { type FramePipe, type FrameProgram, runFramePipe } from './frame-pipe.ts';
 
 const program = (name: string, script: string, command = '/bin/sh'): FrameProgram => ({
-  ...{ command, args: ['-c', script], env: process.env },
+  command,
+  args: ['-c', script],
+  env: process.env,
   failed: (words, { code, error }) => `${name}: ${error?.message ?? (words || code)}`,
 });
 const pipe = (artist: string, encoder: string, more: Partial<FramePipe> = {}): FramePipe => ({
-  ...{ artist: program('artist', artist), encoder: program('encoder', encoder) },
-  ...{ timeout: 20_000, timedOut: 'too long', ...more },
+  artist: program('artist', artist),
+  encoder: program('encoder', encoder),
+  timeout: 20_000,
+  timedOut: 'too long',
+  ...more,
 });
 
 test('each line that the artist reads is asked for when it is needed, and its reports are no last words', async () => {

@@ -117,7 +117,9 @@ export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOption
 
     const limits = { OMP_NUM_THREADS: String(settings.threads), OPENBLAS_NUM_THREADS: '1' };
     const program = (name: string, command: string, args: readonly string[]): FrameProgram => ({
-      ...{ command, args, env: { ...env, ...limits } },
+      command,
+      args,
+      env: { ...env, ...limits },
       failed: (words, { code, error }) => error?.message ?? `${name}：${words || code}`,
     });
     const size = `${timeline.width}x${timeline.height}`;
@@ -129,7 +131,10 @@ export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOption
           ...[...film, output],
         ]),
         artist: program('字幕修复', python, ['-I', '-B', '-X', 'utf8', worker, '--job', job]),
-        ...{ signal, timeout: TIMEOUT_MS, timedOut: '自动字幕消除超过处理时间限制。', onProgress },
+        signal,
+        timeout: TIMEOUT_MS,
+        timedOut: '自动字幕消除超过处理时间限制。',
+        onProgress,
       }),
     ).catch((error: Error) => {
       if (!PROGRAM_FAILED.test(error.message)) throw error;
@@ -259,9 +264,11 @@ function removalRecord(
     neuralTemporalModel: false,
     neuralRepairUsed: usedModel,
     device,
-    ...{ detectorSha256: digest('detector'), repairSha256: digest('repair') },
+    detectorSha256: digest('detector'),
+    repairSha256: digest('repair'),
     recognizerSha256: digest('recognizer'),
     summary,
-    ...{ startTime: selection.eraseStartTime, endTime: selection.eraseEndTime },
+    startTime: selection.eraseStartTime,
+    endTime: selection.eraseEndTime,
   });
 }

@@ -93,8 +93,13 @@ export function timelineOf(report: unknown, generatedRegion = false): VideoTimel
   );
   const small = (side: number) => Math.max(2, Math.floor(side * scale));
   return {
-    ...{ width, height, trackingSize: [small(width), small(height)], fps, fpsExpression },
-    ...{ expectedFrames: times.length, maxFrames: generatedRegion ? times.length : MAX_FRAMES },
+    width,
+    height,
+    trackingSize: [small(width), small(height)],
+    fps,
+    fpsExpression,
+    expectedFrames: times.length,
+    maxFrames: generatedRegion ? times.length : MAX_FRAMES,
   };
 }
 

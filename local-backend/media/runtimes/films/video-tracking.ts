@@ -87,14 +87,17 @@ export function createVideoTrackingRuntime(options: VideoTrackingOptions = {}) {
       ? ([generatedRegion.width, generatedRegion.height] as const)
       : outputSize(timeline.width, timeline.height, recipe.motion);
     const region = generatedRegion && {
-      ...{ width: generatedRegion.width, height: generatedRegion.height },
+      width: generatedRegion.width,
+      height: generatedRegion.height,
       boundaryMaximumSide: mediaToolsSection('burnedSubtitles', configRoot).maximumModelSide,
     };
     const file = join(workDir, 'job.json');
     await writeFile(file, JSON.stringify({ ...job, ...timeline, font, outputSize: size, ...region }));
 
     const program = (name: string, command: string, args: readonly string[]): FrameProgram => ({
-      ...{ command, args, env: { ...env, ...LIMITS } },
+      command,
+      args,
+      env: { ...env, ...LIMITS },
       failed: (words, { error }) => `${name}: ${error?.message ?? words}`,
     });
     const pixels = ['-f', 'rawvideo', '-pix_fmt', 'bgr24', '-s:v', size.join('x')];
@@ -108,7 +111,10 @@ export function createVideoTrackingRuntime(options: VideoTrackingOptions = {}) {
             output,
           ]),
           artist: program('CPU', python, ['-I', '-B', '-X', 'utf8', worker, '--job', file]),
-          ...{ signal, timeout: TIMEOUT_MS, timedOut: `${mode}超过处理时间限制。`, onProgress },
+          signal,
+          timeout: TIMEOUT_MS,
+          timedOut: `${mode}超过处理时间限制。`,
+          onProgress,
         }),
       );
     } catch (error) {

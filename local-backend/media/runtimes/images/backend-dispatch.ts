@@ -98,7 +98,9 @@ export async function dispatchMask(chosen: ChosenBackend, stage: Stage): Promise
     const output = join(request.workDir, 'selection-alpha.png');
     const answer = await adapter.prepareMask!({
       ...commonRequest(chosen, stage),
-      ...{ sourceSha256, output, ...(request.maskSource && { maskSource: request.maskSource }) },
+      sourceSha256,
+      output,
+      ...(request.maskSource && { maskSource: request.maskSource }),
     });
     if (!isMaskOf(answer, output)) throw new Error('IMAGE_OPERATION_MASK_RECEIPT_INVALID');
     const { attachments: given, ...mask } = answer;
@@ -115,7 +117,12 @@ function commonRequest(
 ): Omit<LayersRequest, 'sourceSha256'> {
   const { workDir, signal } = request;
   return {
-    ...{ source, dimensions, workDir, settings: recipe, managedRoot, declaration },
+    source,
+    dimensions,
+    workDir,
+    settings: recipe,
+    managedRoot,
+    declaration,
     ...(signal && { signal }),
   };
 }
@@ -133,7 +140,11 @@ async function beginDispatch(
 ) {
   const file = join(workDir, DISPATCH_FILE);
   const begun: ExternalMaskDispatch = {
-    ...{ backendId: declaration.id, sourceSha256, status: 'started', ...more, startedAt: Date.now() },
+    backendId: declaration.id,
+    sourceSha256,
+    status: 'started',
+    ...more,
+    startedAt: Date.now(),
   };
   await writeFile(file, JSON.stringify(begun), { flag: 'wx' });
   return {

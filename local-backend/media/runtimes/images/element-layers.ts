@@ -48,8 +48,14 @@ export function createImageElementLayersRuntime(options: ProductModelOptions): I
     const { python, worker, products } = await plan(request);
     const { prompt = '', elementRegion, includeElementBackground } = settings;
     const job = JSON.stringify({
-      ...{ source, sourceSha256, dimensions: [dimensions.width, dimensions.height], workDir, prompt },
-      ...{ elementRegion, includeElementBackground, products },
+      source,
+      sourceSha256,
+      dimensions: [dimensions.width, dimensions.height],
+      workDir,
+      prompt,
+      elementRegion,
+      includeElementBackground,
+      products,
     });
     const file = join(workDir, 'element-layers-job.json');
     await writeFile(file, job, { flag: 'wx' });

@@ -91,7 +91,10 @@ export function createImageForegroundRuntime(options: ImageForegroundOptions) {
 
 export const executePreparation: ExecutePreparation = async (command, args, { env, signal }) => {
   const { stdout } = await runWorker({
-    ...{ command, args, timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
+    command,
+    args,
+    timeout: TIMEOUT_MS,
+    maxBytes: MAX_OUTPUT_BYTES,
     ...(env && { env }),
     ...(signal && { signal }),
     failed(words) {

@@ -103,8 +103,12 @@ test('a model changes only the marked region, and only what lies beyond the bord
   const shown = await run({ source: shade, actionId: 'image.annotation-reference', settings: marked });
   assert.deepEqual([shown.pixels.at(100, 50)[3], shown.pixels.at(20, 50)], [0, [20, 50, 0, 255]]);
   const composed = await run({
-    ...{ source: shade, actionId: 'image.annotation-composite', settings: marked, ...edited },
-    ...{ referenceFrame: 'model-stretch', workDimensions: { width: 64, height: 64 } },
+    source: shade,
+    actionId: 'image.annotation-composite',
+    settings: marked,
+    ...edited,
+    referenceFrame: 'model-stretch',
+    workDimensions: { width: 64, height: 64 },
   });
   assert.equal(composed.provenance.selectionMaskSha256, shown.provenance.selectionMaskSha256);
   assert.deepEqual(composed.pixels.at(100, 50).slice(0, 3), [0, 0, 254]);

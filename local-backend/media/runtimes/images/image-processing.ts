@@ -86,7 +86,7 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
     const { dimensions, normalized, backend } = looked;
     requireSizes(request, looked.recipe.operation, dimensions);
     const sourceSha256 = request.sourceSha256 ?? (await digestOf(request.source, signal));
-    const stage = { ...{ request, recipe, managedRoot: root, sourceSha256 }, dimensions: dimensions! };
+    const stage = { request, recipe, managedRoot: root, sourceSha256, dimensions: dimensions! };
     const dispatched = !backend
       ? {}
       : recipe.operation === 'element-layers'
@@ -99,14 +99,17 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
     const foreground =
       backend?.declaration.adapterId === 'onnx-foreground' ? foregroundOf(backend, root) : usual;
     const job: JsonObject = {
-      ...{ source: request.source, sourceSha256 },
+      source: request.source,
+      sourceSha256,
       ...((!TOOLS[recipe.operation]?.ofAnnotation || cell) && {
         sourceDimensions: [dimensions?.width, dimensions?.height],
       }),
-      ...{ recipe: looked.recipe, workDir },
+      recipe: looked.recipe,
+      workDir,
       maximumPixels: IMAGE_PROCESSING.maximumPixels,
       maximumModelSide: IMAGE_PROCESSING.maximumModelSide,
-      ...{ foregroundModule: foreground.worker, foregroundModel: foreground.model },
+      foregroundModule: foreground.worker,
+      foregroundModel: foreground.model,
       foregroundProfile: foreground.profile,
       ...dispatched.fields,
       ...(corrections && { maskSource }),
@@ -118,7 +121,10 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
     stopIfCancelled(signal);
 
     const report = await readProcessingReport({
-      ...{ operation: recipe.operation, sourceSha256, workDir, source: dimensions },
+      operation: recipe.operation,
+      sourceSha256,
+      workDir,
+      source: dimensions,
       output: outputSize(request, recipe, job),
     });
     request.onProgress?.(75);

@@ -39,7 +39,8 @@ export function composedFields(
   return {
     ...edited,
     ...(referenceFrame && { referenceFrame }),
-    ...{ workDimensions, geometry },
+    workDimensions,
+    geometry,
     ...(padding && { referencePadding: padding }),
   };
 }

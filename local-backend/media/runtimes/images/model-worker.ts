@@ -38,7 +38,10 @@ export async function executeObjectMatte(
   { env, signal }: WorkerOptions = {},
 ): Promise<string> {
   const { stdout } = await runWorker({
-    ...{ command, args, timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
+    command,
+    args,
+    timeout: TIMEOUT_MS,
+    maxBytes: MAX_OUTPUT_BYTES,
     ...(env && { env }),
     ...(signal && { signal }),
     failed(words) {

@@ -21,9 +21,12 @@ function studio(t: TestContext) {
   t.after(layers.remove);
   const { status, configuration } = layers.registry;
   const options = {
-    ...{ env: { ...process.env }, workerRoot: layers.workerRoot, getManagedRoot: () => layers.managedRoot },
+    env: { ...process.env },
+    workerRoot: layers.workerRoot,
+    getManagedRoot: () => layers.managedRoot,
     getModelProductConfiguration: async () => ({
-      ...{ status, configuration: configuration as unknown as ModelProductConfiguration },
+      status,
+      configuration: configuration as unknown as ModelProductConfiguration,
     }),
   };
   const operationBackends = createImageOperationBackends({
@@ -39,14 +42,18 @@ function studio(t: TestContext) {
       ...['-frames:v', '1'],
     );
   return {
-    ...{ picture, media, runtime },
+    picture,
+    media,
+    runtime,
     async select(source: string, points: object[], state?: string) {
       const workDir = mkdtempSync(join(media.folder, 'run-'));
       const named = state && { assetId: 'asset:state', sha256: 'b'.repeat(64) };
       const foregroundSelection = { version: 1, points, ...(named && { state: named }) };
       const selectionState = state && { path: state, sha256: 'b'.repeat(64), contentVersion: 1 };
       const result = await runtime.process({
-        ...{ source, workDir, actionId: 'image.remove-bg' },
+        source,
+        workDir,
+        actionId: 'image.remove-bg',
         settings: { foregroundRefine: true, foregroundSelection },
         ...(selectionState && { maskSource: { selectionState } }),
       });
@@ -93,11 +100,18 @@ test('marks on the mask of an earlier cut-out lead to a new one', async (t) => {
   const stroke = (mode: string) => ({ mode, size: 9, points: [{ x: 10, y: 50 }] });
   const [sourceSha256, baseMaskSha256] = [source, path].map((file) => hashFile(file).sha256);
   const foregroundCorrections = {
-    ...{ version: 1, sourceAssetId: 'asset:a', sourceSha256, baseMaskAssetId: 'asset:b', baseMaskSha256 },
-    ...{ maskKind: 'continuous-mask', strokes: ['keep', 'erase'].map(stroke) },
+    version: 1,
+    sourceAssetId: 'asset:a',
+    sourceSha256,
+    baseMaskAssetId: 'asset:b',
+    baseMaskSha256,
+    maskKind: 'continuous-mask',
+    strokes: ['keep', 'erase'].map(stroke),
   };
   const { attachments, outputs } = await runtime.process({
-    ...{ source, actionId: 'image.remove-bg', workDir: mkdtempSync(join(media.folder, 'run-')) },
+    source,
+    actionId: 'image.remove-bg',
+    workDir: mkdtempSync(join(media.folder, 'run-')),
     settings: { foregroundRefine: true, foregroundCorrections },
     maskSource: { path, sha256: baseMaskSha256!, kind: 'continuous-mask' },
   });
@@ -110,17 +124,25 @@ test('a saved selection only serves when it is whole', (t) => {
   const files = ['a', 'b', 'c'].map((name) => ({ name, sha256: 'a'.repeat(64) }));
   const selection = { productId: 'object-selection', directory: '/models', files };
   const job: SelectionJob = {
-    ...{ canonicalSourceSha256: 'c'.repeat(64), dimensions: [200, 100] },
+    canonicalSourceSha256: 'c'.repeat(64),
+    dimensions: [200, 100],
     products: { selection, matting: selection },
   };
   const processorGeometry = {
-    ...{ orientation: 'exif-transposed-rgb', originalSizes: [[100, 200]], pixelValuesShape: [1, 3, 64, 64] },
+    orientation: 'exif-transposed-rgb',
+    originalSizes: [[100, 200]],
+    pixelValuesShape: [1, 3, 64, 64],
   };
   const floats = (...values: number[]) => Buffer.from(new Float32Array(values).buffer).toString('base64');
   const state = {
-    ...{ schema: 'fabrio.object-selection-state.v1', canonicalSourceSha256: job.canonicalSourceSha256 },
-    ...{ sourceDimensions: [200, 100], selectionProduct: { productId: selection.productId, files } },
-    ...{ processorGeometry, shape: [1, 2], encoding: 'float32-le-base64', data: floats(1, 2) },
+    schema: 'fabrio.object-selection-state.v1',
+    canonicalSourceSha256: job.canonicalSourceSha256,
+    sourceDimensions: [200, 100],
+    selectionProduct: { productId: selection.productId, files },
+    processorGeometry,
+    shape: [1, 2],
+    encoding: 'float32-le-base64',
+    data: floats(1, 2),
   };
   const check = (change: JsonObject) => {
     writeFileSync(file, JSON.stringify({ ...state, ...change }));

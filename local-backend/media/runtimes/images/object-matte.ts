@@ -127,11 +127,20 @@ export function selectionQualityFailure(
   const record = objectOf(smallJsonOf(join(workDir, EXECUTION), MAX_RECORD_BYTES));
   const nativePriorUsed = job.selection?.state !== undefined;
   const execution = {
-    ...{ modelLoads: 1, selectionImageEncoderCalls: 1, selectionMaskDecoderCalls: 1, alphaMattingCalls: 0 },
+    modelLoads: 1,
+    selectionImageEncoderCalls: 1,
+    selectionMaskDecoderCalls: 1,
+    alphaMattingCalls: 0,
   };
   const expected: JsonObject = {
-    ...{ schema: SCHEMA, status: 'failed-no-retry', error: TOO_FEW_REGIONS, device: 'cpu' },
-    ...{ canonicalSourceSha256: job.canonicalSourceSha256, jobFingerprint, nativePriorUsed, ...execution },
+    schema: SCHEMA,
+    status: 'failed-no-retry',
+    error: TOO_FEW_REGIONS,
+    device: 'cpu',
+    canonicalSourceSha256: job.canonicalSourceSha256,
+    jobFingerprint,
+    nativePriorUsed,
+    ...execution,
   };
   const isMeasured = Object.entries(expected).every(([member, value]) => record[member] === value);
   const { regionCounts: regions } = record;
@@ -143,15 +152,22 @@ export function selectionQualityFailure(
   const text = `这次选区没有分出${names}，未产出新图片。原图和已有结果均未改动。请核对提示点与选框；不会自动重试。`;
   const nativeStateAssetId = job.selection?.state?.assetId;
   const diagnostics = {
-    ...{ dimensions: job.dimensions, regions, missingRegions, nativePriorUsed },
+    dimensions: job.dimensions,
+    regions,
+    missingRegions,
+    nativePriorUsed,
     ...(nativeStateAssetId && { nativeStateAssetId }),
     execution,
   };
   return Object.assign(failure(SELECTION_INCOMPLETE, { text }), {
     retryGeneration: false,
     nativeTransformFailure: {
-      ...{ code: SELECTION_INCOMPLETE, message: text, noRetry: true, retryGeneration: false },
-      ...{ outputProduced: false, diagnostics },
+      code: SELECTION_INCOMPLETE,
+      message: text,
+      noRetry: true,
+      retryGeneration: false,
+      outputProduced: false,
+      diagnostics,
     },
   });
 }

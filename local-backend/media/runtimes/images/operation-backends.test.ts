@@ -15,7 +15,9 @@ function installed(t: TestContext, status = 'valid') {
   t.after(layers.remove);
   const { configuration } = layers.registry;
   const options = {
-    ...{ env: { ...process.env }, workerRoot: layers.workerRoot, getManagedRoot: () => layers.managedRoot },
+    env: { ...process.env },
+    workerRoot: layers.workerRoot,
+    getManagedRoot: () => layers.managedRoot,
     getModelProductConfiguration: async () => ({
       status,
       configuration: configuration as unknown as ModelProductConfiguration,

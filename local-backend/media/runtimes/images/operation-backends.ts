@@ -144,9 +144,17 @@ function modelBackend(
 ): ListedBackend {
   return {
     declaration: {
-      ...{ id: `foreground:${id}`, label, ...(notice && { notice }), adapterId: 'onnx-foreground' },
-      ...{ modelId: id, ...(productId && { productId }), actions: ['image.remove-bg', 'image.layers'] },
-      ...{ output: 'source-mask', preservesSourceRgb: true, domains, priority },
+      id: `foreground:${id}`,
+      label,
+      ...(notice && { notice }),
+      adapterId: 'onnx-foreground',
+      modelId: id,
+      ...(productId && { productId }),
+      actions: ['image.remove-bg', 'image.layers'],
+      output: 'source-mask',
+      preservesSourceRgb: true,
+      domains,
+      priority,
       available: isUsable(foreground, env),
       runtimeVerified: false,
     },

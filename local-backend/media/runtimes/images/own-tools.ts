@@ -30,7 +30,9 @@ export function ownPictureTools(
   return [
     { id: 'picture-program', label: '图片合成', actions: ['image.annotate'], available: hasProgram },
     ...repairs.map(([id, { repairDeclaration }]) => ({
-      ...{ id: `picture-repair:${id}`, label: '图片修补', actions: [id] },
+      id: `picture-repair:${id}`,
+      label: '图片修补',
+      actions: [id],
       available: hasProgram && canRepair(id, repairDeclaration),
     })),
   ];

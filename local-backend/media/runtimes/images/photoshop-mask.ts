@@ -97,7 +97,11 @@ export function executePhotoshopScript({
 
 const runPowerShell: RunPowerShell = (command, args, { env, signal }) =>
   runWorker({
-    ...{ command, args, env, timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
+    command,
+    args,
+    env,
+    timeout: TIMEOUT_MS,
+    maxBytes: MAX_OUTPUT_BYTES,
     ...(signal && { signal }),
     failed: (words) => new Error(words),
   });
@@ -115,8 +119,13 @@ function receiptOf(stdout: string, output: string): MaskReceipt {
   if (!isMask)
     throw new Error(told.error === DEVICE_REQUIRED ? DEVICE_REQUIRED : 'PHOTOSHOP_MASK_OUTPUT_MISSING');
   return {
-    ...{ path: output, channel: 'alpha', method: METHOD, processingMode: ON_DEVICE },
-    ...{ device: 'application-managed-local', backendExecutions: 1, backendId: 'photoshop-local-mask' },
+    path: output,
+    channel: 'alpha',
+    method: METHOD,
+    processingMode: ON_DEVICE,
+    device: 'application-managed-local',
+    backendExecutions: 1,
+    backendId: 'photoshop-local-mask',
     preprocessingVersion: 'photoshop-source-aligned-mask-v1',
   };
 }

@@ -36,7 +36,10 @@ const FAILED = '图片处理失败，请检查已有图片运行环境和模型�
 
 export const executeWorker: ExecuteWorker = async (command, args, { env, signal }) => {
   const { stdout } = await runWorker({
-    ...{ command, args, timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
+    command,
+    args,
+    timeout: TIMEOUT_MS,
+    maxBytes: MAX_OUTPUT_BYTES,
     ...(env && { env }),
     ...(signal && { signal }),
     failed: (words) => failure('image_tool_failed', { text: FAILED }, { cause: words.slice(-MAX_REASON) }),
@@ -54,7 +57,8 @@ export function pictureProgram(
   const { threads, maximumPixels } = IMAGE_PROCESSING;
   const env = {
     ...options.env,
-    ...{ OMP_NUM_THREADS: String(threads), OPENBLAS_NUM_THREADS: '1' },
+    OMP_NUM_THREADS: String(threads),
+    OPENBLAS_NUM_THREADS: '1',
   };
   const run = (...args: string[]) =>
     execute(python, ['-s', '-B', '-X', 'utf8', worker, ...args], { ...options, env });

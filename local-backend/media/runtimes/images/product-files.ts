@@ -53,8 +53,11 @@ export function resolveMaskProducts(
   if (!isAbsolute(managedRoot)) throw new Error('OBJECT_MATTE_MODEL_ROOT_REQUIRED');
   const product = (role: keyof typeof MASK_ROLES) =>
     resolveProduct(configuration, declaration, managedRoot, {
-      ...{ role, adapterId: MASK_ROLES[role], code: 'OBJECT_MATTE_PRODUCT' },
-      ...{ isCount: (files) => files === 3, isThere: isFile },
+      role,
+      adapterId: MASK_ROLES[role],
+      code: 'OBJECT_MATTE_PRODUCT',
+      isCount: (files) => files === 3,
+      isThere: isFile,
     }).product;
   return { selection: product('selection'), matting: product('matting') };
 }
@@ -65,7 +68,9 @@ export function resolveGroundingProduct(
   managedRoot: string,
 ): GroundingProduct {
   const { product, settings } = resolveProduct(configuration, declaration, managedRoot, {
-    ...{ role: 'grounding', adapterId: 'transformers-visual-grounding', code: 'IMAGE_LAYER_GROUNDING' },
+    role: 'grounding',
+    adapterId: 'transformers-visual-grounding',
+    code: 'IMAGE_LAYER_GROUNDING',
     isCount: (files) => files >= 3,
     isThere(file) {
       const found = lstatSync(file, { throwIfNoEntry: false });

@@ -24,7 +24,9 @@ function setUp(t: TestContext, packages: Readonly<Record<string, object>> = { ea
     filePath: placeRecogniser(models, label, more),
   }));
   const transcriber = createBundledAudioTranscriber({
-    ...{ resourceRoot: root, workerRoot: join(root, 'workers'), getModelIndex: async () => index },
+    resourceRoot: root,
+    workerRoot: join(root, 'workers'),
+    getModelIndex: async () => index,
     legacy: createVideoSubtitleRuntime(),
     waits: { idleMs: 1000, timeoutMs: 5000 },
   });
@@ -37,7 +39,12 @@ function setUp(t: TestContext, packages: Readonly<Record<string, object>> = { ea
     const workDir = mkdtempSync(join(root, 'work-'));
     const settings = { language: 'en', recognizer: model.engine };
     const { cues } = await transcriber.transcribe({
-      ...{ audio: join(workDir, name), workDir, settings, model, duration: 5, signal },
+      audio: join(workDir, name),
+      workDir,
+      settings,
+      model,
+      duration: 5,
+      signal,
       onExecutionTelemetry: ({ phase }) => void phases.push(phase),
     });
     const [cue] = cues;
@@ -115,8 +122,12 @@ test('nobody listens to a recording that is given up while the worker starts', a
   const givenUp = new AbortController();
   const phases: (string | undefined)[] = [];
   const job = {
-    ...{ audio: join(root, 'slow.wav'), workDir: root, duration: 5, signal: givenUp.signal },
-    ...{ settings: { language: 'en' }, model: await modelOf('ears') },
+    audio: join(root, 'slow.wav'),
+    workDir: root,
+    duration: 5,
+    signal: givenUp.signal,
+    settings: { language: 'en' },
+    model: await modelOf('ears'),
     onExecutionTelemetry({ phase }: { phase?: string }) {
       phases.push(phase);
       givenUp.abort();

@@ -158,7 +158,9 @@ export function createAudioStemSeparationRuntime(options: StemSeparationOptions)
           ],
           cwd: outputDir,
           env: { ...env, PATH: searchPath(), TORCHINDUCTOR_CACHE_DIR: join(outputDir, '.torch-cache') },
-          ...{ signal, timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
+          signal,
+          timeout: TIMEOUT_MS,
+          maxBytes: MAX_OUTPUT_BYTES,
           failed: (words) => new Error(`AUDIO_STEM_SEPARATION_FAILED:${words.slice(-MAX_REASON)}`),
         });
       } finally {

@@ -89,7 +89,13 @@ export function createVideoSuperResolutionRuntime(options: SuperResolutionOption
     const ffprobe = binary('ffprobe', options.ffprobeCandidates);
     const run = (command: string, args: readonly string[], cwd?: string): Promise<WorkerOutput> =>
       execute({
-        ...{ command, args, env, signal, timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES, keepsEnd: true },
+        command,
+        args,
+        env,
+        signal,
+        timeout: TIMEOUT_MS,
+        maxBytes: MAX_OUTPUT_BYTES,
+        keepsEnd: true,
         ...(cwd && { cwd }),
         failed: (words) => new Error(`VIDEO_SUPER_RESOLUTION_PROCESS_FAILED:${words.slice(-MAX_REASON)}`),
       });
@@ -154,8 +160,15 @@ export function createVideoSuperResolutionRuntime(options: SuperResolutionOption
     });
     onProgress?.(75);
     return {
-      ...{ output, frameCount: count, source: { width, height, frameRate: sourceStream.r_frame_rate } },
-      ...{ engine: ENGINE, model: MODEL, scalePlan, resolution, tileSize, threadCounts },
+      output,
+      frameCount: count,
+      source: { width, height, frameRate: sourceStream.r_frame_rate },
+      engine: ENGINE,
+      model: MODEL,
+      scalePlan,
+      resolution,
+      tileSize,
+      threadCounts,
       ...(device.length > 0 && { gpuId: Number(device[1]) }),
     };
   }

@@ -86,7 +86,8 @@ export async function findUpscaler(
   }
   if (!executable || !modelDirectory) throw new Error('VIDEO_SUPER_RESOLUTION_RUNTIME_UNAVAILABLE');
   const found = {
-    ...{ executable: resolve(executable), modelDirectory: resolve(modelDirectory) },
+    executable: resolve(executable),
+    modelDirectory: resolve(modelDirectory),
     workingDirectory: dirname(resolve(executable)),
   };
   if (!(await isWhole(found))) throw new Error(MISMATCH);
@@ -113,7 +114,8 @@ function installedPackages(
     .flatMap((place) => installationDirectories.map((name) => join(place, 'runtimes', name)))
     .filter((folder) => existsSync(join(folder, program)))
     .map((folder) => ({
-      ...{ executable: join(folder, program), modelDirectory: join(folder, 'models') },
+      executable: join(folder, program),
+      modelDirectory: join(folder, 'models'),
       workingDirectory: folder,
     }));
 }

@@ -58,8 +58,12 @@ export function planSuperResolutionScale(given: {
     nativeScale <= 4;
   if (!isSound) throw code('DIMENSIONS_INVALID');
   return {
-    ...{ sourceWidth: width, sourceHeight: height, nativeScale, targetLongEdge },
-    ...{ inferenceWidth: width * nativeScale, inferenceHeight: height * nativeScale },
+    sourceWidth: width,
+    sourceHeight: height,
+    nativeScale,
+    targetLongEdge,
+    inferenceWidth: width * nativeScale,
+    inferenceHeight: height * nativeScale,
   };
 }
 

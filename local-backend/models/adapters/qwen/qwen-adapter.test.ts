@@ -102,7 +102,10 @@ test('the proof of an environment is asked for once, and again when it failed', 
   const digest = 'a'.repeat(64);
   const packages = Object.fromEntries(resources.contract.requiredPackages.map((name) => [name, '1']));
   const runtime = {
-    ...{ qwenApiSha256: digest, workerSha256: digest, pythonExecutableSha256: digest, packages },
+    qwenApiSha256: digest,
+    workerSha256: digest,
+    pythonExecutableSha256: digest,
+    packages,
     packageMetadataSha256: Object.fromEntries(Object.keys(packages).map((name) => [name, digest])),
     generationParameters: [],
   };

@@ -158,7 +158,11 @@ export function createConfigurationResourceService({
         ? definition.isWritten(stored.value, next)
         : configurationChangesMatch(stored.value, next, changes as never);
       return {
-        ...{ ok: true, saved: true, verified, unknown: !verified, changed: true },
+        ok: true,
+        saved: true,
+        verified,
+        unknown: !verified,
+        changed: true,
         ...remember(definition, context, stored),
         ...(answer.pending === true && { pending: true }),
         ...(definition.activation && { activation: definition.activation }),
@@ -171,7 +175,8 @@ export function createConfigurationResourceService({
   }
 
   const descriptorOf = ({ resource, label, contextKeys }: ResourceDefinition) => ({
-    ...{ resource, label },
+    resource,
+    label,
     ...(contextKeys && { contextKeys }),
     native: false,
   });
@@ -183,14 +188,17 @@ export function createConfigurationResourceService({
       return listOf(workflows)
         .map(objectOf)
         .map(({ id, title }) => ({
-          ...{ resource, context: { id }, label: title || id },
+          resource,
+          context: { id },
+          label: title || id,
           readOnly: !isWritableWorkflow(id),
         }));
     }
     if (resource === 'adapter') {
       const known = await adapterConfigurations(owners.adapters);
       return known.map(({ adapterId, configuration }) => ({
-        ...{ resource, context: { adapterId } },
+        resource,
+        context: { adapterId },
         label: objectOf(configuration).label || adapterId,
       }));
     }

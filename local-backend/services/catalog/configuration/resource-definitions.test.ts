@@ -10,7 +10,9 @@ test('products that somebody changed in the last moment are not written over', a
     // The service reads for its caller, then once more before it writes; the change comes right after that.
     const revision = looks > 2 ? 2 : 1;
     return {
-      ...{ revision, sourceDigest: `digest-${revision}`, overrides: {} },
+      revision,
+      sourceDigest: `digest-${revision}`,
+      overrides: {},
       configuration: { schemaVersion: 2, revision, disabledProductIds: [] },
     };
   };
@@ -25,7 +27,10 @@ test('products that somebody changed in the last moment are not written over', a
   const answer = (await service.update({ resource: 'products', snapshotRef, changes })) as object;
   assert.deepEqual(written, []);
   assert.partialDeepStrictEqual(answer, {
-    ...{ ok: false, saved: false, unknown: false, rereadRequired: true },
+    ok: false,
+    saved: false,
+    unknown: false,
+    rereadRequired: true,
     error: 'CONFIGURATION_RESOURCE_CHANGED',
   });
 });

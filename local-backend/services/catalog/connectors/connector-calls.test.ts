@@ -22,8 +22,15 @@ async function discovered(pageFor: (cursor: string | undefined) => Page | JsonOb
   }) as unknown as typeof fetch;
   const host = { dataRoot: '/', send, environment: () => ({}) };
   const connector: CallableConnector = {
-    ...{ id: 'tools', label: 'tools', url: 'http://a.test', command: '', runAsNode: false },
-    ...{ transport: 'http' as const, args: [], methods: [], executable: false },
+    id: 'tools',
+    label: 'tools',
+    url: 'http://a.test',
+    command: '',
+    runAsNode: false,
+    transport: 'http' as const,
+    args: [],
+    methods: [],
+    executable: false,
   };
   return { methods: await discoverMethods(host, connector), asked };
 }
@@ -65,6 +72,10 @@ test('of a tool that fails only a code goes on, and of a large file its beginnin
   const { blobBase64, ...facts } = resourceContent({ uri: 'a', blob: 'A'.repeat(200_000) });
   assert.equal(blobBase64?.length, 174_760);
   assert.deepEqual(facts, {
-    ...{ uri: 'a', mimeType: '', blobBase64Chars: 200_000, blobBytes: 150_000, blobTruncated: true },
+    uri: 'a',
+    mimeType: '',
+    blobBase64Chars: 200_000,
+    blobBytes: 150_000,
+    blobTruncated: true,
   });
 });

@@ -9,7 +9,11 @@ const idOf = (text: string) => createHash('sha1').update(`blob ${text.length}\0$
 function repository(files: Record<string, string>, forged: Record<string, string> = {}) {
   const source = githubSkillMarket('https://github.com/ada/tools/')!;
   const tree = Object.entries(files).map(([path, text]) => ({
-    ...{ path, type: 'blob', mode: '100644', sha: idOf(text), size: text.length },
+    path,
+    type: 'blob',
+    mode: '100644',
+    sha: idOf(text),
+    size: text.length,
   }));
   const read = async (url: string) => {
     const sha = /blobs\/(\w+)$/.exec(url)?.[1];

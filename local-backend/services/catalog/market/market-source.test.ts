@@ -6,7 +6,9 @@ import { compareVersions } from './skill-market.ts';
 test('sources are kept once each, in one form, and within limits', () => {
   const twice = ['https://GitHub.com/Ada/Tools/', ' https://github.com/ada/tools', 'https://A.test:443'];
   assert.deepEqual(normalizeMarketConfig({ enabled: true, indexUrls: twice, timeoutMs: 500 }), {
-    ...{ enabled: true, indexUrl: 'https://github.com/ada/tools', timeoutMs: 1000 },
+    enabled: true,
+    indexUrl: 'https://github.com/ada/tools',
+    timeoutMs: 1000,
     indexUrls: ['https://github.com/ada/tools', 'https://a.test/'],
   });
   assert.equal(normalizeMarketConfig({ enabled: true, indexUrls: [] }).enabled, false);

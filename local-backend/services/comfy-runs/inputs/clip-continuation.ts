@@ -66,8 +66,10 @@ export async function projectComfyClipContinuation(
 
   const edge: CanvasEdge = {
     id: PROJECTED,
-    ...{ sourceNodeId: tail.id, sourcePortId: 'canvas-source' },
-    ...{ targetNodeId: target.id, targetPortId: PROJECTED },
+    sourceNodeId: tail.id,
+    sourcePortId: 'canvas-source',
+    targetNodeId: target.id,
+    targetPortId: PROJECTED,
   };
   return { ...document, edges: [...document.edges.filter((each) => !isTailEdge(each)), edge] };
 }

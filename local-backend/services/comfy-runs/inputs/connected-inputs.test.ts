@@ -20,8 +20,11 @@ const graph = {
 };
 const node = (id: string, type: string, data: object) => ({ id, type, position: { x: 0, y: 0 }, data });
 const into = (sourceNodeId: string, targetPortId = 'canvas-target') => ({
-  ...{ id: sourceNodeId, sourceNodeId, sourcePortId: 'canvas-source' },
-  ...{ targetNodeId: 'target', targetPortId },
+  id: sourceNodeId,
+  sourceNodeId,
+  sourcePortId: 'canvas-source',
+  targetNodeId: 'target',
+  targetPortId,
 });
 const canvas = (edges: object[], target = node('target', 'image', { assetId: 'asset:own' })) =>
   ({
@@ -33,7 +36,10 @@ const canvas = (edges: object[], target = node('target', 'image', { assetId: 'as
     edges,
   }) as unknown as CanvasDocument;
 const bind = (sourceNodeId: string, node_id: string, kind = 'image', parameter = 'image') => ({
-  ...{ sourceNodeId, node_id, parameter, kind },
+  sourceNodeId,
+  node_id,
+  parameter,
+  kind,
 });
 
 async function staged(document: CanvasDocument, request: JsonObject) {

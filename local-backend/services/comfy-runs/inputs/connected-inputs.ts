@@ -99,8 +99,14 @@ export function createConnectedInputs({
     );
     const incoming = new Map(incomingSources.map(({ node }) => [node.id, node]));
     const coverage = await resolveComfyVideoInputCoverage({
-      ...{ execution: objectOf(execution.snapshot), target, nodes, incomingSources, bindings, projectId },
-      ...{ assetIdForNode: currentProjectMediaAssetId, getRun },
+      execution: objectOf(execution.snapshot),
+      target,
+      nodes,
+      incomingSources,
+      bindings,
+      projectId,
+      assetIdForNode: currentProjectMediaAssetId,
+      getRun,
       getAsset: (assetId) => projectRepository.getAsset(projectId, assetId),
     });
     for (const id of coverage.indirect) incoming.set(id, nodes.get(id)!);
@@ -148,8 +154,15 @@ export function createConnectedInputs({
       const upload =
         uploads.get(key) ??
         stageSource(endpoint, {
-          ...{ projectId, assetId, inputNodeId: node_id, parameter, kind, graph },
-          ...{ imageAnnotation, videoAnnotation, sourceMask },
+          projectId,
+          assetId,
+          inputNodeId: node_id,
+          parameter,
+          kind,
+          graph,
+          imageAnnotation,
+          videoAnnotation,
+          sourceMask,
         });
       uploads.set(key, upload);
       const { value, sourceReference } = await upload;
@@ -158,7 +171,10 @@ export function createConnectedInputs({
         parameter,
         value,
         sourceReference: {
-          ...{ ...sourceReference, node_id, parameter, sourceNodeId },
+          ...sourceReference,
+          node_id,
+          parameter,
+          sourceNodeId,
           ...(role && { role }),
           ...coverage.origins.get(sourceNodeId),
         },
@@ -256,7 +272,11 @@ function contextValues(
       parameter,
       value: isWritten ? current : composeCanvasReferencePrompt(reference, current),
       sourceReference: {
-        ...{ node_id, parameter, kind: 'text', role: 'context', sha256: digest },
+        node_id,
+        parameter,
+        kind: 'text',
+        role: 'context',
+        sha256: digest,
         sourceNodeIds: [...(own ? [target.id] : []), ...texts.map(({ id }) => id)],
       },
     };

@@ -16,15 +16,26 @@ const node = (id: string, type = 'image', data: object = {}): CanvasNode =>
     data: { assetId: `asset:${id}`, ...data },
   }) as unknown as CanvasNode;
 const edge = (sourceNodeId: string, targetPortId = 'canvas-target', id = sourceNodeId): CanvasEdge => ({
-  ...{ id, sourceNodeId, sourcePortId: 'canvas-source', targetNodeId: 'target', targetPortId },
+  id,
+  sourceNodeId,
+  sourcePortId: 'canvas-source',
+  targetNodeId: 'target',
+  targetPortId,
 });
 const digest = (letter: string) => letter.repeat(64);
 const asset = (id: string, changes: object = {}): ProjectAsset => ({
-  ...{ assetId: `asset:${id}`, kind: 'image', available: true, sha256: digest('a'), size: 5 },
+  assetId: `asset:${id}`,
+  kind: 'image',
+  available: true,
+  sha256: digest('a'),
+  size: 5,
   ...changes,
 });
 const binding = (sourceNodeId: string, role?: string): ComfySourceBinding => ({
-  ...{ sourceNodeId, node_id: '1', parameter: 'image', kind: 'image' },
+  sourceNodeId,
+  node_id: '1',
+  parameter: 'image',
+  kind: 'image',
   ...(role && { role }),
 });
 
@@ -42,7 +53,10 @@ async function covered(
     unused,
   } = await resolveComfyVideoInputCoverage({
     execution: { nodeKind: 'video', operation: 'generate' },
-    ...{ target, bindings: [], incomingSources: sources, projectId: 'p' },
+    target,
+    bindings: [],
+    incomingSources: sources,
+    projectId: 'p',
     nodes: new Map(nodes.map((each) => [each.id, each])),
     assetIdForNode: ({ data }) => String(data.assetId ?? ''),
     getAsset: async (assetId) => assets.find((each) => each.assetId === assetId),
@@ -54,8 +68,10 @@ async function covered(
 test('a picture stands for the model that it was drawn from, and for its own copy', async () => {
   const model = { node: node('model', 'file'), edge: edge('model') };
   const provenance = {
-    ...{ source: 'model-fixed-camera-render', sourceProjectId: 'p' },
-    ...{ sourceAssetId: 'asset:model', sourceSha256: digest('b') },
+    source: 'model-fixed-camera-render',
+    sourceProjectId: 'p',
+    sourceAssetId: 'asset:model',
+    sourceSha256: digest('b'),
   };
   const drawn = (sha256: string) =>
     covered(
@@ -68,7 +84,10 @@ test('a picture stands for the model that it was drawn from, and for its own cop
     );
   const origin = { upstreamNodeId: 'model', upstreamAssetId: 'asset:model', upstreamSha256: digest('b') };
   assert.deepEqual(await drawn(digest('b')), {
-    ...{ ids: ['model'], indirect: ['view'], origins: [['view', origin]], unused: [] },
+    ids: ['model'],
+    indirect: ['view'],
+    origins: [['view', origin]],
+    unused: [],
   });
   assert.deepEqual((await drawn(digest('c'))).ids, [], 'the model has changed since');
 
@@ -78,9 +97,11 @@ test('a picture stands for the model that it was drawn from, and for its own cop
   };
   const bound = (role: string, declared: string[] = []) =>
     covered([copy], [asset('view')], {
-      ...{ others: [node('view')], bindings: [binding('view', role)] },
+      others: [node('view')],
+      bindings: [binding('view', role)],
       execution: {
-        ...{ nodeKind: 'video', operation: 'generate' },
+        nodeKind: 'video',
+        operation: 'generate',
         declaredInputSlots: declared.map((each) => ({ kind: 'image', role: each })),
       },
     });
@@ -108,15 +129,23 @@ test('pictures are left aside only where the user has chosen to', async () => {
 test('an edit doesn’t ask again for what its picture was made from', async () => {
   const provenance = { source: 'comfyui', runId: 'r', promptId: 'q' };
   const lineage = {
-    ...{ stage: 'materialized', nodeId: 'target', requestId: 'r', assetId: 'asset:target', bytesMatch: true },
-    ...{ outputHashStatus: 'full', outputSha256: digest('a') },
+    stage: 'materialized',
+    nodeId: 'target',
+    requestId: 'r',
+    assetId: 'asset:target',
+    bytesMatch: true,
+    outputHashStatus: 'full',
+    outputSha256: digest('a'),
   };
   const old = {
     ...edge('photo', 'canvas-target', `edge_comfy_${'0a'.repeat(12)}`),
     semanticType: 'derivation',
   };
   const run = {
-    ...{ runId: 'r', projectId: 'p', promptId: 'q', status: 'succeeded' },
+    runId: 'r',
+    projectId: 'p',
+    promptId: 'q',
+    status: 'succeeded',
     materializedOutputs: [{ assetId: 'asset:target', sha256: digest('a'), size: 5 }],
     sourceReferences: [{ sourceNodeId: 'photo', assetId: 'asset:photo', sha256: digest('a'), kind: 'image' }],
   } as unknown as ComfyRunReceipt;
@@ -145,7 +174,9 @@ test('a clip goes on from the proven last frame of the one before it', async () 
   } as unknown as CanvasDocument;
   const run = (subfolder: string, changes: object = {}) =>
     ({
-      ...{ status: 'succeeded', sourceNodeId: 'before', attachmentClipId: 'before' },
+      status: 'succeeded',
+      sourceNodeId: 'before',
+      attachmentClipId: 'before',
       outputs: [
         { mediaType: 'video', filename: 'film.mp4', subfolder: '' },
         { mediaType: 'image', filename: 'last.png', subfolder },
@@ -161,7 +192,8 @@ test('a clip goes on from the proven last frame of the one before it', async () 
     projectComfyClipContinuation(
       document,
       {
-        ...{ sourceNodeId: 'next', sourceBindings: [binding('tail', role)] },
+        sourceNodeId: 'next',
+        sourceBindings: [binding('tail', role)],
         productExecution: { snapshot: { clipComposition } },
       },
       async () => found,

@@ -157,8 +157,12 @@ async function coverFirstSources(
     if (!reference) continue;
     coverage.covered.add(node.id);
     coverage.unused.push({
-      ...{ sourceNodeId: node.id, assetId: asset.assetId, kind: reference.kind },
-      ...{ reason: 'source-generation-provenance', sourceRunId: runId, sha256: asset.sha256 },
+      sourceNodeId: node.id,
+      assetId: asset.assetId,
+      kind: reference.kind,
+      reason: 'source-generation-provenance',
+      sourceRunId: runId,
+      sha256: asset.sha256,
     });
   }
 }

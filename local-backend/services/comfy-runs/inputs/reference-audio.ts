@@ -39,7 +39,8 @@ export async function selectedReferenceAudio(
   if (digest(graph) !== digest(detail.graph)) throw new Error('comfy_audio_reference_workflow_graph_drift');
   const catalog = await readComfyAudioVoiceCatalog({
     modelId: `workflow:${detail.id}`,
-    ...{ workflowCatalog, frozenPolicy },
+    workflowCatalog,
+    frozenPolicy,
   });
   const binding = catalog.status === 'ready' && catalog.referenceAudio ? catalog.workflowBinding : undefined;
   if (catalog.status !== 'ready' || binding?.sourceSha256 !== detail.source_sha256 || !binding) {

@@ -132,7 +132,12 @@ export function createSourceStaging(collaborators: StagingCollaborators) {
       staged = await prepare({ projectId, assetId, ...region, source: file });
     } else if (kind === 'image') {
       staged = await imageSourcePreparation.prepare({
-        ...{ graph, inputNodeId, parameter, source: file, identity, maximumBytes },
+        graph,
+        inputNodeId,
+        parameter,
+        source: file,
+        identity,
+        maximumBytes,
         annotation: imageAnnotation,
         modelMask: sourceMask,
       });
@@ -145,7 +150,11 @@ export function createSourceStaging(collaborators: StagingCollaborators) {
       parameter,
       value: await upload(endpoint, staged),
       sourceReference: {
-        ...{ assetId, kind, ...identity, node_id: inputNodeId, parameter },
+        assetId,
+        kind,
+        ...identity,
+        node_id: inputNodeId,
+        parameter,
         ...(preparation && {
           preparation,
           stagedSha256: staged.identity.sha256,
@@ -171,7 +180,10 @@ export async function stageSelectedSource(
   }
   const annotation = (name: string) => (request[name] ? objectOf(request[name]) : undefined);
   return stage(endpoint, {
-    ...{ projectId, graph, assetId: sourceAssetId, inputNodeId: sourceInputNodeId },
+    projectId,
+    graph,
+    assetId: sourceAssetId,
+    inputNodeId: sourceInputNodeId,
     parameter: textOf(sourceInputParameter) || 'image',
     kind: textOf(sourceInputKind) || 'image',
     needsIdentity: sourceInputKind === 'audio',

@@ -75,7 +75,9 @@ export function createAudioSource(repository: AudioSourceRepository) {
       const audioOutputBasis =
         replaces && runId
           ? await repository.captureGeneratedOutputState(projectId, undefined, sourceNodeId, canvasId, {
-              ...{ runId, operation: 'generate', outputBinding },
+              runId,
+              operation: 'generate',
+              outputBinding,
               includeContextTextSources: listOf(contextTextBindings).length > 0,
               sourceNodeIds: [...new Set(others)],
               sourceAssetIds: isNonEmptyText(request.sourceAssetId) ? [request.sourceAssetId] : [],
@@ -158,5 +160,8 @@ export function createAudioSource(repository: AudioSourceRepository) {
 }
 
 const contextOf = ({ runId, generationOperation, outputBinding, sourceNodeId }: ComfyRunReceipt) => ({
-  ...{ runId, operation: generationOperation, outputBinding, sourceNodeId },
+  runId,
+  operation: generationOperation,
+  outputBinding,
+  sourceNodeId,
 });

@@ -25,7 +25,10 @@ const PICTURE = Buffer.from(
   'base64',
 );
 const card: CanvasNode = {
-  ...{ id: 'card', type: 'image', position: { x: 0, y: 0 }, size: { width: 300, height: 200 } },
+  id: 'card',
+  type: 'image',
+  position: { x: 0, y: 0 },
+  size: { width: 300, height: 200 },
   data: { status: 'generating', slots: [], currentSlotIndex: 0 },
 };
 
@@ -42,18 +45,33 @@ async function halfPromoted(context: TestContext) {
   await repository.createProject(projectId, canvas(textNode('a'), card));
   const outputs = ['one.png', 'two.png'].map(
     (filename): ComfyRunOutput => ({
-      ...{ nodeId: '9', kind: 'images', filename, subfolder: '', type: 'output', mediaType: 'image' },
+      nodeId: '9',
+      kind: 'images',
+      filename,
+      subfolder: '',
+      type: 'output',
+      mediaType: 'image',
     }),
   );
   await runRepository.create(projectId, {
-    ...{ schemaVersion: 1, runId, projectId, workflowId: 'user:fox.json', promptId: 'q', outputs },
-    ...{ sourceNodeId: 'card', status: 'succeeded', createdAt: 1, updatedAt: 1 },
+    schemaVersion: 1,
+    runId,
+    projectId,
+    workflowId: 'user:fox.json',
+    promptId: 'q',
+    outputs,
+    sourceNodeId: 'card',
+    status: 'succeeded',
+    createdAt: 1,
+    updatedAt: 1,
   });
   const fileStorage = createProjectFileStorage(undefined, { projectsRoot: root });
   let isAway = true;
   let answer: Response | undefined;
   const { promote } = createComfyOutputPromotionService({
-    ...{ projectRepository: repository, runRepository, fileStorage },
+    projectRepository: repository,
+    runRepository,
+    fileStorage,
     fileService: createFileService(repository, fileStorage),
     canvasService: createCanvasService(repository, createProjectEventBus()),
     audioSource: createAudioSource(repository),

@@ -122,7 +122,8 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
         throw new Error(response.ok ? 'comfy_output_too_large' : `comfy_output_download_${response.status}`);
       }
       return fileStorage.stageStream(run.projectId, basename(filename), response.body, {
-        ...{ maxBytes, signal },
+        maxBytes,
+        signal,
         ownsPieces: true,
       });
     });
@@ -392,7 +393,9 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     await runService.recordPerformanceMilestone({ projectId, runId, stage: 'promotion_start' });
     const outputs = promotable(run);
     const promotion = {
-      ...{ run, attachClipId, preserveSource: preserveSource === true },
+      run,
+      attachClipId,
+      preserveSource: preserveSource === true,
       position: request.position,
       ...primaryOutputs(run, outputs),
     };

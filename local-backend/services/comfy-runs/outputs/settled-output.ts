@@ -119,11 +119,18 @@ export function createSettledOutputs({
       const ports = { sourcePortId: SOURCE_PORT, targetPortId: TARGET_PORT };
       latest = await addEdge(
         {
-          ...{ projectId, ...(canvasId && { canvasId }), audit: { runId, promptId } },
+          projectId,
+          ...(canvasId && { canvasId }),
+          audit: { runId, promptId },
           summary: '连接 ComfyUI 生成结果',
           edge: {
-            ...{ id: outputEdgeId(source, nodeId), ...ends, ...ports },
-            ...{ dataType, semanticType: 'derivation', purpose: 'provenance', animated: false },
+            id: outputEdgeId(source, nodeId),
+            ...ends,
+            ...ports,
+            dataType,
+            semanticType: 'derivation',
+            purpose: 'provenance',
+            animated: false,
           },
         },
         latest,

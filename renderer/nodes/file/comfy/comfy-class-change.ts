@@ -17,7 +17,9 @@ export function comfyClassData({ className, label, ports }: Chosen, before: Canv
     comfyNativePorts: ports,
     comfyNodeInputs: isSame ? objectOf(before.comfyNodeInputs) : {},
     comfyRunId: undefined,
-    ...{ title: label, name: label, status: 'ready' },
+    title: label,
+    name: label,
+    status: 'ready',
   };
 }
 

@@ -91,7 +91,9 @@ export function ComfyNativeClassPicker(props: ComfyNativeClassPickerProps) {
           </Button>
           <span role="status">
             {t('{page} / {pages} 页 · {count} 个节点', {
-              ...{ page: page + 1, pages: pageCount, count: entries.length },
+              page: page + 1,
+              pages: pageCount,
+              count: entries.length,
             })}
           </span>
           <Button size="s" disabled={page === pageCount - 1} onClick={() => turn(page + 1)}>

@@ -63,8 +63,11 @@ test('one card feeds several inputs of another, each of them once', () => {
     data: comfyClassData(each),
   }));
   const link = (id: string, output: number, input: string) => ({
-    ...{ id, sourceNodeId: 'Load', targetNodeId: 'Style' },
-    ...{ sourcePortId: `comfy-out:${output}`, targetPortId: `comfy-in:${input}` },
+    id,
+    sourceNodeId: 'Load',
+    targetNodeId: 'Style',
+    sourcePortId: `comfy-out:${output}`,
+    targetPortId: `comfy-in:${input}`,
   });
   let document = { version: 1, title: '', nodes, edges: [] } as unknown as CanvasDocument;
   for (const item of [link('a', 0, 'model'), link('b', 1, 'clip'), link('c', 1, 'clip')]) {

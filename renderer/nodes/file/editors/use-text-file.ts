@@ -61,7 +61,10 @@ export function useTextFile(node: CanvasNode, sentences: TextFileSentences): Ope
   });
   const isRead = useStore(file.state, (state) => state.isRead);
   const keeper = useTextDraftKeeper({
-    ...{ text: file, save: file.save, projectId, documentId: assetKey },
+    text: file,
+    save: file.save,
+    projectId,
+    documentId: assetKey,
     canRecover: isRead && !locked,
   });
 

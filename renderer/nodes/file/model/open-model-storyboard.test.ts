@@ -17,7 +17,9 @@ test('a phone has the desktop show the plan; what is not in the project yet has 
   await openModelStoryboard(scope, model({ assetId: 'asset:gull' }), { columns: 2, rows: 1 }, keep);
   assert.partialDeepStrictEqual(asked, [
     {
-      ...{ ...scope, nodeId: 'gull', action: 'open-model-storyboard' },
+      ...scope,
+      nodeId: 'gull',
+      action: 'open-model-storyboard',
       payload: { assetId: 'asset:gull', settings: { storyboardSourceKind: 'model', columns: 2 } },
     },
   ]);

@@ -35,7 +35,8 @@ export function cellReplacement(
   const rows = Number(settings.replacementRows ?? settings.rows ?? usual.rows);
   const { maximumColumns, maximumRows } = imageGridSplitPolicy;
   const base = {
-    ...{ replacementColumns: columns, replacementRows: rows },
+    replacementColumns: columns,
+    replacementRows: rows,
     replacementRow: Math.min(Number(settings.replacementRow ?? 1), rows),
     replacementColumn: Math.min(Number(settings.replacementColumn ?? 1), columns),
   };

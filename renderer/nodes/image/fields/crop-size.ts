@@ -20,7 +20,8 @@ export function cropOfSize(settings: JsonObject, image: Size, wanted: Partial<Si
   const cut = {
     x: place(before.x, before.width, width, image.width),
     y: place(before.y, before.height, height, image.height),
-    ...{ width, height },
+    width,
+    height,
   };
   return { ...settings, ...cropRectangleSettings(cut, image.width, image.height) };
 }

@@ -42,7 +42,8 @@ export function GridCellReplacementFields(props: GridCellReplacementFieldsProps)
       ? t(error)
       : region
         ? t('替换图片须为 {width}×{height}。只替换所选格，其他格和原图保留。', {
-            ...{ width: region.width, height: region.height },
+            width: region.width,
+            height: region.height,
           })
         : t('选择已有图片并指定宫格位置；保留原尺寸，不缩放或重新生成。');
   return (

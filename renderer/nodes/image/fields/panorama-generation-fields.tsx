@@ -78,11 +78,15 @@ export function PanoramaGenerationFields(props: PanoramaGenerationFieldsProps) {
         />
       )}
       {declared('panoramaAspect', capabilities.ratios, {
-        ...{ label: '画幅', name: '全景画幅', choose: '请选择画幅' },
+        label: '画幅',
+        name: '全景画幅',
+        choose: '请选择画幅',
         actionId: 'canvas.panorama.ratio',
       })}
       {declared('resolution', capabilities.resolutions, {
-        ...{ label: '输出清晰度', name: '全景输出清晰度', choose: '请选择输出清晰度' },
+        label: '输出清晰度',
+        name: '全景输出清晰度',
+        choose: '请选择输出清晰度',
         actionId: 'canvas.panorama.resolution',
       })}
       {sourceControls.map((control) => {

@@ -50,7 +50,8 @@ export function sliceDividers(regions: readonly SliceRegion[]): SliceDivider[] {
         return [{ index, isBefore, from, to: from + region[other.length] }];
       });
       return connected(touching).map((group) => ({
-        ...{ axis, place },
+        axis,
+        place,
         from: Math.min(...group.map(({ from }) => from)),
         to: Math.max(...group.map(({ to }) => to)),
         before: group.filter(({ isBefore }) => isBefore).map(({ index }) => index),
@@ -86,6 +87,6 @@ export function sliceGrid(columns: number, rows: number, scale: number): SliceRe
     const [column, row] = [cell % columns, Math.floor(cell / columns)];
     const [x, y] = [at(column, columns), at(row, rows)];
     const size = { width: at(column + 1, columns) - x, height: at(row + 1, rows) - y };
-    return { ...{ x, y }, ...size, columns: 1, rows: 1 };
+    return { x, y, ...size, columns: 1, rows: 1 };
   });
 }

@@ -23,7 +23,8 @@ export function markedAsStrokes(settings: ForegroundEditorSettings): JsonObject 
   );
   const isHinting = settings.foregroundRefine === true && selection !== undefined;
   return {
-    ...{ foregroundBrush: true, eraseMode: settings.foregroundCorrectionMode },
+    foregroundBrush: true,
+    eraseMode: settings.foregroundCorrectionMode,
     brushSize: isHinting ? HINT_SIZE : settings.brushSize,
     maskStrokes: isHinting ? hints : (binding?.strokes ?? []),
   };

@@ -12,7 +12,9 @@ import {
 const digest = (letter: string) => letter.repeat(64);
 const photo = { assetId: 'asset:photo', sha256: digest('a'), mimeType: 'image/png' };
 const made = (assetId: string, provenance: object, more = {}): ProjectAsset => ({
-  ...{ assetId, sha256: digest('b'), mimeType: 'image/png' },
+  assetId,
+  sha256: digest('b'),
+  mimeType: 'image/png',
   provenance: { sourceAssetId: photo.assetId, sourceSha256: photo.sha256, ...provenance },
   ...more,
 });
@@ -28,7 +30,9 @@ test('a mask is bound to exactly the picture that it was made of', () => {
   );
   const bound = chooseForegroundMaskSource({}, source, mask.assetId);
   assert.partialDeepStrictEqual(bound.foregroundCorrections, {
-    ...{ sourceSha256: photo.sha256, maskKind: 'continuous-mask', strokes: [] },
+    sourceSha256: photo.sha256,
+    maskKind: 'continuous-mask',
+    strokes: [],
   });
   const ofResult = chooseForegroundMaskSource({}, source, cutOut.assetId);
   assert.equal(ofResult.foregroundCorrections?.maskKind, 'existing-result-alpha');

@@ -67,9 +67,13 @@ export function chooseForegroundMaskSource(
     bound.baseMaskSha256 === mask.sha256;
   if (isBound) return settings;
   const binding: ForegroundMaskBinding = {
-    ...{ version: 1, sourceAssetId: picture.assetId, sourceSha256: picture.sha256 },
-    ...{ baseMaskAssetId: mask.assetId, baseMaskSha256: mask.sha256 },
-    ...{ maskKind: maskKindOf(mask), strokes: [] },
+    version: 1,
+    sourceAssetId: picture.assetId,
+    sourceSha256: picture.sha256,
+    baseMaskAssetId: mask.assetId,
+    baseMaskSha256: mask.sha256,
+    maskKind: maskKindOf(mask),
+    strokes: [],
   };
   return transitionImageForegroundEditing(settings, { kind: 'mask', binding }, context);
 }

@@ -100,7 +100,10 @@ test('what is drawn on the picture stays on it', () => {
   assert.deepEqual(strokes, [{ mode: 'erase', size: 40, points: [point, { x: 5, y: 5 }] }]);
   assert.equal(drawnRectangle({ x: 5, y: 5 }, { x: 5, y: 9 }), undefined);
   assert.deepEqual(drawnRectangle({ x: 9, y: 9 }, { x: 5, y: 1 }), {
-    ...{ cropX: 5, cropY: 1, cropWidth: 4, cropHeight: 8 },
+    cropX: 5,
+    cropY: 1,
+    cropWidth: 4,
+    cropHeight: 8,
   });
 });
 

@@ -49,8 +49,12 @@ export function fittedPlacement(size: Size, room: Size): FittedPlacement {
   const scale = Math.min(room.width / size.width, room.height / size.height);
   const [width, height] = [size.width * scale, size.height * scale];
   return {
-    ...{ left: (room.width - width) / 2, top: (room.height - height) / 2, width, height },
-    ...{ right: 'auto', bottom: 'auto' },
+    left: (room.width - width) / 2,
+    top: (room.height - height) / 2,
+    width,
+    height,
+    right: 'auto',
+    bottom: 'auto',
   };
 }
 

@@ -13,7 +13,10 @@ export interface SpatialAnglePadProps {
 
 const KEY_STEP = 5;
 const ARROWS: Readonly<Record<string, readonly [across: number, up: number]>> = {
-  ...{ ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, 1], ArrowDown: [0, -1] },
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, 1],
+  ArrowDown: [0, -1],
 };
 
 /** Two angles at once: around the subject, and above or below it. */

@@ -3,9 +3,18 @@ import { test } from 'node:test';
 import { appliedSettings, applyLabel, canApply, type ToolState } from './apply-tool.ts';
 
 const state = (changes: Partial<ToolState>): ToolState => ({
-  ...{ tool: 'crop', settings: {}, sourceAssetId: 'asset:photo', isBusy: false, isPreviewReady: true },
-  ...{ isApplicable: true, isEditingOnImage: false, replacesCell: false, hasOwnOutputSize: false },
-  ...{ isRepairReady: false, isBindingVerified: true, canRefineEdge: false },
+  tool: 'crop',
+  settings: {},
+  sourceAssetId: 'asset:photo',
+  isBusy: false,
+  isPreviewReady: true,
+  isApplicable: true,
+  isEditingOnImage: false,
+  replacesCell: false,
+  hasOwnOutputSize: false,
+  isRepairReady: false,
+  isBindingVerified: true,
+  canRefineEdge: false,
   ...changes,
 });
 

@@ -60,7 +60,9 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
   const replaces = replacesCell(tool.id, settings);
   const selectsColor = tool.id === 'annotate' && settings.annotationSelectionMode === 'color-range';
   const selection = useAnnotationSelectionPreview({
-    ...{ projectId, assetId, settings },
+    projectId,
+    assetId,
+    settings,
     isEnabled: selectsColor && !replaces && settings.annotationColorSeed !== undefined,
   });
   const shown = findsSubject(tool.id) ? executableSettings(settings, source) : settings;

@@ -63,7 +63,8 @@ const { eraseMaskPadding } = IMAGE_PROCESSING;
 export function ToolOptions(props: ToolOptionsProps): ReactNode {
   const { tool, projectId, assetId, size, settings, product, disabled, onChange } = props;
   const fields = {
-    ...{ settings, disabled },
+    settings,
+    disabled,
     onChange: (patch: JsonObject) => onChange({ ...settings, ...patch }),
   };
   switch (tool) {

@@ -27,7 +27,9 @@ test('the new picture stands linked beside its source before it is generated', a
     },
   } as unknown as CanvasCards;
   const request = {
-    ...{ node: source, route, document },
+    node: source,
+    route,
+    document,
     draft: { original: 'asset:photo', clothing: 'asset:coat' },
     onGenerateReferenceImage: referenceImageGeneration(cards, source),
   };
@@ -60,7 +62,9 @@ test('the new picture gets the shape of its source, as near as the model can pai
     const shown = { ...source, data: { ...data, aspectRatio, mediaDimensions: { width, height } } };
     const asked: unknown[] = [];
     await generateReferenceImage({
-      ...{ node: shown, route: gemini, draft: { original: 'asset:photo', clothing: 'asset:coat' } },
+      node: shown,
+      route: gemini,
+      draft: { original: 'asset:photo', clothing: 'asset:coat' },
       document: { version: 1, title: '', nodes: [shown], edges: [] } as unknown as CanvasDocument,
       onGenerateReferenceImage: async (request) => asked.push(request.aspectRatio),
     });

@@ -38,7 +38,9 @@ export async function generateReferenceImage(request: ReferenceImageRequest): Pr
     title: `${textOf(title) || '图像'} · ${change}`,
     imageReferenceDraft: draft,
     mediaRoute: route,
-    ...{ operation: 'generate', aspectRatio, prompt: '' },
+    operation: 'generate',
+    aspectRatio,
+    prompt: '',
   });
 }
 

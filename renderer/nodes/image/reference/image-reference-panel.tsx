@@ -277,6 +277,8 @@ function SubjectFrame({ subject, garment, disabled, onChange, children }: Subjec
 }
 
 const placed = ({ x, y, width, height }: ReferenceBox) => ({
-  ...{ left: `${x * 100}%`, top: `${y * 100}%` },
-  ...{ width: `${width * 100}%`, height: `${height * 100}%` },
+  left: `${x * 100}%`,
+  top: `${y * 100}%`,
+  width: `${width * 100}%`,
+  height: `${height * 100}%`,
 });

@@ -33,7 +33,9 @@ export function ReferenceWorkspace({ node, route, onClose }: ReferenceWorkspaceP
           onGenerate={(draft) => {
             const create = referenceImageGeneration(cards, node);
             return generateReferenceImage({
-              ...{ node, draft, route },
+              node,
+              draft,
+              route,
               document: editing.getDocument(),
               onGenerateReferenceImage:
                 create &&

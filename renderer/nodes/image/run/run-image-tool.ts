@@ -65,7 +65,9 @@ export async function runImageToolAction(run: ImageToolRun): Promise<string> {
   await generate(node.id, { ...node, data: { ...data, sourceAssetId } });
   if (actionId === 'image.convert-format') return '';
   const recipe = {
-    ...{ editorSettings: settings, editorTool: undefined, editorRecipeActionId: actionId },
+    editorSettings: settings,
+    editorTool: undefined,
+    editorRecipeActionId: actionId,
     ...(route &&
       selection && {
         imageActionProducts: {

@@ -58,7 +58,9 @@ export async function saveImageToolRecipe(
     if (isOvertaken(node.data, recipe, atStart)) return;
     const answer = await storing(() =>
       projectCanonicalPatch({
-        ...{ projectId, expectedRevision: revision, action: 'media.image.recipe' },
+        projectId,
+        expectedRevision: revision,
+        action: 'media.image.recipe',
         patch: [
           {
             op: 'replace',
@@ -66,7 +68,8 @@ export async function saveImageToolRecipe(
             value: withoutAbsent({ ...node.data, ...recipe }),
           },
         ],
-        ...{ summary: '保存图片工具配方', payload: { nodeId } },
+        summary: '保存图片工具配方',
+        payload: { nodeId },
       }),
     );
     if (answer.ok) return;

@@ -33,7 +33,8 @@ test('what other tools keep on the card does not hinder the preview of its colou
   const stored = { prompt: 'a red wall', cropAspect: '16:9', exposure: 5, ...LUT };
   const fields = colorFieldsOf(effectiveColorSettings('image', stored));
   assert.partialDeepStrictEqual(normalizeNativeImageActionSettings('image.color-adjust', fields), {
-    ...{ exposure: 5, ...LUT },
+    exposure: 5,
+    ...LUT,
   });
 });
 
@@ -41,7 +42,9 @@ test('one look takes the place of another with all that belongs to it', () => {
   const imported = withImportedLut({ colorStyle: 'cool', lutData: 'LUT', exposure: 1 }, LUT);
   assert.deepEqual(imported, { exposure: 1, ...LUT, lutIntensity: 100 });
   assert.deepEqual(withLook({ ...imported, lutIntensity: 0 }, 'cool'), {
-    ...{ exposure: 1, colorStyle: 'cool', lutIntensity: 100 },
+    exposure: 1,
+    colorStyle: 'cool',
+    lutIntensity: 100,
   });
   assert.deepEqual(withLook({ lutIntensity: 30 }, 'vivid'), { lutName: 'vivid', lutIntensity: 30 });
   assert.deepEqual(

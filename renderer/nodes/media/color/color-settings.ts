@@ -51,8 +51,11 @@ export const BUILT_IN_LOOKS: readonly { value: string; label: string }[] = [
 const KNOWN_LOOKS: ReadonlyMap<string, string> = new Map([['04_natural_slide.cube', 'film']]);
 const STYLES = ['cool', 'cinematic'];
 const NO_LOOK = {
-  ...{ colorStyle: undefined, lutName: undefined },
-  ...{ lutData: undefined, lutAssetId: undefined, lutAssetSha256: undefined },
+  colorStyle: undefined,
+  lutName: undefined,
+  lutData: undefined,
+  lutAssetId: undefined,
+  lutAssetSha256: undefined,
 };
 const FULL_STRENGTH = 100;
 

@@ -66,9 +66,15 @@ export function withFrameInputs(
     const output = source && resolveNodePorts(source).outputs.find(({ dataType }) => dataType === 'frame');
     if (source && !output) return now;
     const item: CanvasEdge | undefined = output && {
-      ...{ id: `edge_${randomUUID()}`, sourceNodeId: source!.id, sourcePortId: output.id },
-      ...{ targetNodeId: filmId, targetPortId: port, dataType: 'frame', semanticType: 'derivation' },
-      ...{ purpose: 'input' as const, animated: false },
+      id: `edge_${randomUUID()}`,
+      sourceNodeId: source!.id,
+      sourcePortId: output.id,
+      targetNodeId: filmId,
+      targetPortId: port,
+      dataType: 'frame',
+      semanticType: 'derivation',
+      purpose: 'input' as const,
+      animated: false,
     };
     // Two nodes have one link: that of the picture gets its new meaning.
     const isReplaced = (edge: CanvasEdge) =>

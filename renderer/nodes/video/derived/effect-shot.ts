@@ -21,7 +21,9 @@ export function videoEffectShot(filmId: string, data: JsonObject, product: NodeM
     mediaRoute: productRoute(product),
     mediaProductSelection: {
       ...nodeProductSelection(product, storedSelection(data)),
-      ...{ modeId: mode.id, parameters: {}, inputs: [{ inputId, role, kind, sourceNodeId: filmId }] },
+      modeId: mode.id,
+      parameters: {},
+      inputs: [{ inputId, role, kind, sourceNodeId: filmId }],
     },
     videoInputMode: { productId: product.id, modeId: mode.id },
   };

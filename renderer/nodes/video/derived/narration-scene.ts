@@ -47,9 +47,14 @@ function spokenLayer(cue: TimedText, index: number, start: number, length: numbe
   const place = { x: width / 2, y: height * 0.82, scale: 1, rotation: 0, easing: 'hold' };
   const key = (time: number, opacity: number) => ({ time, opacity, ...place });
   return {
-    ...{ id: `narration-${index}`, name: text.slice(0, LONGEST_NAME), type: 'text', text },
+    id: `narration-${index}`,
+    name: text.slice(0, LONGEST_NAME),
+    type: 'text',
+    text,
     fontSize: Math.max(12, Math.round(height * 0.055)),
-    ...{ width: Math.floor(width * 0.88), height: Math.round(height * 0.14), color: '#ffffff' },
+    width: Math.floor(width * 0.88),
+    height: Math.round(height * 0.14),
+    color: '#ffffff',
     keyframes: [...(from > 0 ? [key(0, 0)] : []), key(from, 1), key(to, 0)],
   };
 }

@@ -40,7 +40,9 @@ export function withFrames(
 }
 
 const wishOf = ({ nodeId, kind, role = 'reference' }: Reference, isHeard: boolean): Wish => ({
-  ...{ sourceNodeId: nodeId, kind, role },
+  sourceNodeId: nodeId,
+  kind,
+  role,
   ...(kind === 'video' && !isHeard && { includeAudio: false }),
 });
 

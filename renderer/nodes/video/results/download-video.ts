@@ -57,7 +57,10 @@ export async function exportVideoWithSubtitles(
   const transform = getLocalBackend({ projectId, canvasId })?.mediaTransform;
   if (!transform) throw new Error('字幕视频导出暂时不可用，请重新打开工程。');
   const request = {
-    ...{ projectId, sourceNodeId: node.id, assetId, actionId: 'video.subtitle-generate' },
+    projectId,
+    sourceNodeId: node.id,
+    assetId,
+    actionId: 'video.subtitle-generate',
     settings: { subtitleAssetId: link.assetId, subtitleRenderMode: 'burn', subtitleOutput: 'attachment' },
   };
   const burnt = await withExitGuard(

@@ -15,7 +15,10 @@ import { isModelRepair } from './repair-settings.ts';
 const REPAIR = 'video.erase-subtitle';
 
 export const productRoute = ({ id }: NodeModelProduct) => ({
-  ...{ source: 'local' as const, providerId: 'comfyui', modelId: id, productId: id },
+  source: 'local' as const,
+  providerId: 'comfyui',
+  modelId: id,
+  productId: id,
 });
 
 export function findProduct(
@@ -74,7 +77,10 @@ function modelRepairPatch(
     editorTool: 'erase-subtitle',
     editorRecipeActionId: REPAIR,
     editorSettings: {
-      ...{ ...settings, ...kept, repairEngine: 'model', eraseMode: 'inpaint' },
+      ...settings,
+      ...kept,
+      repairEngine: 'model',
+      eraseMode: 'inpaint',
       annotationTrackingMode: 'static',
     },
     videoActionProducts: { ...objectOf(data.videoActionProducts), [REPAIR]: chosen },

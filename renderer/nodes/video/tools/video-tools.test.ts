@@ -48,7 +48,9 @@ test('the processor makes no 4K, and a model only enlarges where there is one', 
 test('what is marked survives that the repair by a model is chosen again', () => {
   const mode = { id: 'repair', operation: 'edit', mediaActionId: 'video.erase-subtitle', controls: [] };
   const product = {
-    ...{ id: 'repairer', nodeKind: 'video', defaultLoras: [] },
+    id: 'repairer',
+    nodeKind: 'video',
+    defaultLoras: [],
     capabilityProfile: { modes: [mode], controls: [] },
   } as unknown as NodeModelProduct;
   const first = repairByModelPatch({ editorSettings: { prompt: 'a wall' } }, product);

@@ -87,7 +87,10 @@ export function createAdjustment(frame: FrameContext): Adjustment {
       const shown = element.getBoundingClientRect();
       const [x = 0, y = 0] = getComputedStyle(element).translate.split(' ').map(Number.parseFloat);
       current = {
-        ...{ element, pointerId: event.pointerId, corner, size },
+        element,
+        pointerId: event.pointerId,
+        corner,
+        size,
         start: { x: event.clientX, y: event.clientY },
         translation: [x || 0, y || 0],
         scale: { x: shown.width / size.width || 1, y: shown.height / size.height || 1 },

@@ -57,7 +57,11 @@ export function newTarget(targets: readonly TrackingTarget[], label: string): Tr
   let number = targets.length + 1;
   while (ids.has(`object-${number}`)) number += 1;
   return {
-    ...{ id: `object-${number}`, label, mode: 'plane', occludes: [], maskStrokes: [] },
+    id: `object-${number}`,
+    label,
+    mode: 'plane',
+    occludes: [],
+    maskStrokes: [],
     keyframes: [{ time: 0, quad: MIDDLE, visible: true }],
     layers: [newLayer('blur')],
   };
