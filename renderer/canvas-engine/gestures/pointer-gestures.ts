@@ -144,7 +144,7 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
     active = gesture;
     window.addEventListener('pointermove', onMove);
     window.addEventListener('pointerup', onUp);
-    window.addEventListener('pointercancel', cancel);
+    window.addEventListener('pointercancel', onCancel);
   }
 
   function onMove(event: PointerEvent): void {
@@ -258,6 +258,11 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
     }
   }
 
+  function onCancel(event: PointerEvent): void {
+    pinch.end(event);
+    cancel();
+  }
+
   function openContextMenu(): void {
     const point = clientToCanvasPoint(last.x, last.y, host.getBoundingClientRect(), camera.live);
     surface.properties().onContextMenu(last, surface.scene().hit(point, true)?.node.id);
@@ -278,7 +283,7 @@ export function attachPointerGestures(surface: GestureSurface): PointerGestures 
     delete host.dataset.gesture;
     window.removeEventListener('pointermove', onMove);
     window.removeEventListener('pointerup', onUp);
-    window.removeEventListener('pointercancel', cancel);
+    window.removeEventListener('pointercancel', onCancel);
     const { marquee, link, resized } = state.getState();
     if (marquee || link || resized) state.setState({ marquee: null, link: null, resized: null });
     surface.setDrag(null);
