@@ -101,6 +101,7 @@ export function CanvasTagManager({ onLocate }: { onLocate: (ids: readonly string
                   defaultValue={tag.name}
                   maxLength={MAX_LETTERS}
                   aria-label={t('重命名{name}', { name })}
+                  data-own-escape=""
                   onBlur={(event) => rename(tag, event.currentTarget.value)}
                   onKeyDown={(event) => {
                     event.stopPropagation();

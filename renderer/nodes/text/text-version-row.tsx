@@ -45,6 +45,7 @@ export function TextVersionRow({ version, isNewest, isBusy, editor }: TextVersio
             // biome-ignore lint/a11y/noAutofocus: the user asked for this field
             autoFocus
             aria-label={t('版本 {number} 标题', { number })}
+            data-own-escape=""
             maxLength={MAX_TITLE_LENGTH}
             value={draft}
             onChange={(event) => setDraft(event.target.value)}

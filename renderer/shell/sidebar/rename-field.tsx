@@ -61,6 +61,7 @@ export function RenameField({ title, label, maxLength = 120, onRename, onClose }
       readOnly={isSaving}
       aria-label={t(label)}
       data-action-ui-id="shell.sidebar.rename"
+      data-own-escape=""
       onChange={(event) => setDraft(event.target.value)}
       onKeyDown={onKeyDown}
       onBlur={() => void commit()}

@@ -150,6 +150,7 @@ export function EditableTitle({
         maxLength={maxLength}
         aria-label={t(editLabel)}
         data-action-ui-id={inputActionId}
+        data-own-escape=""
         onChange={(event) => setDraft(event.target.value)}
         onBlur={commit}
         onKeyDown={onKeyDown}

@@ -74,6 +74,7 @@ export function CanvasParameterValue({
         <input
           ref={input}
           className="ui-value-input"
+          data-own-escape=""
           aria-label={inputLabel ? t(inputLabel) : `${t(label)}${t('数值')}`}
           {...(onStep ? { type: 'text', inputMode: 'numeric' } : { type: 'number', min, max, step })}
           value={draft}

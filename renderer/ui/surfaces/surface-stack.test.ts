@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createSurfaceStack, entersText } from './surface-stack.ts';
+import { createPageSurfaces, createSurfaceStack, entersText } from './surface-stack.ts';
 
 test('Escape goes to the surface opened last, and a busy one keeps it to itself', () => {
   const stack = createSurfaceStack();
@@ -23,6 +23,20 @@ test('Escape goes to the surface opened last, and a busy one keeps it to itself'
 
 test('with nothing open, Escape is left to the page', () => {
   assert.equal(createSurfaceStack().escape(), false);
+});
+
+test('Escape in a field that takes back what was typed leaves the surface around it open', () => {
+  let field: object | null = {};
+  const page = Object.assign(new EventTarget(), { closest: () => field });
+  const closed: string[] = [];
+  createPageSurfaces(() => page as unknown as Window).open(() => ({ onEscape: () => closed.push('panel') }));
+  const press = () => page.dispatchEvent(Object.assign(new Event('keydown'), { key: 'Escape' }));
+
+  press();
+  assert.deepEqual(closed, []);
+  field = null;
+  press();
+  assert.deepEqual(closed, ['panel']);
 });
 
 test('the Enter that takes a word out of the input method leaves a field open', () => {

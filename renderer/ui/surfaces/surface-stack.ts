@@ -38,13 +38,19 @@ export function createSurfaceStack(): SurfaceStack {
   });
 }
 
+/** Marks fields in which Escape takes back what was typed: it closes nothing around them. */
+const OWN_ESCAPE = '[data-own-escape]';
+
+const hasOwnEscape = (target: EventTarget | null): boolean =>
+  Boolean((target as Partial<Element> | null)?.closest?.(OWN_ESCAPE));
+
 /** The page's one stack, fed by its keyboard while anything is open. */
 export function createPageSurfaces(page: () => Window): Pick<SurfaceStack, 'open'> {
   const stack = createSurfaceStack();
   const onKey = (event: KeyboardEvent) => {
     // Escape and Tab also serve the candidate list of an input method.
     if (isComposing(event)) return;
-    if (event.key === 'Escape' && stack.escape()) {
+    if (event.key === 'Escape' && !hasOwnEscape(event.target) && stack.escape()) {
       event.preventDefault();
       event.stopImmediatePropagation();
     }
