@@ -149,6 +149,16 @@ test('What changes elsewhere is followed, except under a draft', async () => {
   assert.equal(editor.follow('mine'), true, 'it is no other text');
 });
 
+test('Who takes back the own words sees what was written elsewhere meanwhile', () => {
+  const { editor, card } = openEditor({}, { text: 'a' });
+  editor.write('ab');
+  card.node.data = { text: 'theirs' };
+  editor.follow('theirs');
+  editor.write('a');
+  const { draft, isDirty } = editor.state.getState();
+  assert.deepEqual([draft, isDirty], ['theirs', false]);
+});
+
 test('After a step back the card and its document show the text of the node', async () => {
   let stored = 'first';
   const { editor, card } = openEditor(

@@ -195,10 +195,20 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     return true;
   }
 
+  function showNode(): void {
+    const shown = pendingUpdate ?? card().node.data;
+    if (lastSave === null) follow(textOf(shown.text));
+  }
+
   return Object.freeze<TextNodeEditor>({
     state,
     follow,
-    write: (draft) => state.setState({ draft, isDirty: isUnsaved(draft), message: null }),
+    write(draft) {
+      state.setState({ draft, isDirty: isUnsaved(draft), message: null });
+      const { isDirty, isDocumentOpen } = state.getState();
+      // The text before one's own words may have been changed elsewhere while they stood there.
+      if (!isDirty && !isDocumentOpen) showNode();
+    },
     saveTextNode,
     async openTextNodeVersions(shown = state.getState().draft) {
       // The newest words may be on their way.
@@ -220,8 +230,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     closeDocument() {
       state.setState({ isDocumentOpen: false });
       // After a step back the node and its document differ; the card shows the node.
-      const shown = pendingUpdate ?? card().node.data;
-      if (lastSave === null) follow(textOf(shown.text));
+      showNode();
     },
     restoreTextNodeVersion: (version) =>
       run(async () => {
