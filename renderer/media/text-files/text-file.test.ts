@@ -73,6 +73,23 @@ test('what is typed while the file is looked at again stays', async () => {
   assert.equal(file.state.getState().draft, 'typed');
 });
 
+test('who takes back the own words sees what the file holds by now', async () => {
+  let stored = 'old';
+  const file = createTextFile({
+    read: async () => ({ content: stored, sha256: stored }),
+    write: async () => {},
+    isReadOnly: () => false,
+    failureText: failureOf,
+  });
+  await file.open();
+  file.write('old and more');
+  stored = 'theirs';
+  await file.follow();
+  file.write('old');
+  await file.settle();
+  assert.equal(file.state.getState().draft, 'theirs');
+});
+
 test('a file whose writing was not answered is nobody else’s change', async () => {
   let stored = 'old';
   let isAnswered = false;

@@ -119,6 +119,19 @@ export function createTextFile(host: TextFileHost) {
     return inTurn(() => store(draft));
   }
 
+  /** The file may have changed under a draft. */
+  let isBehind = false;
+  /** Somebody else may have written the file, or a step was taken back. */
+  const follow = (): Promise<void> =>
+    inTurn(async () => {
+      const isFree = () => pending === 0 && !state.getState().isDirty;
+      isBehind = !isFree();
+      if (isBehind) return;
+      const now = await read().catch(() => null);
+      isBehind = !isFree();
+      if (!isBehind && now && now.sha256 !== known.sha256) take(now);
+    });
+
   let isKeepingUp = false;
   /** Saves what is written faster than it can be stored: of the texts that wait, only the newest counts. */
   async function keepUp(): Promise<void> {
@@ -133,7 +146,12 @@ export function createTextFile(host: TextFileHost) {
     open,
     save,
     keepUp,
-    write: (draft: string) => state.setState({ draft, isDirty: isUnsaved(draft) }),
+    write(draft: string): void {
+      const isDirty = isUnsaved(draft);
+      state.setState({ draft, isDirty });
+      if (isBehind && !isDirty) void follow();
+    },
+    follow,
     /** Tries again what could not be written. */
     async settle(): Promise<void> {
       await queue;
@@ -143,14 +161,6 @@ export function createTextFile(host: TextFileHost) {
     isUnsettled: () => pending > 0 || state.getState().isDirty,
     /** Of the file as it was last read. */
     sha256: () => known.sha256,
-    /** Somebody else may have written the file, or a step was taken back. */
-    follow: (): Promise<void> =>
-      inTurn(async () => {
-        const isFree = () => pending === 0 && !state.getState().isDirty;
-        if (!isFree()) return;
-        const now = await read().catch(() => null);
-        if (now && now.sha256 !== known.sha256 && isFree()) take(now);
-      }),
   });
 }
 
