@@ -119,6 +119,13 @@ test('what was written as text is in the form, too', async () => {
     [json, cloudModelDisplayName, settings.contextLength, providerModels, editingProviderId],
     [undefined, 'Mine', 9000, ['big', 'new'], 'gw'],
   );
+  models.showJson(true);
+  models.edit((form) => ({ ...form, json: '{"model":"new","contextLength":7000}' }));
+  models.showJson(false);
+  assert.equal(editor().settings.contextLength, 7000);
+  models.selectProviderModel('big');
+  assert.equal(editor().settings.contextLength, 9000, 'the model before it keeps what was set for it');
+  models.showJson(true);
   models.edit((form) => ({ ...form, json: '{"label":' }));
   models.showJson(false);
   assert.equal(editor().json, '{"label":');

@@ -214,7 +214,11 @@ export function readProviderJson(text: string, editor: ProviderEditor): JsonObje
   if (Object.keys(parsed).some((key) => !PAYLOAD_KEYS.includes(key))) {
     throw failure('provider_json_unknown_field');
   }
-  return { ...writtenProvider(editor), ...parsed };
+  const written: JsonObject = { ...writtenProvider(editor), ...parsed };
+  const { cloudLlmModel: former, settings } = editor;
+  if (!former || written.model === former) return written;
+  // What stands beside the model is said of another one now.
+  return { ...written, modelSettings: { [former]: settings, ...objectOf(written.modelSettings) } };
 }
 
 /** The form in place of the text, with all that was written there. */
