@@ -81,6 +81,13 @@ test('choosing the way that is chosen already costs no strokes', () => {
   assert.deepEqual(back.foregroundCorrections, painted);
   const more = [dragTo(5), dragTo(60)];
   assert.deepEqual(leave(mark(back, A, ...more), A).foregroundCorrections?.strokes, more);
+  assert.deepEqual(
+    leave(mark(back, A), A).foregroundCorrections?.strokes,
+    [],
+    'nor does it bring back old ones',
+  );
+  const hinted = mark(select({}, A), A, dragTo(9));
+  assert.deepEqual(shown(select(hinted, A), A), [9]);
 });
 
 test('a selection that goes on from an earlier one does so only where that is vouched for', () => {

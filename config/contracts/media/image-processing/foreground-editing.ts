@@ -157,8 +157,9 @@ function notSelecting(settings: ForegroundEditorSettings, source: ForegroundAsse
   const kept = record && isSame(ownerOf(record), source) ? record.corrections : undefined;
   const isSameMask =
     kept?.baseMaskAssetId === binding?.baseMaskAssetId && kept?.baseMaskSha256 === binding?.baseMaskSha256;
-  // Strokes that are there are newer than those of the record.
-  const comeBack = kept && binding?.strokes.length === 0 && isSameMask;
+  // Strokes that are there are newer than those of the record, and so is that all of them were taken away.
+  const wasSelecting = settings.foregroundRefine === true;
+  const comeBack = wasSelecting && kept && binding?.strokes.length === 0 && isSameMask;
   return {
     ...withAnyBackend(next),
     foregroundRefine: false,
@@ -186,9 +187,10 @@ function selecting(
   // While objects are selected, the strokes are in the record already.
   const wasSelecting = settings.foregroundRefine === true && settings.foregroundSelection !== undefined;
   const painted = (wasSelecting && draft?.corrections) || binding;
+  const current = wasSelecting && !isFromElsewhere(settings, source) && settings.foregroundSelection;
   return {
     ...next,
-    foregroundSelection: (resumes && own?.selection) || { version: 1, points: [] },
+    foregroundSelection: current || (resumes && own?.selection) || { version: 1, points: [] },
     ...(binding && { foregroundCorrections: { ...binding, strokes: [] } }),
     foregroundEditingDraft: {
       ...record,
