@@ -36,7 +36,11 @@ export function appliedRepair(settings: JsonObject, annotationAtSec: number): Js
   const time = hasTimes && eraseMode !== 'track' ? { eraseStartTime, eraseEndTime } : {};
   if (isModelRepair(settings)) {
     const model = { repairEngine: 'model', prompt, annotationSelection: repairSelection(settings) };
-    return { eraseMode, ...time, ...model, annotationTrackingMode, annotationAtSec };
+    // An object can only be followed from within the part that is repaired: otherwise from where that begins.
+    const isOutside =
+      hasTimes && !(annotationAtSec >= Number(eraseStartTime) && annotationAtSec < Number(eraseEndTime));
+    const moment = annotationTrackingMode === 'sam3' && isOutside ? {} : { annotationAtSec };
+    return { eraseMode, ...time, ...model, annotationTrackingMode, ...moment };
   }
   const region = withRepairSelection({}, repairSelection(settings));
   return { eraseMode, ...time, ...(eraseMode !== 'track' && region) };

@@ -66,4 +66,15 @@ test('a model follows what was marked from the picture on which it was marked', 
   const at = (earlier: object) => appliedRepair({ ...settings, ...earlier }, 3).annotationAtSec;
   assert.deepEqual([at({}), at({ annotationAtSec: 1 })], [3, 3]);
   assert.equal(appliedRepair({ eraseMode: 'inpaint' }, 3).annotationAtSec, undefined);
+
+  const part = { eraseStartTime: 5, eraseEndTime: 8 };
+  const followed = (time: number, more: object = part) =>
+    appliedRepair({ ...settings, annotationTrackingMode: 'sam3', ...more }, time).annotationAtSec;
+  assert.deepEqual([followed(3, {}), followed(6)], [3, 6]);
+  assert.deepEqual(
+    [followed(3), followed(8)],
+    [undefined, undefined],
+    'in its part it begins with the first one',
+  );
+  assert.equal(at(part), 3, 'what stands still may be marked anywhere');
 });
