@@ -1,7 +1,11 @@
 // Which connected media feed which inputs of a film's model, as the node remembers it.
 import type { ProductMode } from '../../../../config/contracts/models/model-product.ts';
-import type { SelectedInput } from '../../../../config/contracts/models/product-selection.ts';
+import type {
+  ModelProductSelection,
+  SelectedInput,
+} from '../../../../config/contracts/models/product-selection.ts';
 import type { ConnectedMediaReference } from '../../../media/connected-media-inputs.ts';
+import type { ProductModeInputs } from '../../../media-actions/inputs/product-mode-inputs.ts';
 import type { FrameInput } from '../derived/derived-nodes.ts';
 
 type Reference = Pick<ConnectedMediaReference, 'nodeId' | 'kind' | 'role'>;
@@ -37,6 +41,21 @@ export function withFrames(
     sourceNodeId === undefined ? [] : [{ sourceNodeId, kind: 'image', role }],
   );
   return fitted(mode, [...kept, ...added]);
+}
+
+/** What the node remembers of them. Who wanted its film made from words alone wants these pictures in it now. */
+export function framesPatch(
+  { mode, references, inactive, explicitText }: ProductModeInputs,
+  selection: ModelProductSelection,
+  frames: readonly FrameInput[],
+): Record<string, unknown> {
+  if (!mode) return {};
+  const active = references.filter((reference) => !inactive.includes(reference));
+  const inputs = withFrames(mode, active, selection.inputs, frames);
+  return {
+    mediaProductSelection: { ...selection, inputs },
+    ...(explicitText && { videoInputMode: undefined }),
+  };
 }
 
 const wishOf = ({ nodeId, kind, role = 'reference' }: Reference, isHeard: boolean): Wish => ({

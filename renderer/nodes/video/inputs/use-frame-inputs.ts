@@ -5,7 +5,7 @@ import { productModeInputs } from '../../../media-actions/inputs/product-mode-in
 import { nodeProductSelection, storedSelection } from '../../../media-actions/products/product-selection.ts';
 import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
 import { type FrameInput, type FrameRole, withFrameInputs } from '../derived/derived-nodes.ts';
-import { withFrames, withSoundOf } from './selected-inputs.ts';
+import { framesPatch, withSoundOf } from './selected-inputs.ts';
 
 const ADDRESS_FIELDS: Readonly<Partial<Record<FrameRole, string>>> = {
   'first-frame': 'previewImageUrl',
@@ -32,10 +32,7 @@ export function useFrameInputs(node: ProjectedNode, product: NodeModelProduct | 
       payload: { nodeId: node.id },
     });
     if (!isChanged) return false;
-    if (taken?.mode && selection) {
-      const inputs = withFrames(taken.mode, active, selection.inputs, frames);
-      update({ mediaProductSelection: { ...selection, inputs } });
-    }
+    if (taken?.mode && selection) update(framesPatch(taken, selection, frames));
     return true;
   };
   return {
