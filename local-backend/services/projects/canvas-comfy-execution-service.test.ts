@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import {
   type ComfyRun,
@@ -83,6 +84,16 @@ test('refused runs are reported, and a group of which nothing runs is no success
   assert.deepEqual([partly.ok, partly.refused], [true, [{ nodeId: 'b', error: 'model_missing' }]]);
   const none = await setUp(nodes, refusing(['a', 'b'])).service.run(request);
   assert.deepEqual([none.ok, none.refused?.length], [false, 2]);
+  assert.equal(failureOf(none).code, 'model_missing');
+  const values = { types: 'RareSampler' };
+  const lacking = {
+    ok: false,
+    error: 'comfy_generation_preparation_failed',
+    code: 'node_type_missing',
+    values,
+  };
+  const { refused } = await setUp([node('a', workflow)], async () => lacking).service.run(request);
+  assert.deepEqual(failureOf(refused?.[0]), { code: 'node_type_missing', values }, 'as for a single node');
 });
 
 test('a cancelled group submits nothing more, and its queued runs are stopped', async () => {

@@ -6,6 +6,7 @@ import {
   type ExecutionTask,
   executeByLevel,
 } from '../../../config/canvas-model/links/execution-plan.ts';
+import { type Failure, type FailureValues, finding } from '../../../config/contracts/failure.ts';
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
 import {
   isNonEmptyText,
@@ -20,6 +21,9 @@ import { openCanvas } from './open-canvas.ts';
 export interface ComfyRun {
   ok?: unknown;
   error?: unknown;
+  code?: string;
+  message?: string;
+  values?: FailureValues;
   runId?: string;
   status?: string;
   executionGroupId?: string;
@@ -120,10 +124,22 @@ export function createCanvasComfyExecutionService({
         const runs = answers.map(({ result }) => result).filter(({ ok }) => ok === true);
         const refused = answers
           .filter(({ result }) => result.ok !== true)
-          .map(({ nodeId, result }) => ({ nodeId, error: result.error }));
+          .map(({ nodeId, result }) => ({ nodeId, ...reasonOf(result) }));
         // A group of which nothing runs has not been started.
         const ok = runs.length > 0;
-        return { ok, projectId, revision, agentRequestId, executionId, plan, runs, refused };
+        const { error, failure } = ok ? {} : refused[0]!;
+        return {
+          ok,
+          error,
+          failure,
+          projectId,
+          revision,
+          agentRequestId,
+          executionId,
+          plan,
+          runs,
+          refused,
+        };
       } finally {
         active.delete(executionId);
       }
@@ -181,6 +197,15 @@ export function createCanvasComfyExecutionService({
       return { ok: true as const, projectId, executions };
     },
   });
+}
+
+/** People are told what lies behind the error. */
+function reasonOf({ error, code, message, values }: ComfyRun): { error?: unknown; failure?: Failure } {
+  if (!code) return { error };
+  return {
+    error,
+    failure: finding(code, { ...(message && message !== code && { text: message }), ...values }),
+  };
 }
 
 /** The node's own values, with what is connected to it in their place, and the prompt of its characters and scenes. */
