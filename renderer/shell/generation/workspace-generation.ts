@@ -149,8 +149,9 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
           return handleGenerateMedia(nodeId, node, document, options);
         }
         // The card tells what goes wrong, so it has to hear of it.
-        const { projectId } = shownCanvas();
-        const prepared = await prepareDocument(canvas);
+        const { projectId } = options.scope ?? shownCanvas();
+        // Another project is stored as it is.
+        const prepared = projectId === shownCanvas().projectId ? await prepareDocument(canvas) : canvas;
         // What the card asks with may not be stored yet.
         const nodes = prepared.nodes.map((each) =>
           node?.id === each.id ? { ...each, data: node.data } : each,
