@@ -13,7 +13,7 @@ import { colorAdjustImageGraph, withImageLook } from '../recipes/color-filters.t
 import { validateCubeData } from '../recipes/color-lut.ts';
 import { QUIET } from '../recipes/picture.ts';
 import { frameExtractionArgs } from '../recipes/video-frame.ts';
-import { ONE_JPEG, type RenderPicture, type RunDecoder } from './visual-frames.ts';
+import { earlierFrameTimes, ONE_JPEG, type RenderPicture, type RunDecoder } from './visual-frames.ts';
 
 /** Of one film; it counts as long as the signature does. */
 export interface PreviewSource {
@@ -93,9 +93,13 @@ async function placeFrame(
 ): Promise<void> {
   const kept = previewCache.frame;
   if (kept?.atSec === atSec) return writeFile(frame, kept.png, { flag: 'wx', mode: 0o600 });
-  await execute(command, frameExtractionArgs(atSec, file, frame));
-  const found = await mediaProbe.inspect(frame, 'image').catch(() => undefined);
-  if (found?.mimeType !== 'image/png') throw new Error('MEDIA_INSPECTION_FRAME_INVALID');
-  const png = await readFile(frame);
-  previewCache.frame = png.length <= MAX_KEPT_FRAME_BYTES ? { atSec, png } : undefined;
+  for (const time of [atSec, ...earlierFrameTimes(atSec, previewCache.duration ?? 0)]) {
+    await execute(command, frameExtractionArgs(time, file, frame));
+    const found = await mediaProbe.inspect(frame, 'image').catch(() => undefined);
+    if (found?.mimeType !== 'image/png') continue;
+    const png = await readFile(frame);
+    previewCache.frame = png.length <= MAX_KEPT_FRAME_BYTES ? { atSec, png } : undefined;
+    return;
+  }
+  throw new Error('MEDIA_INSPECTION_FRAME_INVALID');
 }

@@ -74,6 +74,9 @@ test('While a slider moves over a film, its moment is decoded once; a file that 
   copyFileSync(grey('other.mp4', '0x202020'), `${media.folder}/film.mp4`);
   assert.ok((await graded(0)) < 0x30);
   assert.equal(decoded.length, 2);
+  // Of so few frames a second, none begins in the last moment that is looked at.
+  media.make('slow.mp4', '-f', 'lavfi', '-i', 'color=0x808080:s=64x64:d=1:r=8');
+  assert.equal((await look('slow_mp4', { colorSettings: {} })).frames.length, 3);
   assert.deepEqual(left(), []);
 });
 
