@@ -92,7 +92,11 @@ test('an output that finds its node gone is kept and named; one that is none lea
   assert.ok(existsSync(late.recoverableOutputPath));
   const refused: [code: string, base64: string, more?: object][] = [
     ['GENERATED_MEDIA_SIZE_INVALID', ''],
-    ['GENERATED_MEDIA_SIZE_INVALID', 'A'.repeat(Math.ceil((25 * 1024 ** 2 + 1) / 3) * 4)],
+    [
+      'GENERATED_MEDIA_SIZE_INVALID',
+      'A'.repeat(Math.ceil((25 * 1024 ** 2 + 1) / 3) * 4),
+      { providerTaskId: undefined },
+    ],
     ['GENERATED_MEDIA_TARGET_INVALID', green, { kind: 'file' }],
     ['PROVIDER_TASK_IDENTITY_INVALID', green, { providerTaskSourceNodeId: '../x' }],
   ];

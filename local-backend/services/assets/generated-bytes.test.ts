@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { ASSET_FILES } from '../../../config/contracts/operations/assets.ts';
 import { createGeneratedBytesImport } from './generated-bytes.ts';
 
-test('a film that was paid for is stored however long it is, as it could be fetched', async (t) => {
+test('what was paid for is stored however large it is, as it could be fetched', async (t) => {
   const project = mkdtempSync(join(tmpdir(), 'film-'));
   t.after(() => rmSync(project, { recursive: true }));
   const imported: number[] = [];
@@ -28,7 +28,10 @@ test('a film that was paid for is stored however long it is, as it could be fetc
   const task = { providerId: 'p', modelId: 'm', providerTaskId: 't', providerTaskSourceNodeId: 'n' };
   const request = { projectId: 'film', canvasId: 'c', kind: 'video', ...task, base64 };
   assert.equal((await write(request)).ok, true);
-  assert.deepEqual(imported, [size]);
+  // A workflow may enlarge a picture beyond what any model paints, and gives out sounds as they are.
+  const picture = { ...request, kind: 'image', base64: Buffer.alloc(size / 4).toString('base64') };
+  assert.equal((await write(picture)).ok, true);
+  assert.deepEqual(imported, [size, size / 4]);
   const { maxBodyBytes } = ASSET_FILES.projectMaterializeGeneratedBytes;
   assert.ok(maxBodyBytes! > JSON.stringify(request).length, 'it reaches the server');
 });

@@ -42,8 +42,7 @@ export function createGeneratedBytesImport(
       throw failure('GENERATED_MEDIA_TARGET_INVALID');
     const sourceNodeId = textOf(payload.sourceNodeId);
     const taskId = isTaskId(payload.providerTaskId) ? payload.providerTaskId : undefined;
-    const isOrderedFilm = kind === 'video' && taskId !== undefined;
-    const bytes = decoded(payload.base64, isOrderedFilm ? MAX_ASSET_BYTES : MAX_BYTES);
+    const bytes = decoded(payload.base64, taskId === undefined ? MAX_BYTES : MAX_ASSET_BYTES);
     const { operation = 'legacy', outputBinding: declared } = payload;
     const outputBinding = kind === 'audio' ? audioOutputBinding(operation, declared) : undefined;
     const uuid = randomUUID();
