@@ -33,6 +33,26 @@ test('a picture comes with the answer, or from the address in it, and no key wit
   await assert.rejects(submit(), { message: 'media_provider_response_invalid' });
 });
 
+test('a picture that was paid for is fetched again when its address fails at first', async (context) => {
+  const faults = [503, 0];
+  const { baseUrl, seen, send, settingsFor } = await openTestProvider(context, ({ url }, response) => {
+    if (url !== '/picture.png') return answerJson(response, { data: [{ url: `${baseUrl}/picture.png` }] });
+    const fault = faults.shift();
+    if (fault === 0) response.destroy();
+    else response.writeHead(fault ?? 200).end('png');
+  });
+  const submit = () =>
+    submitMediaProviderRequest(settingsFor({}), { ...picture, providerId: 'custom' }, send);
+  assert.equal(((await submit()).response._media as { base64: string }).base64, 'cG5n');
+  assert.deepEqual(
+    seen.map(({ method }) => method),
+    ['POST', 'GET', 'GET', 'GET'],
+    'it is ordered once',
+  );
+  faults.push(403);
+  await assert.rejects(submit(), { message: 'media_provider_output_http_403' });
+});
+
 test('what is refused was never sent', async (context) => {
   const { seen, send, settingsFor } = await openTestProvider(context, (_, response) =>
     answerJson(response, {}),

@@ -1,6 +1,6 @@
 // Where the result of a generation lies, and how it is fetched: from https addresses only, and with the key only where it
 // belongs.
-
+import { setTimeout as sleep } from 'node:timers/promises';
 import { MAX_RESPONSE_BYTES } from '../../../config/contracts/cloud-media/answer-sizes.ts';
 import type { CloudTaskContext } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import {
@@ -19,6 +19,8 @@ import type { MediaProviderProfile } from './provider-settings.ts';
 import type { MediaProviderRequestPlan } from './request-plan.ts';
 
 const MAX_REDIRECTS = 5;
+const RESTS_MS = [1000, 3000];
+const PASSING_STATUS = /_http_(?:404|408|429|5\d\d)$/;
 
 /** A result may lie in a private network only where the provider itself is, whose address the user gave. */
 function safeOutputUrl(text: string, { baseUrl }: MediaProviderProfile): URL {
@@ -57,14 +59,8 @@ export async function immediateMedia(
   const inline = asyncProtocol === 'gemini-image' ? geminiImage(body) : undefined;
   const url = declaredOutput(asyncProtocol, body) ?? (inline ? undefined : findMediaUrl(body));
   if (url) {
-    const response = await fetchOutput(exchange, profile, safeOutputUrl(url, profile));
-    if (!response.ok) throw new Error(`media_provider_output_http_${response.status}`);
-    const bytes = await readBytes(response, 'media_provider_output_size_invalid');
-    if (!bytes.length) throw new Error('media_provider_output_size_invalid');
-    return {
-      base64: bytes.toString('base64'),
-      contentType: response.headers.get('content-type') ?? usualType,
-    };
+    const { bytes, contentType } = await fetchedOnce(exchange, profile, safeOutputUrl(url, profile));
+    return { base64: bytes.toString('base64'), contentType: contentType ?? usualType };
   }
   const base64 = textOf(inline?.data) || findMediaBase64(body);
   if (!base64) return undefined;
@@ -73,6 +69,25 @@ export async function immediateMedia(
   const declared = at(body, 'data.0.mime_type');
   const contentType = textOf(inline?.mimeType) || (typeof declared === 'string' ? declared : usualType);
   return { base64, contentType };
+}
+
+/** Nobody can ask for it later, as for the result of a task: a fault on the way must not cost what was paid for. */
+async function fetchedOnce(exchange: Exchange, profile: MediaProviderProfile, url: URL) {
+  for (let attempt = 0; ; attempt += 1) {
+    try {
+      const response = await fetchOutput(exchange, profile, url);
+      if (!response.ok) throw new Error(`media_provider_output_http_${response.status}`);
+      const bytes = await readBytes(response, 'media_provider_output_size_invalid');
+      if (!bytes.length) throw new Error('media_provider_output_size_invalid');
+      return { bytes, contentType: response.headers.get('content-type') };
+    } catch (error) {
+      // A broken connection is a TypeError.
+      const isPassing = error instanceof TypeError || PASSING_STATUS.test((error as Error).message);
+      const rest = RESTS_MS[attempt];
+      if (!isPassing || rest === undefined) throw error;
+      await sleep(rest);
+    }
+  }
 }
 
 function geminiImage(body: JsonObject): JsonObject | undefined {
