@@ -53,6 +53,17 @@ test('a picture that was paid for is fetched again when its address fails at fir
   await assert.rejects(submit(), { message: 'media_provider_output_http_403' });
 });
 
+test('a picture at an address may be larger than an answer', async (context) => {
+  const size = 26 * 1024 ** 2;
+  const { baseUrl, send, settingsFor } = await openTestProvider(context, ({ url }, response) => {
+    if (url === '/picture.png') response.end(Buffer.alloc(size));
+    else answerJson(response, { data: [{ url: `${baseUrl}/picture.png` }] });
+  });
+  const asked = { ...picture, providerId: 'custom' };
+  const { response } = await submitMediaProviderRequest(settingsFor({}), asked, send);
+  assert.equal(Buffer.byteLength((response._media as { base64: string }).base64, 'base64'), size);
+});
+
 test('what is refused was never sent', async (context) => {
   const { seen, send, settingsFor } = await openTestProvider(context, (_, response) =>
     answerJson(response, {}),

@@ -11,7 +11,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { validateRemoteUrl } from '../../../local-backend/network/remote-url.ts';
-import { findMediaBase64, findMediaUrl, readAsset, readBytes } from './answers.ts';
+import { findMediaBase64, findMediaUrl, readAsset } from './answers.ts';
 import { at } from './protocol-tasks.ts';
 import type { Exchange } from './provider-calls.ts';
 import { isWithin, VEO_DOMAIN } from './provider-places.ts';
@@ -59,8 +59,8 @@ export async function immediateMedia(
   const inline = asyncProtocol === 'gemini-image' ? geminiImage(body) : undefined;
   const url = declaredOutput(asyncProtocol, body) ?? (inline ? undefined : findMediaUrl(body));
   if (url) {
-    const { bytes, contentType } = await fetchedOnce(exchange, profile, safeOutputUrl(url, profile));
-    return { base64: bytes.toString('base64'), contentType: contentType ?? usualType };
+    const { base64, contentType } = await fetchedOnce(exchange, profile, safeOutputUrl(url, profile));
+    return { base64, contentType: contentType ?? usualType };
   }
   const base64 = textOf(inline?.data) || findMediaBase64(body);
   if (!base64) return undefined;
@@ -77,9 +77,8 @@ async function fetchedOnce(exchange: Exchange, profile: MediaProviderProfile, ur
     try {
       const response = await fetchOutput(exchange, profile, url);
       if (!response.ok) throw new Error(`media_provider_output_http_${response.status}`);
-      const bytes = await readBytes(response, 'media_provider_output_size_invalid');
-      if (!bytes.length) throw new Error('media_provider_output_size_invalid');
-      return { bytes, contentType: response.headers.get('content-type') };
+      const { base64 } = await readAsset(response, exchange.stop);
+      return { base64, contentType: response.headers.get('content-type') };
     } catch (error) {
       // A broken connection is a TypeError.
       const isPassing = error instanceof TypeError || PASSING_STATUS.test((error as Error).message);
