@@ -83,6 +83,8 @@ export interface ComfyRunReceipt {
   voiceAdjustment?: JsonObject;
   promptId?: string;
   submissionRecovered?: true;
+  /** Nodes whose files ComfyUI won't make, though it has taken the rest of the graph. */
+  refusedOutputs?: string[];
   /** ComfyUI's own account. */
   history?: JsonObject;
   error?: string;

@@ -3,6 +3,7 @@
  * until the process that ran it is surely gone. All who ask about one run at once share one answer.
  */
 import {
+  type ComfyRunOutput,
   type ComfyRunReceipt,
   isTerminalRun,
   type TerminalRunStatus,
@@ -107,7 +108,7 @@ export function createRunRefresh(collaborators: RefreshCollaborators) {
       if (run.submissionPhase !== 'prepared') return run;
       const promptId = await endpoints.findSubmittedPrompt(endpoint, run, signal);
       if (!promptId) return failWhenForgotten(run);
-      run = await accept(run, promptId, true);
+      run = await accept(run, promptId, { submissionRecovered: true });
     }
     const promptId = run.promptId as string;
     const outcome = async () => {
@@ -125,7 +126,7 @@ export function createRunRefresh(collaborators: RefreshCollaborators) {
   async function accept(
     run: ComfyRunReceipt,
     promptId: string,
-    isRecovered = false,
+    told: Pick<ComfyRunReceipt, 'submissionRecovered' | 'refusedOutputs'> = {},
   ): Promise<ComfyRunReceipt> {
     const accepted = await runRepository.update(run.projectId, run.runId, (stored) => {
       if (stored.promptId === promptId) return stored;
@@ -136,7 +137,7 @@ export function createRunRefresh(collaborators: RefreshCollaborators) {
         status: 'queued',
         submissionPhase: 'accepted',
         updatedAt: Date.now(),
-        ...(isRecovered && { submissionRecovered: true }),
+        ...told,
       };
     });
     const collector = collaborators.collectorOf(run.runId);
@@ -284,7 +285,8 @@ export function outcomeOf(
   const { status_str: told } = objectOf(history.status);
   const outputs = selectReviewedImageOutputs(run, collectOutputs(history));
   const isNative = run.workflowId?.startsWith('native:') === true && told === 'success';
-  const hasSucceeded = (told !== 'error' && outputs.length > 0) || isNative;
+  const hasResult = outputs.length > 0 && !lacksSavedFile(run, outputs);
+  const hasSucceeded = (told !== 'error' && hasResult) || isNative;
   const isCancelled = !hasSucceeded && run.status === 'cancelling' && wasInterrupted(history, promptId);
   const status: TerminalRunStatus = hasSucceeded ? 'succeeded' : isCancelled ? 'cancelled' : 'failed';
   const now = Date.now();
@@ -298,6 +300,15 @@ export function outcomeOf(
     ...(status === 'failed' && { error: told === 'error' ? 'comfy_history_error' : 'comfy_output_missing' }),
     ...(failure && { failure }),
   };
+}
+
+/** ComfyUI left out what the workflow saves: what it only shows on the way doesn't stand for it. */
+function lacksSavedFile(
+  { refusedOutputs = [], executionSnapshot = {} }: ComfyRunReceipt,
+  made: ComfyRunOutput[],
+) {
+  const isSaver = (id: string) => executionSnapshot[id]?.class_type !== 'PreviewImage';
+  return refusedOutputs.some(isSaver) && made.every(({ type }) => type === 'temp');
 }
 
 function placeOf(promptId: string, queue: JsonObject): Place {

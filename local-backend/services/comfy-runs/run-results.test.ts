@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import { describeOutput } from './outputs/output-identity.ts';
 import { outcomeOf } from './run-refresh.ts';
-import { comfyRunDeviceFault, comfyRunFailure } from './run-results.ts';
+import { comfyRunDeviceFault, comfyRunFailure, refusedOutputsOf } from './run-results.ts';
 
 const failing = (data: object) => ({ status: { messages: [['execution_error', data]] } });
 
@@ -67,6 +67,19 @@ test('ComfyUI’s account decides how a run ended', () => {
     outputs?.map(({ filename }) => filename),
     ['a.png'],
   );
+});
+
+test('what a workflow shows on the way doesn’t stand for a picture that ComfyUI refused to save', () => {
+  const errors = { 3: { errors: [{ type: 'custom_validation_failed' }], dependent_outputs: ['9'] } };
+  const shown = { 5: { images: [{ filename: 'edges.png', type: 'temp' }] } };
+  const run = {
+    refusedOutputs: refusedOutputsOf(errors),
+    executionSnapshot: { 5: { class_type: 'PreviewImage' }, 9: { class_type: 'SaveImage' } },
+  };
+  const statusOf = (outputs: object) =>
+    outcomeOf(run as never, 'p', { outputs, status: { status_str: 'success' } } as never).status;
+  assert.equal(statusOf(shown), 'failed');
+  assert.equal(statusOf({ ...shown, 7: { images: [{ filename: 'fox.png', type: 'output' }] } }), 'succeeded');
 });
 
 test('what a workflow saves comes before what it only shows on the way', () => {

@@ -83,6 +83,12 @@ const messagesOf = (entry: unknown): [type: unknown, data: JsonObject][] =>
     .filter((message) => Array.isArray(message) && isObject(message[1]))
     .map((message) => message as [unknown, JsonObject]);
 
+/** ComfyUI takes a graph of which one output is sound, and passes over the others. */
+export function refusedOutputsOf(nodeErrors: unknown): string[] {
+  const nodes = Object.values(objectOf(nodeErrors)).map(objectOf);
+  return [...new Set(nodes.flatMap((node) => listOf(node.dependent_outputs).filter(isNonEmptyText)))];
+}
+
 /** Somebody stopped this very prompt, and nothing went wrong before. */
 export function wasInterrupted(entry: JsonObject, promptId: string | undefined): boolean {
   const messages = messagesOf(entry);

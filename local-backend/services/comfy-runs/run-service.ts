@@ -44,7 +44,7 @@ import {
 } from './run-preparation.ts';
 import { createRunRefresh } from './run-refresh.ts';
 import type { ComfyRunRepository } from './run-repository.ts';
-import { historyTimes, withComfyRunFailure } from './run-results.ts';
+import { historyTimes, refusedOutputsOf, withComfyRunFailure } from './run-results.ts';
 import {
   createComfyRunRuntimeSelection,
   type RuntimeSelectionCollaborators,
@@ -307,8 +307,8 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
       );
       collector.mark('run_created');
       collector.mark('submit_start');
-      const promptId = await submit(run, endpoint);
-      const accepted = await accept(run, promptId);
+      const { promptId, ...told } = await submit(run, endpoint);
+      const accepted = await accept(run, promptId, told);
       project(accepted);
       publish(run.projectId, 'comfy.run.queued', { runId, promptId, workflowId: run.workflowId });
       return { ok: true, ...accepted };
@@ -322,8 +322,8 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
     }
   }
 
-  async function submit(run: ComfyRunReceipt, endpoint: ComfyEndpoint): Promise<string> {
-    const { prompt_id: promptId } = await endpoints.json(endpoint, '/prompt', {
+  async function submit(run: ComfyRunReceipt, endpoint: ComfyEndpoint) {
+    const { prompt_id: promptId, node_errors: errors } = await endpoints.json(endpoint, '/prompt', {
       method: 'POST',
       body: JSON.stringify({
         client_id: run.submissionClientId,
@@ -332,7 +332,8 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
       }),
     });
     if (!validComfyPromptId(promptId)) throw new Error('comfy_prompt_id_missing');
-    return promptId;
+    const refusedOutputs = refusedOutputsOf(errors);
+    return { promptId, ...(refusedOutputs.length > 0 && { refusedOutputs }) };
   }
 
   /** ComfyUI may have taken the prompt: the run stays, and is looked for. */
