@@ -3,7 +3,7 @@ import { textOf } from '../../../config/contracts/json-values.ts';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextArea, TextField } from '../../ui/controls/field.tsx';
-import { type ConfirmOptions, confirmAction } from '../../ui/notices/alerts.ts';
+import { confirmDiscarding } from '../../ui/notices/alerts.ts';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
 import { assetFacts } from './asset-facts.ts';
 import type { StoredRow } from './asset-menu.ts';
@@ -28,19 +28,11 @@ interface Details {
   tags: string;
 }
 
-const LEAVING: ConfirmOptions = {
-  title: '更改尚未保存',
-  text: '关闭后，这些更改会丢失。',
-  confirmLabel: '放弃更改',
-  cancelLabel: '继续编辑',
-  danger: true,
-};
-
 /** An asset at its full size, and what is written about it. */
 export function AssetDetailsDialog({ row, onClose, ...rest }: AssetDetailsDialogProps) {
   const isUnsaved = useRef(false);
   const leave = async () => {
-    if (!isUnsaved.current || (await confirmAction(LEAVING))) onClose();
+    if (!isUnsaved.current || (await confirmDiscarding())) onClose();
   };
   return (
     <Dialog

@@ -1,5 +1,5 @@
 import { Plus, X } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, type RefObject, useEffect, useState } from 'react';
 import {
   type CustomNodeDataType,
   type CustomNodePreviewKind,
@@ -13,6 +13,7 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { MenuButton } from '../../ui/surfaces/menu.tsx';
 import type { CustomNodeDefinition } from './custom-node-definition.ts';
+import { customNodeDraft, isUnsavedDraft } from './custom-node-draft.ts';
 import { customNodeRegistry } from './custom-node-registry.ts';
 import '../../canvas-view/cards/connected-inputs.css';
 
@@ -46,20 +47,21 @@ const PREVIEW_LABELS: Readonly<Record<CustomNodePreviewKind, string>> = {
 /** Declares a kind of node, or changes one. */
 export function CustomNodeForm({
   definition,
+  isUnsaved,
   onDone,
 }: {
   definition: CustomNodeDefinition | undefined;
+  /** Told for as long as the form is there. */
+  isUnsaved: RefObject<boolean>;
   onDone: () => void;
 }) {
   const t = useTranslate();
-  const [draft, setDraft] = useState({
-    name: definition?.name ?? '',
-    description: definition?.description ?? '',
-    instruction: definition?.instruction ?? '',
-    formats: definition?.formats.join(', ') ?? '',
-    inputTypes: definition?.inputTypes ?? ['asset' as CustomNodeDataType],
-    outputTypes: definition?.outputTypes ?? ['asset' as CustomNodeDataType],
-    previewKind: definition?.previewKind ?? ('none' as CustomNodePreviewKind),
+  const [draft, setDraft] = useState(() => customNodeDraft(definition));
+  useEffect(() => {
+    isUnsaved.current = isUnsavedDraft(draft, definition);
+    return () => {
+      isUnsaved.current = false;
+    };
   });
   const [problem, setProblem] = useState<Failure | null>(null);
   const change =

@@ -6,7 +6,7 @@ import { saveFile } from '../../media/save-file.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { SettingsSwitch } from '../../ui/controls/switch.tsx';
-import { confirmAction, showAlert } from '../../ui/notices/alerts.ts';
+import { confirmAction, confirmDiscarding, showAlert } from '../../ui/notices/alerts.ts';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
 import type { CustomNodeDefinition } from './custom-node-definition.ts';
 import { CustomNodeForm } from './custom-node-form.tsx';
@@ -22,6 +22,7 @@ export function CustomNodeTypesDialog({ open, onClose }: { open: boolean; onClos
   const t = useTranslate();
   const definitions = useCustomNodeTypes();
   const input = useRef<HTMLInputElement>(null);
+  const isUnsaved = useRef(false);
   const [edited, setEdited] = useState<CustomNodeDefinition | 'new' | null>(null);
   const attempt = async (work: () => unknown) => {
     try {
@@ -40,10 +41,21 @@ export function CustomNodeTypesDialog({ open, onClose }: { open: boolean; onClos
     setEdited(null);
     onClose();
   };
+  const leaveForm = async () => {
+    if (!isUnsaved.current || (await confirmDiscarding())) close();
+  };
   if (edited) {
     return (
-      <Dialog open={open} title={edited === 'new' ? '新建节点类型' : '编辑节点类型'} onClose={close}>
-        <CustomNodeForm definition={edited === 'new' ? undefined : edited} onDone={() => setEdited(null)} />
+      <Dialog
+        open={open}
+        title={edited === 'new' ? '新建节点类型' : '编辑节点类型'}
+        onClose={() => void leaveForm()}
+      >
+        <CustomNodeForm
+          definition={edited === 'new' ? undefined : edited}
+          isUnsaved={isUnsaved}
+          onDone={() => setEdited(null)}
+        />
       </Dialog>
     );
   }

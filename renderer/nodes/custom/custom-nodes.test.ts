@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
+import { customNodeDraft, isUnsavedDraft } from './custom-node-draft.ts';
 import { type CustomNodeRegistry, createCustomNodeRegistry } from './custom-node-registry.ts';
 import {
   createCustomNodeFileNode,
@@ -37,6 +38,15 @@ test('a definition is stored whole, told of, and found again', () => {
   registry.removeCustomNodeDefinition(saved.id);
   assert.equal(registry.findCustomNodeDefinition(saved.id), undefined);
   assert.equal(changes, 3);
+});
+
+test('a form that is closed asks only where something written would be lost', () => {
+  for (const definition of [undefined, registry.saveCustomNodeDefinition(relief)]) {
+    const draft = customNodeDraft(definition);
+    assert.equal(isUnsavedDraft(draft, definition), false);
+    assert.equal(isUnsavedDraft({ ...draft, instruction: 'Only in grey' }, definition), true);
+    assert.equal(isUnsavedDraft({ ...draft, inputTypes: [] }, definition), true);
+  }
 });
 
 test('what says too little is refused, and nothing is stored', () => {

@@ -79,3 +79,13 @@ export function createAlerts(): Alerts {
 /** The page's own messages, in place of the browser's. Callable from anywhere; `AlertHost` draws them. */
 export const pageAlerts = createAlerts();
 export const { showAlert, confirmAction, askText } = pageAlerts;
+
+/** Before something closes in which there are unsaved changes. */
+export const confirmDiscarding = (): Promise<boolean> =>
+  confirmAction({
+    title: '更改尚未保存',
+    text: '关闭后，这些更改会丢失。',
+    confirmLabel: '放弃更改',
+    cancelLabel: '继续编辑',
+    danger: true,
+  });
