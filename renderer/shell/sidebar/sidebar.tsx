@@ -79,7 +79,7 @@ export function Sidebar(props: SidebarProps) {
   const projects = useKnownOrder(newestFirst);
   const lists = useStore(directory.state, (state) => state.lists);
   const { projectId: openProject, canvasId: openCanvas } = useOpenCanvas(workspace);
-  const [pinned, pinProject] = useStoredIds('quillion.shell.pinned-projects.v1');
+  const [pinned, pins] = useStoredIds('quillion.shell.pinned-projects.v1');
   const [renaming, rename] = useState<RenameTarget | null>(null);
   const [menu, showMenu] = useState<SidebarMenu | null>(null);
   const [grouping, setGrouping] = useState<ProjectSummary | null>(null);
@@ -128,7 +128,9 @@ export function Sidebar(props: SidebarProps) {
         label: '项目标识',
         value: project.projectId,
       });
-      if (next) await operations.handleMoveProject(project.projectId, next);
+      if (next && (await operations.handleMoveProject(project.projectId, next))) {
+        pins.rename(project.projectId, next);
+      }
     };
     const moveOut = async (project: ProjectSummary) => {
       const confirmed = await confirmAction({
@@ -166,7 +168,7 @@ export function Sidebar(props: SidebarProps) {
       isOpen: (projectId, canvasId) => projectId === openProject && canvasId === openCanvas,
       isRenaming: (target) => JSON.stringify(target) === JSON.stringify(renaming),
       rename,
-      pinProject,
+      pinProject: pins.put,
       showMenu,
       projectEntries(project, target) {
         const { projectId, unavailable, groupName } = project;
@@ -198,7 +200,7 @@ export function Sidebar(props: SidebarProps) {
             id: 'pin',
             label: isPinned ? '取消置顶' : '置顶',
             icon: isPinned ? PinOff : Pin,
-            onSelect: () => pinProject(projectId, !isPinned),
+            onSelect: () => pins.put(projectId, !isPinned),
           },
           {
             id: 'group',
@@ -304,7 +306,7 @@ export function Sidebar(props: SidebarProps) {
     openCanvas,
     renaming,
     pinned,
-    pinProject,
+    pins,
     directory,
     projects,
     onShowDetail,
