@@ -33,6 +33,16 @@ test('a crop to 16:9 by its corner has whole pixels of exactly that shape', () =
   assert.ok(Math.abs(width / height - 16 / 9) < 1 / height, `${width} × ${height}`);
 });
 
+test('a setting that changed while a crop was dragged keeps its new value', () => {
+  const start = { x: 600, y: 300 };
+  const image = { width: 2000, height: 1000 };
+  const drag = beginHandleDrag({ tool: 'crop', image }, 'move', start, BOX, { quality: 80 });
+  const change = dragHandle(drag!, { x: 650, y: 300 }, { quality: 95 });
+  assert.deepEqual(change, {
+    settings: { quality: 95, cropX: 15, cropY: 10, cropWidth: 80, cropHeight: 80 },
+  });
+});
+
 test('an edge stops before the opposite one, which stays', () => {
   const across = (target: HandleTarget, handle: ToolHandle, dx: number) => {
     const { cropX, cropWidth = 80 } = dragged(target, handle, dx, 0) as Record<string, number>;
