@@ -54,3 +54,43 @@ test('who went elsewhere while a canvas was deleted stays there', async () => {
   await handleDeleteCanvas({ projectId: 'film' }, 'film-c1');
   assert.deepEqual(opened, ['film']);
 });
+
+test('who went elsewhere while a canvas was made stays there', async () => {
+  const opened: unknown[][] = [];
+  const film = { projectId: 'film', canvasId: 'film' };
+  let shown = film;
+  let whileMaking = () => {};
+  const workspace = {
+    directory: {
+      async createCanvas() {
+        whileMaking();
+        return 'film-c2';
+      },
+    },
+    open: { getState: () => ({ canvas: shown }) },
+    openCanvas: async (...request: unknown[]) => void opened.push(request),
+  };
+  const { handleCreateCanvas } = createSidebarOperations(
+    workspace as unknown as Workspace,
+    async (_label, action) => {
+      await action();
+      return true;
+    },
+  );
+  await handleCreateCanvas({ projectId: 'film' });
+  await handleCreateCanvas({ projectId: 'letters' });
+  const expected = [
+    ['film', 'film-c2', 'film'],
+    ['letters', 'film-c2', undefined],
+  ];
+  assert.deepEqual(opened, expected);
+  whileMaking = () => {
+    film.canvasId = 'film-c1';
+  };
+  await handleCreateCanvas({ projectId: 'film' });
+  whileMaking = () => {
+    shown = { projectId: 'letters', canvasId: 'letters' };
+  };
+  await handleCreateCanvas({ projectId: 'film' });
+  assert.deepEqual(opened, expected);
+});

@@ -87,8 +87,13 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
       run('打开创作页', () => workspace.openCanvas(projectId, canvasId)),
     handleCreateCanvas: ({ projectId }) =>
       runWithNotice('新建创作页', '已新建创作页。', async () => {
+        const { canvas: before } = workspace.open.getState();
+        const left = before.canvasId;
         const canvasId = await directory.createCanvas(projectId);
-        await workspace.openCanvas(projectId, canvasId);
+        const { canvas } = workspace.open.getState();
+        // Who went elsewhere meanwhile stays there, and so does who is about to.
+        if (canvas !== before || (left && canvas.canvasId !== left)) return;
+        await workspace.openCanvas(projectId, canvasId, before.projectId === projectId ? left : undefined);
       }),
     handleRenameCanvas: (projectId, canvasId, displayName) =>
       run('重命名画布', () => directory.renameCanvas(projectId, canvasId, displayName)),
