@@ -40,6 +40,10 @@ export const COMFY_MESSAGES: MessageTable = {
     'ComfyUI 启动参数的值无效：{detail}',
     'A launch argument of ComfyUI has a wrong value: {detail}',
   ],
+  comfy_launch_args_changed_recheck: [
+    'ComfyUI 启动参数已在其他窗口中更改。再次保存将以这里的内容为准。',
+    'The launch arguments of ComfyUI were changed in another window. Save again to replace them with yours.',
+  ],
   comfy_launch_args_conflict: [
     'ComfyUI 启动参数互相冲突，同类选项只能保留一个。',
     'Some launch arguments of ComfyUI exclude each other. Keep one of each kind.',

@@ -37,3 +37,25 @@ test('arguments that could not be read are not written over: they are read again
   const { isRead, text, message } = store.getState();
   assert.deepEqual([isRead, text, message], [true, '--lowvram', null]);
 });
+
+test('arguments that another window has saved are written over only by who was told of them', async () => {
+  let stored = '--lowvram';
+  const backend = {
+    comfyLaunchArgsRead: async () => ({ text: stored }),
+    async comfyLaunchArgsWrite({ text, expectedText }: Record<'text' | 'expectedText', string>) {
+      if (expectedText !== stored) throw new Error('COMFY_LAUNCH_ARGS_CHANGED_RECHECK');
+      stored = text;
+      return { text };
+    },
+  };
+  const settings = { backend: () => backend, lookAfter: () => () => {} };
+  const { store, load, setText, save } = createComfyLaunchText(settings as unknown as SettingsController);
+  await load();
+  setText('--lowvram\n--cpu');
+  stored = '--highvram';
+  assert.equal(await save(), false);
+  assert.deepEqual([stored, store.getState().text], ['--highvram', '--lowvram\n--cpu']);
+  assert.match(messageFor(store.getState().message?.text, 'en'), /another window/);
+  assert.equal(await save(), true);
+  assert.equal(stored, '--lowvram\n--cpu');
+});

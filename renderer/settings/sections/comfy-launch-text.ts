@@ -17,6 +17,8 @@ export interface LaunchText {
 
 export type ComfyLaunchText = ReturnType<typeof createComfyLaunchText>;
 
+const CHANGED = 'COMFY_LAUNCH_ARGS_CHANGED_RECHECK';
+
 export function createComfyLaunchText(settings: SettingsController) {
   const store = createStore<LaunchText>(() => ({
     text: '',
@@ -28,12 +30,14 @@ export function createComfyLaunchText(settings: SettingsController) {
   const { getState, setState } = store;
   const isUnsaved = () => getState().text !== getState().saved;
 
+  const readStored = async () => textOf(objectOf(await settings.backend()?.comfyLaunchArgsRead?.()).text);
+
   /** What was typed stays until it is saved. */
   async function load(): Promise<void> {
     if (isUnsaved()) return;
     setState({ activity: 'loading', message: null });
     try {
-      const saved = textOf(objectOf(await settings.backend()?.comfyLaunchArgsRead?.()).text);
+      const saved = await readStored();
       setState({ text: saved, saved, isRead: true });
     } catch {
       setState({ isRead: false, message: { text: '读取 ComfyUI 启动参数失败。', role: 'alert' } });
@@ -42,12 +46,12 @@ export function createComfyLaunchText(settings: SettingsController) {
   }
 
   async function save(): Promise<boolean> {
-    const { text } = getState();
+    const { text, saved: expectedText } = getState();
     setState({ activity: 'saving', message: null });
     try {
       const write = settings.backend()?.comfyLaunchArgsWrite;
       if (!write) throw new Error('COMFY_LAUNCH_ARGS_UNAVAILABLE');
-      const answer = objectOf(await write({ text }));
+      const answer = objectOf(await write({ text, expectedText }));
       const saved = typeof answer.text === 'string' ? answer.text : text;
       // What was typed meanwhile stays, and is still to be saved.
       setState((now) => ({
@@ -58,6 +62,8 @@ export function createComfyLaunchText(settings: SettingsController) {
       return true;
     } catch (error) {
       const reason = failureOf(error);
+      // Who has been told of it may save again, over what another window has saved.
+      if (reason.code === CHANGED) setState({ saved: await readStored().catch(() => expectedText) });
       const text = hasMessage(reason) ? reason : '保存 ComfyUI 启动参数失败，请重试。';
       setState({ message: { text, role: 'alert' } });
       return false;
