@@ -40,6 +40,15 @@ export function readCanvasAssets(
   return Object.fromEntries(wanted.size === 0 ? [] : readAssetRows(store, wanted));
 }
 
+/** The spoken lines of dialogues that are not finished: no node names them yet. */
+export const spokenLinesOf = (store: ProjectStore, nodeIds: ReadonlySet<unknown>): string[] =>
+  readAssetRows(store)
+    .filter(
+      ([, { dialogueNodeId, tombstoned, available }]) =>
+        nodeIds.has(dialogueNodeId) && !tombstoned && available !== false,
+    )
+    .map(([assetId]) => assetId);
+
 /** How many nodes of the canvas name each asset. */
 export function countAssetReferences(document: CanvasDocument): ReadonlyMap<unknown, number> {
   const references = new Map<unknown, number>();

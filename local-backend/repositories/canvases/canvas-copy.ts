@@ -16,7 +16,7 @@ import { hashFile } from '../../files/file-identity.ts';
 import { rewriteProjectPaths } from '../../files/project-paths.ts';
 import { type AssetRecord, recoverAssetNode } from '../assets/asset-recovery.ts';
 import { readAssetRow, registerAssetBlob } from '../assets/asset-rows.ts';
-import { readCanvasAssets } from '../assets/asset-views.ts';
+import { readCanvasAssets, spokenLinesOf } from '../assets/asset-views.ts';
 import { savedTogether, savedWrite } from '../database/saved-write.ts';
 import { importAssets } from '../imports/asset-import.ts';
 import { readPluginStorage, writePluginStorage } from '../plugins/plugin-node-storage.ts';
@@ -79,6 +79,7 @@ export function copyCanvasSnapshot(
       ...versions.map(({ assetId }) => assetId),
     ]),
     ...pluginValues.flatMap(({ value }) => referencesOf(value)),
+    ...spokenLinesOf(source, new Set(inspection.document.nodes.map(({ id }) => id))),
   ]);
 
   const created: string[] = [];

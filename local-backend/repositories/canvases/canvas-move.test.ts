@@ -62,6 +62,31 @@ test('a canvas takes its pictures, its undo and its plug-in values to another pr
   assert.ok(await later.getCanvasPreview('other', scene));
 });
 
+test('the spoken lines of an unfinished dialogue go along with its canvas', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId, scene } = await makeFilm(manager, root);
+  await manager.createProject('other', canvas());
+  const sourcePath = join(root, 'line.wav');
+  const speak = async (name: string, dialogueNodeId: string) => {
+    writeFileSync(sourcePath, `RIFF ${name}`);
+    const spoken = { kind: 'audio', attachOnly: true, forceCopy: true, sourcePath } as const;
+    const { revision: expectedRevision } = await manager.openProject(projectId);
+    const item = { ...spoken, assetId: `asset:${name}`, nodeId: name, metadata: { dialogueNodeId } };
+    const answer = await manager.importAssets(projectId, {
+      items: [item],
+      canvasId: scene,
+      expectedRevision,
+    });
+    assert.ok(answer.ok, answer.error);
+  };
+  await speak('hello', 'line-1');
+  await speak('elsewhere', 'idea');
+  await manager.moveCanvas(projectId, { canvasId: scene, targetProjectId: 'other' });
+  const spoken = await manager.getAsset('other', 'asset:hello');
+  assert.equal(readFileSync(String(spoken?.artifactPath), 'utf8'), 'RIFF hello');
+  assert.ok(!(await manager.getAsset('other', 'asset:elsewhere')));
+});
+
 test('a text goes to another project and back with all its versions, also when only undo still shows it', async (t) => {
   const { manager } = openTestManager(t);
   for (const id of ['film', 'other']) await manager.createProject(id, canvas());

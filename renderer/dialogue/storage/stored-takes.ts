@@ -43,7 +43,9 @@ export async function persistDialogueTake(
   take: DialogueTake,
 ): Promise<DialogueTake> {
   const prefix = takePrefix(target, line.id, take.key);
-  return { ...take, ...(await storeSound(target, prefix, take.blob, { label: labelOfLine(line) })) };
+  // No node names the take before the dialogue is finished: by this it goes along when its canvas moves.
+  const record = { label: labelOfLine(line), metadata: { dialogueNodeId: target.nodeId } };
+  return { ...take, ...(await storeSound(target, prefix, take.blob, record)) };
 }
 
 /** The digest of the sound is part of its name: the same one is stored once. */
