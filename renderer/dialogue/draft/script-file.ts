@@ -1,6 +1,7 @@
 // Reads the words of a script that a person chose: a text, or what is written in a Word file.
 import { AUDIO_DIALOGUE_MAX_MONITOR_TEXT } from '../../../config/contracts/media/dialogue-draft.ts';
-import { encodingByMark, textIn } from '../../media/text-files/text-in.ts';
+import { encodingByMark } from '../../../config/contracts/values/decoded-text.ts';
+import { textIn } from '../../media/text-files/text-in.ts';
 
 export interface DialogueScriptFile {
   readonly format: 'text' | 'word';
