@@ -2,11 +2,11 @@
 
 /** Many Chinese texts are no UTF-8. One that was cut may end within a letter. */
 export function decodedText(bytes: Uint8Array, isCut = false): string {
-  const stream = isCut;
+  const options = { stream: isCut };
   try {
-    return new TextDecoder(encodingByMark(bytes), { fatal: true }).decode(bytes, { stream });
+    return new TextDecoder(encodingByMark(bytes), { fatal: true }).decode(bytes, options);
   } catch {
-    return new TextDecoder('gb18030').decode(bytes, { stream });
+    return new TextDecoder('gb18030').decode(bytes, options);
   }
 }
 

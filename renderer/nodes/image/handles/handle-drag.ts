@@ -91,9 +91,8 @@ export function dragHandle(drag: HandleDrag, pointer: Point, current: JsonObject
   if (tool === 'watermark') return { settings: { ...current, ...watermarkPatch(drag, pointer, dx, dy) } };
   if (tool === 'crop' && image && !quad) {
     const by = { x: (dx * image.width) / 100, y: (dy * image.height) / 100 };
-    const { cropX, cropY, cropWidth, cropHeight } = resizeImageCrop(
-      ...([settings, image, handle as CropHandle, by.x, by.y] as const),
-    );
+    const resized = resizeImageCrop(settings, image, handle as CropHandle, by.x, by.y);
+    const { cropX, cropY, cropWidth, cropHeight } = resized;
     return { settings: { ...current, cropX, cropY, cropWidth, cropHeight } };
   }
   if (quad) return movedCorner(quad, handle, dx, dy);
