@@ -54,11 +54,14 @@ test('the last frame is the last one that can be decoded', async (t) => {
     `color=${color}:s=64x36:d=0.5:r=10`,
   ]);
   // The sound goes on for a while after the last picture.
-  const sound = ['-f', 'lavfi', '-i', 'sine=440:d=1.4'];
-  const joined = ['-filter_complex', '[0][1]concat[v]', '-map', '[v]', '-map', '2:a'];
-  const film = media.make('two.mp4', ...colors, ...sound, ...joined);
-  const taken = async (settings: object) => {
-    const [plan] = await run('video.frame', film, settings);
+  const filmOf = (seconds: number) => {
+    const sound = ['-f', 'lavfi', '-i', `sine=440:d=${seconds}`];
+    const joined = ['-filter_complex', '[0][1]concat[v]', '-map', '[v]', '-map', '2:a'];
+    return media.make(`${seconds}.mp4`, ...colors, ...sound, ...joined);
+  };
+  const film = filmOf(1.4);
+  const taken = async (settings: object, file = film) => {
+    const [plan] = await run('video.frame', file, settings);
     const [red, green] = pixelsOf(plan!.output).at(9, 9);
     return red! > green! ? 'red' : 'green';
   };
@@ -68,6 +71,12 @@ test('the last frame is the last one that can be decoded', async (t) => {
   );
   assert.equal(await taken({ frameTime: 1.2 }), 'green', 'what stands on the screen while the sound goes on');
   await assert.rejects(taken({ frameTime: 9 }), /MEDIA_TRANSFORM_OUTPUT_MISSING/);
+  const long = taken({ frameTime: 4.2 }, filmOf(4.5));
+  await assert.rejects(
+    long,
+    /MEDIA_TRANSFORM_FRAME_UNDECODABLE/,
+    'the first picture is not the one in sight',
+  );
 });
 
 test('a region is filled from around it, only while it should be', async (t) => {

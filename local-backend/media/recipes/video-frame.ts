@@ -47,8 +47,9 @@ export function lastFrameTimes(duration: number): number[] {
 function frameTimes(position: unknown, frameTime: unknown, duration = 0): unknown[] {
   if (position === undefined) {
     const time = Number(frameTime ?? 0);
-    // Where no frame begins any more, the last one still stands on the screen.
-    return [frameTime, ...(time < duration ? lastFrameTimes(duration).filter((last) => last < time) : [])];
+    // Where no frame begins any more, the last one still stands on the screen. That of a longer film is never its first one.
+    const isLast = (last: number) => last < time && (last > 0 || duration <= BEFORE_THE_END.at(-1)!);
+    return [frameTime, ...(time < duration ? lastFrameTimes(duration).filter(isLast) : [])];
   }
   if (position === 'first') return [0];
   if (!(Number.isFinite(duration) && duration > 0)) {
