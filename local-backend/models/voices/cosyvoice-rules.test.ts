@@ -8,6 +8,7 @@ import { placeCosyModel } from '../../../stand-ins/voice-runtimes/voice-runtimes
 import { selectCatalogVoice } from './cosyvoice-catalog.ts';
 import { readCosyVoiceSettings } from './cosyvoice-settings.ts';
 import { configuredCosyModelDirectory, configuredRuntimeCandidates } from './runtime-folders.ts';
+import { recipeInVoiceOf } from './speech-settlement.ts';
 import { buildInstruction, checkControlShape } from './style-controls.ts';
 
 const settings = readCosyVoiceSettings(resolve(import.meta.dirname, '../../../config'));
@@ -83,4 +84,20 @@ test('of two models only the user can choose one, and an unfinished one is told'
   assert.throws(find, { code: 'COSYVOICE_MODEL_COMPONENTS_MISSING', missing: ['speech_tokenizer_v2.onnx'] });
   writeFileSync(join(home, 'first/cosyvoice3.yaml'), 'x');
   assert.throws(find, { code: 'COSYVOICE_MODEL_DIRECTORY_SELECTION_REQUIRED' });
+});
+
+test('a recording in another voice names that voice, and keeps its words', () => {
+  const recipe = {
+    sourceNodeId: 'talk',
+    data: { text: 'Hello', speakerVoice: 'anna', voiceReferenceSource: 'recording', speakerVoiceText: 'old' },
+  };
+  assert.deepEqual(recipeInVoiceOf({ voicePath: '/voices/ben.wav' }, recipe), {
+    sourceNodeId: 'talk',
+    data: {
+      text: 'Hello',
+      speakerVoice: '',
+      voiceGenerationMode: 'clone',
+      speakerVoicePath: '/voices/ben.wav',
+    },
+  });
 });

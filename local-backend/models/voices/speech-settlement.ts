@@ -35,6 +35,25 @@ export interface OutputBasis {
 
 type Provider = 'cosyvoice' | 'rvc';
 
+/** A recording that was said again in another voice names that one: its words are spoken with it from now on. */
+export function recipeInVoiceOf(
+  { voicePath, voiceText }: JsonObject,
+  { sourceNodeId, data }: AudioGenerationRecipe,
+): AudioGenerationRecipe {
+  const { speakerVoicePath: _path, speakerVoiceText: _text, voiceReferenceSource: _source, ...rest } = data;
+  const { voiceFileReference: _file, voiceRecordedReference: _recorded, ...others } = rest;
+  return {
+    sourceNodeId,
+    data: {
+      ...others,
+      speakerVoice: '',
+      voiceGenerationMode: 'clone',
+      ...(textOf(voicePath) && { speakerVoicePath: voicePath }),
+      ...(textOf(voiceText) && { speakerVoiceText: voiceText }),
+    },
+  };
+}
+
 export function createSpeechSettlement({
   projectRepository,
   fileStorage,
@@ -79,7 +98,7 @@ export function createSpeechSettlement({
   }
 
   async function settle(
-    { given, projectId, sourceNodeId, outputBinding, isConversion }: SpeechRequest,
+    { given, projectId, sourceNodeId, outputBinding, isConversion, input }: SpeechRequest,
     providerId: Provider,
     bytes: Buffer,
     voiceMetadata: JsonObject,
@@ -90,7 +109,8 @@ export function createSpeechSettlement({
     const modelId = `local:${providerId}`;
     const outputMetadata = {
       ...voiceMetadata,
-      ...(providerId === 'cosyvoice' && recipe && { generationRecipe: recipe }),
+      ...(providerId === 'cosyvoice' &&
+        recipe && { generationRecipe: isConversion ? recipeInVoiceOf(input, recipe) : recipe }),
     };
     const { actualVoiceWeightPath } = voiceMetadata;
     const provenance = {
