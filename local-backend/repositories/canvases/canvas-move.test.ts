@@ -77,7 +77,7 @@ test('the spoken lines of an unfinished dialogue go along with its canvas', asyn
       canvasId: scene,
       expectedRevision,
     });
-    assert.ok(answer.ok, answer.error);
+    assert.ok(answer.ok);
   };
   await speak('hello', 'line-1');
   await speak('elsewhere', 'idea');
