@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { CloudTaskContext } from '../../../config/contracts/cloud-media/provider-requests.ts';
+import type {
+  CloudReference,
+  CloudTaskContext,
+} from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { queryMediaProviderTask, submitMediaProviderRequest } from './media-requests.ts';
+import { declareProtocol } from './plans/test-protocol.ts';
 import { answerJson, openTestProvider } from './test-provider.ts';
 
 const picture = {
@@ -115,6 +119,36 @@ test('a film is ordered once, asked for until it is there, and fetched', async (
     message: 'MEDIA_PROVIDER_TASK_CONTEXT_MISMATCH',
   });
   assert.equal(seen.length, before);
+});
+
+test('an order has time to get there with what goes along, over a slow line as well', async (context) => {
+  context.mock.timers.enable({ apis: ['setTimeout'] });
+  const { id: providerId } = declareProtocol('video', 'luma', {
+    models: ['m'],
+    submit: '/make',
+    imageRoles: ['first-frame'],
+  });
+  const settings = { provider: () => ({ providerId, baseUrl: 'https://api.test', apiKey: 'the-key' }) };
+  const isGivenUpAfter = async (ms: number, images: CloudReference[]) => {
+    const { promise: sent, resolve: tellSent } = Promise.withResolvers<AbortSignal>();
+    const send: typeof fetch = (_, init) => {
+      tellSent(init!.signal!);
+      return new Promise((_resolve, reject) => init!.signal!.addEventListener('abort', reject));
+    };
+    const input = { prompt: 'rain', images };
+    const asked = { source: 'canvas', kind: 'video', providerId, route: { modelId: 'm' }, input } as const;
+    const ordered = submitMediaProviderRequest(settings, asked, send).catch(() => {});
+    const signal = await Promise.race([sent, ordered.then(() => assert.fail('nothing was sent'))]);
+    context.mock.timers.tick(ms);
+    const { aborted } = signal;
+    context.mock.timers.tick(900_000);
+    await ordered;
+    return aborted;
+  };
+  const base64 = 'A'.repeat(16 * 1024 ** 2);
+  const frame = { kind: 'image', role: 'first-frame', mimeType: 'image/png', base64 } as const;
+  assert.equal(await isGivenUpAfter(30_000, []), true);
+  assert.equal(await isGivenUpAfter(120_000, [frame]), false);
 });
 
 test('a redirect to somebody else gets neither key nor request', async (context) => {

@@ -1,6 +1,7 @@
 // The host's one road to cloud providers. A submit may cost money: it is sent once, whatever becomes of it. The page gets
 // the result, or the task to ask for, and never a key.
 import type {
+  CloudMediaInput,
   CloudMediaRoute,
   MediaProviderQueryResult,
   MediaProviderSubmitRequest,
@@ -8,7 +9,7 @@ import type {
   MediaProviderTaskQuery,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { isVeskTaskSource } from '../../../config/contracts/cloud-media/provider-requests.ts';
-import { type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { createCredentialedFetch } from '../../../local-backend/network/credentialed-fetch.ts';
 import { errorWithoutSecrets } from '../../../local-backend/network/without-secrets.ts';
 import { findMediaUrl, readBody, readBytes, readProviderJson, readText, redact } from './answers.ts';
@@ -26,6 +27,8 @@ import type { MediaProviderRequestPlan, ProviderForm, ProviderUploadFile } from 
 import { projectCloudWorkflowResult, runningHubTaskState } from './workflow-requests.ts';
 
 const BUDGETS = { audio: 780_000, image: 300_000, video: 30_000, '3d': 30_000 } as const;
+/** What goes along has to get there over a slow line, too: one that takes a megabit a second. */
+const CHARACTERS_PER_MS = 125;
 const QUERY_MS = 60_000;
 const MUST_ANSWER_AT_ONCE = ['openai-image', 'openai-compatible', 'custom'];
 const OUTPUT_MISSING = 'MEDIA_PROVIDER_COMPLETED_OUTPUT_MISSING';
@@ -75,7 +78,8 @@ export async function submitMediaProviderRequest(
   if (!isVeskTaskSource(source)) throw new Error('media_request_source_invalid');
   const stored = settings.provider(payload.providerId);
   const route: CloudMediaRoute = { ...payload.route, kind };
-  const budget = Math.min(900_000, Math.max(5000, Number(timeoutMs) || (BUDGETS[kind] ?? BUDGETS.video)));
+  const usual = (BUDGETS[kind] ?? BUDGETS.video) + sendingMs(input);
+  const budget = Math.min(900_000, Math.max(5000, Number(timeoutMs) || usual));
   return withoutKeys(stored, (know, secrets) =>
     exchange(fetchImpl, budget, async (running) => {
       const profile = know(await authorizeAsyncProfile(stored, running.calls.requestJson));
@@ -105,6 +109,10 @@ export async function submitMediaProviderRequest(
     }),
   );
 }
+
+const sendingMs = ({ images }: CloudMediaInput): number =>
+  listOf(images).reduce<number>((sum, image) => sum + textOf(objectOf(image).base64).length, 0) /
+  CHARACTERS_PER_MS;
 
 export async function queryMediaProviderTask(
   settings: Profiles,
