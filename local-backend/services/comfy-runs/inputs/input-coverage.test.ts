@@ -149,15 +149,18 @@ test('an edit doesn’t ask again for what its picture was made from', async () 
     materializedOutputs: [{ assetId: 'asset:target', sha256: digest('a'), size: 5 }],
     sourceReferences: [{ sourceNodeId: 'photo', assetId: 'asset:photo', sha256: digest('a'), kind: 'image' }],
   } as unknown as ComfyRunReceipt;
-  const edited = (photo: object) =>
+  const edited = (photo: object, getRun = async () => run) =>
     covered([{ node: node('photo'), edge: old }], [asset('target', { provenance }), asset('photo', photo)], {
       target: node('target', 'image', { provenance, lineage }),
       execution: { nodeKind: 'image', operation: 'edit' },
       bindings: [binding('target')],
-      getRun: async () => run,
+      getRun,
     });
   const [unused] = (await edited({})).unused;
   assert.deepEqual([unused?.reason, unused?.sourceRunId], ['source-generation-provenance', 'r']);
+  // A project that came from another machine has the picture, and not the record of its run.
+  const isGone = () => Promise.reject(new Error('comfy_run_not_found'));
+  assert.deepEqual((await edited({}, isGone)).ids, []);
   assert.deepEqual((await edited({ sha256: digest('c') })).ids, [], 'the photo has changed since');
 });
 

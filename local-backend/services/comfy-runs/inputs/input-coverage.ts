@@ -9,6 +9,7 @@ import {
 import type { CanvasEdge, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { ComfyRunReceipt } from '../../../../config/contracts/comfy/comfy-run.ts';
 import type { ComfySourceBinding } from '../../../../config/contracts/comfy/run-requests.ts';
+import { failureOf } from '../../../../config/contracts/failure.ts';
 import {
   isDigest,
   isNonEmptyText,
@@ -127,9 +128,11 @@ async function coverFirstSources(
   const { source, runId, promptId } = provenanceOf(material);
   const isMade = source === 'comfyui' && isNonEmptyText(runId) && isNonEmptyText(promptId);
   if (!isUsable(material) || !isOfKind(material, kind) || !isMade || !isStored(material)) return;
-  const run = await getRun!(runId);
+  const run = await getRun!(runId).catch((error) => {
+    if (failureOf(error).code !== 'comfy_run_not_found') throw error;
+  });
   const isItsRun =
-    run.runId === runId &&
+    run?.runId === runId &&
     run.projectId === projectId &&
     run.promptId === promptId &&
     run.status === 'succeeded' &&
