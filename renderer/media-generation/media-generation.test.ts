@@ -241,6 +241,20 @@ test('a result that came at once is written when the server is back, and only on
   assert.deepEqual(again, lost, 'both go by one name');
 });
 
+test('a result that can’t be fetched for a moment is asked for again', async (context) => {
+  context.mock.timers.enable({ apis: ['setTimeout'] });
+  const answers = [new Error('media_provider_output_http_503'), ANSWERS.queryMediaGeneration];
+  const { generate } = setUp({
+    submitMediaGeneration: { response: { id: 'task-1' }, taskField: 'id' },
+    queryMediaGeneration: () => answers.shift(),
+  });
+  const result = generate({ route: CLOUD });
+  while (answers.length > 1) await new Promise(setImmediate);
+  await new Promise(setImmediate);
+  context.mock.timers.tick(3000);
+  assert.equal((await result).status, 'succeeded');
+});
+
 test('an order whose task has failed at once is over, and may be sent again', async () => {
   const { generate } = setUp({ submitMediaGeneration: new Error('MEDIA_PROVIDER_TASK_FAILED') });
   const error = await generate({ route: CLOUD }).then(nothing, (thrown: unknown) => thrown);

@@ -130,7 +130,7 @@ export async function followCloudTask(
 
 /** The provider, or the way to it, is away for a moment. */
 const isOffline = (error: unknown): boolean =>
-  /fetch failed|network|timed? ?out|aborted|ECONN|ENOTFOUND|EAI_AGAIN|media_provider_http_(?:5|429)/i.test(
+  /fetch failed|network|timed? ?out|aborted|ECONN|ENOTFOUND|EAI_AGAIN|media_provider_(?:output_)?http_(?:5|429)/i.test(
     error instanceof Error ? error.message : '',
   );
 
