@@ -1,6 +1,7 @@
 // Runs ffmpeg for an export, with the first program that manages it.
 import { realpathSync } from 'node:fs';
 import { delimiter, isAbsolute, join } from 'node:path';
+import { longMediaTimeoutMs } from '../../../config/contracts/operations/media-operation-timeouts.ts';
 import { isFile } from '../../files/path-facts.ts';
 import { withoutPrivateText } from '../../processes/private-text.ts';
 import { type Execute, run, type TranscoderFailure, type TranscoderOptions } from '../tools/transcoder.ts';
@@ -24,14 +25,18 @@ export const execute: Execute = async (command, args, options) => {
   }
 };
 
-/** A program that ran tells more of what is wrong than one that can't start: its failure is the one that counts. */
+/**
+ * A program that ran tells more of what is wrong than one that can't start: its failure is the one that counts. A long film
+ * takes as long as any other long work on media may.
+ */
 export async function runFirstAble(
   candidates: readonly string[],
   args: readonly string[],
   executeOne: Execute,
-  options: TranscoderOptions,
+  given: TranscoderOptions,
 ): Promise<void> {
-  const { signal } = options;
+  const { signal } = given;
+  const options = { timeout: longMediaTimeoutMs(process.env), ...given };
   const programs = programsOf(candidates);
   let failure: TranscoderFailure | undefined =
     candidates.length > 0 && programs.length === 0 ? new Error(`${FAILED}ffmpeg was not found`) : undefined;
