@@ -198,12 +198,12 @@ test('what a worker names as its output counts only as a real file of its own fo
     ['empty:', /^model_adapter_output_invalid$/],
     ['elsewhere:hello', /^model_adapter_output_outside_run_directory$/],
     ['refuse', /^model_adapter_generation_failed:TEXT_REFUSED: no voice in \[local-path\]$/],
-    ['exit:token=abc', /^model_adapter_failed:3:/],
+    ['exit:token=top-secret', /^model_adapter_failed:3:/],
   ];
   for (const [prompt, code] of faults) {
     const { error } = await generate(prompt);
     assert.match(error, code, prompt);
-    assert.doesNotMatch(error, /abc/);
+    assert.doesNotMatch(error, /top-secret/);
     assert.deepEqual(runs(), [], prompt);
   }
   assert.deepEqual((await canvas()).document.nodes, []);

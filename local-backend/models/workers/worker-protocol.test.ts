@@ -73,9 +73,9 @@ test('a worker speaks once, and says what went wrong without telling secrets', a
   assert.equal(readFileSync(join(folder, 'speech.wav'), 'latin1').slice(0, 4), 'RIFF');
   assert.ok(phases.size > 1);
   assert.equal((await speak('refuse'))?.code, 'TEXT_REFUSED');
-  await assert.rejects(speak('exit:token=abc'), (error: Error) => {
+  await assert.rejects(speak('exit:token=top-secret'), (error: Error) => {
     assert.match(error.message, /^model_adapter_failed:3:.*\[redacted\]/s);
-    assert.doesNotMatch(error.message, /abc/);
+    assert.doesNotMatch(error.message, /top-secret/);
     return true;
   });
   assert.deepEqual(activity.snapshot().tasks, []);
