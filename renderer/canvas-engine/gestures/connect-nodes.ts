@@ -83,35 +83,37 @@ export function wholeNodeLink(
   };
 }
 
-/** The free inputs of the target, each with every output of the source that fits. */
+/** The free inputs of the target, each with every output of the sources that fits. */
 export function comfyPairings(
   document: CanvasDocument,
-  source: CanvasNode,
+  sources: readonly CanvasNode[],
   target: CanvasNode,
 ): ComfyPairing[] {
   const links = document.edges.filter(isComfyNativeLink);
-  if (leadsTo(links, target.id, source.id)) return [];
   const fed = new Set(
     links.filter(({ targetNodeId }) => targetNodeId === target.id).map(({ targetPortId }) => targetPortId),
   );
-  const title = nodeDisplayTitle(source);
-  return nativePorts(target, 'inputs')
-    .filter((input) => !fed.has(textOf(input.id)))
-    .flatMap((input) =>
-      nativePorts(source, 'outputs')
-        .filter((output) => matchesComfyNativeType(output.kind, input.kind))
-        .map((output) => ({
-          sourceId: source.id,
-          outputId: textOf(output.id),
-          inputId: textOf(input.id),
-          label: `${title} · ${textOf(output.name)}`,
-        })),
+  const free = nativePorts(target, 'inputs').filter((input) => !fed.has(textOf(input.id)));
+  const later = withAllFedBy(links, target.id);
+  return sources
+    .filter(({ id }) => !later.has(id))
+    .flatMap((source) =>
+      free.flatMap((input) =>
+        nativePorts(source, 'outputs')
+          .filter((output) => matchesComfyNativeType(output.kind, input.kind))
+          .map((output) => ({
+            sourceId: source.id,
+            outputId: textOf(output.id),
+            inputId: textOf(input.id),
+            label: `${nodeDisplayTitle(source)} · ${textOf(output.name)}`,
+          })),
+      ),
     );
 }
 
 function connectComfyCards(properties: ConnectionCallbacks, source: CanvasNode, target: CanvasNode): void {
   const { doc } = properties;
-  const [pairing, ...others] = comfyPairings(doc, source, target);
+  const [pairing, ...others] = comfyPairings(doc, [source], target);
   if (!pairing || others.length > 0) {
     // Its card offers the ports to choose from.
     properties.onSelectionChange([target.id]);
@@ -154,13 +156,12 @@ export const comfyLink = (
   animated: false,
 });
 
-function leadsTo(links: readonly CanvasEdge[], fromId: string, toId: string): boolean {
-  const reached = new Set([fromId]);
+function withAllFedBy(links: readonly CanvasEdge[], nodeId: string): ReadonlySet<string> {
+  const reached = new Set([nodeId]);
   for (const id of reached) {
-    if (id === toId) return true;
     for (const link of links) if (link.sourceNodeId === id) reached.add(link.targetNodeId);
   }
-  return false;
+  return reached;
 }
 
 const nativePorts = (node: CanvasNode, side: 'inputs' | 'outputs') =>

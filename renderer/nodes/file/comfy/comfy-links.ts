@@ -1,7 +1,7 @@
 // What can be linked to each input of a ComfyUI card: the outputs of the other cards that fit it.
 import { applyEdgeChanges } from '../../../../config/canvas-model/edits/change-lists.ts';
 import { isComfyNativeCard } from '../../../../config/canvas-model/kinds/comfy-native-node.ts';
-import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasEdge } from '../../../../config/contracts/canvas-document.ts';
 import { listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import {
   type ComfyPairing,
@@ -22,15 +22,13 @@ const outputOf = (sourceId: string, outputId: unknown): string => `${sourceId} $
 
 /** Inputs that nothing fits are left out. */
 export function comfyInputChoices(document: CanvasDocument, nodeId: string): ComfyInputChoice[] {
-  const cards = document.nodes.filter((node) => isComfyNativeCard(node));
+  const cards = document.nodes.filter(isComfyNativeCard);
   const target = cards.find(({ id }) => id === nodeId);
   if (!target) return [];
   const isOwn = ({ targetNodeId }: CanvasEdge) => targetNodeId === nodeId;
   // A linked input can get another link.
   const free = { ...document, edges: document.edges.filter((edge) => !isOwn(edge)) };
-  const pairings = cards
-    .filter((card) => card !== target)
-    .flatMap((card) => comfyPairings(free, card as CanvasNode, target as CanvasNode));
+  const pairings = comfyPairings(free, cards, target);
   return listOf(objectOf(target.data.comfyNativePorts).inputs).flatMap((port) => {
     const { id: inputId, name } = objectOf(port);
     const fitting = pairings.filter((pairing) => pairing.inputId === inputId);
