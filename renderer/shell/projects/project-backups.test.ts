@@ -7,6 +7,23 @@ import type { CanvasStore } from '../../model/canvas-store.ts';
 import type { SavingSettings } from '../../settings/saving-settings.ts';
 import { createProjectBackups } from './project-backups.ts';
 
+/** Those of an open project with an empty canvas. */
+function backupsOf(projectSaveBackup: (given: unknown) => Promise<object>, revision: () => number) {
+  const canvas = {
+    projectId: 'film',
+    getState: () => ({ status: 'ready', projectRevision: revision() }),
+    getDocument: () => ({ nodes: [], edges: [] }),
+    flushPendingChanges: async () => {},
+  } as unknown as CanvasStore;
+  const settings: SavingSettings = { autoSave: true, autoSaveDirectory: '', autoSaveIntervalMinutes: 5 };
+  return createProjectBackups({
+    backend: () => ({ projectSaveBackup }) as unknown as LocalBackend,
+    canvas: () => canvas,
+    onChange: () => () => {},
+    settings: { current: () => settings, change: () => {}, subscribe: () => () => {} },
+  });
+}
+
 test('a backup is written when the user saves, and by the clock only when something changed', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   const page = new EventTarget();
@@ -20,26 +37,12 @@ test('a backup is written when the user saves, and by the clock only when someth
   let projectRevision = 1;
   let failure: Error | null = null;
   const written: unknown[] = [];
-  const backend = {
-    async projectSaveBackup(given: unknown) {
-      if (failure) throw failure;
-      written.push(given);
-      return { ok: true, projectId: 'film', revision: projectRevision, missingAssetCount: 2 };
-    },
-  } as unknown as LocalBackend;
-  const canvas = {
-    projectId: 'film',
-    getState: () => ({ status: 'ready', projectRevision }),
-    getDocument: () => ({ nodes: [], edges: [] }),
-    flushPendingChanges: async () => {},
-  } as unknown as CanvasStore;
-  const settings: SavingSettings = { autoSave: true, autoSaveDirectory: '', autoSaveIntervalMinutes: 5 };
-  const { start, save } = createProjectBackups({
-    backend: () => backend,
-    canvas: () => canvas,
-    onChange: () => () => {},
-    settings: { current: () => settings, change: () => {}, subscribe: () => () => {} },
-  });
+  const saveBackup = async (given: unknown) => {
+    if (failure) throw failure;
+    written.push(given);
+    return { ok: true, projectId: 'film', revision: projectRevision, missingAssetCount: 2 };
+  };
+  const { start, save } = backupsOf(saveBackup, () => projectRevision);
   t.after(start());
   t.after(() => Reflect.deleteProperty(globalThis, 'window'));
   const minutes = async (count: number) => {
@@ -71,26 +74,12 @@ test('what is written while a backup is under way is in the one that the user as
   let projectRevision = 1;
   const written: number[] = [];
   const slow = Promise.withResolvers<void>();
-  const backend = {
-    async projectSaveBackup() {
-      written.push(projectRevision);
-      await slow.promise;
-      return { ok: true, projectId: 'film', revision: projectRevision, missingAssetCount: 0 };
-    },
-  } as unknown as LocalBackend;
-  const canvas = {
-    projectId: 'film',
-    getState: () => ({ status: 'ready', projectRevision }),
-    getDocument: () => ({ nodes: [], edges: [] }),
-    flushPendingChanges: async () => {},
-  } as unknown as CanvasStore;
-  const settings: SavingSettings = { autoSave: true, autoSaveDirectory: '', autoSaveIntervalMinutes: 5 };
-  const { save } = createProjectBackups({
-    backend: () => backend,
-    canvas: () => canvas,
-    onChange: () => () => {},
-    settings: { current: () => settings, change: () => {}, subscribe: () => () => {} },
-  });
+  const saveBackup = async () => {
+    written.push(projectRevision);
+    await slow.promise;
+    return { ok: true, projectId: 'film', revision: projectRevision, missingAssetCount: 0 };
+  };
+  const { save } = backupsOf(saveBackup, () => projectRevision);
   const byClock = save('auto');
   await turn();
   projectRevision = 2;
