@@ -1,20 +1,22 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { createTextFile } from './text-file.ts';
+import { createTextFile, type TextFileHost } from './text-file.ts';
+
+/** Unless a test says more, its writes are answered and change nothing. */
+const textFileOn = (host: Pick<TextFileHost, 'read'> & Partial<TextFileHost>) =>
+  createTextFile({ write: async () => {}, isReadOnly: () => false, failureText: failureOf, ...host });
 
 test('what is written faster than it is stored goes out in turn, and of what waits only the newest', async () => {
   const written: string[] = [];
   let isFull = false;
-  const file = createTextFile({
+  const file = textFileOn({
     read: async () => ({ content: written.at(-1) ?? '', sha256: String(written.length) }),
     write: async (content, expectedSha256) => {
       if (isFull) throw new Error('ENOSPC');
       assert.equal(expectedSha256, String(written.length));
       written.push(content);
     },
-    isReadOnly: () => false,
-    failureText: failureOf,
   });
   await file.open();
   for (const text of ['a', 'b', 'c']) {
@@ -36,14 +38,12 @@ test('what is written faster than it is stored goes out in turn, and of what wai
 
 test('a file that is read again while it is being written shows what was written', async () => {
   let stored = 'old';
-  const file = createTextFile({
+  const file = textFileOn({
     read: async () => ({ content: stored, sha256: stored }),
     async write(content) {
       await new Promise((resolve) => setImmediate(resolve));
       stored = content;
     },
-    isReadOnly: () => false,
-    failureText: failureOf,
   });
   await file.open();
   file.write('mine');
@@ -55,14 +55,11 @@ test('a file that is read again while it is being written shows what was written
 test('what is typed while the file is looked at again stays', async () => {
   let stored = 'old';
   const read = () => new Promise<string>((resolve) => setImmediate(() => resolve(stored)));
-  const file = createTextFile({
+  const file = textFileOn({
     read: async () => {
       const content = await read();
       return { content, sha256: content };
     },
-    write: async () => {},
-    isReadOnly: () => false,
-    failureText: failureOf,
   });
   await file.open();
   stored = 'theirs';
@@ -75,12 +72,7 @@ test('what is typed while the file is looked at again stays', async () => {
 
 test('who takes back the own words sees what the file holds by now', async () => {
   let stored = 'old';
-  const file = createTextFile({
-    read: async () => ({ content: stored, sha256: stored }),
-    write: async () => {},
-    isReadOnly: () => false,
-    failureText: failureOf,
-  });
+  const file = textFileOn({ read: async () => ({ content: stored, sha256: stored }) });
   await file.open();
   file.write('old and more');
   stored = 'theirs';
@@ -93,15 +85,13 @@ test('who takes back the own words sees what the file holds by now', async () =>
 test('a file whose writing was not answered is nobody else’s change', async () => {
   let stored = 'old';
   let isAnswered = false;
-  const file = createTextFile({
+  const file = textFileOn({
     read: async () => ({ content: stored, sha256: stored }),
     async write(content, expectedSha256) {
       if (expectedSha256 !== stored) throw new Error('file_content_changed');
       stored = content;
       if (!isAnswered) throw new Error('ECONNRESET');
     },
-    isReadOnly: () => false,
-    failureText: failureOf,
   });
   await file.open();
   file.write('mine');
@@ -130,7 +120,7 @@ test('a file whose writing was not answered is nobody else’s change', async ()
 test('a file that is looked at while it is saved never shows the text before', async () => {
   let stored = 'old';
   let reading = Promise.resolve();
-  const file = createTextFile({
+  const file = textFileOn({
     async read() {
       const content = stored;
       await reading;
@@ -139,8 +129,6 @@ test('a file that is looked at while it is saved never shows the text before', a
     write: async (content) => {
       stored = content;
     },
-    isReadOnly: () => false,
-    failureText: failureOf,
   });
   await file.open();
   const { promise, resolve } = Promise.withResolvers<void>();
@@ -159,7 +147,7 @@ test('a file that is looked at while it is saved never shows the text before', a
 test('a write that could not be read back is known again', async () => {
   let stored = 'old';
   let isOffline = false;
-  const file = createTextFile({
+  const file = textFileOn({
     async read() {
       if (isOffline) throw new Error('ECONNRESET');
       return { content: stored, sha256: stored };
@@ -168,8 +156,6 @@ test('a write that could not be read back is known again', async () => {
       if (expectedSha256 !== stored) throw new Error('file_content_changed');
       stored = content;
     },
-    isReadOnly: () => false,
-    failureText: failureOf,
   });
   await file.open();
   file.write('mine');
@@ -184,12 +170,10 @@ test('a write that could not be read back is known again', async () => {
 test('a step that is taken back before its write is confirmed stays taken back where the file is followed at once', async () => {
   for (const followsAtOnce of [true, false]) {
     let stored = 'old';
-    const file = createTextFile({
+    const file = textFileOn({
       read: async () => ({ content: stored, sha256: stored }),
       // Whoever undoes it is faster than the answer.
       write: async () => {},
-      isReadOnly: () => false,
-      failureText: failureOf,
       followsAtOnce,
     });
     await file.open();
