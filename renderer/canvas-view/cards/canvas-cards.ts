@@ -34,6 +34,8 @@ export interface CardHostOperations {
     document?: CanvasDocument,
     options?: GenerationOptions,
   ) => Promise<unknown>;
+  /** Brings what the runs of a canvas make to the nodes that wait for it. */
+  followRuns?: (scope: { projectId: string; canvasId: string }) => Promise<void>;
   /** Told of what a card has changed in its node. */
   onNodeUpdate?: (nodeId: string, patch: Record<string, unknown>) => void;
   onRenderMaster?: (...request: unknown[]) => unknown;

@@ -10,8 +10,6 @@ import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { readStored } from '../../media-generation/batches/video-queue.ts';
-import { failedNode } from '../../media-generation/failures/failed-node.ts';
-import { describeGenerationFailure } from '../../media-generation/failures/generation-failures.ts';
 import type { StoredWrite } from '../../model/canvas-editing.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
@@ -72,26 +70,12 @@ export function GroupTools({ node }: { node: CanvasNode }) {
       ...(open && {
         readDocument: () => readStored(projectId, async () => (await open({ projectId })).document),
       }),
-      ...(backend &&
-        ask &&
+      ...(ask &&
         writeInStore && {
           executionRun: (request) =>
             writeInStore((basis) => ask({ ...request, ...basis }) as Promise<StoredWrite>),
-          async followRuns() {
-            const { settleAwaitedRuns } = await import('../../media-generation/recovery/awaited-runs.ts');
-            await settleAwaitedRuns(
-              { projectId, canvasId },
-              {
-                backend,
-                onFailure: (member, error) =>
-                  edits.updateNodeData(
-                    member.id,
-                    failedNode(member, error, describeGenerationFailure(error)),
-                  ),
-              },
-            );
-          },
         }),
+      followRuns: async () => host.followRuns?.({ projectId, canvasId }),
       tellFailure: (error) => void showAlert(failureOf(error)),
     });
   };

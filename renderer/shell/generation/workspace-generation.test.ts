@@ -1,9 +1,24 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { Workspace } from '../workspace.ts';
 import { createWorkspaceGeneration } from './workspace-generation.ts';
+
+/** What the cards of "film" may ask for while the user is in another project. */
+function hostElsewhere(t: TestContext, localBackend: object) {
+  Object.assign(globalThis, { window: Object.assign(new EventTarget(), { localBackend }) });
+  t.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  const canvas = {
+    projectId: 'other',
+    canvasId: 'other',
+    getState: () => ({ status: 'ready' }),
+    getDocument: () => ({ nodes: [], edges: [] }),
+  };
+  const open = { getState: () => ({ canvas }) } as unknown as Workspace['open'];
+  return createWorkspaceGeneration({ open }).cardHost;
+}
+const scope = { projectId: 'film', canvasId: 'film' };
 
 test('a clip is made for the project that it was asked for in, also when the user has opened another one', async (t) => {
   const asked = new Set<unknown>();
@@ -17,24 +32,31 @@ test('a clip is made for the project that it was asked for in, also when the use
       },
     },
   );
-  Object.assign(globalThis, { window: Object.assign(new EventTarget(), { localBackend }) });
-  t.after(() => Reflect.deleteProperty(globalThis, 'window'));
-  const canvas = {
-    projectId: 'other',
-    canvasId: 'other',
-    getState: () => ({ status: 'ready' }),
-    getDocument: () => ({ nodes: [], edges: [] }),
-  };
-  const open = { getState: () => ({ canvas }) } as unknown as Workspace['open'];
-  const { cardHost } = createWorkspaceGeneration({ open });
+  const cardHost = hostElsewhere(t, localBackend);
   const data = { prompt: 'a fox', mediaRoute: { source: 'local', providerId: 'comfyui', modelId: 'film' } };
   const document = {
     canonicalCanvasId: 'film',
     nodes: [{ id: 'clip', type: 'clip', position: { x: 0, y: 0 }, size: { width: 9, height: 9 }, data }],
     edges: [],
   } as unknown as CanvasDocument;
-  const scope = { projectId: 'film', canvasId: 'film' };
   // That is as far as it gets here.
   await assert.rejects(cardHost.onGenerateMedia!('clip', undefined, document, { scope }), /_refused$/);
   assert.deepEqual([...asked], ['film']);
+});
+
+test('a node says that its workflow has failed, also when the user went elsewhere before', async (t) => {
+  const run = { runId: 'r', sourceNodeId: 'n', canvasId: 'film', status: 'running' };
+  const written = Promise.withResolvers<{ patch: { value: { status?: string } }[] }>();
+  const node = { id: 'n', type: 'image', position: { x: 0, y: 0 }, data: {} };
+  const cardHost = hostElsewhere(t, {
+    comfyRunList: async () => ({ runs: [run] }),
+    comfyRunWait: async () => ({ ...run, status: 'failed' }),
+    projectOpen: async () => ({ revision: 1, document: { nodes: [node] } }),
+    async projectCanonicalPatch(request: Awaited<typeof written.promise>) {
+      written.resolve(request);
+      return { ok: true };
+    },
+  });
+  await cardHost.followRuns!(scope);
+  assert.equal((await written.promise).patch[0]!.value.status, 'error');
 });

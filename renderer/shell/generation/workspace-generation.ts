@@ -9,7 +9,7 @@ import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
 import { compileConnectedMediaExecution } from '../../media-generation/connected/connected-execution.ts';
 import { pause } from '../../media-generation/executor/revision-retries.ts';
-import type { NodePatch } from '../../media-generation/failures/failed-node.ts';
+import { failedNode, type NodePatch } from '../../media-generation/failures/failed-node.ts';
 import {
   describeGenerationFailure,
   recordGenerationFailure,
@@ -56,7 +56,7 @@ const updateNodeOf =
     }) ?? false;
 
 /** Writes into the node of any canvas, the open one or not. */
-export function createResultWriter({ open }: OpenCanvas): CommitNodeResult {
+function createResultWriter({ open }: OpenCanvas): CommitNodeResult {
   const commitResult = createNodeResults({
     backend,
     storing: (scope, work) => shownCanvas({ open }, scope)?.storing(work) ?? work(),
@@ -157,6 +157,22 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
           node?.id === each.id ? { ...each, data: node.data } : each,
         );
         return clips.handleGenerateSingleClip(nodeId, { projectId, document: { ...prepared, nodes } });
+      },
+      async followRuns(scope) {
+        const authority = backend(scope);
+        if (!authority) return;
+        const { projectId } = scope;
+        const { settleAwaitedRuns } = await import('../../media-generation/recovery/awaited-runs.ts');
+        await settleAwaitedRuns(scope, {
+          backend: authority,
+          onSettled: (taskId) => void announceTaskCompletion({ kind: 'media', projectId, taskId }),
+          onFailure(node, error) {
+            const patch = failedNode(node, error, describeGenerationFailure(error));
+            commitResult(scope, node.id, patch).catch((reason) =>
+              console.error('[generation] the failure could not be written into the node', reason),
+            );
+          },
+        });
       },
       async onNodeUpdate(nodeId, partial) {
         const { projectId, canvasId, document } = openCanvas();

@@ -70,7 +70,8 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const nodeCount = useCanvasStore(canvas, ({ document }) => document.nodes.length);
   const viewport = useCanvasStore(canvas, ({ document }) => document.viewport ?? BLANK_VIEWPORT);
   const [clipboard] = useState(createSharedClipboard);
-  const [{ cardHost, clips }] = useState(() => createWorkspaceGeneration(workspace));
+  const [generation] = useState(() => createWorkspaceGeneration(workspace));
+  const { cardHost, clips } = generation;
   const isFilm = useFromCanvas(canvas, hasShots);
   const [contextView, setContextView] = useState<ContextView | null>(null);
   const describePreview = useCallback(
@@ -97,7 +98,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const isOpen = status !== 'booting' && status !== 'unavailable';
   useProjectModels(canvas, canvasId, isOpen);
   useComfyRuntimeWarmup(canvas, isOpen);
-  useAwaitedRuns(workspace, clips, canvas, canvasId, isOpen);
+  useAwaitedRuns(generation, canvas, canvasId, isOpen);
   useCurrentSurfaceDelivery({
     canvasOpen: true,
     canvasReady: status === 'ready',
