@@ -71,7 +71,6 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   '正在读取启动参数…': 'Reading the arguments…',
   '保存中…': 'Saving…',
   有未保存的修改: 'Not saved yet',
-  '关闭设置后，这些更改会丢失。': 'They are lost when the settings close.',
   '此系统不支持由 Fabrio 设置开机自启动。': 'On this system Fabrio can’t start with the computer by itself.',
   放弃更改: 'Discard',
   '请填写服务的密钥。': 'Enter the key of the service.',

@@ -6,7 +6,7 @@ import { type FailureValues, failureOf, messageOf } from '../../../config/contra
 import { objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { yieldToPage } from '../../persistence/persistence-registry.ts';
-import { type ConfirmOptions, confirmAction } from '../../ui/notices/alerts.ts';
+import { confirmDiscarding } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { AppearancePreferences } from '../appearance.ts';
 import type { AppearanceStore } from '../appearance-store.ts';
@@ -132,13 +132,6 @@ const REFUSALS = [
   ['preventSleep', 'preventSleepApplied', '此系统不接受防休眠请求。'],
   ['runOnStartup', 'loginItemApplied', '此系统不支持由 Fabrio 设置开机自启动。'],
 ] as const;
-const LEAVING: ConfirmOptions = {
-  title: '更改尚未保存',
-  text: '关闭设置后，这些更改会丢失。',
-  confirmLabel: '放弃更改',
-  cancelLabel: '继续编辑',
-  danger: true,
-};
 const TYPED_KEYS: readonly string[] = [
   ...CONNECTION_KEYS,
   ...['localModelDirectory', 'projectStorageDirectory', 'assetCenterDirectory'],
@@ -317,7 +310,7 @@ export function createSettingsController(
       [...touchedPreferences].some((key) => draft[key] !== storedPreferences[key]) ||
       [...works].some((work) => work.isUnsaved());
     isAsking = isUnsaved;
-    const mayClose = !isUnsaved || (await confirmAction(LEAVING));
+    const mayClose = !isUnsaved || (await confirmDiscarding());
     isAsking = false;
     if (mayClose) onClose();
   }
