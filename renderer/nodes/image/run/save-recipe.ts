@@ -30,7 +30,7 @@ function isOvertaken(now: JsonObject, recipe: JsonObject, atStart: JsonObject): 
   );
 }
 
-/** The same on the open canvas. A card that was out of sight knows of no run, and lets one go on with its tools meanwhile. */
+/** Keeps the recipe on the open canvas. A card that was out of sight knows of no run, so other tools may be open by now. */
 export async function runWithRecipe(
   run: () => Promise<unknown>,
   recipe: JsonObject,
