@@ -25,19 +25,18 @@ export function EmptyFile({ node }: { node: CanvasNode }) {
   const take = async (file: File | undefined) => {
     if (!file || !editing.importFiles) return;
     setBusy(true);
-    if (isModelFileNode(node)) {
-      if (!(await fillNode(editing, node.id, 'file', file))) setBusy(false);
-      return;
-    }
     try {
-      const imported = fileInPlaceOf(node, file);
-      const metadata = { ...imported.metadata, ...(definition && customNodeSnapshotFields(definition)) };
-      await editing.importFiles([{ ...imported, metadata }]);
-      edits.replaceNode(node.id, imported.nodeId);
+      if (isModelFileNode(node)) await fillNode(editing, node.id, 'file', file);
+      else {
+        const imported = fileInPlaceOf(node, file);
+        const metadata = { ...imported.metadata, ...(definition && customNodeSnapshotFields(definition)) };
+        await editing.importFiles([{ ...imported, metadata }]);
+        edits.replaceNode(node.id, imported.nodeId);
+      }
     } catch (error) {
       void showAlert(failureOf(error));
-      setBusy(false);
     }
+    setBusy(false);
   };
   return (
     <div className="file-card-notice">
