@@ -5,7 +5,7 @@ import type { CanvasDocument } from '../../../../config/contracts/canvas-documen
 import { comfyNodeCatalog } from '../../../media-actions/workflows/comfy-node-catalog.ts';
 import { classLevel, searchClasses } from './class-tree.ts';
 import { comfyClassData, withComfyClass } from './comfy-class-change.ts';
-import { comfyInputChoices, withComfyInput } from './comfy-links.ts';
+import { comfyLinkChoices, withComfyInput } from './comfy-links.ts';
 
 const catalog = comfyNodeCatalog({
   Empty: { category: 'latent', output: ['LATENT'], input: { required: { width: ['INT', {}] } } },
@@ -94,17 +94,17 @@ test('where several outputs fit an input, its card offers them', () => {
     { id: 'sampler', ...at, data: comfyClassData(sampler!) },
   ];
   const bare = { version: 1, title: '', nodes, edges: [] } as unknown as CanvasDocument;
-  const [positive, negative, ...others] = comfyInputChoices(bare, 'sampler');
+  const [positive, negative, ...others] = comfyLinkChoices(bare, 'sampler');
   assert.equal(others.length, 0);
   assert.equal(new Set(positive!.options.map(({ label }) => label)).size, 2);
   const [good, bad] = positive!.options.map(({ value }) => value);
   const half = withComfyInput(bare, 'sampler', positive!.inputId, good!);
   const whole = withComfyInput(half, 'sampler', negative!.inputId, bad!);
   const linked = (document: CanvasDocument) =>
-    comfyInputChoices(document, 'sampler').map(({ value }) => value);
+    comfyLinkChoices(document, 'sampler').map(({ value }) => value);
   assert.deepEqual(linked(whole), [good, bad]);
   assert.equal(withComfyInput(whole, 'sampler', negative!.inputId, bad!), whole);
   assert.deepEqual(linked(withComfyInput(whole, 'sampler', negative!.inputId, good!)), [good, good]);
   assert.deepEqual(linked(withComfyInput(whole, 'sampler', positive!.inputId, '')), ['', bad]);
-  assert.deepEqual(comfyInputChoices(whole, 'good'), []);
+  assert.deepEqual(comfyLinkChoices(whole, 'good'), []);
 });

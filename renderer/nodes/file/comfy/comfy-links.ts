@@ -21,7 +21,7 @@ export interface ComfyInputChoice {
 const outputOf = (sourceId: string, outputId: unknown): string => `${sourceId} ${outputId}`;
 
 /** Inputs that nothing fits are left out. */
-export function comfyInputChoices(document: CanvasDocument, nodeId: string): ComfyInputChoice[] {
+export function comfyLinkChoices(document: CanvasDocument, nodeId: string): ComfyInputChoice[] {
   const cards = document.nodes.filter(isComfyNativeCard);
   const target = cards.find(({ id }) => id === nodeId);
   if (!target) return [];

@@ -19,7 +19,7 @@ import { renderNodeFrame } from '../../frame/node-frame.tsx';
 import { withComfyClass } from './comfy-class-change.ts';
 import { ComfyClassDialog } from './comfy-class-dialog.tsx';
 import { ComfyNativeFieldInput } from './comfy-field-input.tsx';
-import { type ComfyInputChoice, comfyInputChoices, withComfyInput } from './comfy-links.ts';
+import { type ComfyInputChoice, comfyLinkChoices, withComfyInput } from './comfy-links.ts';
 import './comfy-native-card.css';
 import { useComfyNodeCatalog } from './use-comfy-node-catalog.ts';
 
@@ -125,7 +125,7 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
 /** Which output feeds each input. Where several fit, a link that is drawn from card to card can't tell. */
 function InputLinks({ nodeId, disabled }: { nodeId: string; disabled: boolean }) {
   const { editing } = useCanvasCards();
-  const text = useFromCanvas(editing, (document) => JSON.stringify(comfyInputChoices(document, nodeId)));
+  const text = useFromCanvas(editing, (document) => JSON.stringify(comfyLinkChoices(document, nodeId)));
   const choices = useMemo(() => JSON.parse(text) as ComfyInputChoice[], [text]);
   const intent = { action: 'canvas.edge.add', summary: '连接画布节点', payload: { nodeId } };
   return choices.map(({ inputId, name, value, options }) => (
