@@ -4,6 +4,7 @@ import { access } from 'node:fs/promises';
 import { isAbsolute, join, win32 } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { decodedText } from '../../../config/contracts/values/decoded-text.ts';
 import { atomicJson, readJson } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
@@ -139,7 +140,7 @@ export function createHostApplicationRegistry({
     const outputs = await Promise.all(
       REGISTRY_KEYS.map((key) => run('reg.exe', ['query', key, '/s']).catch(() => new Uint8Array())),
     );
-    const listing = outputs.map(consoleText).join('\n');
+    const listing = outputs.map((output) => decodedText(output)).join('\n');
     const candidates = executablesIn(listing);
     const cache = await inTurn(async () => {
       const { manualPaths } = await readCache(file);
@@ -214,15 +215,6 @@ const isExecutableOf = (host: Host, path: string) =>
 async function firstExisting(paths: readonly string[], exists: (path: string) => Promise<boolean>) {
   for (const path of paths) if (await exists(path)) return path;
   return undefined;
-}
-
-/** A console writes in the code page of its country; in China that isn't UTF-8. */
-function consoleText(output: Uint8Array): string {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(output);
-  } catch {
-    return new TextDecoder('gb18030').decode(output);
-  }
 }
 
 const unquoted = (text: string) => text.trim().replace(/^"|"$/g, '');
