@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import type {
   CloudReference,
   CloudTaskContext,
@@ -226,25 +226,29 @@ test('a cloud workflow that can not take its references gets none of them', asyn
   );
 });
 
+/** Sends the parts one by one, a long time apart; one that isn't whole never ends. */
+function slowFile(context: TestContext, parts: string[], isWhole: boolean, { signal }: RequestInit) {
+  const source: UnderlyingDefaultSource<Uint8Array> = {
+    start: (controller) => signal!.addEventListener('abort', () => controller.error(signal!.reason)),
+    pull(controller) {
+      const part = parts.shift();
+      if (part === undefined && isWhole) return controller.close();
+      context.mock.timers.tick(part === undefined ? 61_000 : 50_000);
+      if (part !== undefined) controller.enqueue(Buffer.from(part));
+      return undefined;
+    },
+  };
+  return new Response(new ReadableStream(source, { highWaterMark: 0 }));
+}
+
 test('a film may take long while it comes, and is given up when nothing comes any more', async (context) => {
   context.mock.timers.enable({ apis: ['setTimeout'] });
-  const film = (parts: string[], isWhole: boolean, { signal }: RequestInit) => {
-    const source: UnderlyingDefaultSource<Uint8Array> = {
-      start: (controller) => signal!.addEventListener('abort', () => controller.error(signal!.reason)),
-      pull(controller) {
-        const part = parts.shift();
-        if (part === undefined && isWhole) return controller.close();
-        context.mock.timers.tick(part === undefined ? 61_000 : 50_000);
-        if (part !== undefined) controller.enqueue(Buffer.from(part));
-        return undefined;
-      },
-    };
-    return new Response(new ReadableStream(source, { highWaterMark: 0 }));
-  };
   const ask = (isWhole: boolean) => {
     const status = { status: 'SUCCEEDED', output: ['https://cdn.example.com/film.mp4'] };
     const send = async (url: unknown, init: RequestInit = {}) =>
-      String(url).endsWith('.mp4') ? film(['fi', 'l', 'm'], isWhole, init) : Response.json(status);
+      String(url).endsWith('.mp4')
+        ? slowFile(context, ['fi', 'l', 'm'], isWhole, init)
+        : Response.json(status);
     const profile = { providerId: 'runway', baseUrl: 'https://api.test', apiKey: 'the-key' };
     const endpoint = '/v1/text_to_video';
     const task = { providerId: 'runway', modelId: 'gen4_turbo', kind: 'video', endpoint } as const;
@@ -254,4 +258,20 @@ test('a film may take long while it comes, and is given up when nothing comes an
   const { response } = await ask(true);
   assert.equal((response._media as { base64: string }).base64, Buffer.from('film').toString('base64'));
   await assert.rejects(ask(false), { name: 'AbortError' });
+});
+
+test('so may a picture that was paid for', async (context) => {
+  context.mock.timers.enable({ apis: ['setTimeout'] });
+  const send = async (url: unknown, init: RequestInit = {}) =>
+    String(url).endsWith('.png')
+      ? slowFile(context, [...'picture'], true, init)
+      : Response.json({ data: [{ url: 'https://cdn.example.com/picture.png' }] });
+  const profile = { providerId: 'custom', baseUrl: 'https://api.test', apiKey: 'the-key' };
+  const asked = { ...picture, providerId: 'custom' };
+  const { response } = await submitMediaProviderRequest(
+    { provider: () => profile },
+    asked,
+    send as typeof fetch,
+  );
+  assert.equal((response._media as { base64: string }).base64, Buffer.from('picture').toString('base64'));
 });

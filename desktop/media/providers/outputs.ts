@@ -11,7 +11,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { validateRemoteUrl } from '../../../local-backend/network/remote-url.ts';
-import { findMediaBase64, findMediaUrl, readAsset } from './answers.ts';
+import { type FetchedAsset, findMediaBase64, findMediaUrl, readAsset } from './answers.ts';
 import { at } from './protocol-tasks.ts';
 import type { Exchange } from './provider-calls.ts';
 import { isWithin, VEO_DOMAIN } from './provider-places.ts';
@@ -47,6 +47,12 @@ async function fetchOutput({ fetchOpenly }: Exchange, profile: MediaProviderProf
   }
 }
 
+async function readOutput({ untimed, stop }: Exchange, response: Response): Promise<FetchedAsset> {
+  if (!response.ok) throw new Error(`media_provider_output_http_${response.status}`);
+  untimed();
+  return readAsset(response, stop);
+}
+
 /** What a provider of pictures or sounds sends along with its first answer. */
 export async function immediateMedia(
   exchange: Exchange,
@@ -76,8 +82,7 @@ async function fetchedOnce(exchange: Exchange, profile: MediaProviderProfile, ur
   for (let attempt = 0; ; attempt += 1) {
     try {
       const response = await fetchOutput(exchange, profile, url);
-      if (!response.ok) throw new Error(`media_provider_output_http_${response.status}`);
-      const { base64 } = await readAsset(response, exchange.stop);
+      const { base64 } = await readOutput(exchange, response);
       return { base64, contentType: response.headers.get('content-type') };
     } catch (error) {
       // A broken connection is a TypeError.
@@ -152,9 +157,7 @@ export async function downloaded(
   const response = headers
     ? await exchange.fetchOpenly(url.href, { headers, redirect: 'error' })
     : await fetchOutput(exchange, profile, url);
-  if (!response.ok) throw new Error(`media_provider_output_http_${response.status}`);
-  exchange.untimed();
-  const { base64, firstBytes } = await readAsset(response, exchange.stop);
+  const { base64, firstBytes } = await readOutput(exchange, response);
   return { base64, contentType: outputType(response, firstBytes, context) };
 }
 
