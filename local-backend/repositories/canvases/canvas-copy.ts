@@ -24,7 +24,7 @@ import type { ProjectStore } from '../projects/project-store.ts';
 import { takeOverTextDocument } from '../texts/canvas-text-documents.ts';
 import { transact } from '../writes/transact.ts';
 import { withAssetIds } from './asset-id-mapping.ts';
-import { readStoredHistory, type StoredHistoryEntry, writeCanvasHistory } from './canvas-history.ts';
+import { readableSteps, type StoredHistoryEntry, writeCanvasHistory } from './canvas-history.ts';
 import {
   assertCanvasIdle,
   type CanvasInspection,
@@ -140,12 +140,10 @@ function requireTarget(target: ProjectStore, request: CanvasCopyRequest): void {
 }
 
 function readHistory(view: ProjectStore): History {
-  const { past, future } = readStoredHistory(view);
-  const resolved = (entry: StoredHistoryEntry) => ({
+  return readableSteps(view, (entry) => ({
     document: view.payloadFiles.resolve(entry) as CanvasDocument,
     versions: ('filePayload' in entry && (entry.fileContentVersions as FileContentVersion[])) || [],
-  });
-  return { past: past.map(resolved), future: future.map(resolved) };
+  }));
 }
 
 function readPluginValues(

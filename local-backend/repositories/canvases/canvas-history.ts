@@ -73,12 +73,20 @@ export function readCanvasHistory(store: ProjectStore): CanvasHistory<CanvasDocu
   return { past: past.map(documentOf), future: future.map(documentOf) };
 }
 
-/** The same without the steps whose files were lost or damaged. */
+/** The same without the steps that can't be read. */
 export function readableCanvasHistory(store: ProjectStore): CanvasHistory<HistoryStep> {
+  return readableSteps(store, (entry) => readStep(store, entry));
+}
+
+/** What `read` makes of each step, but for those whose files were lost or damaged. */
+export function readableSteps<Step>(
+  store: ProjectStore,
+  read: (entry: StoredHistoryEntry) => Step,
+): CanvasHistory<Step> {
   const { past, future } = readStoredHistory(store);
   const readable = (entry: StoredHistoryEntry) => {
     try {
-      return readStep(store, entry);
+      return [read(entry)];
     } catch (error) {
       if (!isDamage(error)) throw error;
       return [];

@@ -62,6 +62,19 @@ test('a canvas takes its pictures, its undo and its plug-in values to another pr
   assert.ok(await later.getCanvasPreview('other', scene));
 });
 
+test('a step of undo whose file is lost keeps no canvas from being moved', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId, scene } = await makeFilm(manager, root);
+  await manager.createProject('other', canvas());
+  manager.close();
+  const steps = join(root, projectId, 'canvases', 'history', 'objects');
+  const files = readdirSync(steps, { recursive: true, encoding: 'utf8' });
+  for (const name of files) if (name.endsWith('.json')) rmSync(join(steps, name));
+  const { manager: later } = openTestManager(t, root);
+  await later.moveCanvas(projectId, { canvasId: scene, targetProjectId: 'other' });
+  assert.ok((await canvasOf(later, 'other', scene)).nodes.length > 0);
+});
+
 test('the spoken lines of an unfinished dialogue go along with its canvas', async (t) => {
   const { root, manager } = openTestManager(t);
   const { projectId, scene } = await makeFilm(manager, root);
