@@ -208,13 +208,14 @@ test('a file that another program holds does not undo its removal, and goes late
   assert.ok(!existsSync(gone.path));
 });
 
+const slot = (assetId: string) => ({
+  id: assetId,
+  status: 'ready',
+  assetId,
+  url: `file:///p/${assetId}.png`,
+});
+
 test('a node that showed the asset goes on with its next slot', () => {
-  const slot = (assetId: string) => ({
-    id: assetId,
-    status: 'ready',
-    assetId,
-    url: `file:///p/${assetId}.png`,
-  });
   const node = (currentSlotIndex: number, assetId: string): CanvasNode => ({
     ...textNode('image'),
     type: 'image',
@@ -223,7 +224,6 @@ test('a node that showed the asset goes on with its next slot', () => {
       status: 'ready',
       slots: [slot('a'), slot('b'), slot('c')],
       currentSlotIndex,
-
       assetId,
       assetSourceId: assetId,
       url: `file:///p/${assetId}.png`,
@@ -244,12 +244,6 @@ test('a node that showed the asset goes on with its next slot', () => {
 });
 
 test('a card whose only missing media is removed for good shows the rest again', () => {
-  const slot = (assetId: string) => ({
-    id: assetId,
-    status: 'ready',
-    assetId,
-    url: `file:///p/${assetId}.png`,
-  });
   const node = (shown: string, assetMissingIds: string[]): CanvasNode => ({
     ...textNode('image'),
     type: 'image',
