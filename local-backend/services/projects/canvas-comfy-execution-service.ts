@@ -6,6 +6,7 @@ import {
   type ExecutionTask,
   executeByLevel,
 } from '../../../config/canvas-model/links/execution-plan.ts';
+import { isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
 import { type Failure, type FailureValues, finding } from '../../../config/contracts/failure.ts';
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
 import {
@@ -54,7 +55,6 @@ interface ActiveExecution {
 
 export type CanvasComfyExecutionService = ReturnType<typeof createCanvasComfyExecutionService>;
 
-const TERMINAL_STATUSES: readonly unknown[] = ['succeeded', 'failed', 'cancelled'];
 const PROVIDER = 'comfyui-frozen';
 const EXECUTION_PREFIX = 'canvas-exec:';
 
@@ -168,7 +168,7 @@ export function createCanvasComfyExecutionService({
 
       const cancelled: unknown[] = [];
       for (const run of (await comfyRunService.list({ projectId })).runs) {
-        if (!executionIds.includes(run.executionGroupId ?? '') || isTerminal(run)) continue;
+        if (!executionIds.includes(run.executionGroupId ?? '') || isTerminalRun(run)) continue;
         cancelled.push(
           await comfyRunService.cancel({
             projectId,
@@ -191,7 +191,7 @@ export function createCanvasComfyExecutionService({
       const executions = [...byExecution].map(([executionId, members]) => ({
         executionId,
         groupId: members.find(({ canvasGroupId }) => isNonEmptyText(canvasGroupId))?.canvasGroupId,
-        terminal: members.every(isTerminal),
+        terminal: members.every(isTerminalRun),
         runs: members,
       }));
       return { ok: true as const, projectId, executions };
@@ -229,10 +229,6 @@ function semanticValuesOf({ semanticValues, inputs, loreAnchors }: ExecutionTask
 
 function joined(texts: readonly unknown[], separator: string): string {
   return texts.filter(isNonEmptyText).join(separator);
-}
-
-function isTerminal({ status }: ComfyRun): boolean {
-  return TERMINAL_STATUSES.includes(status);
 }
 
 function requireNotCancelled(signal: AbortSignal): void {
