@@ -154,7 +154,6 @@ test('a dialogue takes the place of its node’s sound only when it is that dial
       sourceNodeId: 'talk',
       expectedRevision,
       base64: bytes.toString('base64'),
-
       providerId: 'local-adapter',
       modelId: 'voices',
       operation: 'generate',

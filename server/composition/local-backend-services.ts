@@ -186,7 +186,6 @@ export function createLocalBackendServices(
         fileStorage: projectFileStorage,
       }),
       runtime: mediaRuntimes.foregroundRuntime,
-
       runRepository,
       projectRepository,
       fileService,

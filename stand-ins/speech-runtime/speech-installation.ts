@@ -71,7 +71,6 @@ function recipeOf(
     label: 'Speaker',
     kind: 'audio',
     aliases: ['clear voice', 'speaker-1.0'],
-
     repoId: REPOSITORY,
     revision: REVISION,
     filename: WEIGHT,

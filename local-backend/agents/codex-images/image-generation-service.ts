@@ -131,7 +131,6 @@ export function createCodexImageGenerationService(collaborators: CodexImageColla
       providerId: PROVIDER_ID,
       requestFingerprint,
       request: stored,
-
       conditioning,
       outputs: [],
       execution: { modelId: model.id, ...evidence, controlModel, cliVersion },
