@@ -49,7 +49,11 @@ export function usePopoverPlacement(
       setPlacement((before) => (samePlacement(before, next) ? before : next));
     };
     const onPointerDown = (event: PointerEvent) => {
-      if (!isInside(event, [anchor.current, popupRef.current])) newest.current.onClose();
+      if (isInside(event, [anchor.current, popupRef.current])) return;
+      // What is typed there counts once its field is left, and a field that is gone is never left.
+      const { activeElement: field } = document;
+      if (field instanceof HTMLElement && popupRef.current?.contains(field)) field.blur();
+      newest.current.onClose();
     };
     place();
     const sizes = new ResizeObserver(place);
