@@ -185,7 +185,7 @@ async function repairedFilm(
   const picture = ['-f', 'lavfi', '-i', 'testsrc2=s=320x180:r=24:d=4', '-f', 'lavfi', '-i', 'sine=440:d=4'];
   const source = studio.media.make(name, ...picture, '-pix_fmt', 'yuv420p', ...sound);
   const { sha256 } = studio.add('asset:film', source, 'video');
-  const region = { ...strategy, start: 62 / 24, duration: 1, fps: 24 };
+  const region = { start: 62 / 24, duration: 1, fps: 24, ...strategy };
   const annotation = {
     sourceAssetId: 'asset:film',
     settings: { eraseMode: 'inpaint', repairEngine: 'model', prompt: 'clean', ...settings },
@@ -237,6 +237,18 @@ test('one second of a film is repaired; all other frames and the sound stay', as
   await assert.rejects(async () => validateSnapshot?.(showing('source', 'asset:film')), {
     message: 'VIDEO_REPAIR_CURRENT_SOURCE_CHANGED',
   });
+});
+
+test('the end of a film whose sound outlasts its picture is repaired as far as there is a picture', async (t) => {
+  const region = { eraseRegionX: 10, eraseRegionY: 10, eraseRegionWidth: 80, eraseRegionHeight: 80 };
+  const sound = ['-af', 'apad=pad_dur=0.5', '-c:a', 'aac'];
+  const ending = { strategy: 'cropped-reference', start: 3.5 };
+  const { studio, source, run } = await repairedFilm(t, 'film.mp4', sound, region, ending);
+  const half = studio.media.make('half.mp4', '-f', 'lavfi', '-i', 'color=red:s=256x144:r=24:d=0.5');
+  const staged = await studio.stage(half);
+  const settled = await studio.edits.settleVideoAnnotation({ projectId: 'film', run, staged });
+  const last = Array.from({ length: 12 }, (_, index) => 84 + index);
+  assert.deepEqual(changedFrames(source, settled.staged.absolutePath), last);
 });
 
 test('what was brushed over in a film of a camera is repaired to the pixel, and its sound fits the new file', async (t) => {
