@@ -16,6 +16,7 @@ const NO_BORDERS: JsonObject = { outpaintLeft: 0, outpaintRight: 0, outpaintTop:
 /** How far a picture is extended beyond its borders. */
 export function ExtensionFields({ settings, disabled, onChange }: ToolFieldsProps) {
   const t = useTranslate();
+  const chosenScale = String(settings.outpaintScale ?? 1);
   return (
     <div className="image-tool-group">
       <ToolSelect
@@ -27,10 +28,13 @@ export function ExtensionFields({ settings, disabled, onChange }: ToolFieldsProp
       />
       <SegmentedChoice
         label="扩展比例"
-        value={String(settings.outpaintScale ?? 1)}
+        value={chosenScale}
         items={SCALES}
         disabled={disabled}
-        onChange={(scale) => onChange({ ...(scale !== '1' && NO_BORDERS), outpaintScale: Number(scale) })}
+        onChange={(scale) =>
+          scale !== chosenScale &&
+          onChange({ ...(scale !== '1' && NO_BORDERS), outpaintScale: Number(scale) })
+        }
       />
       <ToolSelect
         label="输出清晰度"
