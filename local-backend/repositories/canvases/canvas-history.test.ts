@@ -3,6 +3,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { savedWrite } from '../database/saved-write.ts';
 import { addCanvas, canvas, openAgain, openTestProject, textNode } from '../database/test-project.ts';
+import { readTextDocument, writeTextDocument } from '../texts/text-documents.ts';
 import { canonicalPatch } from '../writes/transact.ts';
 import {
   canvasHistoryState,
@@ -49,6 +50,17 @@ test('every step back or forward is a new revision with the document as it was',
     [canvasHistoryState(store).canRedo, readCanvasHistory(store).past.at(-1)],
     [false, documents[2]],
   );
+});
+
+test('a text whose change was taken back is the one that its document opens with', (t) => {
+  const store = openTestProject(t, canvas(textNode('a', { text: '' })));
+  const text = { documentId: 'text-document:a', nodeId: 'a', nodeData: {} };
+  for (const words of ['one', 'two']) writeTextDocument(store, { ...text, text: words });
+  const step = (action: string) => {
+    canvasHistoryStep(store, { expectedRevision: readSnapshot(store)!.revision, action });
+    return readTextDocument(store, text)?.text;
+  };
+  assert.deepEqual([step('undo'), step('undo'), step('redo')], ['one', '', 'one']);
 });
 
 test('a step back to a canvas whose file was damaged meanwhile brings that canvas back for good', (t) => {

@@ -12,7 +12,8 @@ import { readCanvasAssets } from '../assets/asset-views.ts';
 import { canonicalForm } from '../database/canonical-form.ts';
 import type { PayloadFileReference } from '../database/payload-files.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { carryTextDocuments } from '../texts/canvas-text-documents.ts';
+import { carryTextDocuments, writesForNewTexts } from '../texts/canvas-text-documents.ts';
+import { writeTextDocument } from '../texts/text-document-storage.ts';
 import { syncReadModels } from '../writes/read-models.ts';
 import { revisionedWrite, Unchanged } from '../writes/revisioned-write.ts';
 import { readCanvasHistoryRow, writeCanvasHistoryRow } from './canvas-snapshots.ts';
@@ -172,7 +173,10 @@ export function canvasHistoryStep(
       [opposite]: [...history[opposite], replaced].slice(-MAX_STEPS),
     });
     syncReadModels(store, document, now);
-    carryTextDocuments(store.image.db, current.stored.document, document);
+    const { db } = store.image;
+    carryTextDocuments(db, current.stored.document, document);
+    const texts = writesForNewTexts(store, current.stored.document, document, document.nodes);
+    for (const text of texts) writeTextDocument(db, text);
     return {
       document,
       ledger: { action: `canvas.history.${action}`, summary: `画布${action}` },

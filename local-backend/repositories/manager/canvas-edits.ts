@@ -7,7 +7,6 @@ import {
   isPresentationOnlyNodeUpdate,
   sameDocumentOutsideNodes,
 } from '../../../config/canvas-model/document/canvas-delta.ts';
-import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { onlyMeasuresMedia } from '../../../config/canvas-model/document/measured-media.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
@@ -23,7 +22,7 @@ import {
   ungroupNodes,
   updateNode,
 } from '../../../config/canvas-model/edits/agent-edits.ts';
-import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import {
   isNonBlank,
   isNonEmptyText,
@@ -38,7 +37,7 @@ import type {
 import { scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { writesForChangedTexts } from '../texts/canvas-text-documents.ts';
+import { writesForNewTexts } from '../texts/canvas-text-documents.ts';
 import { basisHolds, transact } from '../writes/transact.ts';
 import { openProject } from './open-project.ts';
 
@@ -118,23 +117,6 @@ export function editCanvas(
     canvasUpdate,
     ...(isRerouted && { routing: { before: routingOf(before), after: routingOf(document) } }),
   };
-}
-
-/** A write says what is in a node from now on, its text included. */
-export function writesForNewTexts(
-  { image, projectId }: ProjectStore,
-  before: CanvasDocument,
-  after: CanvasDocument,
-  updatedNodes: readonly CanvasNode[],
-) {
-  const canvasIdOf = ({ canonicalCanvasId }: CanvasDocument) => canonicalCanvasId ?? projectId;
-  // It may also bring another canvas into the place of the open one.
-  if (canvasIdOf(before) !== canvasIdOf(after)) return [];
-  const textBefore = (id: string) => nodesById(before).get(id)?.data?.text;
-  return writesForChangedTexts(
-    image.db,
-    updatedNodes.filter(({ id, data }) => data?.text !== textBefore(id)),
-  );
 }
 
 function routingOf({ mediaRoutes, agentProvider }: CanvasDocument): CanvasRouting {

@@ -1,10 +1,12 @@
 // Keeps the text documents of different canvases apart, also where their text nodes share ids.
 import type { SQLInputValue } from 'node:sqlite';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { textDocumentId } from '../../../config/canvas-model/document/text-document-id.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { IDENTIFIER } from '../../../config/contracts/identifiers.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
 import {
   pruneTextDocumentVersions,
   readTextDocument,
@@ -22,14 +24,28 @@ export function namespaceCanvasTextDocuments(document: CanvasDocument, canvasId:
   return { ...document, canonicalCanvasId: canvasId, nodes };
 }
 
+/** A write says what is in a node from now on, its text included. */
+export function writesForNewTexts(
+  { image, projectId }: ProjectStore,
+  before: CanvasDocument,
+  after: CanvasDocument,
+  updatedNodes: readonly CanvasNode[],
+) {
+  const canvasIdOf = ({ canonicalCanvasId }: CanvasDocument) => canonicalCanvasId ?? projectId;
+  // It may also bring another canvas into the place of the open one.
+  if (canvasIdOf(before) !== canvasIdOf(after)) return [];
+  const textBefore = (id: string) => nodesById(before).get(id)?.data?.text;
+  return writesForChangedTexts(
+    image.db,
+    updatedNodes.filter(({ id, data }) => data?.text !== textBefore(id)),
+  );
+}
+
 /**
  * What keeps the documents behind these nodes in step with them. Who opens a document goes on writing in its text, and
  * would lose what its node was given meanwhile.
  */
-export function writesForChangedTexts(
-  db: ProjectDatabase,
-  nodes: readonly CanvasNode[],
-): TextDocumentWrite[] {
+function writesForChangedTexts(db: ProjectDatabase, nodes: readonly CanvasNode[]): TextDocumentWrite[] {
   return nodes.flatMap((node) => {
     const { text } = node.data;
     const documentId = textDocumentId(node);
