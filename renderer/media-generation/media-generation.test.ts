@@ -184,6 +184,13 @@ test('a local model gets a ratio that it may know, whatever the picture of the n
   assert.deepEqual([aspectRatio, width], ['16:9', undefined]);
 });
 
+test('Codex edits a picture also when that was made from as many others as it takes', async () => {
+  const { generate, sent } = setUp();
+  const connectedInputAssets = Array.from('bcdef', (assetId) => ({ assetId }));
+  await generate({ route: CODEX, operation: 'edit', node: nodeOf({ assetId: 'a', connectedInputAssets }) });
+  assert.deepEqual(sent('codexImageGenerate').input.referenceAssetIds, ['a', 'b', 'c', 'd', 'e']);
+});
+
 test('a sound spoken with an emotion can be said again in another voice', async () => {
   const { generate, calls, sent } = setUp({
     modelAdapterGenerate: { ...receipt, backend: 'model-adapter', modelId: 'local:voice' },

@@ -2,6 +2,8 @@
 import type { Point } from '../canvas-document.ts';
 import type { JsonObject } from '../json-values.ts';
 
+export const MAX_CODEX_REFERENCES = 5;
+
 export interface CodexImageRecovery {
   projectId: string;
   canvasId?: string;

@@ -15,6 +15,7 @@ import {
   type JsonObject,
   listOf,
 } from '../../../config/contracts/json-values.ts';
+import { MAX_CODEX_REFERENCES } from '../../../config/contracts/media/codex-image.ts';
 
 /** The route alone: which model serves it is found before the rest is looked at. */
 export interface ImageRoute {
@@ -49,7 +50,6 @@ const INPUT_MEMBERS = ['prompt', 'aspectRatio', 'width', 'height', 'referenceAss
 const RATIOS: readonly unknown[] = ['1:1', '9:16', '16:9', '4:3', '3:4', '3:2', '2:3'];
 const SIDE = { smallest: 256, largest: 3840 };
 const MAX_PROMPT = 32_000;
-const MAX_REFERENCES = 5;
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 
 export const isOperationId = (value: unknown): value is string => isText(value) && UUID.test(value);
@@ -116,7 +116,7 @@ export function readReferences(given: unknown, { operation }: ImageRoute): strin
   const references = listOf(referenceAssetIds);
   const isValid =
     (referenceAssetIds === undefined || Array.isArray(referenceAssetIds)) &&
-    references.length <= MAX_REFERENCES &&
+    references.length <= MAX_CODEX_REFERENCES &&
     references.every((id) => isNonEmptyText(id) && id.length <= MAX_ID) &&
     new Set(references).size === references.length;
   if (!isValid) throw failure('CODEX_IMAGE_REFERENCES_INVALID');

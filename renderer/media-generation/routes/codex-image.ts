@@ -10,7 +10,7 @@ import {
   objectOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
-import type { CodexImageRequest } from '../../../config/contracts/media/codex-image.ts';
+import { type CodexImageRequest, MAX_CODEX_REFERENCES } from '../../../config/contracts/media/codex-image.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { ratioAskedFor } from '../../../config/contracts/values/aspect-ratio.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
@@ -153,12 +153,14 @@ function imageInput(node: CanvasNode, edited: string | undefined): CodexImageReq
     throw failure('MEDIA_SIZE_INCOMPLETE', { text: '请同时填写宽度和高度，或重新选择画幅比例。' });
   }
   const connected = listOf(data.connectedInputAssets).map((reference) => objectOf(reference).assetId);
+  const references = [...new Set([edited, ...connected].filter(isNonEmptyText))];
   const aspectRatio = ratioAskedFor(data);
   return {
     prompt: generationPrompt(data, 'image'),
     ...(aspectRatio && { aspectRatio }),
     ...(width !== undefined && height !== undefined && { width, height }),
-    referenceAssetIds: [...new Set([edited, ...connected].filter(isNonEmptyText))],
+    // What an edited picture was made from may still be connected.
+    referenceAssetIds: edited ? references.slice(0, MAX_CODEX_REFERENCES) : references,
   };
 }
 
