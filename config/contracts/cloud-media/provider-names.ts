@@ -31,6 +31,7 @@ export const GPT_IMAGE_MODELS = [
   'gpt-image-1',
   'gpt-image-1-mini',
 ] as const;
+export const MAX_GPT_IMAGE_REFERENCES = 8;
 
 export const OTHER_PROVIDER_MODELS: readonly {
   readonly id: string;

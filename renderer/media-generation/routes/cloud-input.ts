@@ -1,4 +1,5 @@
 // What a node's settings say to a cloud model, in the words that its provider takes them in.
+import { MAX_GPT_IMAGE_REFERENCES } from '../../../config/contracts/cloud-media/provider-names.ts';
 import { mediaProviderProtocol } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import type {
   CloudMediaInput,
@@ -39,10 +40,12 @@ export function cloudInput(
   const asked = given.kind === 'image' ? shaped(given, route) : given;
   const { node, kind, operation } = asked;
   const input: JsonObject = { ...modelInput(node.data, kind), operation };
-  const { audioTask, images: most } = mediaProviderProtocol(route.providerId, route.modelId, kind) ?? {};
+  const { audioTask, images: declared } = mediaProviderProtocol(route.providerId, route.modelId, kind) ?? {};
   if (kind === 'image') {
+    const ofFamily = GPT_IMAGE_PROVIDERS.includes(route.providerId) ? MAX_GPT_IMAGE_REFERENCES : undefined;
+    const most = declared || ofFamily;
     // The first one is edited; those that it was made from may still be connected.
-    const taken = operation === 'edit' && most ? references.slice(0, most) : references;
+    const taken = operation === 'edit' ? references.slice(0, most) : references;
     return withoutAbsent({ ...input, size: sizeOf(asked, route), images: listed(taken) });
   }
   if (kind !== 'audio') {

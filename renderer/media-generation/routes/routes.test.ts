@@ -148,6 +148,9 @@ test('a cloud model hears which voice speaks, and how large its picture is to be
     five.slice(0, 3),
     'what a picture was made from comes along as far as it may',
   );
+  const nine = Array.from('abcdefghi', (base64) => ({ ...five[0]!, base64 }));
+  const { images } = cloudInput(asked('image', 'edit', {}), cloud('openai-image', 'gpt-image-2'), nine);
+  assert.deepEqual(images, nine.slice(0, 8));
 
   const said = { speakerVoice: 'nova' };
   const speech = cloudInput(asked('audio', 'generate', said), cloud('openai-audio', 'tts-1'), []);

@@ -1,5 +1,8 @@
 // Pictures from the GPT image models: which sizes each takes, and how references go along.
-import { GPT_IMAGE_MODELS } from '../../../../config/contracts/cloud-media/provider-names.ts';
+import {
+  GPT_IMAGE_MODELS,
+  MAX_GPT_IMAGE_REFERENCES,
+} from '../../../../config/contracts/cloud-media/provider-names.ts';
 import type {
   CloudMediaInput,
   CloudReference,
@@ -16,7 +19,6 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
   'image/jpeg': 'jpg',
   'image/webp': 'webp',
 };
-const MAX_REFERENCES = 8;
 const MAX_REFERENCE_BYTES = 8 * 1024 * 1024;
 const MAX_TOTAL_BYTES = 32 * 1024 * 1024;
 
@@ -44,7 +46,7 @@ export function planGptImageRequest({
   const size = String(input.size ?? 'auto');
   requireSize(model, size);
   const references = referencesOf(input);
-  if (references.length > MAX_REFERENCES) throw new Error('GPT_IMAGE_REFERENCE_LIMIT');
+  if (references.length > MAX_GPT_IMAGE_REFERENCES) throw new Error('GPT_IMAGE_REFERENCE_LIMIT');
   if (input.operation === 'edit' && !references.length) throw new Error('GPT_IMAGE_REFERENCE_REQUIRED');
   const files = filesOf(references);
   const fields = { model, prompt, n: 1, size, quality, output_format: 'png' };
