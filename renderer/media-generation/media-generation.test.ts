@@ -191,6 +191,17 @@ test('Codex edits a picture also when that was made from as many others as it ta
   assert.deepEqual(sent('codexImageGenerate').input.referenceAssetIds, ['a', 'b', 'c', 'd', 'e']);
 });
 
+test('Codex is asked for no size that it refuses, also where a small picture is changed', async () => {
+  const { generate, sent } = setUp();
+  await generate({
+    route: CODEX,
+    operation: 'edit',
+    node: nodeOf({ assetId: 'a', width: 200, height: 150 }),
+  });
+  const { aspectRatio, width } = sent('codexImageGenerate').input;
+  assert.deepEqual([aspectRatio, width], ['4:3', undefined]);
+});
+
 test('a sound spoken with an emotion can be said again in another voice', async () => {
   const { generate, calls, sent } = setUp({
     modelAdapterGenerate: { ...receipt, backend: 'model-adapter', modelId: 'local:voice' },

@@ -3,6 +3,8 @@ import type { Point } from '../canvas-document.ts';
 import type { JsonObject } from '../json-values.ts';
 
 export const MAX_CODEX_REFERENCES = 5;
+/** In pixels. */
+export const CODEX_SIDE = { smallest: 256, largest: 3840 };
 
 export interface CodexImageRecovery {
   projectId: string;

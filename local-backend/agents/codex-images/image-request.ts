@@ -15,7 +15,7 @@ import {
   type JsonObject,
   listOf,
 } from '../../../config/contracts/json-values.ts';
-import { MAX_CODEX_REFERENCES } from '../../../config/contracts/media/codex-image.ts';
+import { CODEX_SIDE, MAX_CODEX_REFERENCES } from '../../../config/contracts/media/codex-image.ts';
 
 /** The route alone: which model serves it is found before the rest is looked at. */
 export interface ImageRoute {
@@ -48,7 +48,6 @@ const MEMBERS = [
 ].concat(['operation', 'input', 'position', 'timeoutMs']);
 const INPUT_MEMBERS = ['prompt', 'aspectRatio', 'width', 'height', 'referenceAssetIds'];
 const RATIOS: readonly unknown[] = ['1:1', '9:16', '16:9', '4:3', '3:4', '3:2', '2:3'];
-const SIDE = { smallest: 256, largest: 3840 };
 const MAX_PROMPT = 32_000;
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 
@@ -57,7 +56,7 @@ export const isRevision = (value: unknown): value is number =>
   Number.isSafeInteger(value) && Number(value) >= 1;
 
 const isSide = (value: unknown): value is number =>
-  isWholeNumber(value) && value >= SIDE.smallest && value <= SIDE.largest;
+  isWholeNumber(value) && value >= CODEX_SIDE.smallest && value <= CODEX_SIDE.largest;
 
 const inputOf = ({ input = {} }: JsonObject): JsonObject => input as JsonObject;
 

@@ -7,14 +7,15 @@ import { mediaAspectRatio, sidesOfRatio } from '../../../config/contracts/values
 import type { GenerationOperation } from '../generation-request.ts';
 
 const USUAL_RATIOS = ['1:1', '4:3', '3:4', '3:2', '2:3', '16:9', '9:16'];
+const ANY_SIDE = { smallest: 1, largest: Infinity };
 /** These give their picture another shape than its source has. */
 const RESHAPING = ['image.panorama', 'image.storyboard-grid', 'image.outpaint'];
 
-/** The data of the node, with the shape that is really wanted. `largest` is the longest side that can be asked for. */
+/** The data of the node, with the shape that is really wanted. `side` is how long one can be that is asked for. */
 export function askedShape(
   node: CanvasNode,
   operation: GenerationOperation,
-  { ratios = USUAL_RATIOS, largest = Infinity }: { ratios?: readonly string[]; largest?: number } = {},
+  { ratios = USUAL_RATIOS, side = ANY_SIDE }: { ratios?: readonly string[]; side?: typeof ANY_SIDE } = {},
 ): JsonObject {
   const { data } = node;
   const intent = objectOf(data.modelParameterIntent);
@@ -24,7 +25,8 @@ export function askedShape(
   const unsized = { width: undefined, height: undefined };
   if (operation === 'edit') {
     if (!shown || RESHAPING.includes(textOf(data.mediaActionId))) return data;
-    const isSized = [data.width, data.height].every((side) => Number(side) > 0 && Number(side) <= largest);
+    const isAskable = (length: unknown) => Number(length) >= side.smallest && Number(length) <= side.largest;
+    const isSized = isAskable(data.width) && isAskable(data.height);
     const own = mediaAspectRatio(shown.width, shown.height) ?? '';
     // Beside a size the ratio may be missing, and a model that takes no sizes keeps that of the picture.
     const aspectRatio = ratios.includes(own) ? own : isSized ? undefined : nearestRatio(shown, ratios);

@@ -10,7 +10,11 @@ import {
   objectOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
-import { type CodexImageRequest, MAX_CODEX_REFERENCES } from '../../../config/contracts/media/codex-image.ts';
+import {
+  CODEX_SIDE,
+  type CodexImageRequest,
+  MAX_CODEX_REFERENCES,
+} from '../../../config/contracts/media/codex-image.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { ratioAskedFor } from '../../../config/contracts/values/aspect-ratio.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
@@ -31,8 +35,6 @@ import { receiptResult } from './generated-receipt.ts';
 const BACKEND = 'codex-cli-native';
 const PROVIDER = 'codex-cli-image';
 const NATIVE_MODEL = 'codex-native-image';
-/** That the tool can be asked for. */
-const LARGEST_SIDE = 3840;
 
 export const codexImageRoad: GenerationRoad = async (run) => {
   const { backend, request, route, state, sourceNodeId } = run;
@@ -147,7 +149,7 @@ async function requireModel(
 }
 
 function imageInput(node: CanvasNode, edited: string | undefined): CodexImageRequest['input'] {
-  const data = askedShape(node, edited === undefined ? 'generate' : 'edit', { largest: LARGEST_SIDE });
+  const data = askedShape(node, edited === undefined ? 'generate' : 'edit', { side: CODEX_SIDE });
   const [width, height] = [data.width, data.height].map((side) => (isFiniteNumber(side) ? side : undefined));
   if ((width === undefined) !== (height === undefined)) {
     throw failure('MEDIA_SIZE_INCOMPLETE', { text: '请同时填写宽度和高度，或重新选择画幅比例。' });
