@@ -8,6 +8,7 @@ export interface ProductModeInputs {
   mode?: ProductMode;
   /** Those that the mode takes, with the role that it gives them, then the others. */
   references: readonly ConnectedMediaReference[];
+  active: readonly ConnectedMediaReference[];
   inactive: readonly ConnectedMediaReference[];
   /** The user wants this mode, which works from words alone. */
   explicitText: boolean;
@@ -38,10 +39,11 @@ export function productModeInputs(
       ? (modeForImages(profile, images) ?? selected)
       : selected;
   if (!mode) {
-    return { selection, references, inactive: [], explicitText: false, referenceOnlyFrames: [] };
+    const active = references;
+    return { selection, references, active, inactive: [], explicitText: false, referenceOnlyFrames: [] };
   }
 
-  const { accepted, inactive, referenceOnlyFrames } = placeReferences(mode, selection, references);
+  const { active, inactive, referenceOnlyFrames } = placeReferences(mode, selection, references);
   const explicitText = isExplicit && mode.inputs.length === 0;
   const isTakenElsewhere = ({ kind }: ConnectedMediaReference) =>
     profile.modes.some((other) => isGenerating(other) && other.inputs.some((input) => input.kind === kind));
@@ -49,9 +51,10 @@ export function productModeInputs(
     selection: mode.id === selection.modeId ? selection : { ...selection, modeId: mode.id },
     mode,
     references: [
-      ...accepted,
+      ...active,
       ...(explicitText ? inactive.filter((each) => !isTakenElsewhere(each)) : inactive),
     ],
+    active,
     inactive,
     explicitText,
     referenceOnlyFrames,
@@ -121,7 +124,8 @@ function placeReferences(
     else if (isFree('first-frame')) accept(reference, 'first-frame');
     else if (isFree('last-frame')) accept(reference, 'last-frame');
   }
-  return { accepted, inactive: references.filter((each) => !placed.has(each)), referenceOnlyFrames };
+  const inactive = references.filter((each) => !placed.has(each));
+  return { active: accepted, inactive, referenceOnlyFrames };
 }
 
 const identityOf = ({ assetId, nodeId, kind, derivedFrame }: ConnectedMediaReference, role: Role): string =>

@@ -123,13 +123,11 @@ export function clipProductSelection(
     : connected;
   // What goes on from another clip needs its last frame, whatever was chosen.
   const choice = previousTailFrame ? undefined : objectOf(clip.data.videoInputMode);
-  const {
-    selection: fitting,
-    mode,
-    references: placed,
-  } = productModeInputs(profile, selection, references, choice);
-  const inputs = placed
-    .filter(({ kind, role }) => mode?.inputs.some((slot) => slot.kind === kind && slot.role === role))
-    .map(({ nodeId: sourceNodeId, kind, role = 'reference' }) => ({ sourceNodeId, kind, role }));
-  return { ...fitting, inputs };
+  const placed = productModeInputs(profile, selection, references, choice);
+  const inputs = placed.active.map(({ nodeId: sourceNodeId, kind, role = 'reference' }) => ({
+    sourceNodeId,
+    kind,
+    role,
+  }));
+  return { ...placed.selection, inputs };
 }

@@ -36,8 +36,7 @@ export async function readProductRun(
   if (!mode) return { selection, references };
   const choice = objectOf(node.data.videoInputMode);
   const placed = productModeInputs(product.capabilityProfile, selection, references, choice);
-  const used = placed.references.filter((reference) => !placed.inactive.includes(reference));
-  const connected = connectedInputs(mode, used, selection.inputs);
+  const connected = connectedInputs(mode, placed.active, selection.inputs);
   const inputs = withinPlaces(mode, [...ownInput(node, mode, operation), ...connected]);
   const isStoryboard = mode.mediaActionId === 'image.storyboard-grid';
   const storyboardGrid = isStoryboard ? storyboardCells(objectOf(node.data.editorSettings)) : undefined;

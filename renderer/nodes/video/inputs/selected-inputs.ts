@@ -45,12 +45,11 @@ export function withFrames(
 
 /** What the node remembers of them. Who wanted its film made from words alone wants these pictures in it now. */
 export function framesPatch(
-  { mode, references, inactive, explicitText }: ProductModeInputs,
+  { mode, active, explicitText }: ProductModeInputs,
   selection: ModelProductSelection,
   frames: readonly FrameInput[],
 ): Record<string, unknown> {
   if (!mode) return {};
-  const active = references.filter((reference) => !inactive.includes(reference));
   const inputs = withFrames(mode, active, selection.inputs, frames);
   return {
     mediaProductSelection: { ...selection, inputs },

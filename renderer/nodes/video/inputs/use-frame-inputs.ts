@@ -23,7 +23,7 @@ export function useFrameInputs(node: ProjectedNode, product: NodeModelProduct | 
   const choice = objectOf(data.videoInputMode);
   const taken =
     product && selection && productModeInputs(product.capabilityProfile, selection, references, choice);
-  const active = taken?.references.filter((reference) => !taken.inactive.includes(reference)) ?? [];
+  const active = taken?.active ?? [];
 
   const applyFrameInputs = (frames: readonly FrameInput[]): boolean => {
     const isChanged = editing.updateCanvas((document) => withFrameInputs(document, node.id, frames), {
