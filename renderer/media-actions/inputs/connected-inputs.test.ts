@@ -2,35 +2,14 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
-import type { CapabilityProfile, ModeInputSlot } from '../../../config/contracts/models/model-product.ts';
+import type { CapabilityProfile, ProductMode } from '../../../config/contracts/models/model-product.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { bindConnectedMediaInputs } from './bind-connected-inputs.ts';
+import { mode, picture, slot } from './example-inputs.ts';
 import { productModeInputs } from './product-mode-inputs.ts';
 import { productPromptText } from './transcripts.ts';
 
-const picture = (id: string, role?: ConnectedMediaReference['role']): ConnectedMediaReference => ({
-  nodeId: id,
-  title: id,
-  kind: 'image',
-  assetId: `asset:${id}`,
-  ...(role && { role }),
-});
-const slot = (role: string, maximum = 1, minimum = 0): ModeInputSlot => ({
-  id: role,
-  kind: 'image',
-  role,
-  minimum,
-  maximum,
-});
-const mode = (id: string, ...inputs: ModeInputSlot[]) => ({
-  id,
-  label: id,
-  operation: 'generate',
-  inputs,
-  outputs: [],
-  controls: [],
-});
-const profile = (...modes: ReturnType<typeof mode>[]): CapabilityProfile => ({
+const profile = (...modes: ProductMode[]): CapabilityProfile => ({
   id: 'p',
   controls: [],
   modes,

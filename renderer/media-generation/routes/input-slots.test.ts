@@ -1,41 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { bindConnectedMediaInputs } from '../../media-actions/inputs/bind-connected-inputs.ts';
+import { backendOfProduct, mode, picture, slot } from '../../media-actions/inputs/example-inputs.ts';
 import type { MediaGenerationRequest } from '../generation-request.ts';
 import { generationInputs } from './input-slots.ts';
 
-const mode = (id: string, ...inputs: object[]) => ({
-  id,
-  label: id,
-  operation: 'generate',
-  inputs,
-  outputs: [],
-  controls: [],
-});
-const slot = (role: string) => ({ id: role, kind: 'image', role, minimum: 0, maximum: 1 });
-const picture = (id: string, role?: ConnectedMediaReference['role']): ConnectedMediaReference => ({
-  nodeId: id,
-  title: id,
-  kind: 'image',
-  assetId: `asset:${id}`,
-  ...(role && { role }),
-});
-
 /** What becomes of connected pictures, from the question where they go to the node that is run. */
-async function bound(modes: object[], references: readonly ConnectedMediaReference[], data = {}) {
-  const product = {
-    id: 'film',
-    nodeKind: 'video',
-    status: 'indexed',
-    defaultLoras: [],
-    dependencies: [],
-    capabilityProfile: { id: 'p', controls: [], modes },
-    executionProfile: { templateBindings: {} },
-  };
-  const productRegistry = { status: 'valid', configurationDigest: 'd', products: [product], loras: [] };
-  const backend = { modelCatalog: async () => ({ productRegistry }) } as unknown as LocalBackend;
+async function bound(modes: ProductMode[], references: readonly ConnectedMediaReference[], data = {}) {
+  const backend = backendOfProduct('film', 'video', modes);
   const route = { source: 'local', providerId: 'comfyui', modelId: 'film', productId: 'film' } as const;
   const node = { id: 'n', type: 'video', data } as unknown as MediaGenerationRequest['node'];
   const request = { node, operation: 'generate', route } as const;
