@@ -30,7 +30,7 @@ import { workflowPrompt } from '../executor/generation-prompt.ts';
 import type { GenerationRun } from '../executor/generation-run.ts';
 import { readProductRun } from './product-run.ts';
 import { regionEditRequest } from './region-edit.ts';
-import { foundInputValues, reviewedInputValues } from './workflow-input-values.ts';
+import { foundInputValues, reviewedInputValues, seedAskedFor } from './workflow-input-values.ts';
 
 /** An input of a graph that takes a medium. */
 export interface WorkflowMediaSlot extends MediaInputSlot {
@@ -114,9 +114,7 @@ function spokenValues(
   const { prompt, seed } = objectOf(workflowBinding);
   if (!isObject(prompt)) return undefined;
   const values = [{ ...prompt, value: workflowPrompt(data, 'audio') }];
-  // For a 0 the server draws one.
-  const chosen = Math.round(Math.max(0, Number(data.seed) || 0));
-  if (isObject(seed)) values.push({ ...seed, value: chosen } as never);
+  if (isObject(seed)) values.push({ ...seed, value: seedAskedFor(data) } as never);
   return values as unknown as ComfyInputValue[];
 }
 

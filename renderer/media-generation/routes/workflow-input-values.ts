@@ -56,11 +56,14 @@ function requestValues(data: JsonObject, kind: string, workflowId: string) {
     negativePrompt: textOf(data.negativePrompt),
     length: framesOf(seconds, frameGridOf(workflowId)),
     steps: Math.round(within(numberOf(data.steps, kind === 'image' ? 4 : 8), 1, 50)),
-    seed: Math.round(Math.max(0, numberOf(data.seed, 0))),
+    seed: seedAskedFor(data),
     duration: within(numberOf(data.duration, 5), 1, 60),
     denoise: within(numberOf(data.ipAdapterWeight, 0.65), 0.05, 1),
   };
 }
+
+/** For a 0 the server draws one. */
+export const seedAskedFor = ({ seed }: JsonObject): number => Math.round(Math.max(0, Number(seed) || 0));
 
 const frameGridOf = (workflowId: string): unknown => objectOf(resolvedWorkflowBinding(workflowId)).frameGrid;
 
