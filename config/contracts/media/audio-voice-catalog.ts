@@ -94,6 +94,16 @@ const FLAGS = [
   ...['voiceRequired'],
 ];
 
+/** Until more is known of the model. */
+export const emptyVoiceCatalog = (modelId: string): AudioVoiceCatalog => ({
+  schema: AUDIO_VOICE_CATALOG_SCHEMA,
+  modelId,
+  status: 'unavailable',
+  voices: [],
+  allowManual: false,
+  referenceAudio: false,
+});
+
 /** Answers what it was given. */
 export function validateAudioVoiceCatalog(value: unknown, modelId: string): AudioVoiceCatalog {
   if (!isObject(value) || !isSound(value, modelId)) throw new Error('AUDIO_VOICE_CATALOG_INVALID');

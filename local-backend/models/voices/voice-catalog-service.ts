@@ -15,10 +15,10 @@ import {
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
 import {
-  AUDIO_VOICE_CATALOG_SCHEMA,
   type AudioVoice,
   type AudioVoiceCatalog,
   type AudioVoiceQuery,
+  emptyVoiceCatalog,
   NATIVE_SPEECH,
   NATIVE_VOICE_CONVERSION,
 } from '../../../config/contracts/media/audio-voice-catalog.ts';
@@ -92,12 +92,7 @@ export function createVoiceCatalogService(options: VoiceCatalogOptions) {
   async function read(query: unknown): Promise<AudioVoiceCatalog> {
     const { modelId, voicePath, ensureRuntime } = checkedQuery(query);
     const answered = (fields: Fields): AudioVoiceCatalog => ({
-      schema: AUDIO_VOICE_CATALOG_SCHEMA,
-      modelId,
-      status: 'unavailable',
-      voices: [],
-      allowManual: false,
-      referenceAudio: false,
+      ...emptyVoiceCatalog(modelId),
       runtimeVerified: false,
       ...fields,
     });

@@ -2,8 +2,8 @@
 
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import {
-  AUDIO_VOICE_CATALOG_SCHEMA,
   type AudioVoiceCatalog,
+  emptyVoiceCatalog,
   validateAudioVoiceCatalog,
 } from '../../../config/contracts/media/audio-voice-catalog.ts';
 
@@ -37,12 +37,7 @@ export const placeholderVoiceCatalog = (
   message: string,
   code?: string,
 ): AudioVoiceCatalog => ({
-  schema: AUDIO_VOICE_CATALOG_SCHEMA,
-  modelId,
-  status: 'unavailable',
-  voices: [],
-  allowManual: false,
-  referenceAudio: false,
+  ...emptyVoiceCatalog(modelId),
   message,
   ...(code !== undefined && { code }),
 });
