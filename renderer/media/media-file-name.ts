@@ -1,4 +1,4 @@
-import { kindByExtension } from './resources/preview-kind.ts';
+import { essence, kindByExtension, MODEL_TYPES } from './resources/preview-kind.ts';
 
 const EXTENSIONS: ReadonlyMap<string, string> = new Map([
   ['image/png', 'png'],
@@ -30,18 +30,14 @@ const OTHER_EXTENSIONS: ReadonlyMap<string, string> = new Map([
   ['text/markdown', 'md'],
   ['text/csv', 'csv'],
   ['text/html', 'html'],
-  ['model/gltf-binary', 'glb'],
-  ['model/gltf+json', 'gltf'],
-  ['model/obj', 'obj'],
-  ['model/stl', 'stl'],
 ]);
 const ANY_ENDING = /\.[a-z][a-z0-9]{0,7}$/i;
 
 /** A title may have lost its ending, without which neither a program nor a project knows what the file is. */
 export function mediaFileName(name: string, mimeType: string): string {
-  const type = mimeType.split(';', 1)[0]!.trim().toLowerCase();
+  const type = essence(mimeType);
   const media = EXTENSIONS.get(type);
   const isNamed = media ? MEDIA.includes(kindByExtension(name)) : ANY_ENDING.test(name);
-  const extension = media ?? OTHER_EXTENSIONS.get(type);
+  const extension = media ?? MODEL_TYPES[type] ?? OTHER_EXTENSIONS.get(type);
   return isNamed || !extension ? name : `${name}.${extension}`;
 }

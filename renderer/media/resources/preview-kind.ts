@@ -30,7 +30,7 @@ const EXTENSIONS: readonly (readonly [PreviewKind, RegExp])[] = [
   ['pdf', /\.pdf$/i],
   ['html', /\.(?:html?|xhtml)$/i],
 ];
-const MODEL_TYPES: Readonly<Record<string, ModelFormat | undefined>> = {
+export const MODEL_TYPES: Readonly<Record<string, ModelFormat | undefined>> = {
   'model/gltf-binary': 'glb',
   'model/gltf+json': 'gltf',
   'model/obj': 'obj',
@@ -89,7 +89,8 @@ function kindByMimeType(mimeType: string): PreviewKind | undefined {
   return mimeType === 'application/pdf' ? 'pdf' : undefined;
 }
 
-const essence = (mimeType: string): string => mimeType.split(';', 1)[0]!.trim().toLowerCase();
+/** Without its parameters. */
+export const essence = (mimeType: string): string => mimeType.split(';', 1)[0]!.trim().toLowerCase();
 const withoutQuery = (href: string): string => href.split(/[?#]/, 1)[0]!;
 
 function decoded(text: string): string {
