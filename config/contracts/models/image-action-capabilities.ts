@@ -30,7 +30,7 @@ const CAMERA_CONTROLS = [
   'numeric-pose-conditioning',
 ] as const;
 const PROJECTION_CONTROLS = ['prompt-guided', 'projected-reference-conditioning'] as const;
-const SOURCE_VIEW = ['sourceHorizontalFov', 'sourceYaw', 'sourcePitch'];
+export const SOURCE_VIEW = ['sourceHorizontalFov', 'sourceYaw', 'sourcePitch'];
 const FIELDS = [
   ...['ratios', 'resolutions', 'dimensions', 'defaultRatio', 'defaultResolution', 'cameraControl'],
   ...['projectionControl', 'projectionChoices', 'defaultProjection', 'sourceParameterId', 'sourceControls'],

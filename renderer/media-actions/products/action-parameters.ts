@@ -1,6 +1,7 @@
 // What a tool asks for in several settings, where the workflow of a model reads it as one text.
 import { panoramaProjectionState } from '../../../config/contracts/comfy/compiler/panorama-state.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { SOURCE_VIEW } from '../../../config/contracts/models/image-action-capabilities.ts';
 import type { ControlValues } from '../../../config/contracts/models/model-controls.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
@@ -14,7 +15,6 @@ interface TextOfSettings {
   text(): string;
 }
 
-const SOURCE_VIEW = ['sourceHorizontalFov', 'sourceYaw', 'sourcePitch'];
 const CAMERA = ['angle', 'verticalAngle', 'shotSize'];
 
 /** Whoever sends the text himself, and nothing of the tool's settings, is taken at his word. */
