@@ -216,7 +216,7 @@ function ratioPresets(
 ): PresetOption[] {
   const accepts = ([controlId, value]: [string, ControlValue]) => {
     const control = editable.find(({ id }) => id === controlId);
-    return control !== undefined && passes(control, value);
+    return control !== undefined && takesValue(control, value);
   };
   return Object.entries(ratios)
     .filter(([, parameters]) => Object.entries(parameters).every(accepts))
@@ -227,7 +227,7 @@ function ratioPresets(
     }));
 }
 
-function passes(control: ModelControl, value: ControlValue): boolean {
+export function takesValue(control: ModelControl, value: ControlValue): boolean {
   try {
     controlValue(control, value);
     return true;

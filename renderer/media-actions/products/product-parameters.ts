@@ -17,6 +17,7 @@ import {
   isSelectable,
   modelProductRatioParameters,
   onlyOne,
+  takesValue,
 } from '../../../config/contracts/models/parameter-intent.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
@@ -27,14 +28,17 @@ import { productPromptText } from '../inputs/transcripts.ts';
 type Data = Readonly<Record<string, unknown>>;
 
 const SPOKEN_FIELDS = ['text', 'prompt', 'connectedAudioText'];
+const MEASURED = [['width', 'height'], ['duration']];
 
 export function productParameterValues(
   product: NodeModelProduct,
   selection: ModelProductSelection,
-  data: Data,
+  given: Data,
 ): ControlValues {
   const { capabilityProfile: profile, executionProfile: execution } = product;
   const { modeId } = selection;
+  const controls = controlsOfMode(profile, modeId);
+  const data = wishesOf(given, controls);
   const policy = modelProductBaseTemplate(execution, modeId).binding?.nodeParameterPolicy;
   const { productId: chosenId = product.id } = objectOf(data.mediaProductSelection);
   const startsFromDefaults =
@@ -46,7 +50,6 @@ export function productParameterValues(
   const values: Record<string, ControlValue> = {
     ...activeStoredModelParameters(profile, modeId, selection.parameters),
   };
-  const controls = controlsOfMode(profile, modeId);
   for (const control of controls.filter(isSelectable)) {
     const { id, nodeField, default: declared } = control;
     if (isSpoken && (nodeField === 'prompt' || nodeField === 'text')) values[id] = productPromptText(data);
@@ -64,6 +67,18 @@ export function productParameterValues(
   return product.nodeKind === 'video'
     ? modelProductRatioParameters(execution, values, ratio, controls)
     : values;
+}
+
+/** A node notes what its media measure where a wish would stand. What its model can't make was none. */
+function wishesOf(data: Data, controls: readonly ModelControl[]): Data {
+  const typed = objectOf(data.modelParameterIntent);
+  const isRefused = (field: string) => {
+    const value = data[field];
+    if (!isControlValue(value) || typed[field] !== undefined) return false;
+    return controls.some((control) => control.nodeField === field && !takesValue(control, value));
+  };
+  const refused = isNonEmptyText(data.assetId) ? MEASURED.filter((fields) => fields.some(isRefused)) : [];
+  return { ...data, ...Object.fromEntries(refused.flat().map((field) => [field, undefined])) };
 }
 
 function withPictureSize(

@@ -107,6 +107,21 @@ test("a run gets the node's values, the size of its ratio, and nothing that anot
   assert.equal(productParameterValues(strict, selection, data).steps, 8);
 });
 
+test('what the media of a node measure is no wish that a model could refuse', () => {
+  const seconds = control('seconds', { nodeField: 'duration', minimum: 1, maximum: 10 });
+  const filmer = painter([mode('make', 'generate', { controls: [seconds] })], { nodeKind: 'video' });
+  const chosen = { ...initialProductSelection(filmer), parameters: { seconds: 5 } };
+  const lengthOf = (data: Record<string, unknown>) => productParameterValues(filmer, chosen, data).seconds;
+  assert.deepEqual([lengthOf({ assetId: 'a', duration: 5.04 }), lengthOf({ duration: 5.04 })], [5, 5.04]);
+
+  const product = painter([mode('make', 'generate')]);
+  const sides = product.capabilityProfile.controls.map((each) => ({ ...each, maximum: 2048 }));
+  const small = { ...product, capabilityProfile: { ...product.capabilityProfile, controls: sides } };
+  const photo = { assetId: 'a', width: 3840, height: 2160, aspectRatio: '16:9' };
+  const { width, height } = productParameterValues(small, initialProductSelection(small), photo);
+  assert.deepEqual([width, height], [1024, 576]);
+});
+
 test('a model hears where the tool has put the picture in the panorama', () => {
   const slider = (key: string, initial: number) => ({
     key,
