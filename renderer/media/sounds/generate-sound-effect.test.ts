@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import { generateSoundEffect } from './generate-sound-effect.ts';
+
+const request = { mode: 'model', description: 'rain', seconds: 2, loop: false, influence: 0.3 } as const;
 
 test('a sound effect whose ComfyUI was restarted meanwhile fails after minutes, not after an hour', async (context) => {
   const waits: number[] = [];
@@ -16,7 +19,29 @@ test('a sound effect whose ComfyUI was restarted meanwhile fails after minutes, 
   } as unknown as LocalBackend;
   Object.assign(globalThis, { window: { localBackend } });
   context.after(() => Reflect.deleteProperty(globalThis, 'window'));
-  const request = { mode: 'model', description: 'rain', seconds: 2, loop: false, influence: 0.3 } as const;
   await assert.rejects(generateSoundEffect(request, { projectId: 'p' }), /本地模型生成未完成/);
   assert.deepEqual(waits, [120_000, 120_000]);
+});
+
+test('which nodes ComfyUI lacks for a sound effect is told by name', async (context) => {
+  const code = 'comfy_frozen_node_type_missing';
+  const refused = {
+    ok: false,
+    error: 'x',
+    submitted: false,
+    code,
+    message: code,
+    values: { types: 'SoundSampler' },
+  };
+  const nothing = async () => ({});
+  const localBackend = {
+    comfyRunQueue: async () => refused,
+    comfyRunWait: nothing,
+    comfyOutputPromote: nothing,
+  };
+  Object.assign(globalThis, { window: { localBackend } });
+  context.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  await assert.rejects(generateSoundEffect(request, { projectId: 'p' }), (error) =>
+    /: SoundSampler$/.test(messageFor(error, 'en')),
+  );
 });

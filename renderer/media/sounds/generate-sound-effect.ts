@@ -6,6 +6,7 @@ import {
 import { type ComfyRunReceipt, isForgottenRun } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { ComfyRunQueued } from '../../../config/contracts/comfy/run-requests.ts';
 import { DRAWING_SOUND_RATE } from '../../../config/contracts/drawing/drawingSound.ts';
+import { isFailure, thrown } from '../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   type JsonObject,
@@ -131,7 +132,7 @@ async function runLocalModel(
       { ...slots.seed, value: seed },
     ],
   });
-  if (!queued.ok || !queued.runId) throw new Error(refusalText(queued));
+  if (!queued.ok || !queued.runId) throw refused(queued);
   const run = { projectId: context.projectId, runId: queued.runId };
   const ended = await endOf(() => comfyRunWait({ ...run, timeoutMs: LOOK_MS }));
   if (ended.status !== 'succeeded') {
@@ -150,16 +151,17 @@ async function endOf(look: () => Promise<ComfyRunReceipt>): Promise<ComfyRunRece
   }
 }
 
-function refusalText(queued: ComfyRunQueued): string {
+function refused(queued: ComfyRunQueued): Error {
   const { message, code, error, issues, modelStatus } = queued as unknown as JsonObject;
   if ([message, code, error].some((text) => NEEDS_LOCAL_COMFY.includes(textOf(text)))) {
-    return '请在推理连接中选择本地 ComfyUI 后再使用本地音效模型。';
+    return new Error('请在推理连接中选择本地 ComfyUI 后再使用本地音效模型。');
   }
   if (listOf(modelStatus).some((file) => !objectOf(file).available)) {
-    return 'ComfyUI 未找到音效模型权重或文字编码器，请核对配置。';
+    return new Error('ComfyUI 未找到音效模型权重或文字编码器，请核对配置。');
   }
+  if (isFailure(queued)) return thrown(queued);
   const issue = textOf(objectOf(listOf(issues)[0]).message);
-  return textOf(message) || issue || '本地音效模型未开始生成，请检查 ComfyUI 状态。';
+  return new Error(textOf(message) || issue || '本地音效模型未开始生成，请检查 ComfyUI 状态。');
 }
 
 async function askCloud(
