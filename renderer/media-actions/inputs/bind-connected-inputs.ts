@@ -1,4 +1,5 @@
-// Writes what is connected to a node into its data for one run. What the model can't take is named, never dropped.
+// Writes what is connected to a node into its data for one run. What the model can't take is named, never dropped,
+// but for an edit: what its picture was made from may still be connected.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
   assertProviderReferences,
