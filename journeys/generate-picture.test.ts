@@ -60,7 +60,8 @@ async function showBoard(projectId = PROJECT): Promise<Page> {
   return page;
 }
 async function chooseModel(page: Page): Promise<void> {
-  await page.locator(`${action('canvas.image-node.model')}:enabled`).click();
+  // As long as a finger presses: what was written before is stored meanwhile, and its card may get another size.
+  await page.locator(`${action('canvas.image-node.model')}:enabled`).click({ delay: 300 });
   await page.locator(action('canvas.composer.model')).click();
 }
 async function openComfySettings(page: Page): Promise<void> {
