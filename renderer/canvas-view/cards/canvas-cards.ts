@@ -55,6 +55,18 @@ export interface CanvasCards {
   createDrawing(beside: CanvasNode): string;
 }
 
+/** Generates on the canvas as it is now, also when the user is on another one by the time that begins. */
+export function generationHere({ editing, host }: Pick<CanvasCards, 'editing' | 'host'>) {
+  const { onGenerateMedia } = host;
+  const { projectId, canvasId } = editing;
+  const here = editing.getDocument();
+  return (
+    onGenerateMedia &&
+    ((nodeId: string, node?: CanvasNode, document = here) =>
+      onGenerateMedia(nodeId, node, document, { scope: { projectId, canvasId } }))
+  );
+}
+
 export interface NodeEdits {
   update(patch: Record<string, unknown>): void;
   resize(size: Size, sizeMode?: SizeMode): void;

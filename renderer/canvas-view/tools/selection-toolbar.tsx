@@ -3,10 +3,9 @@ import type { RefObject } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import '../cards/node-toolbar.css';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import type { VideoQueueRequest } from '../../media-generation/batches/video-queue.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
-import { useCanvasCards } from '../cards/canvas-cards.ts';
+import { generationHere, useCanvasCards } from '../cards/canvas-cards.ts';
 import type { FindKindView } from '../cards/node-kind-view.ts';
 import { useCanvasDocument, useCanvasSelection } from '../cards/use-canvas-document.ts';
 import { useCanvasSurface } from '../surface/surface-context.ts';
@@ -41,11 +40,7 @@ export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
   );
   if (!isShown) return null;
   const { projectId, canvasId } = editing;
-  const { onGenerateMedia } = host;
-  /** Many nodes take long: the user may be on another canvas by then. */
-  const generate: VideoQueueRequest['generate'] | undefined =
-    onGenerateMedia &&
-    ((nodeId, node, current) => onGenerateMedia(nodeId, node, current, { scope: { projectId, canvasId } }));
+  const generate = generationHere({ editing, host });
   return (
     <div
       ref={toolbar}

@@ -117,15 +117,10 @@ function VoiceChange({ node, disabled, submission, onClose }: VoiceChangeProps) 
   const { catalog: own } = useAudioVoiceCatalog(mediaModelId);
   const { catalog: local } = useAudioVoiceCatalog(NATIVE_SPEECH);
   const catalog = conversionCatalogForNode(data, own, local);
-  const apply = async (voice: Record<string, unknown>) => {
-    try {
-      const length = isFiniteNumber(data.duration) ? data.duration : undefined;
-      const wanted = { ...data, ...voice };
-      const request = buildVoiceChangeRequest(wanted, await converterOf(wanted, catalog), length);
-      await submission.submitAudioNodeGeneration(request);
-    } catch (error) {
-      submission.tell(error);
-    }
+  const requestFor = async (voice: Record<string, unknown>) => {
+    const length = isFiniteNumber(data.duration) ? data.duration : undefined;
+    const wanted = { ...data, ...voice };
+    return buildVoiceChangeRequest(wanted, await converterOf(wanted, catalog), length);
   };
   return (
     <>
@@ -138,7 +133,7 @@ function VoiceChange({ node, disabled, submission, onClose }: VoiceChangeProps) 
         closeOnSelect
         showReferenceText={false}
         onUpdate={() => {}}
-        onApply={apply}
+        onApply={(voice) => submission.submitAudioNodeGeneration(requestFor(voice))}
         onClose={onClose}
       />
       <KeepVoice node={node} disabled={disabled} />

@@ -1,18 +1,17 @@
 import { useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure as coded, type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
-import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
+import { generationHere, useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { mediaActionSpec } from '../../media-actions/registry/media-actions.ts';
 import { toolFailure } from '../media/generation-failure.ts';
 
 export interface AudioSubmit {
   /** Why a tool did nothing. */
   readonly failure: Failure | null;
-  tell(problem: unknown): void;
-  /** Runs the node as it is stored, or with this laid over its data. */
-  submitAudioNodeGeneration(patch?: Record<string, unknown>): Promise<void>;
+  /** Runs the node with this laid over its data, once it is found out. */
+  submitAudioNodeGeneration(wanted: JsonObject | Promise<JsonObject>): Promise<void>;
 }
 
 export function useAudioSubmit(nodeId: string): AudioSubmit {
@@ -20,23 +19,22 @@ export function useAudioSubmit(nodeId: string): AudioSubmit {
   const [failure, setFailure] = useState<Failure | null>(null);
   return {
     failure,
-    tell: (problem) => setFailure(failureOf(problem)),
-    async submitAudioNodeGeneration(patch) {
-      const isAction = mediaActionSpec(patch?.mediaActionId) !== undefined;
-      if (isAction) setFailure(null);
-      const { onGenerateMedia } = host;
+    async submitAudioNodeGeneration(wanted) {
+      const generate = generationHere({ editing, host });
+      const node = nodesById(editing.getDocument()).get(nodeId);
+      let patch: JsonObject;
       try {
+        patch = await wanted;
         if (locked) throw canvasLockedMessage('generate');
-        if (!onGenerateMedia) throw coded('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
+        if (!generate) throw coded('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
       } catch (error) {
         setFailure(failureOf(error));
         return;
       }
+      const isAction = mediaActionSpec(patch.mediaActionId) !== undefined;
+      if (isAction) setFailure(null);
       try {
-        await onGenerateMedia(
-          nodeId,
-          patch && patchedNode(nodesById(editing.getDocument()).get(nodeId), patch),
-        );
+        await generate(nodeId, node && { ...node, data: { ...node.data, ...patch } });
         setFailure(null);
       } catch (error) {
         // Of a generation the node itself tells.
@@ -45,6 +43,3 @@ export function useAudioSubmit(nodeId: string): AudioSubmit {
     },
   };
 }
-
-const patchedNode = (node: CanvasNode | undefined, patch: Record<string, unknown>): CanvasNode | undefined =>
-  node && { ...node, data: { ...node.data, ...patch } };

@@ -4,7 +4,7 @@ import { mediaPixelSize } from '../../../../config/canvas-model/kinds/media-size
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
-import type { CanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
+import { type CanvasCards, generationHere } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ImageReferenceDraft } from '../../../media/references/image-reference-draft.ts';
 import { nearestRatio } from '../../../media-generation/routes/asked-shape.ts';
 import { providerMediaCapabilities } from '../../../model-routes/capabilities/model-capabilities.ts';
@@ -46,13 +46,13 @@ export async function generateReferenceImage(request: ReferenceImageRequest): Pr
 
 /** Gives the new picture a node beside the one that it is made from; absent where nothing can be generated. */
 export function referenceImageGeneration(
-  { editing, edits, locked, host }: CanvasCards,
+  cards: CanvasCards,
   source: CanvasNode,
 ): ReferenceImageRequest['onGenerateReferenceImage'] {
-  const { onGenerateMedia } = host;
-  if (locked || !onGenerateMedia) return undefined;
+  const { editing, edits, locked, host } = cards;
+  if (locked || !host.onGenerateMedia) return undefined;
   return async (request) => {
     const { node, edges } = nodeBeside(editing.getDocument(), source, 'image', request);
-    if (edits.addNodes([node], edges)) await onGenerateMedia(node.id, node, editing.getDocument());
+    if (edits.addNodes([node], edges)) await generationHere(cards)?.(node.id, node);
   };
 }

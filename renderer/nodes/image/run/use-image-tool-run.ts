@@ -3,7 +3,7 @@ import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts
 import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
-import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
+import { generationHere, useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
 import { toolFailure } from '../../media/generation-failure.ts';
 import { runImageToolAction } from './run-image-tool.ts';
@@ -28,6 +28,7 @@ export function useImageToolRun(): ImageToolRunner {
     isBusy.current = true;
     setRunning(true);
     const { projectId, canvasId } = editing;
+    const generate = generationHere({ editing, host });
     const route = resolveNodeMediaRoute(node, objectOf(editing.getDocument().settings), 'image');
     try {
       const store = {
@@ -35,7 +36,6 @@ export function useImageToolRun(): ImageToolRunner {
         projectId,
         storing: editing.storing,
       };
-      const generate = host.onGenerateMedia;
       setMessage(await runImageToolAction({ node, actionId, tool, settings, route, store, generate }));
       return true;
     } catch (error) {
