@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { textFileResource } from '../../media/text-files/text-file.ts';
+import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
 import { setAssetHiddenWithRetry, updateAssetMetadataWithRetry } from './asset-writes.ts';
 import { importToCanvas } from './canvas-library.ts';
 import { copyAssetAcrossProjects } from './copy-asset.ts';
@@ -122,6 +124,26 @@ test('a browser copies an asset by itself, and never over another one unasked', 
       ['1.5 米', '1.5 米.png'],
     ],
   );
+});
+
+test('a text file is copied with what was written in it just before', async () => {
+  let stored = 'old';
+  const unregister = registerPersistenceParticipant({
+    scope: { projectId: 'here', resource: textFileResource('asset:words') },
+    async flush() {
+      await new Promise((resolve) => setImmediate(resolve));
+      stored = 'new';
+    },
+  });
+  const copied = await copyAssetAcrossProjects({
+    authority: backend({ projectCopyAssetToProject: async () => ({ ok: true, label: stored }) }),
+    sourceProjectId: 'here',
+    targetProjectId: 'there',
+    label: 'a.md',
+    asset: { assetId: 'asset:words', kind: 'file' },
+  });
+  unregister();
+  assert.equal(copied.label, 'new');
 });
 
 test('a browser says of a film that it is too large, before it reads it', async () => {

@@ -5,6 +5,8 @@ import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { comparableLabel, freeCopyLabel } from '../../../config/contracts/values/copy-label.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { mediaFileName } from '../../media/media-file-name.ts';
+import { textFileResource } from '../../media/text-files/text-file.ts';
+import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
 import { currentRevision } from './newest-revision.ts';
 import { relinkAssetToFile } from './relink-asset.ts';
 
@@ -41,6 +43,8 @@ export async function copyAssetAcrossProjects(copy: AssetCopy): Promise<AssetCop
   if (!label || !assetId || sourceProjectId === targetProjectId) {
     throw new Error('ASSET_PROJECT_COPY_TARGET_INVALID');
   }
+  // What was just written in it may still be on its way.
+  await flushPersistenceScope({ projectId: sourceProjectId, resource: textFileResource(assetId) });
   if (authority.projectCopyAssetToProject) {
     const request = { sourceProjectId, targetProjectId, assetId, label, conflictStrategy };
     return (await authority.projectCopyAssetToProject(request)) as AssetCopyAnswer;
