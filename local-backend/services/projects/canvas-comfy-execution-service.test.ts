@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import {
   type ComfyRun,
   type ComfyRunPort,
@@ -94,6 +95,13 @@ test('refused runs are reported, and a group of which nothing runs is no success
   };
   const { refused } = await setUp([node('a', workflow)], async () => lacking).service.run(request);
   assert.deepEqual(failureOf(refused?.[0]), { code: 'node_type_missing', values }, 'as for a single node');
+  const unready = {
+    ok: false,
+    error: 'comfy_preflight_failed',
+    issues: [{ code: 'model_file_missing', model: 'a.pt' }],
+  };
+  const whole = await setUp([node('a', workflow)], async () => unready).service.run(request);
+  assert.match(messageFor(failureOf(whole), 'en'), /the model file a\.pt is missing/);
 });
 
 test('a cancelled group submits nothing more, and its queued runs are stopped', async () => {

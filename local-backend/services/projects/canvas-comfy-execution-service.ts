@@ -7,7 +7,9 @@ import {
   executeByLevel,
 } from '../../../config/canvas-model/links/execution-plan.ts';
 import { isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
-import { type Failure, type FailureValues, finding } from '../../../config/contracts/failure.ts';
+import { runRefusalFailure } from '../../../config/contracts/comfy/run-refusal.ts';
+import type { ComfyRunRefusal } from '../../../config/contracts/comfy/run-requests.ts';
+import type { Failure } from '../../../config/contracts/failure.ts';
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
 import {
   isNonEmptyText,
@@ -19,12 +21,8 @@ import type { ProjectStoreManager } from '../../repositories/manager/manager.ts'
 import { openCanvas } from './open-canvas.ts';
 
 /** A run as its service tells of it; a refused one carries `ok` false and an error. */
-export interface ComfyRun {
+export interface ComfyRun extends Partial<Omit<ComfyRunRefusal, 'ok'>> {
   ok?: unknown;
-  error?: unknown;
-  code?: string;
-  message?: string;
-  values?: FailureValues;
   runId?: string;
   status?: string;
   executionGroupId?: string;
@@ -200,13 +198,10 @@ export function createCanvasComfyExecutionService({
 }
 
 /** People are told what lies behind the error. */
-function reasonOf({ error, code, message, values }: ComfyRun): { error?: unknown; failure?: Failure } {
-  if (!code) return { error };
-  return {
-    error,
-    failure: finding(code, { ...(message && message !== code && { text: message }), ...values }),
-  };
-}
+const reasonOf = (run: ComfyRun): { error?: string; failure?: Failure } => ({
+  error: run.error,
+  ...((run.code || run.issues) && { failure: runRefusalFailure(run) }),
+});
 
 /** The node's own values, with what is connected to it in their place, and the prompt of its characters and scenes. */
 function semanticValuesOf({ semanticValues, inputs, loreAnchors }: ExecutionTask): JsonObject {

@@ -2,8 +2,8 @@
 // generating again.
 import type { ComfyInputIssue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { ComfyRunFailure, ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
-import { isAnyModelFile } from '../../../config/contracts/comfy/open-model-file.ts';
-import { type Failure, type FailureValues, failure, finding } from '../../../config/contracts/failure.ts';
+import { issueReason } from '../../../config/contracts/comfy/run-refusal.ts';
+import { type Failure, type FailureValues, failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank, isNonEmptyText, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import { keptOutputText } from '../../../config/contracts/media/kept-output.ts';
 
@@ -73,7 +73,7 @@ export function comfyWorkflowPreflightError(
   const told = issues.slice(0, MOST_TOLD_ISSUES).map(describedIssue).join('；');
   const detail = told || '请检查节点及模型是否可用';
   const text = `ComfyUI 工作流输入预检未通过：${detail}。${adviceFor(issues, sized)}`;
-  const reason = reasonOf(sized ?? issues[0]);
+  const reason = issueReason(sized ?? issues[0]);
   return generationError('ComfyWorkflowPreflightError', code, { text, reason }, { issues });
 }
 
@@ -143,39 +143,6 @@ function describedIssue(issue: ComfyInputIssue): string {
   ];
   const range = limits.length > 0 ? `（${limits.join('、')}）` : '';
   return `节点 ${node_id} 的 ${isNonEmptyText(parameter) ? parameter : code}=${shown(value)}${range}`;
-}
-
-const MODEL_FILE = /\.(?:safetensors|ckpt|gguf|pth?|onnx|bin)$/i;
-
-/** For people, in whichever language. */
-function reasonOf(issue: ComfyInputIssue | undefined): Failure {
-  const {
-    code,
-    model,
-    node_id,
-    parameter,
-    value,
-    requestedDimensions: asked,
-    suggestedDimensions: fitting,
-  } = issue ?? {};
-  if (asked && fitting) {
-    return finding('comfy_workflow_size_invalid', {
-      width: String(asked.width),
-      height: String(asked.height),
-      fittingWidth: fitting.width,
-      fittingHeight: fitting.height,
-    });
-  }
-  if (code === 'model_file_missing' && isNonBlank(model)) {
-    return isAnyModelFile(model)
-      ? finding('comfy_workflow_model_folder_empty', { folder: model.replace('/*', '') })
-      : finding('comfy_workflow_model_missing', { model });
-  }
-  if (code === 'choice_unavailable' && typeof value === 'string' && MODEL_FILE.test(value)) {
-    return finding('comfy_workflow_model_missing', { model: value });
-  }
-  if (!node_id || !parameter) return finding('comfy_workflow_not_runnable');
-  return finding('comfy_workflow_input_invalid', { node: node_id, parameter });
 }
 
 const shown = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value));

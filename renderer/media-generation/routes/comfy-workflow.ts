@@ -1,7 +1,8 @@
 // The road over ComfyUI: the run is checked, queued once, followed to its end, and its result written onto the canvas.
 import type { ComfyInputIssue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
+import { runRefusalFailure } from '../../../config/contracts/comfy/run-refusal.ts';
 import type { ComfyRunPreflight, ComfyRunRefusal } from '../../../config/contracts/comfy/run-requests.ts';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, thrown } from '../../../config/contracts/failure.ts';
 import {
   type GenerationRoad,
   markNotSubmitted,
@@ -68,7 +69,5 @@ function blockingIssues({ mode, issues, managedRootKnown }: ComfyRunPreflight): 
 const wasNotTaken = ({ submitted, error }: ComfyRunRefusal): boolean =>
   submitted === false || error === 'comfy_preflight_failed';
 
-function refused({ error, code, message, issues, values }: ComfyRunRefusal): Error {
-  if (issues?.length) return comfyWorkflowPreflightError(issues);
-  return failure(code ?? error, { ...(message && message !== code && { text: message }), ...values });
-}
+const refused = (refusal: ComfyRunRefusal): Error =>
+  refusal.issues?.length ? comfyWorkflowPreflightError(refusal.issues) : thrown(runRefusalFailure(refusal));
