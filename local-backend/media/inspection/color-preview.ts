@@ -15,12 +15,17 @@ import { QUIET } from '../recipes/picture.ts';
 import { frameExtractionArgs } from '../recipes/video-frame.ts';
 import { earlierFrameTimes, ONE_JPEG, type RenderPicture, type RunDecoder } from './visual-frames.ts';
 
+/** In seconds. The sound may go on when there is no picture any more. */
+export interface FilmLength {
+  readonly duration: number;
+  readonly pictureEnd: number;
+}
+
 /** Of one film; it counts as long as the signature does. */
 export interface PreviewSource {
   readonly signature: string;
   frame?: { atSec: number; png: Buffer } | undefined;
-  /** In seconds, of a film. */
-  duration?: number | undefined;
+  film?: FilmLength | undefined;
   /** Of a picture. */
   size?: Size | undefined;
 }
@@ -93,7 +98,7 @@ async function placeFrame(
 ): Promise<void> {
   const kept = previewCache.frame;
   if (kept?.atSec === atSec) return writeFile(frame, kept.png, { flag: 'wx', mode: 0o600 });
-  for (const time of [atSec, ...earlierFrameTimes(atSec, previewCache.duration ?? 0)]) {
+  for (const time of [atSec, ...earlierFrameTimes(atSec, previewCache.film?.pictureEnd ?? 0)]) {
     await execute(command, frameExtractionArgs(time, file, frame));
     const found = await mediaProbe.inspect(frame, 'image').catch(() => undefined);
     if (found?.mimeType !== 'image/png') continue;

@@ -15,7 +15,7 @@ import { makeFolderIn } from '../../files/folder-in.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { createTurns } from '../../processes/turns.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import { isPlaylistFile } from '../probe/probe-report.ts';
+import { isPlaylistFile, pictureEndOf } from '../probe/probe-report.ts';
 import { frameExtractionArgs, lastFrameTimes } from '../recipes/video-frame.ts';
 import type { AssetFiles } from '../transform/transform-source.ts';
 import type { RunDecoder } from './visual-frames.ts';
@@ -93,10 +93,11 @@ export function createLastFrames({ repository, storage, mediaProbe, digests, ...
 
   /** Answers the time at which there was a picture. */
   async function extract(file: string, target: string): Promise<number> {
-    const { duration } = await mediaProbe.probe(file);
+    const film = await mediaProbe.probe(file);
+    const { duration } = film;
     if (!(isFiniteNumber(duration) && duration > 0)) throw new Error('MEDIA_FRAME_DURATION_INVALID');
     let failure: unknown = new Error(DECODE_FAILED);
-    for (const atSec of lastFrameTimes(duration)) {
+    for (const atSec of lastFrameTimes(pictureEndOf(film))) {
       for (const command of decoder.ffmpegCandidates) {
         try {
           await rm(target, { force: true });

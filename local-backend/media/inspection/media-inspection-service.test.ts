@@ -171,6 +171,28 @@ test('What can’t be shown is refused by its own name', async (t) => {
   await assert.rejects(decoders('b', 'b'), { message: 'MEDIA_INSPECTION_DECODER_UNAVAILABLE' });
 });
 
+test('What is looked at while only the sound of a film goes on is its last picture', async (t) => {
+  const media = createTestMedia(t);
+  const halves = ['black', 'white'].flatMap((color) => [
+    '-f',
+    'lavfi',
+    '-i',
+    `color=${color}:s=64x64:d=1:r=10`,
+  ]);
+  const sound = ['-f', 'lavfi', '-i', 'sine=440:d=6'];
+  const joined = ['-filter_complex', '[0][1]concat[v]', '-map', '[v]', '-map', '2:a'];
+  media.make('song.mp4', ...halves, ...sound, ...joined);
+  const { look } = inspectionOf(media);
+  for (const colorSettings of [undefined, {}]) {
+    for (const time of [5.9, 3]) {
+      const [shown] = pixels(
+        await look('song_mp4', { times: [time], ...(colorSettings && { colorSettings }) }),
+      );
+      assert.ok(shown! > 200, `${time}: ${shown}`);
+    }
+  }
+});
+
 test('The mask of a selection is shown, or handed to one who answers while it lasts', async (t) => {
   const media = createTestMedia(t);
   media.film('film.mp4');

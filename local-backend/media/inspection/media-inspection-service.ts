@@ -24,7 +24,7 @@ import { sha256 } from '../../files/catalog-files.ts';
 import { createFileDigests, type FileDigests } from '../../files/file-digests.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import { isPlaylistFile } from '../probe/probe-report.ts';
+import { isPlaylistFile, pictureEndOf } from '../probe/probe-report.ts';
 import { readColorAnalysisFrame, resolveMediaColorLut } from '../recipes/color-lut.ts';
 import { resolveMediaBinaryCandidates } from '../tools/media-binaries.ts';
 import { runWithCandidates } from '../tools/transcoder.ts';
@@ -32,6 +32,7 @@ import { type AssetFiles, readStoredAsset } from '../transform/transform-source.
 import { withoutPaths } from '../transform/without-paths.ts';
 import {
   createPreviewSources,
+  type FilmLength,
   type PreviewSource,
   previewSourceSignature,
   renderColorPreview,
@@ -239,14 +240,14 @@ export function createMediaInspectionService({
     if (objectOf(nativeTransform).schema === TRANSFORM_SCHEMA) {
       Object.assign(source, { nativeTransform, transformProvenanceScope: TRANSFORM_SCOPE });
     }
-    const duration = kind === 'video' ? (preview?.duration ?? (await durationOf(file))) : undefined;
-    if (preview) Object.assign(preview, { duration, size });
-    const times = momentsIn(request, duration);
+    const film = kind === 'video' ? (preview?.film ?? (await lengthOf(file))) : undefined;
+    if (preview) Object.assign(preview, { film, size });
+    const times = momentsIn(request, film?.duration);
     const shown = await inspectVisualFrames({
       ...tools,
       file,
       kind,
-      duration,
+      pictureEnd: film?.pictureEnd,
       times,
       maxDim,
       graded,
@@ -254,20 +255,21 @@ export function createMediaInspectionService({
     });
     await requireUnchanged();
     return {
-      ...(duration && { duration, audio: AUDIO_STATEMENT }),
+      ...(film && { duration: film.duration, audio: AUDIO_STATEMENT }),
       ...shown,
       instruction: pictureInstruction({ graded: graded !== undefined, magnified: view !== undefined }),
     };
   }
 
-  async function durationOf(file: string): Promise<number> {
-    const { duration } = await mediaProbe.probe(file);
+  async function lengthOf(file: string): Promise<FilmLength> {
+    const found = await mediaProbe.probe(file);
+    const { duration } = found;
     if (!(isFiniteNumber(duration) && duration > 0)) throw new Error('MEDIA_INSPECTION_DURATION_INVALID');
-    return duration;
+    return { duration, pictureEnd: pictureEndOf(found) };
   }
 
   async function sound({ times }: CheckedInspection, { file, requireUnchanged }: OpenMedia) {
-    const duration = await durationOf(file);
+    const { duration } = await lengthOf(file);
     if (times) throw new Error('MEDIA_INSPECTION_AUDIO_TIMES_UNSUPPORTED');
     await requireUnchanged();
     return { duration, audio: AUDIO_STATEMENT, frames: [], contentItems: [] };

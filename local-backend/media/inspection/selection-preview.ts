@@ -10,6 +10,7 @@ import type {
 } from '../../../config/contracts/media/media-inspection.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
+import { pictureEndOf } from '../probe/probe-report.ts';
 import { QUIET } from '../recipes/picture.ts';
 import { frameExtractionArgs } from '../recipes/video-frame.ts';
 import { SELECTION_INSTRUCTION } from './reader-texts.ts';
@@ -137,9 +138,9 @@ async function extractedFrame(
   { file, atSec, mediaProbe, ffmpegCandidates, execute }: SelectionInspection,
   frame: string,
 ): Promise<string> {
-  const { duration } = await mediaProbe.probe(file);
-  if (!(atSec < duration)) throw new Error('MEDIA_INSPECTION_TIME_OUTSIDE_ASSET');
-  for (const time of [atSec, ...earlierFrameTimes(atSec, duration)]) {
+  const film = await mediaProbe.probe(file);
+  if (!(atSec < film.duration)) throw new Error('MEDIA_INSPECTION_TIME_OUTSIDE_ASSET');
+  for (const time of [atSec, ...earlierFrameTimes(atSec, pictureEndOf(film))]) {
     for (const command of ffmpegCandidates) {
       try {
         await execute(command, frameExtractionArgs(time, file, frame));

@@ -17,8 +17,8 @@ export type RunDecoder = (command: string, args: readonly string[]) => Promise<B
 export interface VisualFramesOptions {
   file: string;
   kind: 'image' | 'video';
-  /** Of a video, in seconds. */
-  duration?: number;
+  /** Of a video, in seconds: its sound may go on. */
+  pictureEnd?: number;
   times: readonly number[];
   maxDim: number;
   ffmpegCandidates: readonly string[];
@@ -119,12 +119,12 @@ async function decodeMoment(options: VisualFramesOptions, atSec: number): Promis
 }
 
 /** Where to look next when no frame begins any more: the last one stands until the film is over. */
-export const earlierFrameTimes = (atSec: number, duration: number): number[] =>
-  atSec < duration - TAIL_SECONDS ? [] : lastFrameTimes(duration).filter((time) => time < atSec);
+export const earlierFrameTimes = (atSec: number, pictureEnd: number): number[] =>
+  atSec < pictureEnd - TAIL_SECONDS ? [] : lastFrameTimes(pictureEnd).filter((time) => time < atSec);
 
 async function decodeWith(
   command: string,
-  { file, kind, duration = 0, maxDim, regionView, graded, execute = runDecoder }: VisualFramesOptions,
+  { file, kind, pictureEnd = 0, maxDim, regionView, graded, execute = runDecoder }: VisualFramesOptions,
   atSec: number,
 ): Promise<DecodedMoment> {
   const sized = regionView ? regionFilter(regionView) : fittingFilter(maxDim);
@@ -137,7 +137,7 @@ async function decodeWith(
   };
   const picture = await decode(atSec);
   if (picture.length > 0 || kind !== 'video') return { picture };
-  for (const seekAtSec of earlierFrameTimes(atSec, duration)) {
+  for (const seekAtSec of earlierFrameTimes(atSec, pictureEnd)) {
     const earlier = await decode(seekAtSec);
     if (earlier.length > 0) return { picture: earlier, seekAtSec };
   }

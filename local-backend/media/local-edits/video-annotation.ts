@@ -21,7 +21,7 @@ import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import type { AnnotationMaskHandoff } from '../inspection/selection-preview.ts';
 import type { MediaProbeResult, MediaProbeService } from '../probe/media-probe-service.ts';
-import { positive } from '../probe/probe-report.ts';
+import { pictureEndOf } from '../probe/probe-report.ts';
 import type { VideoTracker } from '../runtimes/films/video-tracking.ts';
 import { executeMediaTransform } from '../tools/transcoder.ts';
 import type { AssetFiles } from '../transform/transform-source.ts';
@@ -183,17 +183,13 @@ function requireCover(
   { start, duration, fps }: VideoRegionMask,
 ): void {
   const isSide = (side: unknown) => Number.isSafeInteger(side) && Number(side) > 0;
-  const picture = listOf(film.raw.streams)
-    .map(objectOf)
-    .find(({ codec_type }) => codec_type === 'video');
-  // The sound may outlast the picture, and a model can repair no more than that.
-  const pictureEnd = positive(picture?.duration) ?? film.duration;
   const isCovered =
     isSide(film.width) &&
     isSide(film.height) &&
     isFiniteNumber(film.duration) &&
     start + duration <= film.duration + TOLERANCE &&
-    edited.duration + 1 / fps >= Math.min(duration, pictureEnd - start);
+    // A model can repair no more than the picture.
+    edited.duration + 1 / fps >= Math.min(duration, pictureEndOf(film) - start);
   if (!isCovered) throw failure('VIDEO_REPAIR_OUTPUT_GEOMETRY_INVALID');
 }
 

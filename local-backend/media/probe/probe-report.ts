@@ -161,6 +161,14 @@ export function positive(value: unknown): number | undefined {
   return Number.isFinite(number) && number > 0 ? number : undefined;
 }
 
+/** In seconds. The sound of a film may go on; not every container tells. */
+export function pictureEndOf({ raw, duration }: Pick<ProbeReport, 'raw' | 'duration'>): number {
+  const picture = listOf(raw.streams)
+    .map(objectOf)
+    .find(({ codec_type }) => codec_type === 'video');
+  return positive(picture?.duration) ?? duration;
+}
+
 /** "video", "audio", "subtitle" and the like, in their order. */
 export const streamKinds = ({ raw }: Pick<ProbeReport, 'raw'>): string[] =>
   listOf(raw.streams).map((stream) => textOf(objectOf(stream).codec_type));

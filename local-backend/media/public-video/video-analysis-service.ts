@@ -150,7 +150,7 @@ export function createVexloVideoAnalysisService({
     const options = {
       file,
       kind: 'video',
-      duration,
+      pictureEnd: duration,
       maxDim: SHOWN_SIDE,
       ffmpegCandidates: [ffmpeg],
     } as const;

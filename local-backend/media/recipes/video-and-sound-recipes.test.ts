@@ -54,10 +54,10 @@ test('the last frame is the last one that can be decoded', async (t) => {
     `color=${color}:s=64x36:d=0.5:r=10`,
   ]);
   // The sound goes on for a while after the last picture.
-  const filmOf = (seconds: number) => {
+  const filmOf = (seconds: number, container = 'mp4') => {
     const sound = ['-f', 'lavfi', '-i', `sine=440:d=${seconds}`];
     const joined = ['-filter_complex', '[0][1]concat[v]', '-map', '[v]', '-map', '2:a'];
-    return media.make(`${seconds}.mp4`, ...colors, ...sound, ...joined);
+    return media.make(`${seconds}.${container}`, ...colors, ...sound, ...joined);
   };
   const film = filmOf(1.4);
   const taken = async (settings: object, file = film) => {
@@ -71,9 +71,15 @@ test('the last frame is the last one that can be decoded', async (t) => {
   );
   assert.equal(await taken({ frameTime: 1.2 }), 'green', 'what stands on the screen while the sound goes on');
   await assert.rejects(taken({ frameTime: 9 }), /MEDIA_TRANSFORM_OUTPUT_MISSING/);
-  const long = taken({ frameTime: 4.2 }, filmOf(4.5));
+  const long = filmOf(4.5);
+  assert.deepEqual(
+    [await taken({ position: 'last' }, long), await taken({ frameTime: 4.2 }, long)],
+    ['green', 'green'],
+  );
+  // There nothing tells where the picture ends.
+  const untold = taken({ frameTime: 4.2 }, filmOf(4.5, 'mkv'));
   await assert.rejects(
-    long,
+    untold,
     /MEDIA_TRANSFORM_FRAME_UNDECODABLE/,
     'the first picture is not the one in sight',
   );

@@ -1,7 +1,7 @@
 // Takes one frame out of a video.
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { linkedSubtitleFilter } from '../processing/linked-subtitles.ts';
-import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts';
+import type { ActionRun, MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
 import { plain } from './filter-text.ts';
 import { pngResult, QUIET } from './picture.ts';
 
@@ -12,7 +12,7 @@ export async function planVideoFrame(run: ActionRun): Promise<MediaTransformPlan
   const { settings, source, place } = run;
   const output = place('frame.png');
   const subtitles = await linkedSubtitleFilter(run);
-  const times = frameTimes(settings.position, settings.frameTime, source.duration);
+  const times = frameTimes(settings, source);
   const at = (time: unknown) => frameExtractionArgs(time, source.file, output, subtitles);
   const otherwise = (failure: string, attempts: number) => {
     const leftNothing = failure === 'MEDIA_TRANSFORM_OUTPUT_MISSING';
@@ -44,18 +44,21 @@ export function lastFrameTimes(duration: number): number[] {
   );
 }
 
-function frameTimes(position: unknown, frameTime: unknown, duration = 0): unknown[] {
+function frameTimes(
+  { position, frameTime }: JsonObject,
+  { duration = 0, pictureEnd = duration }: SourceMedia,
+): unknown[] {
   if (position === undefined) {
     const time = Number(frameTime ?? 0);
     // Where no frame begins any more, the last one still stands on the screen. That of a longer film is never its first one.
-    const isLast = (last: number) => last < time && (last > 0 || duration <= BEFORE_THE_END.at(-1)!);
-    return [frameTime, ...(time < duration ? lastFrameTimes(duration).filter(isLast) : [])];
+    const isLast = (last: number) => last < time && (last > 0 || pictureEnd <= BEFORE_THE_END.at(-1)!);
+    return [frameTime, ...(time < duration ? lastFrameTimes(pictureEnd).filter(isLast) : [])];
   }
   if (position === 'first') return [0];
   if (!(Number.isFinite(duration) && duration > 0)) {
     throw new Error('MEDIA_TRANSFORM_FRAME_DURATION_INVALID');
   }
-  return lastFrameTimes(duration);
+  return lastFrameTimes(pictureEnd);
 }
 
 /** To the microsecond: 10 − 0.1 is 9.9. */

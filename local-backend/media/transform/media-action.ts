@@ -179,6 +179,8 @@ export interface SourceMedia {
   readonly height?: number;
   /** Of a video, in seconds. */
   readonly duration?: number;
+  /** Of a video, in seconds: its sound may go on. */
+  readonly pictureEnd?: number;
   /** Of a video: the kinds of its streams ("video", "audio", "subtitle"). */
   readonly streams?: readonly string[];
 }

@@ -7,7 +7,7 @@ import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/pro
 import type { MediaKind } from '../../files/file-identity.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import { isPlaylistFile, streamKinds } from '../probe/probe-report.ts';
+import { isPlaylistFile, pictureEndOf, streamKinds } from '../probe/probe-report.ts';
 import type { SourceMedia } from './media-action.ts';
 
 export interface AssetFiles {
@@ -55,7 +55,8 @@ export async function measuredSource(
   const found = await probe.probe(source.file).catch(() => undefined);
   if (!found) return source;
   const { width, height, duration } = found;
-  return { ...source, width, height, duration, streams: streamKinds(found) };
+  const pictureEnd = pictureEndOf(found);
+  return { ...source, width, height, duration, pictureEnd, streams: streamKinds(found) };
 }
 
 /** An image node shows one of its slots; sounds and videos have one asset. */
