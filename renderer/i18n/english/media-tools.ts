@@ -90,6 +90,7 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
     'Only the name of this LUT is left. Import the .cube file again.',
 
   视频编辑工具: 'Film tools',
+  保存视频工具配方: 'Keep the settings of a film tool',
   生成字幕: 'Make subtitles',
   去除字幕: 'Remove subtitles',
   局部修补: 'Mend a part',

@@ -4,7 +4,6 @@ import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/
 import { normalizeImageGridReplacementSettings } from '../../../../config/contracts/media/image-grid-split.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
-import type { LocalBackend } from '../../../backend/local-backend.ts';
 import {
   type ActionProduct,
   resolveRegisteredActionProduct,
@@ -31,7 +30,7 @@ export interface ImageToolRun {
   settings?: JsonObject;
   /** Of the node, when it has a model. */
   route: MediaRoute | undefined;
-  store: RecipeStore & { backend: LocalBackend | undefined };
+  store: RecipeStore;
   generate: ((nodeId: string, node?: CanvasNode) => Promise<unknown>) | undefined;
 }
 

@@ -1,7 +1,28 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
-import { type RecipeStore, runWithRecipe, saveImageToolRecipe } from './save-recipe.ts';
+import type { CanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
+import { runVideoToolAction } from '../../video/tools/use-video-tool-action.ts';
+import { type RecipeStore, saveImageToolRecipe } from './save-recipe.ts';
+
+/** What the node has once a tool that was run with the recipe has ended; nothing when it was left alone. */
+async function afterRun(stored: JsonObject, recipe: JsonObject, atStart: JsonObject) {
+  let data: JsonObject | undefined;
+  const store = {
+    projectId: 'p',
+    storing: (work: () => unknown) => work(),
+    backend: {
+      projectOpen: async () => ({ document: { nodes: [{ id: 'a', data: stored }] }, revision: 1 }),
+      async projectCanonicalPatch({ patch }: { patch: { value: JsonObject }[] }) {
+        data = patch[0]!.value;
+        return { ok: true };
+      },
+    },
+  } as unknown as RecipeStore;
+  await saveImageToolRecipe(store, 'a', recipe, atStart);
+  return data;
+}
 
 test('a tool is closed with what it was run with, unless its settings or the open tool have changed meanwhile', async () => {
   const closes = async (
@@ -9,22 +30,8 @@ test('a tool is closed with what it was run with, unless its settings or the ope
     editorSettings: JsonObject | undefined,
     editorTool = 'layers',
   ) => {
-    const node = { id: 'a', data: { editorTool: 'layers', ...(stored && { editorSettings: stored }) } };
-    let data: JsonObject | undefined;
-    const store = {
-      projectId: 'p',
-      storing: (work: () => unknown) => work(),
-      backend: {
-        projectOpen: async () => ({ document: { nodes: [node] }, revision: 1 }),
-        async projectCanonicalPatch({ patch }: { patch: { value: JsonObject }[] }) {
-          data = patch[0]!.value;
-          return { ok: true };
-        },
-      },
-    } as unknown as RecipeStore;
-    await saveImageToolRecipe(
-      store,
-      'a',
+    const data = await afterRun(
+      { editorTool: 'layers', ...(stored && { editorSettings: stored }) },
       { editorSettings: { mode: 1 }, editorTool: undefined },
       { editorSettings, editorTool },
     );
@@ -38,15 +45,45 @@ test('a tool is closed with what it was run with, unless its settings or the ope
 
 test('a tool that ends takes nothing from the one that is open by now', async () => {
   const recipe = { editorSettings: { fps: 60 }, editorTool: undefined };
-  const after = async (meanwhile: JsonObject) => {
-    let data: JsonObject = { editorSettings: { fps: 60, resolution: undefined }, editorTool: 'enhance' };
-    const update = (patch: JsonObject) => {
-      data = { ...data, ...patch };
-    };
-    await runWithRecipe(async () => update(meanwhile), recipe, { stored: () => data, update });
-    return data;
-  };
+  const atStart = { editorSettings: { fps: 60, resolution: undefined }, editorTool: 'enhance' };
+  const after = (meanwhile: JsonObject) => afterRun({ ...atStart, ...meanwhile }, recipe, atStart);
   const watermark = { editorSettings: { watermarkText: '雨夜' }, editorTool: 'watermark' };
-  assert.deepEqual(await after(watermark), watermark);
-  assert.deepEqual(await after({ status: 'completed' }), { ...recipe, status: 'completed' });
+  assert.equal(await after(watermark), undefined);
+  assert.deepEqual(await after({ status: 'completed' }), {
+    editorSettings: { fps: 60 },
+    status: 'completed',
+  });
+});
+
+test('a tool for films ends on its own canvas, wherever the user is by then', async (t) => {
+  const node = { id: 'film', type: 'video', data: { editorTool: 'enhance', editorSettings: { fps: 60 } } };
+  const written: unknown[] = [];
+  const localBackend = {
+    runtimeKind: 'web-local-backend',
+    projectOpen: async ({ canvasId }: { canvasId: string }) => ({
+      document: { nodes: canvasId === 'one' ? [node] : [] },
+      revision: 1,
+    }),
+    async projectCanonicalPatch({ canvasId, patch }: { canvasId: string; patch: { value: JsonObject }[] }) {
+      written.push([canvasId, patch[0]!.value]);
+      return { ok: true };
+    },
+  };
+  Object.assign(globalThis, { window: { localBackend } });
+  t.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  const editing = {
+    projectId: 'p',
+    canvasId: 'one',
+    getDocument: () => ({ nodes: editing.canvasId === 'one' ? [node] : [], edges: [] }),
+    storing: (work: () => unknown) => work(),
+  };
+  const host = {
+    async onGenerateMedia() {
+      editing.canvasId = 'two';
+    },
+  };
+  const cards = { editing, host } as unknown as CanvasCards;
+  await runVideoToolAction(cards, node as unknown as CanvasNode, 'video.enhance', { fps: 60 });
+  const kept = { editorSettings: { fps: 60 }, editorRecipeActionId: 'video.enhance' };
+  assert.deepEqual(written, [['one', kept]]);
 });

@@ -7,11 +7,12 @@ import {
   objectOf,
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
-import type { LocalBackend } from '../../../../config/contracts/local-backend-api.ts';
+import { getLocalBackend, type LocalBackend } from '../../../backend/local-backend.ts';
+import type { CanvasEditing } from '../../../model/canvas-editing.ts';
 
 export interface RecipeStore {
   /** Of the node's canvas. */
-  backend: Pick<LocalBackend, 'projectOpen' | 'projectCanonicalPatch'> | undefined;
+  backend: LocalBackend | undefined;
   projectId: string;
   /** This window's own edit: its answer is no news. */
   storing<Answer extends object>(work: () => Promise<Answer>): Promise<Answer>;
@@ -30,18 +31,12 @@ function isOvertaken(now: JsonObject, recipe: JsonObject, atStart: JsonObject): 
   );
 }
 
-/** Keeps the recipe on the open canvas. A card that was out of sight knows of no run, so other tools may be open by now. */
-export async function runWithRecipe(
-  run: () => Promise<unknown>,
-  recipe: JsonObject,
-  { stored, update }: { stored: () => JsonObject; update: (patch: JsonObject) => void },
-): Promise<void> {
-  const atStart = stored();
-  await run();
-  if (!isOvertaken(stored(), recipe, atStart)) update(recipe);
+/** To be taken when the run begins: the user may be on another canvas when it ends. */
+export function recipeStoreOf({ projectId, canvasId, storing }: CanvasEditing): RecipeStore {
+  return { backend: getLocalBackend({ projectId, canvasId }), projectId, storing };
 }
 
-/** Leaves alone what has overtaken the run. */
+/** Leaves alone what has overtaken the run: a card that was out of sight knows of none, and opens another tool. */
 export async function saveImageToolRecipe(
   { backend, projectId, storing }: RecipeStore,
   nodeId: string,
@@ -68,7 +63,7 @@ export async function saveImageToolRecipe(
             value: withoutAbsent({ ...node.data, ...recipe }),
           },
         ],
-        summary: '保存图片工具配方',
+        summary: node.type === 'image' ? '保存图片工具配方' : '保存视频工具配方',
         payload: { nodeId },
       }),
     );

@@ -2,11 +2,11 @@ import { useCallback, useRef, useState } from 'react';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
-import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { generationHere, useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
 import { toolFailure } from '../../media/generation-failure.ts';
 import { runImageToolAction } from './run-image-tool.ts';
+import { recipeStoreOf } from './save-recipe.ts';
 
 export interface ImageToolRunner {
   isRunning: boolean;
@@ -27,15 +27,10 @@ export function useImageToolRun(): ImageToolRunner {
     if (isBusy.current || locked) return false;
     isBusy.current = true;
     setRunning(true);
-    const { projectId, canvasId } = editing;
+    const store = recipeStoreOf(editing);
     const generate = generationHere({ editing, host });
     const route = resolveNodeMediaRoute(node, objectOf(editing.getDocument().settings), 'image');
     try {
-      const store = {
-        backend: getLocalBackend({ projectId, canvasId }),
-        projectId,
-        storing: editing.storing,
-      };
       setMessage(await runImageToolAction({ node, actionId, tool, settings, route, store, generate }));
       return true;
     } catch (error) {

@@ -4,10 +4,10 @@ import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts
 import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { projectNativeVideoActionSettings } from '../../../../config/contracts/media/video-action-settings.ts';
-import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
+import { type CanvasCards, useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
 import { withoutForeignWords } from '../../../media-actions/registry/native-execution.ts';
-import { runWithRecipe } from '../../image/run/save-recipe.ts';
+import { recipeStoreOf, saveImageToolRecipe } from '../../image/run/save-recipe.ts';
 import { toolFailure } from '../../media/generation-failure.ts';
 import { videoSlotsOf } from '../../media/media-slots.ts';
 
@@ -21,11 +21,9 @@ export interface VideoToolAction {
 /** Applies a tool to a film. The result comes beside it; the node itself only remembers the settings. */
 export function useVideoToolAction(node: CanvasNode): VideoToolAction {
   const { editing, host, locked } = useCanvasCards();
-  const { update } = useNodeEdits(node.id);
   const [isRunning, setRunning] = useState(false);
   const [failure, setFailure] = useState<Failure | null>(null);
   const underWay = useRef(false);
-  const stored = () => objectOf(nodesById(editing.getDocument()).get(node.id)?.data);
   return {
     isRunning,
     failure,
@@ -36,11 +34,7 @@ export function useVideoToolAction(node: CanvasNode): VideoToolAction {
       setRunning(true);
       setFailure(null);
       try {
-        const data = videoActionData(node, actionId, settings);
-        const { onGenerateMedia } = host;
-        if (!onGenerateMedia) throw new Error('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
-        const recipe = { editorSettings: settings, editorTool: undefined, editorRecipeActionId: actionId };
-        await runWithRecipe(() => onGenerateMedia(node.id, { ...node, data }), recipe, { stored, update });
+        await runVideoToolAction({ editing, host }, node, actionId, settings);
       } catch (error) {
         setFailure(toolFailure(error));
       }
@@ -48,6 +42,21 @@ export function useVideoToolAction(node: CanvasNode): VideoToolAction {
       setRunning(false);
     },
   };
+}
+
+export async function runVideoToolAction(
+  { editing, host }: Pick<CanvasCards, 'editing' | 'host'>,
+  node: CanvasNode,
+  actionId: string,
+  settings: JsonObject,
+): Promise<void> {
+  const { onGenerateMedia } = host;
+  if (!onGenerateMedia) throw new Error('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
+  const store = recipeStoreOf(editing);
+  const atStart = objectOf(nodesById(editing.getDocument()).get(node.id)?.data);
+  await onGenerateMedia(node.id, { ...node, data: videoActionData(node, actionId, settings) });
+  const recipe = { editorSettings: settings, editorTool: undefined, editorRecipeActionId: actionId };
+  await saveImageToolRecipe(store, node.id, recipe, atStart);
 }
 
 /** The node as the request sees it. */
