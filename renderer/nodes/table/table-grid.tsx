@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { createContext, type KeyboardEvent, memo, useContext, useEffect, useRef } from 'react';
 import type { DelimitedTable } from '../../../config/canvas-model/kinds/delimited-table.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
@@ -17,16 +17,17 @@ export interface TableGridProps {
   isWriting: boolean;
   onWriting: (isWriting: boolean) => void;
   onPlace: (place: TablePlace) => void;
-  /** What is being written in it. */
-  draft: NodeDraft<string>;
 }
+
+/** What is being written in that cell: each letter draws its field anew, not the thousands of cells around it. */
+export const CellDraftContext = createContext<NodeDraft<string> | null>(null);
 
 const ROW_HEIGHT = 27;
 const OVERSCAN = 6;
 
 /** Draws the rows in sight. A press chooses a cell, a double one writes in it. */
-export function TableGrid(props: TableGridProps) {
-  const { label, table, place, canEdit, isWriting, onWriting: setWriting, onPlace, draft } = props;
+export const TableGrid = memo(function TableGrid(props: TableGridProps) {
+  const { label, table, place, canEdit, isWriting, onWriting: setWriting, onPlace } = props;
   const scroller = useRef<HTMLDivElement>(null);
   const { columns, rows } = table;
   const virtual = useVirtualizer({
@@ -58,7 +59,6 @@ export function TableGrid(props: TableGridProps) {
         isChosen && isWriting && canEdit ? (
           <CellField
             text={text}
-            draft={draft}
             onMove={(down, across) => moveTo(at.row + down, at.column + across)}
             onEnd={() => setWriting(false)}
           />
@@ -93,19 +93,18 @@ export function TableGrid(props: TableGridProps) {
       </table>
     </div>
   );
-}
+});
 
 interface CellFieldProps {
   text: string;
-  draft: NodeDraft<string>;
   onMove: (down: number, across: number) => void;
   onEnd: () => void;
 }
 
 /** Enter goes on below, Tab beside; Escape leaves the cell as it was. */
-function CellField({ text, draft, onMove, onEnd }: CellFieldProps) {
+function CellField({ text, onMove, onEnd }: CellFieldProps) {
   const t = useTranslate();
-  const { value, write, commit, drop } = draft;
+  const { value, write, commit, drop } = useContext(CellDraftContext)!;
   const isLeft = useRef(false);
   // Whoever scrolls or zooms away leaves it as well, and no blur tells of that.
   useEffect(() => commit, [commit]);

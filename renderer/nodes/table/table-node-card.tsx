@@ -6,7 +6,7 @@ import {
   FoldVertical,
   Table2,
 } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import {
   type DelimitedTable,
   parseDelimitedTable,
@@ -39,7 +39,7 @@ import {
   withoutRow,
   withRowAfter,
 } from './table-edits.ts';
-import { TableGrid } from './table-grid.tsx';
+import { CellDraftContext, TableGrid } from './table-grid.tsx';
 
 const PREFIX = 'canvas.table-node';
 const FIRST: TablePlace = { row: HEADER_ROW, column: 0 };
@@ -58,7 +58,7 @@ export function TableNodeCard(props: NodeCardProps) {
   useAutoNodeSize(node);
   const table = useMemo(() => tableOf(node.data), [node.data]);
   const { columns, rows } = table;
-  const setPlace = (place: TablePlace | null) => setChosen(place && { place, table });
+  const setPlace = useCallback((place: TablePlace | null) => setChosen(place && { place, table }), [table]);
   // Somebody else may add and remove rows meanwhile.
   if (chosen?.place && chosen.table !== table) {
     setChosen({ place: placeAfterChange(chosen.table, table, chosen.place), table });
@@ -114,16 +114,17 @@ export function TableNodeCard(props: NodeCardProps) {
       {compactPreview ? (
         <NodeOverview node={node} />
       ) : (
-        <TableGrid
-          label={title}
-          table={table}
-          place={isSelected ? place : null}
-          canEdit={isSelected && !locked}
-          isWriting={isWriting}
-          onWriting={setWriting}
-          onPlace={setPlace}
-          draft={draft}
-        />
+        <CellDraftContext value={draft}>
+          <TableGrid
+            label={title}
+            table={table}
+            place={isSelected ? place : null}
+            canEdit={isSelected && !locked}
+            isWriting={isWriting}
+            onWriting={setWriting}
+            onPlace={setPlace}
+          />
+        </CellDraftContext>
       )}
       <input
         ref={input}
