@@ -2,6 +2,7 @@ import { Maximize2, Minimize2, X } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { isComposing } from '../../ui/surfaces/surface-stack.ts';
 import { AssetBrowser, type AssetBrowserProps } from './asset-browser.tsx';
 import type { PanelForm } from './panel-size.ts';
 import { useAssetsPanelSize } from './use-assets-panel-size.ts';
@@ -42,7 +43,8 @@ function FloatingPanel({ onClose, ...browser }: AssetBrowserProps & { onClose():
       onKeyDown={(event) => {
         // Dialogs of the panel are its children here, but not on the page.
         const isOwn = event.currentTarget.contains(event.target as Element);
-        if (isOwn && event.key === 'Escape' && !event.defaultPrevented) onClose();
+        const isTaken = event.defaultPrevented || isComposing(event.nativeEvent);
+        if (isOwn && event.key === 'Escape' && !isTaken) onClose();
         event.stopPropagation();
       }}
     >

@@ -4,6 +4,7 @@ import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { confirmAction } from '../../ui/notices/alerts.ts';
+import { isComposing } from '../../ui/surfaces/surface-stack.ts';
 import type { TextNodeEditor, TextVersion } from './text-node-editor.ts';
 
 export interface TextVersionRowProps {
@@ -51,7 +52,7 @@ export function TextVersionRow({ version, isNewest, isBusy, editor }: TextVersio
             onChange={(event) => setDraft(event.target.value)}
             onKeyDown={(event) => {
               event.stopPropagation();
-              if (event.key === 'Escape') setDraft(null);
+              if (event.key === 'Escape' && !isComposing(event.nativeEvent)) setDraft(null);
             }}
           />
           <Button size="s" look="secondary" type="submit" disabled={isBusy}>
