@@ -2,6 +2,7 @@
 import { isModelFile } from '../../../config/canvas-model/kinds/file.ts';
 import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import {
+  essence,
   type PreviewKind,
   resourceContentKind,
   resourcePreviewKind,
@@ -13,7 +14,7 @@ const ZIP_TYPE = /^application\/(zip|x-zip-compressed)$/;
 
 export function fileNodeDisplayKind(data: JsonObject): FileDisplayKind {
   if (data.model === 'plugin' && data.pluginId) return 'plugin';
-  const mimeType = textOf(data.mimeType).split(';')[0]!.trim().toLowerCase();
+  const mimeType = essence(textOf(data.mimeType));
   const isKnown = resourcePreviewKind('', '', mimeType) !== 'unknown';
   const name = textOf(data.name) || textOf(data.title);
   if (!isKnown && isModelFile(data)) return 'model';

@@ -3,6 +3,7 @@ import { failure, failureOf, finding } from '../../../../config/contracts/failur
 import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
 import type { MediaTransformResult } from '../../../../config/contracts/media/media-transform.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
+import { essence } from '../../../media/resources/preview-kind.ts';
 import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../../media/save-file.ts';
 import { textFileResource } from '../../../media/text-files/text-file.ts';
@@ -43,7 +44,7 @@ export function videoFileName({ clipTitle, title }: JsonObject, mimeType: string
   const stem = (textOf(clipTitle) || textOf(title) || 'video')
     .replaceAll(/[\\/:*?"<>|]+/g, '_')
     .replace(/\.(?:mp4|webm|mov)$/i, '');
-  const extension = EXTENSIONS[mimeType.split(';', 1)[0]!.trim().toLowerCase()] ?? '.mp4';
+  const extension = EXTENSIONS[essence(mimeType)] ?? '.mp4';
   return `${stem}${round === undefined ? '' : `-R${round}`}${extension}`;
 }
 
