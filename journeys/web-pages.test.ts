@@ -188,6 +188,22 @@ test(
   },
 );
 
+test('a page that was out of sight for a moment is still there', options, async () => {
+  const nodeId = await save('/harbour');
+  const text = { type: 'text', size: { width: 300, height: 200 }, data: { title: 'Fog', text: 'Fog' } };
+  const beside = { id: 'fog', position: { x: 900, y: 60 }, ...text };
+  assert.partialDeepStrictEqual(await setup.edit('/api/canvas/add-node', { node: beside }), { ok: true });
+  const frame = await frameOf(nodeId);
+  await page.waitForSelector('.native-canvas-active[data-node-id="fog"]');
+  await page.mouse.move(1200, 500);
+  await page.mouse.wheel({ deltaX: 750 });
+  const card = `[data-node-id="${nodeId}"]`;
+  await page.waitForSelector(`${card}[data-native-retained-card]`);
+  await page.mouse.wheel({ deltaX: -750 });
+  await page.waitForSelector(`${card}:not([data-native-retained-card])`);
+  assert.equal(await frame.$eval('h1', ({ textContent }) => textContent), 'Harbour');
+});
+
 test('what could not be stored of a page comes back with its card, and is stored then', options, async () => {
   const nodeId = await save('/harbour');
   const frame = await select(nodeId);

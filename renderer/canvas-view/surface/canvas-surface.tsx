@@ -138,7 +138,8 @@ function LiveCards({
   const { byId } = engine.sceneOf(props.doc);
   const zoom = useSurfaceState(engine, (state) => state.zoom);
   const overviewZoom = useSurfaceState(engine, (state) => state.overviewZoom);
-  const cards = [...new Set([...shown, ...retained])].map((id) => {
+  // In an order that never changes: an element that is moved loads its web page anew and stops its film.
+  const cards = [...new Set([...shown, ...retained])].sort().map((id) => {
     const card = byId.get(id);
     return (
       card && (
