@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { sameCanvasDocument } from '../../config/canvas-model/document/canvas-values.ts';
 import { applyNodeChanges, moveCanvasNodes } from '../../config/canvas-model/edits/change-lists.ts';
+import { withNodeData } from '../../config/canvas-model/edits/node-data-patch.ts';
 import { resizeCanvasNode } from '../../config/canvas-model/geometry/node-geometry.ts';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { Failure } from '../../config/contracts/failure.ts';
@@ -215,6 +216,24 @@ test('a drag of 200 positions is one write and one step back', async (context) =
   assert.equal(await store.undo(), false);
   assert.equal(await store.redo(), true);
   assert.equal(xOf(store.getDocument(), 'a'), 200);
+});
+
+test('a step back opens no tool that was closed since', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  const { store } = await film.open();
+  const change = async (data: object) => {
+    store.updateCanvas((document) => withNodeData(document, 'a', { ...data }), UPDATE);
+    await store.flushPendingChanges();
+  };
+  const data = () => store.getDocument().nodes[0]!.data;
+  await change({ editorTool: 'crop', prompt: 'one' });
+  await change({ prompt: 'two' });
+  await change({ editorTool: undefined });
+  assert.equal(await store.undo(), true);
+  assert.deepEqual([data().prompt, data().editorTool], ['one', undefined]);
+  await store.flushPendingChanges();
+  assert.equal(await store.redo(), true);
+  assert.deepEqual([data().prompt, data().editorTool], ['two', undefined]);
 });
 
 test('a step back that fails is no empty history', async (context) => {
