@@ -7,7 +7,7 @@ import type { ConnectedMediaReference } from '../../media/connected-media-inputs
 import { bindConnectedMediaInputs } from './bind-connected-inputs.ts';
 import { mode, picture, slot } from './example-inputs.ts';
 import { productModeInputs } from './product-mode-inputs.ts';
-import { productPromptText } from './transcripts.ts';
+import { productPromptText, withConnectedSpeech } from './transcripts.ts';
 
 const profile = (...modes: ProductMode[]): CapabilityProfile => ({
   id: 'p',
@@ -128,4 +128,11 @@ test('the words of a node come before those that reach it', () => {
   assert.equal(productPromptText({ text: '', prompt: 'own' }, inputs), 'own');
   assert.equal(productPromptText({ editInstruction: 'change' }, inputs), 'heard');
   assert.equal(productPromptText({ operation: 'edit', editInstruction: 'change', text: 'own' }), 'change');
+
+  const sound = { id: 'n', type: 'audio', position: { x: 0, y: 0 }, size: { width: 1, height: 1 } };
+  const saying = (text: string) => withConnectedSpeech({ ...sound, data: { text } }, inputs);
+  const { node, inputs: others } = saying('');
+  assert.equal(productPromptText(node.data), 'heard');
+  assert.deepEqual([node.data.audioTextSourceNodeIds, others.references], [['s'], []]);
+  assert.equal(saying('own').inputs, inputs);
 });

@@ -1,4 +1,5 @@
 // The words that a model speaks or reads: the node's own, else those of the nodes before it.
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { isNonEmptyText, textOf } from '../../../config/contracts/json-values.ts';
 import type { ConnectedAttachment, ConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
 
@@ -33,6 +34,17 @@ export function transcriptInputs(inputs: ConnectedMediaInputs): {
     ({ nodeId, role }) => role === 'reference' || !nodeIds.has(nodeId),
   );
   return { texts: transcripts.map(({ text }) => text), nodeIds, inputs: { ...inputs, references } };
+}
+
+/** Without words of its own, a sound says those that are connected to it. */
+export function withConnectedSpeech(
+  node: CanvasNode,
+  inputs: ConnectedMediaInputs,
+): { node: CanvasNode; inputs: ConnectedMediaInputs } {
+  const { texts, nodeIds, inputs: others } = transcriptInputs(inputs);
+  if (ownPromptText(node.data) || texts.length === 0) return { node, inputs };
+  const spoken = { connectedAudioText: texts.join('\n'), audioTextSourceNodeIds: [...nodeIds] };
+  return { node: { ...node, data: { ...node.data, ...spoken } }, inputs: others };
 }
 
 export const transcriptTextPatch = (data: Data, text: string): Record<string, unknown> => ({

@@ -10,6 +10,7 @@ import {
 } from '../../media/connected-media-inputs.ts';
 import { resolveRegisteredActionProduct } from '../../media-actions/edits/action-product.ts';
 import { bindConnectedMediaInputs } from '../../media-actions/inputs/bind-connected-inputs.ts';
+import { withConnectedSpeech } from '../../media-actions/inputs/transcripts.ts';
 import { resolveRepairedNodeTarget } from '../../media-actions/products/route-repair.ts';
 import { recordGenerationFailure } from '../failures/generation-failures.ts';
 import type { GenerationRouteState, MediaGenerationRequest } from '../generation-request.ts';
@@ -57,10 +58,15 @@ export async function compileConnectedMediaExecution(
       inspectOnly || tail ? document : await withLastFrames(document, node.id, projectId, backend);
     if (connected !== document) state.phase = 'settlement';
     const restaged = kind === 'image' ? await composeImageReferencePrompt(aimed.node) : undefined;
-    const inputs = withReferences(
+    const collected = withReferences(
       withTail(collectConnectedMediaInputs(connected, node.id, views), tail),
       restaged?.references ?? [],
     );
+    const prepared = restaged?.node ?? aimed.node;
+    const isSpoken = kind === 'audio' && operation === 'generate';
+    const { node: speaking, inputs } = isSpoken
+      ? withConnectedSpeech(prepared, collected)
+      : { node: prepared, inputs: collected };
     const { slots, references } =
       inputs.references.length > 0
         ? await generationInputs(backend, aimed, inputs.references)
@@ -68,7 +74,7 @@ export async function compileConnectedMediaExecution(
     const [ofAdapter, ofWorkflow] = aimed.route.providerId === 'local-adapter' ? [slots, []] : [[], slots];
     const { route: final } = aimed;
     const bound = bindConnectedMediaInputs(
-      restaged?.node ?? aimed.node,
+      speaking,
       kind,
       operation,
       final,

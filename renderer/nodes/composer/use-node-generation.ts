@@ -7,7 +7,11 @@ import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import type { ConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
-import { ownPromptText, transcriptTextPatch } from '../../media-actions/inputs/transcripts.ts';
+import {
+  ownPromptText,
+  productPromptText,
+  transcriptTextPatch,
+} from '../../media-actions/inputs/transcripts.ts';
 import { mediaActionSpec } from '../../media-actions/registry/media-actions.ts';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
 import { type NodeModels, useNodeModels } from './use-node-models.ts';
@@ -31,6 +35,10 @@ export interface NodeGeneration {
   /** Without a node the stored one. */
   generate(node?: CanvasNode): Promise<void>;
 }
+
+/** A sound says only what is said or written before it. */
+const connectedWords = (inputs: ConnectedMediaInputs, kind: CloudMediaKind): string =>
+  kind === 'audio' ? productPromptText({}, inputs) : inputs.referenceText;
 
 /** What a composer needs to have one node make its media. */
 export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): NodeGeneration {
@@ -57,7 +65,7 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
     update,
     isBusy: operation !== undefined,
     tool: mediaActionSpec(operation?.actionId)?.label,
-    isEmpty: prompt.text.trim() === '' && inputs.referenceText === '',
+    isEmpty: prompt.text.trim() === '' && connectedWords(inputs, kind) === '',
     chooseModel(modelId, more) {
       const chosen = models.select(modelId, inputs.references);
       if (chosen) update({ ...chosen.patch, ...more });
