@@ -3,7 +3,12 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { savedWrite } from '../database/saved-write.ts';
 import { addCanvas, canvas, openAgain, openTestProject, textNode } from '../database/test-project.ts';
-import { readTextDocument, writeTextDocument } from '../texts/text-documents.ts';
+import {
+  listTextDocumentVersions,
+  readTextDocument,
+  readTextDocumentVersion,
+  writeTextDocument,
+} from '../texts/text-documents.ts';
 import { canonicalPatch } from '../writes/transact.ts';
 import {
   canvasHistoryState,
@@ -61,6 +66,24 @@ test('a text whose change was taken back is the one that its document opens with
     return readTextDocument(store, text)?.text;
   };
   assert.deepEqual([step('undo'), step('undo'), step('redo')], ['one', '', 'one']);
+});
+
+test('steps back push no version of a text out of its document', (t) => {
+  const store = openTestProject(t, canvas(textNode('a', { text: '' })));
+  const text = { documentId: 'text-document:a', nodeId: 'a', nodeData: {} };
+  for (let words = 1; words <= 50; words += 1) writeTextDocument(store, { ...text, text: `${words} words` });
+  const steps = (action: string, count: number) => {
+    for (let step = 0; step < count; step += 1) {
+      canvasHistoryStep(store, { expectedRevision: readSnapshot(store)!.revision, action });
+    }
+  };
+  steps('undo', 45);
+  steps('redo', 10);
+  steps('undo', 10);
+  writeTextDocument(store, { ...text, text: 'another way' });
+  const { versions } = listTextDocumentVersions(store, text);
+  const kept = versions.map(({ version }) => readTextDocumentVersion(store, { ...text, version })!.text);
+  assert.deepEqual(kept.slice(0, 4), ['another way', '5 words', '50 words', '49 words']);
 });
 
 test('a step back to a canvas whose file was damaged meanwhile brings that canvas back for good', (t) => {

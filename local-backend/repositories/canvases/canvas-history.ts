@@ -13,7 +13,7 @@ import { canonicalForm } from '../database/canonical-form.ts';
 import type { PayloadFileReference } from '../database/payload-files.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { carryTextDocuments, writesForNewTexts } from '../texts/canvas-text-documents.ts';
-import { writeTextDocument } from '../texts/text-document-storage.ts';
+import { writeSteppedText } from '../texts/text-document-storage.ts';
 import { syncReadModels } from '../writes/read-models.ts';
 import { revisionedWrite, Unchanged } from '../writes/revisioned-write.ts';
 import { readCanvasHistoryRow, writeCanvasHistoryRow } from './canvas-snapshots.ts';
@@ -176,7 +176,7 @@ export function canvasHistoryStep(
     const { db } = store.image;
     carryTextDocuments(db, current.stored.document, document);
     const texts = writesForNewTexts(store, current.stored.document, document, document.nodes);
-    for (const text of texts) writeTextDocument(db, text);
+    for (const text of texts) writeSteppedText(db, text);
     return {
       document,
       ledger: { action: `canvas.history.${action}`, summary: `画布${action}` },

@@ -51,7 +51,9 @@ function writesForChangedTexts(db: ProjectDatabase, nodes: readonly CanvasNode[]
     const documentId = textDocumentId(node);
     if (node.type !== 'text' || typeof text !== 'string' || !IDENTIFIER.test(documentId)) return [];
     const stored = readTextDocument(db, documentId);
-    return stored?.nodeId === node.id && stored.text !== text ? [{ documentId, nodeId: node.id, text }] : [];
+    return stored?.nodeId === node.id && stored.text !== text.toWellFormed()
+      ? [{ documentId, nodeId: node.id, text }]
+      : [];
   });
 }
 

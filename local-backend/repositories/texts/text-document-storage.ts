@@ -112,6 +112,21 @@ export function writeTextDocument(
   return { documentId, nodeId, version, contentHash, text, updatedAt: now, idempotent: false };
 }
 
+/**
+ * Stores the text that a step back or forward on the canvas brought. It takes the place of the one that the step before
+ * it brought: many steps would push the words that somebody wrote out of the versions.
+ */
+export function writeSteppedText(db: ProjectDatabase, input: TextDocumentWrite): void {
+  const passed = db.get<{ version: number }>(
+    `SELECT version FROM text_documents JOIN text_document_versions USING (document_id)
+     WHERE document_id = ? AND version = current_version AND origin = 'restore' AND restored_from_version IS NULL
+       AND NOT pinned AND title = '' AND note = ''`,
+    requireId(input.documentId, 'text_document_id_invalid'),
+  );
+  if (passed) removeTextDocumentVersion(db, input.documentId, passed.version);
+  writeTextDocument(db, { ...input, origin: 'restore' });
+}
+
 /** The newest version first. */
 export function listTextDocumentVersions(db: ProjectDatabase, documentId: unknown): TextDocumentVersion[] {
   const rows = db.all<VersionRow>(
