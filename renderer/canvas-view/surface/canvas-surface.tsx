@@ -138,29 +138,29 @@ function LiveCards({
   const { byId } = engine.sceneOf(props.doc);
   const zoom = useSurfaceState(engine, (state) => state.zoom);
   const overviewZoom = useSurfaceState(engine, (state) => state.overviewZoom);
-  // In an order that never changes: an element that is moved loads its web page anew and stops its film.
-  const cards = [...new Set([...shown, ...retained])].sort().map((id) => {
-    const card = byId.get(id);
-    return (
-      card && (
+  const cards = [...new Set([...shown, ...retained])].flatMap((id) => byId.get(id) ?? []);
+  // In the order of the document, whatever comes into view: a web page that is moved among the elements loads anew.
+  cards.sort((one, other) => one.order - other.order);
+  return (
+    <OverviewZoomContext value={overviewZoom}>
+      {cards.map((card) => (
         <NativeNodeCard
-          key={id}
+          key={card.node.id}
           engine={engine}
           card={card}
           renderCard={renderCard}
           canvasMode={canvasMode}
-          retained={!shown.has(id)}
+          retained={!shown.has(card.node.id)}
           compact={isCompact(card, zoom)}
-          selected={selected.has(id)}
+          selected={selected.has(card.node.id)}
           locked={locked}
           canConnect={!locked && !isCompact(card, zoom) && isOrdinaryCardType(card.node.type)}
           onSelect={select.current}
           onKeyboardLink={onKeyboardLink}
         />
-      )
-    );
-  });
-  return <OverviewZoomContext value={overviewZoom}>{cards}</OverviewZoomContext>;
+      ))}
+    </OverviewZoomContext>
+  );
 }
 
 /** The port of a card that is too small to carry one: drawn neighbours would cover it. */
