@@ -109,6 +109,21 @@ test('contradictions are named', () => {
   }
 });
 
+test('a card that only fits its content anew can be deleted elsewhere', () => {
+  const stored = document([node('a'), node('b')]);
+  const sized = (sizeMode: 'auto' | 'manual') =>
+    document([{ ...node('a'), size: { width: 200, height: 140 }, sizeMode }, node('b')]);
+  const others = document([node('b')]);
+  for (const [local, incoming] of [
+    [sized('auto'), others],
+    [others, sized('auto')],
+  ] as const) {
+    const { strategy, document: merged } = resolve(stored, local, incoming);
+    assert.deepEqual([strategy, merged.nodes.map(({ id }) => id)], ['merge-external', ['b']]);
+  }
+  assert.equal(resolve(stored, sized('manual'), others).strategy, 'canonical-conflict');
+});
+
 test('an imported asset joins a canvas on which its neighbours moved', () => {
   const stored = document([node('a')]);
   const incoming = document([node('a'), node('photo')], { edges: [link('a', 'photo')] });
