@@ -124,6 +124,14 @@ test('half an address of ComfyUI is none, and a wrong one is not taken leave of'
 
 test('what was begun is saved with the settings, and is not lost without a question', async () => {
   await press('settings-save');
+  await enter('settings.save.interval-minutes', '8');
+  await page.keyboard.press('Escape');
+  await page.locator('[role=alertdialog] ::-p-text(放弃更改)').click();
+  await page.waitForSelector(action('settings-save'), { hidden: true });
+  await openSettings();
+  await press('settings-save');
+  const interval = await page.waitForSelector(action('settings.save.interval-minutes'));
+  assert.notEqual(await interval!.evaluate((field) => (field as HTMLInputElement).value), '8');
   await enter('settings.save.interval-minutes', '9');
   await page.keyboard.press('Escape');
   await page.locator('[role=alertdialog] ::-p-text(继续编辑)').click();

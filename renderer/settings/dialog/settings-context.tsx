@@ -26,15 +26,21 @@ export function useSettingsService<Service>(create: (settings: SettingsControlle
 
 export const useSettingsDraft = (): SettingsDraft => useStore(useSettings().state, ({ draft }) => draft);
 
-/** For what a field holds until it is left; it goes with the page. */
-export function useUnsavedWork(work: UnsavedWork): void {
-  const { lookAfter } = useSettings();
+/**
+ * For what a field holds until it is left; it goes with the page. Answers what to do when the field is left: the question
+ * whether to drop it takes the focus as well.
+ */
+export function useUnsavedWork(work: UnsavedWork): () => void {
+  const { lookAfter, isAsking } = useSettings();
   const newest = useRef(work);
   newest.current = work;
   useEffect(
     () => lookAfter({ isUnsaved: () => newest.current.isUnsaved(), save: () => newest.current.save() }),
     [lookAfter],
   );
+  return () => {
+    if (!isAsking()) void newest.current.save();
+  };
 }
 
 /** What a section says of its last action. */

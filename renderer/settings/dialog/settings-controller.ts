@@ -108,6 +108,8 @@ export interface SettingsController {
   saveAll(): Promise<void>;
   /** Asks first where something would be lost. */
   close(): Promise<void>;
+  /** The user decides whether what was begun is dropped, or has done so. */
+  isAsking(): boolean;
   /** Later answers are for nobody. */
   isOpen(): boolean;
   dispose(): void;
@@ -311,7 +313,8 @@ export function createSettingsController(
       [...works].some((work) => work.isUnsaved());
     isAsking = isUnsaved;
     const mayClose = !isUnsaved || (await confirmDiscarding());
-    isAsking = false;
+    // What is dropped isn't taken in any more while the dialog goes.
+    isAsking = isUnsaved && mayClose;
     if (mayClose) onClose();
   }
 
@@ -367,6 +370,7 @@ export function createSettingsController(
       }
     },
     close,
+    isAsking: () => isAsking,
     isOpen: () => isOpen,
     dispose() {
       isOpen = false;

@@ -92,7 +92,7 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
       if (isCurrent()) setBusy(false);
     }
   }
-  useUnsavedWork({
+  const leaveDirectory = useUnsavedWork({
     isUnsaved: () => directoryInput.trim() !== autoSaveDirectory,
     save: () => validateDirectory(),
   });
@@ -124,7 +124,7 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
     if (minutes === undefined) return false;
     return minutes === autoSaveIntervalMinutes || save('autoSaveIntervalMinutes', minutes);
   }
-  useUnsavedWork({
+  const leaveInterval = useUnsavedWork({
     isUnsaved: () => minutesIn(intervalInput) !== autoSaveIntervalMinutes,
     save: keepInterval,
   });
@@ -159,7 +159,7 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
             placeholder="当前项目默认备份目录"
             actionId="settings.save.directory"
             onValueChange={setDirectoryInput}
-            onBlur={() => void validateDirectory()}
+            onBlur={leaveDirectory}
             onEnter={() => void validateDirectory()}
           />
           <Button
@@ -181,7 +181,7 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
             value={intervalInput}
             actionId="settings.save.interval-minutes"
             onValueChange={changeInterval}
-            onBlur={keepInterval}
+            onBlur={leaveInterval}
             onEnter={keepInterval}
           />
         </SettingsRow>

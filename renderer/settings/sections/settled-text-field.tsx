@@ -22,12 +22,12 @@ export function SettledTextField({ value, onSettle, ...field }: Props) {
     settled.current = text;
     onSettle(text.trim());
   };
-  useUnsavedWork({
+  const leave = useUnsavedWork({
     isUnsaved,
     save() {
       settle();
       return true;
     },
   });
-  return <TextField {...field} value={text} onValueChange={setText} onBlur={settle} onEnter={settle} />;
+  return <TextField {...field} value={text} onValueChange={setText} onBlur={leave} onEnter={settle} />;
 }
