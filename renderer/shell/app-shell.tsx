@@ -127,7 +127,8 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
             icon={Plus}
             label="新建项目"
             tooltipSide="right"
-            onClick={() => void operations.handleCreateProject()}
+            // A double click asks for one.
+            onClick={(event) => event.detail < 2 && void operations.handleCreateProject()}
           />
           <IconButton icon={Search} label="搜索" tooltipSide="right" onClick={openSearch} />
           <IconButton icon={Settings} label="设置" tooltipSide="right" onClick={openSettings} />

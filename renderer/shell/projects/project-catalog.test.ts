@@ -92,8 +92,10 @@ test('the window always has a project to work on', async (t) => {
 
   const created = await catalog.createProject({ activate: false });
   assert.notEqual(created, now());
+  // The list is not read in between.
+  await catalog.createProject({ activate: false });
   await catalog.load();
-  assert.deepEqual(titles().sort(), ['未命名项目', '未命名项目 2']);
+  assert.deepEqual(titles().sort(), ['未命名项目', '未命名项目 2', '未命名项目 3']);
 
   // Deleted by another window: it neither opens nor stands in the list.
   active.setActiveProjectId('gone');

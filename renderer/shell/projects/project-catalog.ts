@@ -160,6 +160,9 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     if (created?.projectId !== projectId || !(created.revision >= 1)) {
       throw new Error('PROJECT_CREATE_RESULT_INVALID');
     }
+    // Its name is taken at once, also before the list is read again.
+    const { revision } = created;
+    state.setState((now) => ({ projects: [{ projectId, title, revision }, ...now.projects] }));
     return projectId;
   }
 

@@ -346,7 +346,8 @@ export function Sidebar(props: SidebarProps) {
         <Button
           icon={Plus}
           actionId="shell.sidebar.new-project"
-          onClick={() => void operations.handleCreateProject()}
+          // A double click asks for one.
+          onClick={(event) => event.detail < 2 && void operations.handleCreateProject()}
         >
           {t('新建项目')}
         </Button>
