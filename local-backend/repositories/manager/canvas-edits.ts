@@ -8,7 +8,7 @@ import {
   sameDocumentOutsideNodes,
 } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
-import { onlyMeasuresMedia } from '../../../config/canvas-model/document/measured-media.ts';
+import { onlyMeasuresCards } from '../../../config/canvas-model/document/measured-cards.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import {
   addEdge,
@@ -134,7 +134,7 @@ function isTransientPresentation(
   if (!scope || !updated) return false;
   // The cheap tests come first.
   const isSameOutside = () => scope === 'node' || sameDocumentOutsideNodes(before, after);
-  if (onlyMeasuresMedia(delta, before)) return isSameOutside();
+  if (onlyMeasuresCards(delta, before)) return isSameOutside();
   const find = ({ nodes }: CanvasDocument) => nodes.find(({ id }) => id === updated.id);
   const [old, now] = [find(before), find(after)];
   return (

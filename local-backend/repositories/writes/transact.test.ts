@@ -223,8 +223,9 @@ test('an entry made later at an old revision takes that revision from no canvas'
   assert.deepEqual([canvasRevision(store, 'b'), canvasRevision(store, 'film')], [3, 1]);
 });
 
-test('what cards find out about their pictures is nothing to undo, whichever way it is written', (t) => {
+test('what cards find out about their contents is nothing to undo, whichever way it is written', (t) => {
   const picture = { ...textNode('a'), type: 'image', data: { slots: [], status: 'idle' } };
+  const group = { ...textNode('g', { color: 'red' }), type: 'group' };
   const ways: ((
     store: ProjectStore,
     request: { expectedRevision: number; patch: ReturnType<typeof set>[] },
@@ -233,7 +234,7 @@ test('what cards find out about their pictures is nothing to undo, whichever way
     (store, request) => editCanvas(store, { edit: 'patch', request }, () => {}),
   ];
   for (const way of ways) {
-    const store = openTestProject(t, canvas(picture, textNode('b')));
+    const store = openTestProject(t, canvas(picture, { ...textNode('b'), parentId: 'g' }, group));
     const write = (patch: ReturnType<typeof set>[]) => {
       const answer = way(store, { expectedRevision: readSnapshot(store)!.revision, patch });
       assert.partialDeepStrictEqual(answer, { ok: true });
@@ -246,7 +247,13 @@ test('what cards find out about their pictures is nothing to undo, whichever way
       set('/nodes/0/sizeMode', 'auto'),
     ];
     assert.equal(write(measured), before);
+    const grown = [1, 2].flatMap((index) => [
+      set(`/nodes/${index}/size`, { width: 350, height: 420 }),
+      set(`/nodes/${index}/sizeMode`, 'auto'),
+    ]);
+    assert.equal(write([...grown, set('/nodes/2/position', { x: -24, y: -48 })]), before);
+    assert.equal(write([set('/nodes/2/position', { x: 0, y: 0 })]), before + 1);
     const byHand = [set('/nodes/0/sizeMode', 'manual'), set('/nodes/0/size', { width: 99, height: 99 })];
-    assert.equal(write(byHand), before + 1);
+    assert.equal(write(byHand), before + 2);
   }
 });

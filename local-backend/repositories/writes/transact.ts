@@ -10,7 +10,7 @@ import {
 } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
-import { onlyMeasuresMedia } from '../../../config/canvas-model/document/measured-media.ts';
+import { onlyMeasuresCards } from '../../../config/canvas-model/document/measured-cards.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
@@ -230,7 +230,7 @@ function changesPresentationOnly(before: CanvasDocument, after: CanvasDocument):
   const [candidate] = delta.updatedNodes;
   if (!candidate) return false;
   const [old, now] = [before, after].map((document) => nodesById(document).get(candidate.id));
-  const isPresentation = onlyMeasuresMedia(delta, before) || isPresentationOnlyNodeUpdate(delta, old, now);
+  const isPresentation = onlyMeasuresCards(delta, before) || isPresentationOnlyNodeUpdate(delta, old, now);
   return isPresentation && sameDocumentOutsideNodes(before, after);
 }
 

@@ -1,4 +1,4 @@
-// A card that has loaded its picture or film notes how large that is, and takes its form. Nobody did that by hand.
+// A card takes the size of its content, and notes how large its picture or film is. Nobody did that by hand.
 import type { CanvasDocument, CanvasMode, CanvasNode } from '../../contracts/canvas-document.ts';
 import { equalJson, isObject, listOf, objectOf } from '../../contracts/json-values.ts';
 import { nodePosition } from '../geometry/node-geometry.ts';
@@ -6,24 +6,37 @@ import type { CanvasDelta } from './canvas-delta.ts';
 import { nodesById } from './document-index.ts';
 
 /** Whether nothing else has changed since `before`. */
-export function onlyMeasuresMedia(delta: CanvasDelta, before: CanvasDocument): boolean {
+export function onlyMeasuresCards(delta: CanvasDelta, before: CanvasDocument): boolean {
   const { updatedNodes, addedNodes, removedNodeIds, addedEdges, removedEdgeIds } = delta;
   const others = [addedNodes, removedNodeIds, addedEdges, removedEdgeIds];
-  if (updatedNodes.length === 0 || others.some(({ length }) => length > 0)) return false;
+  if (others.some(({ length }) => length > 0)) return false;
   const earlier = nodesById(before);
-  return updatedNodes.every((node) => isMediaMeasurement(earlier.get(node.id)!, node));
+  // Groups follow their members.
+  const [groups, cards] = [true, false].map((isGroup) =>
+    updatedNodes.filter(({ type }) => (type === 'group') === isGroup),
+  ) as [CanvasNode[], CanvasNode[]];
+  return (
+    cards.length > 0 &&
+    cards.every((card) => isMeasurement(earlier.get(card.id)!, card)) &&
+    groups.every((group) => isFitted(earlier.get(group.id)!, group))
+  );
 }
 
 const MODES: readonly CanvasMode[] = ['freeform', 'workflow'];
 
-function isMediaMeasurement(before: CanvasNode, after: CanvasNode): boolean {
+function isMeasurement(before: CanvasNode, after: CanvasNode): boolean {
   return (
-    isObject(after.data.mediaDimensions) &&
+    (after.sizeMode === 'auto' || isObject(after.data.mediaDimensions)) &&
     before.sizeMode !== 'manual' &&
     after.sizeMode !== 'manual' &&
     MODES.every((mode) => equalJson(nodePosition(before, mode), nodePosition(after, mode))) &&
     equalJson(withoutMeasures(before), withoutMeasures(after))
   );
+}
+
+function isFitted(before: CanvasNode, after: CanvasNode): boolean {
+  const withoutPlace = (group: CanvasNode) => ({ ...withoutMeasures(group), position: null });
+  return after.sizeMode === 'auto' && equalJson(withoutPlace(before), withoutPlace(after));
 }
 
 function withoutMeasures(node: CanvasNode): object {
