@@ -13,9 +13,9 @@ export interface TextDocument {
   updatedAt: number;
 }
 
-/** With a revision where the text's node took it over in the same write. */
+/** With a revision, and the words that stood there, where the text's node took it over in the same write. */
 export type WrittenTextDocument = { ok: true; projectId: string; idempotent: boolean } & TextDocument &
-  Partial<Pick<StoreWriteResult, 'revision' | 'ledgerId' | 'document'>>;
+  Partial<Pick<StoreWriteResult, 'revision' | 'ledgerId' | 'document'> & { replacedText: string }>;
 
 export interface VersionLabels {
   title: string;

@@ -53,6 +53,12 @@ test('a text keeps its newest versions, those of agents go first', (t) => {
   assert.equal(requireSnapshot(store).revision, 1);
 });
 
+test('who writes a text into its card learns which words stood there', (t) => {
+  const store = openTestProject(t);
+  const replaced = ['one', 'two'].map((text) => write(store, text, { nodeData: {} }).replacedText);
+  assert.deepEqual(replaced, ['', 'one']);
+});
+
 test('saving the same text again stores nothing', (t) => {
   const store = openTestProject(t);
   write(store, 'one', { title: ` ${'t'.repeat(130)}`, origin: 'initial' });

@@ -1,10 +1,11 @@
 // The versioned texts of a project's text nodes, as the program reads and writes them. Their versions raise no
 // revision and announce no change; only a node made from one changes a canvas.
 
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { TEXT_BACKING_DOCUMENT_PREFIX } from '../../../config/canvas-model/document/text-document-id.ts';
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import { MAX_TEXT_LENGTH } from '../../../config/canvas-model/kinds/text.ts';
-import { clone, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { clone, isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { RevisionConflict, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import type { WrittenTextDocument } from '../../../config/contracts/text-answers.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
@@ -112,7 +113,9 @@ function writeTextWithNode(
     textDocumentWrites: [payload],
   });
   if (!answer.ok) throw new Error(answer.error);
-  return { ...answer, ...storage.readTextDocument(store.image.db, documentId)!, idempotent: false };
+  const replacedText = textOf(nodesById(stored.document).get(nodeId)?.data.text);
+  const written = storage.readTextDocument(store.image.db, documentId)!;
+  return { ...answer, ...written, replacedText, idempotent: false };
 }
 
 export function updateTextDocumentVersion(store: ProjectStore, payload: TextDocumentPayload) {

@@ -64,6 +64,7 @@ export function TextNodeCard(props: NodeCardProps) {
     node,
     readOnly: locked,
     onUpdate: update,
+    onReplaced: (text) => keeper.keepTheirs(text),
     storing: editing.storing,
   };
   const [editor] = useState(() => textNodeEditor(newest));

@@ -71,6 +71,26 @@ test('A node that is not stored yet is stored before its first text, and saves k
   assert.equal(editor.state.getState().isDirty, false);
 });
 
+test("Words of somebody else that a save replaced are told, one's own are not", async () => {
+  let stored = 'first';
+  const { editor, card } = openEditor(
+    {
+      async projectTextDocumentWrite(fields) {
+        const replacedText = stored;
+        stored = fields.text as string;
+        return { ok: true, ...fields, replacedText };
+      },
+    },
+    { text: stored },
+  );
+  const replaced: string[] = [];
+  Object.assign(card, { onReplaced: (text: string) => void replaced.push(text) });
+  for (const text of ['second', 'third']) await editor.saveTextNode(text);
+  stored = 'theirs';
+  await editor.saveTextNode('fourth');
+  assert.deepEqual(replaced, ['theirs']);
+});
+
 test('A failed save keeps the draft, and annotations beyond the text are dropped', async () => {
   const failing = openEditor({
     projectTextDocumentWrite: async () => ({ ok: true, documentId: 'other', nodeId: 'n' }),

@@ -39,6 +39,8 @@ export interface TextNodeCard {
   node: CanvasNode;
   readOnly: boolean;
   onUpdate(patch: Record<string, unknown>): void;
+  /** A save took the place of words that somebody else had stored and that the card never heard of. */
+  onReplaced?(text: string): void;
   documents(): NodeTextDocuments | undefined;
   /** Runs a write that changes the node with its text. */
   storing<Answer extends object>(work: () => Promise<Answer>): Promise<Answer>;
@@ -90,7 +92,8 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
   const documentId = () => textDocumentId(card().node);
   const target = () => ({ projectId: card().projectId, documentId: documentId() });
 
-  async function writeTextNodeDocument(id: string, body: string, nodeData: object): Promise<void> {
+  /** Answers what stood there before. */
+  async function writeTextNodeDocument(id: string, body: string, nodeData: object): Promise<string> {
     const { node, projectId, documents, storing } = card();
     const write = documents()?.projectTextDocumentWrite;
     if (!write) throw new Error('TEXT_DOCUMENT_AUTHORITY_UNAVAILABLE');
@@ -106,6 +109,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     if (answer.ok !== true || answer.documentId !== id || answer.nodeId !== node.id) {
       throw new Error('TEXT_DOCUMENT_WRITE_NOT_CONFIRMED');
     }
+    return textOf(answer.replacedText);
   }
 
   async function save(body: string, annotations: readonly TextAnnotation[]): Promise<boolean> {
@@ -118,9 +122,11 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     state.setState({ isBusy: true, message: null });
     try {
       const labels = { annotations: kept, ...READY };
+      const known = ['', sent, written, state.getState().savedText];
       sent = body;
-      await writeTextNodeDocument(id, body, labels);
+      const replaced = await writeTextNodeDocument(id, body, labels);
       written = body;
+      if (![...known, state.getState().savedText].includes(replaced)) card().onReplaced?.(replaced);
       state.setState(({ draft }) => ({ savedText: body, isDirty: draft !== body }));
       const update = { text: body, backingDocumentId: id, ...labels };
       if (isPersistencePreparing()) {
