@@ -24,7 +24,8 @@ export function onlyMeasuresCards(delta: CanvasDelta, before: CanvasDocument): b
 
 const MODES: readonly CanvasMode[] = ['freeform', 'workflow'];
 
-function isMeasurement(before: CanvasNode, after: CanvasNode): boolean {
+/** Whether a card only took the size of its content since. */
+export function isMeasurement(before: CanvasNode, after: CanvasNode): boolean {
   return (
     (after.sizeMode === 'auto' || isObject(after.data.mediaDimensions)) &&
     before.sizeMode !== 'manual' &&

@@ -10,6 +10,7 @@ import { defaultDrawingScene } from '../../contracts/drawingAnimation.ts';
 import { messageFor } from '../../contracts/messages/message-for.ts';
 import { applyCanonicalPatch } from '../document/canonical-patch.ts';
 import { canvasValuesEqual } from '../document/canvas-values.ts';
+import { resizeCanvasNode } from '../geometry/node-geometry.ts';
 import { canvasPatch } from './canvas-patch.ts';
 import { mergeKeepingLocal, threeWayMergeCanvasDocument } from './document-merge.ts';
 import { keepIdentities } from './kept-identities.ts';
@@ -112,7 +113,7 @@ test('contradictions are named', () => {
 test('a card that only fits its content anew can be deleted elsewhere', () => {
   const stored = document([node('a'), node('b')]);
   const sized = (sizeMode: 'auto' | 'manual') =>
-    document([{ ...node('a'), size: { width: 200, height: 140 }, sizeMode }, node('b')]);
+    resizeCanvasNode(stored, 'a', { x: 0, y: 0, width: 200, height: 140 }, sizeMode);
   const others = document([node('b')]);
   for (const [local, incoming] of [
     [sized('auto'), others],

@@ -5,8 +5,8 @@ import { isNonEmptyText } from '../../contracts/json-values.ts';
 import { isPlainObject } from '../../contracts/values/plain-json.ts';
 import { canvasValuesEqual, sameCanvasValue, sameOrder } from '../document/canvas-values.ts';
 import { ancestorsOf, groupInCircle, nodesById } from '../document/document-index.ts';
+import { isMeasurement } from '../document/measured-cards.ts';
 import { withoutLooseEnds, withoutParent } from '../edits/loose-ends.ts';
-import { sizeModeOf } from '../kinds/auto-node-size.ts';
 
 /** Where two changes contradict each other. Without a field the whole node or edge is concerned. */
 export interface CanvasMergeConflict {
@@ -240,23 +240,13 @@ function mergeEntries(
     const where = { collection, id };
     if (!old && mine && theirs && !sameCanvasValue(mine, theirs)) throw new Contradiction(where);
     // Deleted on one side, while the other only measured it anew.
-    const left = !mine || !theirs ? (mine ?? theirs) : undefined;
-    if (old && left && onlyFitsContent(old, left)) continue;
+    const left = mine && theirs ? undefined : ((mine ?? theirs) as CanvasNode);
+    if (collection === 'nodes' && old && left && isMeasurement(old as CanvasNode, left)) continue;
     const entry = merge(old, mine, theirs, { path: '', reference: referred.get(id), where });
     if (entry !== undefined) merged.set(id, entry as Entry);
   }
   const order = [...there.keys(), ...[...here.keys()].filter((id) => !there.has(id))];
   return order.flatMap((id) => merged.get(id) ?? []);
-}
-
-/** Whether a card only took the size of its content, which nobody asked for. */
-function onlyFitsContent(before: Entry, after: Entry): boolean {
-  const rest = ({ size, sizeMode, sizesByMode, sizeModesByMode, ...others }: CanvasNode) => others;
-  return (
-    'size' in after &&
-    sizeModeOf(after) !== 'manual' &&
-    sameCanvasValue(rest(before as CanvasNode), rest(after))
-  );
 }
 
 /** Two lists that name the same assets in the same order, each once. */
