@@ -84,11 +84,14 @@ function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
     if (isWritten) setSteps(({ back }) => ({ back: back + 1, forth: 0 }));
   };
   const turn = async (way: 'undo' | 'redo') => {
+    const count = (by: number) => setSteps(({ back, forth }) => ({ back: back - by, forth: forth + by }));
+    const by = way === 'undo' ? 1 : -1;
+    // Before the answer: the next key may come sooner.
+    count(by);
     try {
-      if (!(await editing[way]())) return;
-      const by = way === 'undo' ? 1 : -1;
-      setSteps(({ back, forth }) => ({ back: back - by, forth: forth + by }));
+      if (!(await editing[way]())) count(-by);
     } catch (error) {
+      count(-by);
       showToast(failureOf(error), { tone: 'error' });
     }
   };
