@@ -202,6 +202,11 @@ test('What a gesture does when the pointer lifts', () => {
   assert.deepEqual(resizedRect(card, 'nw', 500, 500), { x: 120, y: 20, width: 80, height: 80 });
 });
 
+test('A card without a name is called after its kind, as its frame does', () => {
+  const scene = buildCanvasScene({ nodes: [node('a', 0, 0, { type: 'video', data: {} })], edges: [] });
+  assert.equal(scene.byId.get('a')!.title, '视频片段');
+});
+
 test('Cards are mounted where one can work in them, a few in each frame', () => {
   const nodes = [
     node('under', 10, 10, { size: { width: 50, height: 50 } }),

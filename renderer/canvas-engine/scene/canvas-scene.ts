@@ -8,6 +8,7 @@ import {
   nodeBoxSize,
   nodePosition,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import type { CanvasDocument, CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import {
@@ -212,7 +213,7 @@ function sceneCard(
   if (!Number.isFinite(x + y + width + height) || width <= 0 || height <= 0) return undefined;
   return {
     node,
-    title: nodeDisplayTitle(node),
+    title: nodeDisplayTitle(node, nodeTypeLabel(node.type)),
     order,
     layer,
     rank: 0,

@@ -149,7 +149,7 @@ export function isHiddenInCollapsedGroup(
   return ancestorsOf(node, nodes).some(({ id }) => collapsed.has(id));
 }
 
-export function nodeDisplayTitle(node: CanvasNode): string {
+export function nodeDisplayTitle(node: CanvasNode, unnamed: string = node.type): string {
   const data = objectOf(node.data);
   const plugin = node.type === 'file' ? findBuiltinPluginManifest(textOf(data.pluginId)) : undefined;
   return (
@@ -158,6 +158,6 @@ export function nodeDisplayTitle(node: CanvasNode): string {
     textOf(data.clipTitle) ||
     textOf(data.name) ||
     textOf(objectOf(node.meta).sourceFileName) ||
-    node.type
+    unnamed
   );
 }

@@ -45,7 +45,9 @@ export const CanvasMediaOverview = memo(function CanvasMediaOverview({
       style={{ width: node.size.width, height: node.size.height }}
     >
       <header className="node-card-header">
-        <span className="node-card-title">{shownNodeTitle(nodeDisplayTitle(node), node.type, t)}</span>
+        <span className="node-card-title">
+          {shownNodeTitle(nodeDisplayTitle(node, nodeTypeLabel(node.type)), node.type, t)}
+        </span>
       </header>
       <div
         className="media-overview-picture"

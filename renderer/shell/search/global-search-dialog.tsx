@@ -1,6 +1,7 @@
 import { FolderOpen, LayoutDashboard, type LucideIcon, Type } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
+import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
@@ -73,7 +74,7 @@ function Search({ onClose, workspace, operations }: Omit<GlobalSearchDialogProps
         projects,
         canvases,
         nodes,
-        titleOf: (node) => shownNodeTitle(nodeDisplayTitle(node), node.type, t),
+        titleOf: (node) => shownNodeTitle(nodeDisplayTitle(node, nodeTypeLabel(node.type)), node.type, t),
       }),
     [query, projects, canvases, nodes, t],
   );
