@@ -24,7 +24,7 @@ const GIVEN = [
   '3D 模型',
 ];
 /** The file of a generated medium is called after its run, which says nothing to anybody. */
-const FILE_OF_A_RUN = /^(?:generated|codex-image)-.*?[0-9a-f]{12}.*?\.[a-z0-9]{2,5}(?=$|[- ])/;
+const FILE_OF_A_RUN = /^(?:generated|codex-image|cosyvoice|rvc)-.*?[0-9a-f]{12}.*?\.[a-z0-9]{2,5}(?=$|[- ])/;
 
 /** Titles that a person has typed stay as they are. */
 export function shownNodeTitle(title: string, type: string, translate: (text: string) => string): string {
