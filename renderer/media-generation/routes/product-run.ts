@@ -10,9 +10,11 @@ import type {
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { productModeInputs } from '../../media-actions/inputs/product-mode-inputs.ts';
+import { productPromptText } from '../../media-actions/inputs/transcripts.ts';
 import { productMode, productSelectionForExecution } from '../../media-actions/products/product-selection.ts';
 import { readNodeModelProduct } from '../../media-actions/products/read-product.ts';
 import { storyboardCells } from '../../media-actions/storyboard/storyboard-shots.ts';
+import { workflowPrompt } from '../executor/generation-prompt.ts';
 import { withRepairedInterval } from './region-edit.ts';
 
 export interface ProductRun {
@@ -30,7 +32,12 @@ export async function readProductRun(
 ): Promise<ProductRun> {
   const product = await readNodeModelProduct(backend, productId);
   const data = { ...node.data, connectedInputAssets: references };
-  const chosen = productSelectionForExecution(product, data, operation);
+  const written = productSelectionForExecution(product, data, operation);
+  // Connected texts are only added to a prompt, and most modes need one.
+  const isWordless =
+    operation === 'generate' && !productPromptText(data) && !productMode(product, written)?.allowEmptyPrompt;
+  const prompt = isWordless ? workflowPrompt(data, product.nodeKind) : '';
+  const chosen = prompt ? productSelectionForExecution(product, { ...data, prompt }, operation) : written;
   const selection = operation === 'edit' ? withRepairedInterval(product, chosen, data) : chosen;
   const mode = productMode(product, selection);
   if (!mode) return { selection, references };
