@@ -68,6 +68,17 @@ test('a text whose change was taken back is the one that its document opens with
   assert.deepEqual([step('undo'), step('undo'), step('redo')], ['one', '', 'one']);
 });
 
+test('a text that comes back with its deleted card opens with the words that only its document had', (t) => {
+  const store = openTestProject(t, canvas(textNode('a', { text: '' })));
+  const text = { documentId: 'text-document:a', nodeId: 'a' };
+  writeTextDocument(store, { ...text, text: 'one', nodeData: {} });
+  writeTextDocument(store, { ...text, text: 'one and more' });
+  const revision = () => readSnapshot(store)!.revision;
+  canonicalPatch(store, { expectedRevision: revision(), patch: [{ op: 'remove', path: '/nodes/0' }] });
+  canvasHistoryStep(store, { expectedRevision: revision(), action: 'undo' });
+  assert.equal(readTextDocument(store, text)?.text, 'one and more');
+});
+
 test('steps back push no version of a text out of its document', (t) => {
   const store = openTestProject(t, canvas(textNode('a', { text: '' })));
   const text = { documentId: 'text-document:a', nodeId: 'a', nodeData: {} };

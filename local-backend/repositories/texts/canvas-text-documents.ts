@@ -34,11 +34,12 @@ export function writesForNewTexts(
   const canvasIdOf = ({ canonicalCanvasId }: CanvasDocument) => canonicalCanvasId ?? projectId;
   // It may also bring another canvas into the place of the open one.
   if (canvasIdOf(before) !== canvasIdOf(after)) return [];
-  const textBefore = (id: string) => nodesById(before).get(id)?.data?.text;
-  return writesForChangedTexts(
-    image.db,
-    updatedNodes.filter(({ id, data }) => data?.text !== textBefore(id)),
-  );
+  // The document of a card that comes back may hold newer words than the card.
+  const isChanged = ({ id, data }: CanvasNode) => {
+    const earlier = nodesById(before).get(id);
+    return earlier !== undefined && data?.text !== earlier.data?.text;
+  };
+  return writesForChangedTexts(image.db, updatedNodes.filter(isChanged));
 }
 
 /**
