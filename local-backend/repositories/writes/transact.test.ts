@@ -13,6 +13,7 @@ import {
 } from '../database/test-project.ts';
 import { editCanvas } from '../manager/canvas-edits.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
+import { namespaceCanvasTextDocuments } from '../texts/canvas-text-documents.ts';
 import { CLIP_IMPORT_AUDIT_GUARD, withAuditAuthorization } from './host-write-guards.ts';
 import { appendLedger } from './ledger.ts';
 import { canonicalPatch, transact } from './transact.ts';
@@ -101,6 +102,18 @@ test('opening a canvas that says nothing new only activates it', (t) => {
   );
   assert.equal(canvasRevision(store, 'film'), revision);
   assert.equal(canvasHistoryState(store).pastCount, 0);
+});
+
+test('a canvas that is opened can still be redone, although its texts get names of their own', (t) => {
+  const store = openTestProject(t, { ...canvas(textNode('a')), canonicalCanvasId: 'film' });
+  canonicalPatch(store, { expectedRevision: 1, patch: [set('/nodes/0/data/text', 'rain')] });
+  canvasHistoryStep(store, { expectedRevision: 2, action: 'undo' });
+  const document = namespaceCanvasTextDocuments(readSnapshot(store)!.document, 'film');
+  const payload = { expectedCanvasRevision: canvasRevision(store, 'film') };
+  const opened = transact(store, { expectedRevision: 3, document, action: 'canvas.open', payload });
+  assert.match(String(opened.ok && opened.document.nodes[0]!.data.backingDocumentId), /^text-canvas:/);
+  const redone = canvasHistoryStep(store, { expectedRevision: 4, action: 'redo' });
+  assert.equal(redone.ok && redone.document.nodes[0]!.data.text, 'rain');
 });
 
 test('refused writes leave everything as it was', (t) => {

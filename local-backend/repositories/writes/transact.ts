@@ -35,7 +35,7 @@ import { requireCanonicalForm } from '../database/canonical-form.ts';
 import { copyPluginStorageScope } from '../plugins/plugin-node-storage.ts';
 import { isPluginEnabled } from '../plugins/plugin-states.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { carryTextDocuments } from '../texts/canvas-text-documents.ts';
+import { carryTextDocuments, namespaceCanvasTextDocuments } from '../texts/canvas-text-documents.ts';
 import { type TextDocumentWrite, writeTextDocument } from '../texts/text-document-storage.ts';
 import { isGeneratedOutputAuditAction } from './generated-output-audit.ts';
 import {
@@ -75,10 +75,18 @@ export function transact(
   );
   const isActivation = target !== undefined && isMereActivation(transaction, document, target.document);
   if (isActivation) document = target.document;
+  // The first time that a canvas is opened, its texts get names of their own.
+  const isNaming =
+    target !== undefined &&
+    isMereActivation(
+      transaction,
+      document,
+      namespaceCanvasTextDocuments(target.document, target.document.canonicalCanvasId!),
+    );
 
   return commitRevision(store, current, ({ now }) => {
-    if (isActivation || transaction.transientPresentation) {
-      // Neither changes what a person would want to undo.
+    if (isActivation || isNaming || transaction.transientPresentation) {
+      // None of them changes what a person would want to undo.
     } else if (target) {
       recordCanvasHistory(scopedCanvasStore(store, target.document.canonicalCanvasId), target.document);
     } else {
