@@ -89,6 +89,12 @@ test("Words of somebody else that a save replaced are told, one's own are not", 
   stored = 'theirs';
   await editor.saveTextNode('fourth');
   assert.deepEqual(replaced, ['theirs']);
+  // Whoever was told already may have decided against it.
+  editor.write('fifth');
+  stored = 'heard of';
+  editor.follow(stored);
+  await editor.saveTextNode();
+  assert.deepEqual(replaced, ['theirs']);
 });
 
 test('A failed save keeps the draft, and annotations beyond the text are dropped', async () => {

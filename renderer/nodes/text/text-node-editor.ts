@@ -82,6 +82,8 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
   /** What this editor last wanted to put into the document, and what it did. */
   let sent: string | null = null;
   let written: string | null = null;
+  /** What the node's text last became elsewhere while a draft stood before it. */
+  let heard: string | null = null;
 
   /** A save that failed may have been stored all the same: going back to the text before is a change, too. */
   const isUnsaved = (draft: string): boolean => {
@@ -126,7 +128,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
       sent = body;
       const replaced = await writeTextNodeDocument(id, body, labels);
       written = body;
-      if (![...known, state.getState().savedText].includes(replaced)) card().onReplaced?.(replaced);
+      if (![...known, heard, state.getState().savedText].includes(replaced)) card().onReplaced?.(replaced);
       state.setState(({ draft }) => ({ savedText: body, isDirty: draft !== body }));
       const update = { text: body, backingDocumentId: id, ...labels };
       if (isPersistencePreparing()) {
@@ -196,7 +198,11 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
   function follow(next: string): boolean {
     const { draft, isDirty, savedText } = state.getState();
     // News of one's own save may come before its answer, and more may be typed by then.
-    if (isDirty && (draft !== savedText || next === sent)) return [draft, savedText, sent].includes(next);
+    if (isDirty && (draft !== savedText || next === sent)) {
+      const isOwn = [draft, savedText, sent].includes(next);
+      if (!isOwn) heard = next;
+      return isOwn;
+    }
     if (next !== savedText) state.setState({ draft: next, savedText: next, isDirty: false });
     return true;
   }
