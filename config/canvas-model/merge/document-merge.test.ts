@@ -125,6 +125,26 @@ test('a card that only fits its content anew can be deleted elsewhere', () => {
   assert.equal(resolve(stored, sized('manual'), others).strategy, 'canonical-conflict');
 });
 
+test('two windows that write in one table keep the cells of both', () => {
+  const table = (...rows: string[][]) => document([node('t', 0, { columns: ['A', 'B'], rows })]);
+  const stored = table(['a1', 'b1'], ['a2', 'b2']);
+  const own = table(['mine', 'b1'], ['a2', 'mine']);
+  const rowsOf = (merged: CanvasDocument | null) => merged?.nodes[0]?.data.rows;
+  const both = threeWayMergeCanvasDocument(stored, own, table(['a1', 'theirs'], ['a2', 'b2']));
+  assert.deepEqual(rowsOf(both), [
+    ['mine', 'theirs'],
+    ['a2', 'mine'],
+  ]);
+  const contradicting = table(['theirs', 'b1'], ['theirs', 'b2']);
+  assert.equal(threeWayMergeCanvasDocument(stored, own, contradicting), null);
+  assert.deepEqual(rowsOf(mergeKeepingLocal(stored, own, contradicting)), [
+    ['mine', 'b1'],
+    ['theirs', 'mine'],
+  ]);
+  // A row went and another one came: what stands in one place is not one row any more.
+  assert.equal(threeWayMergeCanvasDocument(stored, own, table(['a2', 'b2'], ['a3', 'b3'])), null);
+});
+
 test('an imported asset joins a canvas on which its neighbours moved', () => {
   const stored = document([node('a')]);
   const incoming = document([node('a'), node('photo')], { edges: [link('a', 'photo')] });

@@ -35,6 +35,7 @@ const OF_EACH_WINDOW = new Set(['viewport', 'lastModified']);
 const OUTSIDE_CHANGES_THAT_ADD: ReadonlySet<string> = new Set([...COLLECTIONS, ...OF_EACH_WINDOW]);
 const SOURCE_REFERENCES = 'data.provenance.sourceReferences';
 const DRAWING = 'data.drawingScene';
+const TABLE_PARTS: ReadonlySet<string> = new Set(['data.columns', 'data.rows']);
 
 class Contradiction extends Error {
   readonly conflict: CanvasMergeConflict;
@@ -171,6 +172,20 @@ function createValueMerge(policy: MergePolicy): ValueMerge {
     });
   }
 
+  /** Null unless each side only wrote in rows or cells that stayed where they are. */
+  function mergeInPlace(base: unknown, local: unknown, incoming: unknown, place: Place): unknown[] | null {
+    if (!Array.isArray(base) || !Array.isArray(local) || !Array.isArray(incoming)) return null;
+    const isWrittenIn = (side: unknown[]) =>
+      side.length === base.length &&
+      side.every((entry, at) => {
+        const isSame = (old: unknown) => canvasValuesEqual(old, entry);
+        return isSame(base[at]) || !base.some(isSame);
+      });
+    if (!isWrittenIn(local) || !isWrittenIn(incoming)) return null;
+    const reference = Array.isArray(place.reference) ? place.reference : [];
+    return base.map((old, at) => merge(old, local[at], incoming[at], { ...place, reference: reference[at] }));
+  }
+
   function merge(base: unknown, local: unknown, incoming: unknown, place: Place): unknown {
     if (local === incoming || sameCanvasValue(local, incoming)) return local;
     if (sameCanvasValue(local, base)) return incoming;
@@ -191,6 +206,8 @@ function createValueMerge(policy: MergePolicy): ValueMerge {
     }
     const layers = path === `${DRAWING}.layers` ? mergeById(base, local, incoming, place) : null;
     if (layers) return layers;
+    const cells = TABLE_PARTS.has(path) ? mergeInPlace(base, local, incoming, place) : null;
+    if (cells) return cells;
     const references =
       base === undefined && path === SOURCE_REFERENCES ? pairedReferences(local, incoming) : null;
     if (references) {
