@@ -57,6 +57,29 @@ test('a draft that waits for an answer outlives what is typed and saved meanwhil
   assert.deepEqual(kept.get('n'), []);
 });
 
+test('a draft comes back although the document has another name by now', async () => {
+  const kept = new Map<string, readonly TextDraft[]>([['former', [{ text: 'first words', base: 'first' }]]]);
+  const drafts: TextDrafts = {
+    read: async (key) => kept.get(key) ?? [],
+    takeOver: async (key) => kept.get(key) ?? [],
+    write: async (key, list) => void kept.set(key, list),
+    own: (_key, work) => work(),
+  };
+  const state = createStore(() => ({ draft: 'first', savedText: 'first', isDirty: false }));
+  const keeper = createTextDraftKeeper({
+    text: { state, write: (draft) => state.setState({ draft, isDirty: true }) },
+    save: async () => false,
+    drafts,
+    key: 'n',
+    formerKey: 'former',
+    onDirtyChange() {},
+  });
+  await keeper.recover();
+  keeper.keepNow();
+  assert.equal(state.getState().draft, 'first words');
+  assert.deepEqual([kept.get('former'), kept.get('n')?.[0]?.text], [[], 'first words']);
+});
+
 test('what a card on a locked canvas could not save is free for the next one', async () => {
   const kept = new Map<string, readonly TextDraft[]>();
   const turns = new Map<string, Promise<void>>();

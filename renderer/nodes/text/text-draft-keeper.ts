@@ -17,6 +17,8 @@ export interface TextDraftKeeperOptions {
   save(): Promise<boolean>;
   drafts: TextDrafts;
   key: string;
+  /** Under which an earlier page may have kept it. */
+  formerKey?: string;
   onDirtyChange(isDirty: boolean): void;
 }
 
@@ -43,7 +45,7 @@ const WRITE_EVERY_MS = 500;
 export const isTheirs = ({ text, base }: TextDraft): boolean => text === base;
 
 export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraftKeeper {
-  const { text: editor, save, drafts, key, onDirtyChange } = options;
+  const { text: editor, save, drafts, key, formerKey = key, onDirtyChange } = options;
   const offers = createStore<readonly TextDraft[]>(() => []);
   let timer: ReturnType<typeof setTimeout> | undefined;
   let release: (() => void) | null = null;
@@ -89,30 +91,35 @@ export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraf
     keep();
   }
 
+  async function recoverFrom(place: string, signal: AbortSignal | undefined): Promise<void> {
+    if ((await drafts.read(place)).length === 0) return;
+    await drafts.own(
+      place,
+      async () => {
+        const kept = await drafts.takeOver(place);
+        // Another card settled them, or they can't be read now: there is nothing to put in their place.
+        if (kept.length === 0) return;
+        const { savedText, isDirty } = editor.state.getState();
+        const unsaved = kept.filter(({ text }) => text !== savedText);
+        const continued = isDirty ? undefined : unsaved.find(({ base }) => base === savedText);
+        offers.setState(
+          unsaved.filter((draft) => draft !== continued),
+          true,
+        );
+        if (continued) editor.write(continued.text);
+        if (!continued || place !== key) keep();
+        if (place !== key) void drafts.write(place, []);
+        if (continued) void save();
+      },
+      signal,
+    );
+  }
+
   return Object.freeze<TextDraftKeeper>({
     offers,
     async recover(signal) {
-      if ((await drafts.read(key)).length === 0) return;
-      await drafts.own(
-        key,
-        async () => {
-          const kept = await drafts.takeOver(key);
-          // Another card settled them, or they can't be read now: there is nothing to put in their place.
-          if (kept.length === 0) return;
-          const { savedText, isDirty } = editor.state.getState();
-          const unsaved = kept.filter(({ text }) => text !== savedText);
-          const continued = isDirty ? undefined : unsaved.find(({ base }) => base === savedText);
-          offers.setState(
-            unsaved.filter((draft) => draft !== continued),
-            true,
-          );
-          if (continued) {
-            editor.write(continued.text);
-            void save();
-          } else keep();
-        },
-        signal,
-      );
+      // What the former place held comes along to this one first.
+      for (const place of new Set([formerKey, key])) await recoverFrom(place, signal);
     },
     async restoreOffer() {
       const [offer] = offers.getState();

@@ -16,6 +16,8 @@ export interface KeptText {
   save(): Promise<boolean>;
   projectId: string;
   documentId: string;
+  /** What the document was called before its canvas gave it a name of its own. */
+  formerDocumentId?: string;
   /** Nothing comes back as long as nothing could be done with it. */
   canRecover: boolean;
 }
@@ -26,6 +28,7 @@ export function useTextDraftKeeper({
   save,
   projectId,
   documentId,
+  formerDocumentId = documentId,
   canRecover,
 }: KeptText): TextDraftKeeper {
   const [keeper] = useState(() =>
@@ -34,6 +37,7 @@ export function useTextDraftKeeper({
       save,
       drafts: textDraftsOf(window),
       key: `${projectId}/${documentId}`,
+      formerKey: `${projectId}/${formerDocumentId}`,
       onDirtyChange: (isUnsaved) => announceUnsavedDraft({ projectId, documentId, isUnsaved }),
     }),
   );

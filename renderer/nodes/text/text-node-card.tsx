@@ -11,7 +11,10 @@ import {
   useState,
 } from 'react';
 import { useStore } from 'zustand';
-import { textDocumentId } from '../../../config/canvas-model/document/text-document-id.ts';
+import {
+  TEXT_BACKING_DOCUMENT_PREFIX,
+  textDocumentId,
+} from '../../../config/canvas-model/document/text-document-id.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { shotScriptOf } from '../../../config/canvas-model/story/shot-script.ts';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
@@ -74,6 +77,7 @@ export function TextNodeCard(props: NodeCardProps) {
     save: editor.saveTextNode,
     projectId,
     documentId: textDocumentId(node),
+    formerDocumentId: TEXT_BACKING_DOCUMENT_PREFIX + node.id,
     canRecover: !locked,
   });
   const [isEditing, setEditing] = useNodeEditing(node.id);
