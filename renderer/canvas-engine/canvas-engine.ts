@@ -271,12 +271,16 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
         state.setState({ selectedEdge: null });
       }
       if (next.doc !== doc) {
+        const before = scene;
         scene = sceneOf(next.doc);
         cards.show(scene);
         raster.mountNow();
         if (next.doc.viewport && next.doc.viewport !== doc.viewport) camera.follow(next.doc.viewport);
-        const { selectedEdge } = state.getState();
+        const { selectedEdge, editing } = state.getState();
         if (selectedEdge && !scene.edges.byId.has(selectedEdge)) state.setState({ selectedEdge: null });
+        // Somebody else may delete what is being written: the keys are the canvas's again.
+        if (editing && before.byId.has(editing) && !scene.byId.has(editing))
+          state.setState({ editing: null });
       }
       cards.keepScreenSize(next.selectedNodeIds, camera.live.zoom);
       raster.request();
