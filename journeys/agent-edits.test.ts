@@ -54,4 +54,16 @@ test('what an agent adds, links and moves can be seen, dragged, copied and delet
   await count(3);
   await page.keyboard.press('Delete');
   await count(2);
+
+  // Deleted under the hands of its writer, it comes back with the words.
+  const { x, y, width, height } = await boxOf('b');
+  await page.mouse.click(x + width / 2, y + height / 2, { count: 2 });
+  await page.waitForSelector('[data-node-id="b"] textarea:focus');
+  await page.keyboard.type(' and mine');
+  assert.equal((await agent('/delete-nodes', { nodeIds: ['b'] })).ok, true);
+  await page.waitForSelector('::-p-text(“b”在编写时被删除)');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.keyboard.up('Control');
+  await page.waitForSelector('[data-node-id="b"] ::-p-text(b and mine)');
 });

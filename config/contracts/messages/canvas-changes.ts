@@ -8,6 +8,10 @@ export const CANVAS_CHANGE_MESSAGES: MessageTable = {
   ],
   node_clone_failed: ['克隆失败：{reason}', 'No copy was made. {reason}'],
   nodes_clone_failed: ['批量克隆失败：{reason}', 'No copies were made. {reason}'],
+  node_deleted_while_written: [
+    '“{name}”在编写时被删除。撤销后，它会连同刚写的文字一起恢复。',
+    '“{name}” was deleted while it was being written. Undo brings it back with the words.',
+  ],
   canvas_conflict: [
     '{subject}的变更有冲突。当前修改仍保留。',
     '{subject} was changed here and elsewhere. Your changes are kept.',

@@ -36,6 +36,8 @@ export interface TextDraftKeeper {
   keepTheirs(text: string): void;
   /** The page may be gone in a moment. */
   keepNow(): void;
+  /** There is no text any more that the draft could be stored in: it waits for its card to come back. */
+  setAside(): void;
   /** The card is gone. What it could not save in the end is free for the next one. */
   leave(settled: Promise<unknown>): void;
 }
@@ -142,6 +144,7 @@ export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraf
       offers.setState([{ text, base: text }, ...ours], true);
       keep();
     },
+    setAside: () => onDirtyChange(false),
     leave(settled) {
       keepNow();
       settled.then(letGo, letGo);

@@ -89,7 +89,14 @@ export function TextNodeCard(props: NodeCardProps) {
   useEffect(() => {
     if (!editor.follow(text)) keeper.keepTheirs(text);
   }, [editor, keeper, text]);
-  useSettling(editor, { projectId, resource: 'text-document', label: '文本节点', keeper });
+  const title = shownNodeTitle(textOf(node.data.title) || '文本', 'text', t);
+  useSettling(editor, {
+    projectId,
+    resource: 'text-document',
+    label: '文本节点',
+    card: { id: node.id, name: title },
+    keeper,
+  });
 
   const caret = useRef<number | undefined>(undefined);
   const edit = (at?: number) => {
@@ -120,7 +127,6 @@ export function TextNodeCard(props: NodeCardProps) {
     else setActiveTool(activeTool === tool ? null : tool);
   };
 
-  const title = shownNodeTitle(textOf(node.data.title) || '文本', 'text', t);
   const place = useMemo(() => previewStyle(node.size), [node.size]);
   const body = (
     <>

@@ -113,6 +113,7 @@ const failureText = (failure: unknown): string =>
 
 /** Of the one page that the card shows: see the key of the card. */
 function useWebPageSession(node: ProjectedNode): { session: WebPageSession; keeper: TextDraftKeeper } {
+  const t = useTranslate();
   const { editing, locked } = useCanvasCards();
   const { projectId, canvasId } = editing;
   const assetId = currentProjectMediaAssetId(node);
@@ -144,7 +145,13 @@ function useWebPageSession(node: ProjectedNode): { session: WebPageSession; keep
     canRecover: isRead && !locked,
   });
   useEffect(() => session.close, [session]);
-  useSettling(file, { projectId, resource: textFileResource(assetId), label: '网页节点', keeper });
+  useSettling(file, {
+    projectId,
+    resource: textFileResource(assetId),
+    label: '网页节点',
+    card: { id: node.id, name: t(webPageTitle(node)) },
+    keeper,
+  });
   return { session, keeper };
 }
 

@@ -32,8 +32,8 @@ export function JsonFileEditor({ node, name, canEdit, fallback }: FileEditorProp
   const t = useTranslate();
   const { projectId } = useCanvasCards().editing;
   const open = useTextFile(node, SENTENCES);
-  const { file } = open;
-  useSettling(file, { projectId, resource: open.resource, label: 'JSON 文件', keeper: open.keeper });
+  const { file, resource, keeper } = open;
+  useSettling(file, { projectId, resource, label: 'JSON 文件', card: { id: node.id, name }, keeper });
   const { isRead, draft, isDirty, message } = useStore(file.state);
   const [isEditing, setEditing] = useNodeEditing(node.id);
   const area = useRef<HTMLTextAreaElement>(null);

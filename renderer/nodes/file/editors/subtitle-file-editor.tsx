@@ -52,7 +52,8 @@ export function SubtitleFileEditor({ node, name, canEdit, fallback }: FileEditor
     }),
   );
   const { projectId } = editing;
-  useSettling(subtitles, { projectId, resource: open.resource, label: '字幕文件', keeper: open.keeper });
+  const { resource, keeper } = open;
+  useSettling(subtitles, { projectId, resource, label: '字幕文件', card: { id: node.id, name }, keeper });
   const { document, edit, fault } = useStore(subtitles.state);
   const isSaving = useStore(open.file.state, (state) => state.isSaving);
   const [, setEditing] = useNodeEditing(node.id);
