@@ -81,8 +81,10 @@ test('a key of a language model is tried, kept, and stands nowhere', async () =>
     `http://127.0.0.1:${(chat.address() as AddressInfo).port}/v1`,
   );
   await enter('settings.agent-provider.cloudApiKey', KEY);
-  await press('settings.agent-provider.probe');
-  await told('请选择后保存');
+  await enter('settings.agent-provider.model', 'small');
+  // As long as a finger presses: the field is left, and the row of its model moves the button away.
+  await page.locator(action('settings.agent-provider.probe')).click({ delay: 300 });
+  await told('未找到目标模型');
   assert.equal(asked.at(-1), `Bearer ${KEY}`);
   await enter('settings.agent-provider.model', 'tiny');
   await page.keyboard.press('Enter');

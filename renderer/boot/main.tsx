@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { ensureLocalBackend, getLocalBackend } from '../backend/local-backend.ts';
+import { keepPressesSteady } from '../ui/surfaces/steady-press.ts';
 import { installTooltipListeners } from '../ui/surfaces/tooltip.ts';
 import { PageBoundary, PageFailure } from './page-boundary.tsx';
 
@@ -8,6 +9,7 @@ void bootRenderer();
 /** The entry of every window: its backend and its application load side by side, and it shows when both are there. */
 async function bootRenderer(): Promise<void> {
   installTooltipListeners();
+  keepPressesSteady(window);
   const root = createRoot(document.getElementById('root')!);
   try {
     const [{ App }] = await Promise.all([import('../shell/app.tsx'), ensureLocalBackend()]);
