@@ -17,6 +17,10 @@ const SET_UP = `
   ip link set lo up
   for address in $1; do ip addr add "$address" dev lo nodad 2>/dev/null || ip addr add "$address" dev lo; done; shift
   mount --bind "$folder/hosts" /etc/hosts
+  # A port may be taken outside as well, and servers leave their tokens in files that are named after theirs.
+  sessions="$HOME/.local/state/Fabrio/bridge-sessions"
+  mkdir -p -m 700 "$sessions" "$folder/sessions"
+  mount --bind "$folder/sessions" "$sessions"
   exec "$@"
 `;
 
