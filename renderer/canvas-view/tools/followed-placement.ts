@@ -22,9 +22,7 @@ export function useFollowedPlacement(
     let pending = 0;
     const placeNow = () => {
       pending = 0;
-      // What is pressed stays under the pointer until it is let go: else the press ends on something else.
-      if (element.current?.matches(':active')) schedule();
-      else if (container.current && element.current) newest.current(element.current);
+      if (container.current && element.current) newest.current(element.current);
     };
     const schedule = () => {
       if (pending === 0) pending = requestAnimationFrame(placeNow);
