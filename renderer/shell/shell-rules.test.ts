@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { finding } from '../../config/contracts/failure.ts';
 import { SAVE_FAILURE_EVENT, SAVE_RECEIPT_EVENT } from '../model/saving/save-notices.ts';
 import { resolveResponsiveLayout } from './layout/responsive-layout.ts';
 import { createKeyedLoader } from './projects/keyed-loader.ts';
@@ -84,6 +85,10 @@ test('a failure to save is not covered by the next "saved"', () => {
   assert.equal(on(failed, SAVE_RECEIPT_EVENT, { canvasId: 'other', message: 'x' }, 100), failed);
   assert.equal(on(failed, SAVE_RECEIPT_EVENT, { message: 'merged' }, 100).message, 'merged');
   assert.equal(on(failed, SAVE_RECEIPT_EVENT, {}, 60_000).failed, false);
+  // What stands over the canvas already isn't said a second time on top of it.
+  const trouble = finding('canvas_basis_changed');
+  const notice = { type: SAVE_FAILURE_EVENT, detail: { projectId: 'film', message: { ...trouble } } };
+  assert.equal(saveToastAfter(failed, notice, { ...shown, trouble }, 0), failed);
 });
 
 test('new names are free and new ids valid, also for the canvases of a project', () => {

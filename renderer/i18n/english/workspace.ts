@@ -114,6 +114,7 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   '未保存：画布内容待合并': 'Not saved: changes to merge',
   '同一处内容有并发修改。请通过「文件 → 保存当前工程」处理。':
     'The same thing was changed in two places. Choose File → Save project to settle it.',
+  '请通过「文件 → 保存当前工程」处理。': 'Choose File → Save project to settle it.',
   '未保存：存储出错': 'Not saved: storage failed',
   '保存项目时遇到问题；可以继续预览，但本次更改不会保存。':
     'The project could not be saved. Your changes stay on the screen.',

@@ -1,6 +1,7 @@
 import { Check, TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
+import type { CanvasStore } from '../../model/canvas-store.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { clearMotionTimeout, motionIsReduced, startMotionTimeout } from '../../ui/surfaces/motion.ts';
 import { usePresence } from '../../ui/surfaces/presence.ts';
@@ -10,7 +11,8 @@ import { NO_SAVE_TOAST, SAVE_NOTICE_EVENTS, saveToastAfter } from './save-toast.
 const EXIT_MS = 140;
 
 /** Says for a moment that the canvas was saved or brought up to date, and longer when it could not be. */
-export function CanvasSaveToast({ projectId, canvasId }: { projectId: string; canvasId: string }) {
+export function CanvasSaveToast({ canvas, canvasId }: { canvas: CanvasStore; canvasId: string }) {
+  const { projectId } = canvas;
   const t = useTranslate();
   const [toast, setToast] = useState(NO_SAVE_TOAST);
   const [isVisible, setVisible] = useState(false);
@@ -20,15 +22,15 @@ export function CanvasSaveToast({ projectId, canvasId }: { projectId: string; ca
   useEffect(() => {
     setVisible(false);
     setToast((before) => ({ ...before, guardedUntil: 0 }));
-    const onNotice = (event: Event) =>
-      setToast((before) =>
-        saveToastAfter(before, event as CustomEvent, { projectId, canvasId }, performance.now()),
-      );
+    const onNotice = (event: Event) => {
+      const shown = { projectId, canvasId, trouble: canvas.getState().failure?.reason };
+      setToast((before) => saveToastAfter(before, event as CustomEvent, shown, performance.now()));
+    };
     for (const name of SAVE_NOTICE_EVENTS) window.addEventListener(name, onNotice);
     return () => {
       for (const name of SAVE_NOTICE_EVENTS) window.removeEventListener(name, onNotice);
     };
-  }, [projectId, canvasId]);
+  }, [canvas, projectId, canvasId]);
   useEffect(() => {
     if (receipt > 0) setVisible(true);
   }, [receipt]);

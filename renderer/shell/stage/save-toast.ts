@@ -1,4 +1,6 @@
 // Which notice about saving a canvas shows: news give way to a failure, until one could read it.
+import type { Failure } from '../../../config/contracts/failure.ts';
+import { equalJson } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { SAVE_FAILURE_EVENT, SAVE_RECEIPT_EVENT } from '../../model/saving/save-notices.ts';
 
@@ -37,12 +39,14 @@ interface Notice {
 export function saveToastAfter(
   before: SaveToast,
   { type, detail }: { type: string; detail?: Notice },
-  shown: { projectId: string; canvasId: string },
+  shown: { projectId: string; canvasId: string; trouble?: Failure },
   now: number,
 ): SaveToast {
   const { projectId, canvasId, message } = detail ?? {};
   if (projectId !== shown.projectId || (canvasId && canvasId !== shown.canvasId)) return before;
   const failed = type === SAVE_FAILURE_EVENT;
+  // It stands over the canvas until it is settled.
+  if (failed && message && equalJson(message, shown.trouble)) return before;
   if (!failed && !message && now < before.guardedUntil) return before;
   const isHeld = type !== SAVE_RECEIPT_EVENT;
   return {

@@ -58,7 +58,10 @@ export function SaveTrouble({ status, saveFailure, nodeCount }: SaveTroubleProps
   const t = useTranslate();
   const { kind, message } = projectAuthorityPresentation(status, nodeCount);
   if (kind !== 'conflict' && kind !== 'error') return null;
-  const text = t((saveFailure && toldOf(saveFailure)) || message);
+  const reason = saveFailure && t(toldOf(saveFailure));
+  // The changes of others wait, too, until one has decided.
+  const advice = kind === 'conflict' && t('请通过「文件 → 保存当前工程」处理。');
+  const text = reason ? [reason, advice].filter(Boolean).join(' ') : t(message);
   return (
     <p className="authority-notice" data-trouble="" role="alert" title={text}>
       {text}

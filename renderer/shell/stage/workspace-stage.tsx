@@ -169,11 +169,11 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
       </WorkspaceAuthoritySurface>
       {comfyNodes.dialog}
       <CustomNodeTypesDialog open={isManagingTypes} onClose={() => setManagingTypes(false)} />
-      <CanvasSaveToast projectId={projectId} canvasId={canvasId} />
+      <CanvasSaveToast canvas={canvas} canvasId={canvasId} />
       <StageDialogue key={projectId} canvas={canvas} onShow={focusNodes} />
       <DrawingAnimationEditorHost>
         <SaveTrouble status={status} saveFailure={saveFailure} nodeCount={nodeCount} />
-        <CanvasSaveToast projectId={projectId} canvasId={canvasId} />
+        <CanvasSaveToast canvas={canvas} canvasId={canvasId} />
       </DrawingAnimationEditorHost>
     </main>
   );
