@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { finding } from '../../config/contracts/failure.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { type Translate, translateText } from '../i18n/translate.ts';
 import { saveFile } from '../media/save-file.ts';
@@ -84,10 +83,10 @@ function startApplication() {
       await workspace.openCanvas(projectId, canvasId);
     },
     alert: showAlert,
-    download(fileName, content) {
+    download(fileName, content, notice) {
       saveFile(new Blob([content], { type: 'application/json;charset=utf-8' }), fileName);
       // A window of the application shows nothing of its downloads.
-      showToast(finding('project_exported', { name: fileName }), { tone: 'success' });
+      showToast(notice, { tone: 'success', milliseconds: 8000 });
     },
   });
   const previews = createPreviewPublisher(getLocalBackend);

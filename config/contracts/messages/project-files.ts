@@ -98,6 +98,10 @@ export const PROJECT_FILE_MESSAGES: MessageTable = {
     'A project is still being imported or exported.',
   ],
   project_exported: ['已导出到下载文件夹：{name}', 'In your downloads now: {name}'],
+  project_exported_without_media: [
+    '已导出到下载文件夹：{name}。其中未包含 {count} 项素材文件，请另行保留。',
+    'In your downloads now: {name}. Media files not in it: {count}. Keep them elsewhere too.',
+  ],
   project_not_exported: ['工程导出失败：{reason}', 'The project was not exported: {reason}'],
   project_not_imported: ['工程导入失败：{reason}', 'The project was not imported: {reason}'],
 

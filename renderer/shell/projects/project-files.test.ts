@@ -85,3 +85,33 @@ test('a draft is made from the canvas that this window shows, whatever another w
   await files.exportJianying('cut');
   assert.deepEqual(asked, [['film-c2', 'cut']]);
 });
+
+test('who exports a project is told of the media that the file leaves out', async () => {
+  const canvas = {
+    projectId: 'film',
+    getState: () => ({ status: 'ready', canvasId: 'film' }),
+    getDocument: () => ({ nodes: [], edges: [] }),
+    flushPendingChanges: async () => {},
+  } as unknown as CanvasStore;
+  let missingAssetCount = 2;
+  const projectExportFile = async () => ({
+    ok: true,
+    fileName: 'film.fbos',
+    content: '{}',
+    missingAssetCount,
+  });
+  const told: string[] = [];
+  const files = createProjectFiles({
+    backend: () => ({ projectExportFile }) as unknown as LocalBackend,
+    canvas: () => canvas,
+    confirmProjectTransition: async () => true,
+    openImported: async () => {},
+    alert: async (text) => assert.fail(messageFor(text, 'en')),
+    download: (_name, _content, notice) => void told.push(messageFor(notice, 'en')),
+  });
+  await files.exportProject();
+  missingAssetCount = 0;
+  await files.exportProject();
+  assert.match(told[0]!, /film\.fbos\. Media files not in it: 2\./);
+  assert.equal(told[1], 'In your downloads now: film.fbos');
+});

@@ -1,5 +1,5 @@
 // Whole projects in and out of the workspace, as files that the user picks and keeps.
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
@@ -15,7 +15,7 @@ export interface ProjectFilesHost {
   openImported(projectId: string, canvasId: string): Promise<void>;
   /** Tells the user and waits until he has read it. */
   alert(text: Said): Promise<void>;
-  download(fileName: string, content: string): void;
+  download(fileName: string, content: string, notice: Said): void;
 }
 
 export interface ProjectFiles {
@@ -106,7 +106,10 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
         const answer = await exportFile({ projectId, activeCanvasId, viewport });
         if (!answer?.ok || typeof answer.content !== 'string')
           throw new Error('project_export_result_invalid');
-        host.download(answer.fileName, answer.content);
+        const { fileName, missingAssetCount: count } = answer;
+        // Who takes the file to another computer would miss them there.
+        const notice = count > 0 ? 'project_exported_without_media' : 'project_exported';
+        host.download(fileName, answer.content, finding(notice, { name: fileName, count }));
       });
     },
 
