@@ -9,6 +9,9 @@ import { isComposing } from '../ui/surfaces/surface-stack.ts';
 
 const TAKES_SPACE =
   'input, textarea, select, button, a, [contenteditable="true"], [role="menu"], [role="dialog"]';
+const IS_WRITTEN_IN = 'input, textarea, [contenteditable="true"]';
+const LEAVES_FIELD: ReadonlySet<string> = new Set(['Enter', 'Escape', 'Tab']);
+const TYPING_PAUSE_MS = 1000;
 
 /** The keys of the canvas, while the focus is on it or nowhere. The space bar turns the pointer into a hand. */
 export function useCanvasKeys<Clipboard>(
@@ -23,6 +26,7 @@ export function useCanvasKeys<Clipboard>(
     if (!canvas || !engine) return;
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.defaultPrevented || isComposing(event)) return;
+      if (isTypedOn(event)) return;
       const target = event.target instanceof Element ? event.target : canvas;
       // What is typed while a text opens is meant for it.
       if (engine.state.getState().editing !== null && event.key !== 'Escape') return;
@@ -44,24 +48,35 @@ export function useCanvasKeys<Clipboard>(
     };
     // Opening another project may be what the press did.
     let wasPressed = !document.activeElement?.matches(':focus-visible');
+    let written: { field: Element; at: number } | null = null;
+    /** Somebody else may take a card away under the hands of its writer, whose next letters are no commands. */
+    const isTypedOn = ({ key, ctrlKey, metaKey, timeStamp }: KeyboardEvent) => {
+      if (!written || written.field.isConnected || ctrlKey || metaKey || key === 'Escape') return false;
+      if (timeStamp - written.at > TYPING_PAUSE_MS) return false;
+      written.at = timeStamp;
+      return true;
+    };
     const onPointerDown = () => {
       wasPressed = true;
+      written = null;
     };
-    const onTab = (event: KeyboardEvent) => {
-      if (event.key === 'Tab') wasPressed = false;
+    const onAnyKey = ({ key, target, timeStamp }: KeyboardEvent) => {
+      if (key === 'Tab') wasPressed = false;
+      if (!(target instanceof Element) || !target.matches(IS_WRITTEN_IN)) return;
+      written = LEAVES_FIELD.has(key) ? null : { field: target, at: timeStamp };
     };
     const onKeyUp = (event: KeyboardEvent) => {
       if (event.key === ' ') engine.setPanKey(false);
     };
     const release = () => engine.setPanKey(false);
     window.addEventListener('pointerdown', onPointerDown, true);
-    window.addEventListener('keydown', onTab, true);
+    window.addEventListener('keydown', onAnyKey, true);
     window.addEventListener('keydown', onKeyDown);
     window.addEventListener('keyup', onKeyUp);
     window.addEventListener('blur', release);
     return () => {
       window.removeEventListener('pointerdown', onPointerDown, true);
-      window.removeEventListener('keydown', onTab, true);
+      window.removeEventListener('keydown', onAnyKey, true);
       window.removeEventListener('keydown', onKeyDown);
       window.removeEventListener('keyup', onKeyUp);
       window.removeEventListener('blur', release);
