@@ -17,6 +17,8 @@ test('names that Fabrio gives are translated, and those that people give are not
     ['fox.mp4 尾帧', 'image', 'fox.mp4 <尾帧>'],
     ['音频 · 识别文本', 'text', '<音频> · <识别文本>'],
     ['旁白', 'audio', '<旁白>'],
+    ['分组 12 个节点', 'group', '<分组 12 个节点>'],
+    ['分组 12 个节点', 'text', '分组 12 个节点'],
     ['我的旁白', 'audio', '我的旁白'],
     ['海边 音频', 'audio', '海边 音频'],
     ['分镜尾帧', 'image', '分镜尾帧'],

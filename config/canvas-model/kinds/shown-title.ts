@@ -26,10 +26,15 @@ const GIVEN = [
 /** The file of a generated medium is called after its run, which says nothing to anybody. */
 const FILE_OF_A_RUN = /^(?:generated|codex-image|cosyvoice|rvc)-.*?[0-9a-f]{12}.*?\.[a-z0-9]{2,5}(?=$|[- ])/;
 
+/** An agent's group without a name. */
+const GROUP_OF = /^分组 (\d+) 个节点$/;
+
 /** Titles that a person has typed stay as they are. */
 export function shownNodeTitle(title: string, type: string, translate: (text: string) => string): string {
   const ofKind = nodeTypeLabel(type);
   if (title === ofKind || GIVEN.includes(title)) return translate(title);
+  const [, count] = (type === 'group' && GROUP_OF.exec(title)) || [];
+  if (count) return translate('分组 {count} 个节点').replace('{count}', count);
   const [file = ''] = FILE_OF_A_RUN.exec(title) ?? [];
   const rest = title.slice(file.length).replace(GIVEN_PARTS, (part) => translate(part));
   return file === '' ? rest : translate(ofKind) + rest;

@@ -152,6 +152,7 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   音频编辑: 'Audio edit',
   换音色: 'Change voice',
   分组: 'Group',
+  '分组 {count} 个节点': 'Group of {count} nodes',
   资产锚点: 'Asset anchor',
   母带输出: 'Master output',
   故事时间线: 'Story timeline',
