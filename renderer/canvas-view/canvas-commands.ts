@@ -30,7 +30,7 @@ import { newNodeGeometry } from '../canvas-engine/edits/node-factory.ts';
 import { wholeNodeLink } from '../canvas-engine/gestures/connect-nodes.ts';
 import { findNodeAtPoint } from '../canvas-engine/gestures/point-queries.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
-import { filesAt, isOneRow } from '../model/importing/imported-files.ts';
+import { filesAt, isOneRow, roomFor } from '../model/importing/imported-files.ts';
 import { mediaSizes } from '../model/importing/media-sizes.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
@@ -88,7 +88,6 @@ export interface CanvasCommands {
 }
 
 const DRAWING_GAP = 80;
-const IMPORTED_SIZE = { width: 350, height: 280 };
 /** From the front, the side and behind. */
 const ANCHOR_VIEWS = 3;
 /** The store copies no more at once. */
@@ -209,8 +208,9 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     async importFiles(files, client) {
       const { importFiles } = editing;
       if (isLocked() || files.length === 0 || !importFiles) return;
-      const at = client ? toCanvas(client) : commands.freePlace(IMPORTED_SIZE);
-      const imported = filesAt(files, at, Date.now(), isOneRow(files) ? [] : await mediaSizes(files));
+      const media = isOneRow(files) ? [] : await mediaSizes(files);
+      const at = client ? toCanvas(client) : commands.freePlace(roomFor(files, media));
+      const imported = filesAt(files, at, Date.now(), media);
       const placements = await tellImport(files.length, () => importFiles(imported));
       const ids = placements.map(({ nodeId }) => nodeId);
       if (ids.length === 0) return;

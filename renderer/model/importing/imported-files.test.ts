@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { AssetPlacement } from '../../../config/contracts/asset-operations.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { importEach } from './import-batches.ts';
-import { fileInPlaceOf, filesAt, type ImportedFile, sendFiles } from './imported-files.ts';
+import { fileInPlaceOf, filesAt, type ImportedFile, roomFor, sendFiles } from './imported-files.ts';
 
 const basis = { projectId: 'p', canvasId: 'c', expectedRevision: 1 };
 
@@ -36,6 +36,7 @@ test('a tall picture reaches into no row below', () => {
   const media = files.map((_, index) => (index === 2 ? tall : { width: 350, height: 200 }));
   const rows = new Set(filesAt(files, { x: 0, y: 0 }, 1, media).map(({ position }) => position.y));
   assert.deepEqual([...rows], [0, 662, 902]);
+  assert.deepEqual(roomFor(files, media), { width: 4 * 390 + 350, height: 902 + 200 });
 });
 
 test('what has no path is sent as bytes', async () => {

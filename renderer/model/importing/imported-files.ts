@@ -54,6 +54,7 @@ export const ACCEPTED_FILES = {
 const LEAST_COLUMNS = 5;
 const STEP: Size = { width: 390, height: 400 };
 const GAP = 40;
+const USUAL_SIZE: Size = { width: 350, height: 280 };
 /** Many files take the form of a window, not of a tower. */
 const ROOM_RATIO = 1.6;
 
@@ -98,6 +99,18 @@ export function filesAt(
       ...(cards[index] && { size: cards[index], metadata: { name: file.name } }),
     };
   });
+}
+
+/** The room that they take together, as far as sizes are known. */
+export function roomFor(files: readonly File[], media: readonly (Size | undefined)[] = []): Size {
+  const ends = filesAt(files, { x: 0, y: 0 }, 0, media).map(({ position, size = USUAL_SIZE }, index) => {
+    const { width, height } = media[index] ?? size;
+    return { width: position.x + width, height: position.y + height };
+  });
+  return {
+    width: Math.max(...ends.map(({ width }) => width)),
+    height: Math.max(...ends.map(({ height }) => height)),
+  };
 }
 
 const columnsOf = (count: number): number =>
