@@ -34,7 +34,9 @@ test('a tall picture reaches into no row below', () => {
   const files = Array.from({ length: 11 }, (_, index) => new File(['x'], `${index}.png`));
   const tall = { width: 350, height: 622 };
   const media = files.map((_, index) => (index === 2 ? tall : { width: 350, height: 200 }));
-  const rows = new Set(filesAt(files, { x: 0, y: 0 }, 1, media).map(({ position }) => position.y));
+  const placed = filesAt(files, { x: 0, y: 0 }, 1, media);
+  assert.deepEqual(placed[2]!.size, tall, 'also before the card measures it');
+  const rows = new Set(placed.map(({ position }) => position.y));
   assert.deepEqual([...rows], [0, 662, 902]);
   assert.deepEqual(roomFor(files, media), { width: 4 * 390 + 350, height: 902 + 200 });
 });

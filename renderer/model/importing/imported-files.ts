@@ -97,16 +97,18 @@ export function filesAt(
       position: { x: x + column * across, y: top },
       // A node may be called anything; what its file is, the name of the file tells.
       ...(cards[index] && { size: cards[index], metadata: { name: file.name } }),
+      // Seen from afar, a card doesn't measure its media yet.
+      ...(media[index] && { size: media[index] }),
     };
   });
 }
 
 /** The room that they take together, as far as sizes are known. */
 export function roomFor(files: readonly File[], media: readonly (Size | undefined)[] = []): Size {
-  const ends = filesAt(files, { x: 0, y: 0 }, 0, media).map(({ position, size = USUAL_SIZE }, index) => {
-    const { width, height } = media[index] ?? size;
-    return { width: position.x + width, height: position.y + height };
-  });
+  const ends = filesAt(files, { x: 0, y: 0 }, 0, media).map(({ position, size = USUAL_SIZE }) => ({
+    width: position.x + size.width,
+    height: position.y + size.height,
+  }));
   return {
     width: Math.max(...ends.map(({ width }) => width)),
     height: Math.max(...ends.map(({ height }) => height)),
