@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useRef, useState } from 'react';
 import { cloudWorkflowCapabilities } from '../../../config/contracts/cloud-workflow/request.ts';
 import { isFiniteNumber, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
@@ -58,18 +58,39 @@ export interface AudioComposerProps extends FrameProps {
   onUpdate: (patch: Record<string, unknown>) => void;
 }
 
-/** What a sound is made from: words or a description, a voice, and what else the model lets one set. */
+/** What the composer shows for one model. */
+type ModelParts = Partial<MediaComposerProps> & Pick<MediaComposerProps, 'promptLabel'>;
+
+/**
+ * What a sound is made from: words or a description, a voice, and what else the model lets one set. What the model can do is
+ * often known late: the field in which somebody writes by then stays the same one.
+ */
 export function AudioComposer(props: AudioComposerProps) {
-  const option = props.modelOptions.find(({ id }) => id === props.modelId);
-  if (option?.workflowApi) return <WorkflowComposer {...props} option={option} />;
-  if (option?.product) return <ProductComposer {...props} option={option} />;
-  return <VoiceComposer {...props} option={option} />;
+  const { modelId, data } = props;
+  const option = props.modelOptions.find(({ id }) => id === modelId);
+  const isVoiceModel = !option?.workflowApi && !option?.product;
+  const voices = useAudioVoiceCatalog(
+    isVoiceModel ? modelId : '',
+    isVoiceModel ? textOf(data.speakerVoicePath) : '',
+  );
+  // Of most workflows nobody has said that they speak: they have settings, but no voices.
+  const isPlain =
+    isVoiceModel && (!option || (option.providerId === 'comfyui' && voices.catalog.status !== 'ready'));
+  const plain = usePlainParts({ ...props, option: isPlain ? option : undefined, catalog: voices.catalog });
+  const prepared = useRef('');
+  const parts = (): ModelParts => {
+    if (isPlain || !option) return plain;
+    if (option.workflowApi) return workflowParts({ ...props, option });
+    if (option.product) return productParts({ ...props, option, catalog: voices.catalog });
+    return speechParts({ ...props, option, voices, prepared });
+  };
+  return <MediaComposer {...props} kind="audio" {...parts()} />;
 }
 
 type OfOption = AudioComposerProps & { option: GenerationModelOption };
 
 /** An imported workflow of a cloud service. */
-function WorkflowComposer({ option, ...props }: OfOption) {
+function workflowParts({ option, ...props }: OfOption): ModelParts {
   const { data, disabled = false, onUpdate } = props;
   const { controls = [], seed } = cloudWorkflowCapabilities(option.workflowApi) ?? {};
   const values = objectOf(data.audioControls) as AudioControlValues;
@@ -96,20 +117,16 @@ function WorkflowComposer({ option, ...props }: OfOption) {
       )}
     </>
   );
-  return (
-    <MediaComposer
-      {...props}
-      kind="audio"
-      promptLabel={props.promptLabel ?? '音频提示词'}
-      settings={(controls.length > 0 || seed) && settings}
-      settingsSummary="工作流参数"
-    />
-  );
+  return {
+    promptLabel: props.promptLabel ?? '音频提示词',
+    settings: (controls.length > 0 || seed) && settings,
+    settingsSummary: '工作流参数',
+  };
 }
 
 const PRODUCT_WORDS = { music: '音乐描述', native: '配音正文', audio: '音频描述' } as const;
 
-function ProductComposer({ option, ...props }: OfOption) {
+function productParts({ option, catalog, ...props }: OfOption & { catalog: VoiceCatalogView }): ModelParts {
   const { data, disabled = false, onUpdate } = props;
   const product = option.product!;
   const modes = productAudioModes(product);
@@ -121,27 +138,22 @@ function ProductComposer({ option, ...props }: OfOption) {
     data.operation === 'voice-change' ||
     isVoiceWeight(textOf(data.speakerVoicePath)) ||
     (props.sendLabel !== undefined && isBlank);
-  const { catalog } = useAudioVoiceCatalog('');
-  return (
-    <MediaComposer
-      {...props}
-      kind="audio"
-      renderModelMenu={props.renderModelMenu ?? groupedMenu(props, mode, catalog)}
-      promptLabel={props.promptLabel ?? PRODUCT_WORDS[mode]}
-      settings={
-        <ProductSettings
-          product={product}
-          selection={nodeProductSelection(product, storedSelection(data), data)}
-          data={data}
-          disabled={disabled}
-          actionPrefix="canvas.audio-node"
-          onUpdate={onUpdate}
-        />
-      }
-      settingsSummary={mode === 'music' ? '音乐参数' : '模型参数'}
-      sendDisabled={props.sendDisabled || cannotSend}
-    />
-  );
+  return {
+    renderModelMenu: props.renderModelMenu ?? groupedMenu(props, mode, catalog),
+    promptLabel: props.promptLabel ?? PRODUCT_WORDS[mode],
+    settings: (
+      <ProductSettings
+        product={product}
+        selection={nodeProductSelection(product, storedSelection(data), data)}
+        data={data}
+        disabled={disabled}
+        actionPrefix="canvas.audio-node"
+        onUpdate={onUpdate}
+      />
+    ),
+    settingsSummary: mode === 'music' ? '音乐参数' : '模型参数',
+    sendDisabled: props.sendDisabled || cannotSend,
+  };
 }
 
 function groupedMenu(props: AudioComposerProps, mode: string, catalog: VoiceCatalogView) {
@@ -155,65 +167,44 @@ function groupedMenu(props: AudioComposerProps, mode: string, catalog: VoiceCata
   );
 }
 
-/** A model with voices, or one that takes nothing but words. */
-function VoiceComposer({ option, ...props }: AudioComposerProps & { option?: GenerationModelOption }) {
-  const voices = useAudioVoiceCatalog(props.modelId, textOf(props.data.speakerVoicePath));
-  const { status } = voices.catalog;
-  // Of most workflows nobody has said that they speak: they have settings, but no voices.
-  const isPlain = !option || (option.providerId === 'comfyui' && status !== 'ready');
-  return isPlain ? (
-    <PlainComposer {...props} option={option} catalog={voices.catalog} />
-  ) : (
-    <SpeechComposer {...props} option={option} voices={voices} />
-  );
-}
-
-function PlainComposer({
+/** A model that takes nothing but words. */
+function usePlainParts({
   option,
   catalog,
   ...props
-}: AudioComposerProps & { option?: GenerationModelOption; catalog: VoiceCatalogView }) {
+}: AudioComposerProps & {
+  option: GenerationModelOption | undefined;
+  catalog: VoiceCatalogView;
+}): ModelParts {
   const { data, connectedInputs, disabled = false, onUpdate } = props;
   const referenceCount = connectedInputs?.references.length;
   const capabilities = useModelMediaCapabilities('audio', option, { referenceCount });
-  return (
-    <MediaComposer
-      {...props}
-      kind="audio"
-      renderModelMenu={props.renderModelMenu ?? groupedMenu(props, textOf(data.voiceGenerationMode), catalog)}
-      promptLabel={props.promptLabel ?? '音频提示词'}
-      settings={
-        option &&
-        hasSettings(option, capabilities) && (
-          <NodeSettings
-            {...{ option, capabilities, disabled, onUpdate }}
-            node={{ data: { ...data } }}
-            kind="audio"
-          />
-        )
-      }
-      settingsSummary="设置"
-    />
-  );
+  return {
+    renderModelMenu: props.renderModelMenu ?? groupedMenu(props, textOf(data.voiceGenerationMode), catalog),
+    promptLabel: props.promptLabel ?? '音频提示词',
+    settings: option && hasSettings(option, capabilities) && (
+      <NodeSettings
+        {...{ option, capabilities, disabled, onUpdate }}
+        node={{ data: { ...data } }}
+        kind="audio"
+      />
+    ),
+    settingsSummary: '设置',
+  };
 }
 
-function SpeechComposer({
-  option,
-  voices,
-  ...props
-}: AudioComposerProps & { option: GenerationModelOption; voices: VoiceCatalogState }) {
-  const { data, projectId, canvasId, modelId, connectedInputs, disabled = false, onUpdate } = props;
-  const anchor = useRef<HTMLDivElement>(null);
-  const [source, setSource] = useState<VoiceReferenceSource | null>(null);
+interface OfSpeech extends OfOption {
+  voices: VoiceCatalogState;
+  /** The model that was last told that words for it are being written. */
+  prepared: RefObject<string>;
+}
+
+function speechParts({ prepared, ...speech }: OfSpeech): ModelParts {
+  const { option, voices, ...props } = speech;
+  const { data, projectId, canvasId, modelId, disabled = false, onUpdate } = props;
   const { catalog } = voices;
-  const mode = selectedVoiceGenerationMode(data, catalog);
   const capabilities = effectiveAudioCapabilities(data, catalog);
-  const speaks = mode === 'native' || mode === 'clone';
-  const needsVoice = speaks && catalog.voiceRequired !== false && catalog.task !== 'music';
-  const isClone = needsVoice && mode === 'clone';
-  const inputs = connectedInputs && { references: connectedInputs.references };
-  const problem = voiceProblem(data, catalog, inputs);
-  const isAdjustable = supportsLocalVoiceSynthesis(modelId, option.providerId, catalog as never, option);
+  const { mode, speaks, needsVoice, isClone, isAdjustable, problem } = speechNeeds(speech);
   const hasControls = capabilities !== undefined && Object.values(capabilities).some(isOffered);
   const settings: ReactNode = (hasControls || isAdjustable) && (
     <>
@@ -233,32 +224,53 @@ function SpeechComposer({
       )}
     </>
   );
-  const reference = connectedReferenceAudio(inputs);
-  const prepared = useRef('');
-  const write = (text: string) => {
-    if (speaks && option.providerId === 'local-adapter' && prepared.current !== modelId) {
-      prepared.current = modelId;
-      prepareSelectedSpeech({ projectId, canvasId }, modelId);
-    }
-    props.onPromptChange(text);
-  };
-  return (
-    <MediaComposer
-      {...props}
-      kind="audio"
-      onPromptChange={write}
-      renderModelMenu={props.renderModelMenu ?? groupedMenu(props, mode, catalog)}
-      promptLabel={props.promptLabel ?? (speaks ? '配音正文' : '音频提示词')}
-      settings={settings}
-      settingsSummary="设置"
-      sendDisabled={props.sendDisabled || problem !== undefined}
-      choices={
-        needsVoice &&
-        !isClone && (
-          <VoicePicker {...{ data, catalog, disabled, onUpdate }} selectionMode="native" closeOnSelect />
-        )
+  return {
+    onPromptChange(text) {
+      if (speaks && option.providerId === 'local-adapter' && prepared.current !== modelId) {
+        prepared.current = modelId;
+        prepareSelectedSpeech({ projectId, canvasId }, modelId);
       }
-    >
+      props.onPromptChange(text);
+    },
+    renderModelMenu: props.renderModelMenu ?? groupedMenu(props, mode, catalog),
+    promptLabel: props.promptLabel ?? (speaks ? '配音正文' : '音频提示词'),
+    settings,
+    settingsSummary: '设置',
+    sendDisabled: props.sendDisabled || problem !== undefined,
+    choices: needsVoice && !isClone && (
+      <VoicePicker {...{ data, catalog, disabled, onUpdate }} selectionMode="native" closeOnSelect />
+    ),
+    children: <SpeechVoice {...speech} />,
+  };
+}
+
+function speechNeeds({ option, voices: { catalog }, ...props }: Omit<OfSpeech, 'prepared'>) {
+  const { data, modelId, connectedInputs } = props;
+  const mode = selectedVoiceGenerationMode(data, catalog);
+  const speaks = mode === 'native' || mode === 'clone';
+  const needsVoice = speaks && catalog.voiceRequired !== false && catalog.task !== 'music';
+  const inputs = connectedInputs && { references: connectedInputs.references };
+  return {
+    mode,
+    speaks,
+    needsVoice,
+    isClone: needsVoice && mode === 'clone',
+    isAdjustable: supportsLocalVoiceSynthesis(modelId, option.providerId, catalog as never, option),
+    problem: voiceProblem(data, catalog, inputs),
+    reference: connectedReferenceAudio(inputs),
+  };
+}
+
+/** Below the words: whose voice says them, and what is in the way of that. */
+function SpeechVoice(speech: Omit<OfSpeech, 'prepared'>) {
+  const { option, voices, node, data, projectId, canvasId, modelId, disabled = false, onUpdate } = speech;
+  const anchor = useRef<HTMLDivElement>(null);
+  const [source, setSource] = useState<VoiceReferenceSource | null>(null);
+  const { catalog } = voices;
+  const capabilities = effectiveAudioCapabilities(data, catalog);
+  const { needsVoice, isClone, isAdjustable, problem, reference } = speechNeeds(speech);
+  return (
+    <>
       <div ref={anchor} className="audio-composer-voice">
         {isClone && <CloneSourceChooser {...{ data, catalog, disabled, onUpdate }} onOpen={setSource} />}
         {needsVoice && isAdjustable && !problem && (
@@ -271,7 +283,7 @@ function SpeechComposer({
             }
             workflow={
               option.providerId === 'comfyui' && option.workflowId
-                ? { nodeId: props.node.id, workflowId: option.workflowId }
+                ? { nodeId: node.id, workflowId: option.workflowId }
                 : undefined
             }
           />
@@ -281,17 +293,17 @@ function SpeechComposer({
         <CloneReferenceCard
           {...{ source, projectId, data, catalog, disabled, onUpdate }}
           anchorRef={anchor}
-          nodeId={props.node.id}
+          nodeId={node.id}
           onClose={() => setSource(null)}
         />
       )}
-      {problem && (props.prompt.trim() !== '' || catalog.status === 'unavailable') && (
+      {problem && (speech.prompt.trim() !== '' || catalog.status === 'unavailable') && (
         <VoiceProblem problem={problem} voices={voices} disabled={disabled} />
       )}
       {capabilities && (
         <AudioSettingsIssue data={data} capabilities={capabilities} disabled={disabled} onUpdate={onUpdate} />
       )}
-    </MediaComposer>
+    </>
   );
 }
 
