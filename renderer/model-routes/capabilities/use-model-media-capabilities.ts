@@ -61,7 +61,7 @@ export function useModelMediaCapabilities(
   const [reloads, setReloads] = useState(0);
   const identity = JSON.stringify([kind, providerId, modelId, workflowId]);
   const key = JSON.stringify([identity, reloads, selectionVersion]);
-  const [loaded, setLoaded] = useState<{ key: string; result: ModelCapabilityResult }>();
+  const [loaded, setLoaded] = useState<{ identity: string; key: string; result: ModelCapabilityResult }>();
   const [adaptation, setAdaptation] = useState<{ identity: string; status: string; message?: string }>();
   const adapted = useRef(new Set<string>());
 
@@ -95,13 +95,13 @@ export function useModelMediaCapabilities(
   useEffect(() => {
     const { option: model, request: wanted } = latest.current;
     if (!isLocal || !model) return undefined;
-    if (!backend) return setLoaded({ key, result: {} });
+    if (!backend) return setLoaded({ identity, key, result: {} });
     let isCurrent = true;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const read = async () => {
       const result = await loadModelMediaCapabilities(backend, kind, model).pending;
       if (!isCurrent) return;
-      setLoaded({ key, result });
+      setLoaded({ identity, key, result });
       // An answer is kept, also one that tells of no settings; only a failure is worth another try.
       const hasFailed = !knownModelCapabilities(backend, kind, model);
       if (isComfy && hasFailed) timer = setTimeout(read, COMFY_STARTS_MS);
@@ -129,7 +129,9 @@ export function useModelMediaCapabilities(
   if (cloud) return { ...cloud, status: cloud.capabilities ? 'ready' : 'unknown', adaptationPending: false };
   if (!option) return { status: 'unknown', adaptationPending: false };
 
-  const known = loaded?.key === key ? loaded.result : undefined;
+  // Somebody may be setting something: while it is read anew, what the model took before stays.
+  const isShown = loaded?.key === key || (loaded?.identity === identity && loaded.result.caps !== undefined);
+  const known = isShown ? loaded.result : undefined;
   const result = known ?? (backend && knownModelCapabilities(backend, kind, option));
   if (!result) return { status: 'loading', adaptationPending: true };
   if (result.caps) {
