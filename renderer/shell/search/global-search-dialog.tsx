@@ -64,7 +64,7 @@ function Search({ onClose, workspace, operations }: Omit<GlobalSearchDialogProps
   const { canvas, projectId } = useOpenCanvas(workspace);
   const nodes = useCanvasStore(canvas, ({ document }) => document.nodes);
   const [query, setQuery] = useState('');
-  const [at, setAt] = useState(0);
+  const [chosen, choose] = useState<SearchResult | null>(null);
   useEffect(() => {
     for (const project of projects) void directory.request(project.projectId).catch(() => {});
   }, [directory, projects]);
@@ -77,6 +77,11 @@ function Search({ onClose, workspace, operations }: Omit<GlobalSearchDialogProps
         titleOf: (node) => shownNodeTitle(nodeDisplayTitle(node, nodeTypeLabel(node.type)), node.type, t),
       }),
     [query, projects, canvases, nodes, t],
+  );
+  // What is found late may stand above what was chosen.
+  const at = Math.max(
+    0,
+    results.findIndex(({ key }) => key === chosen?.key),
   );
 
   const go = (result: SearchResult) => {
@@ -93,7 +98,7 @@ function Search({ onClose, workspace, operations }: Omit<GlobalSearchDialogProps
     const step = steps[event.key];
     if (step !== undefined) {
       event.preventDefault();
-      setAt((at + step + results.length) % results.length);
+      choose(results[(at + step + results.length) % results.length]!);
     } else if (event.key === 'Enter') {
       event.preventDefault();
       go(results[at]!);
@@ -114,7 +119,7 @@ function Search({ onClose, workspace, operations }: Omit<GlobalSearchDialogProps
         value={query}
         onChange={(event) => {
           setQuery(event.target.value);
-          setAt(0);
+          choose(null);
         }}
         onKeyDown={onKeyDown}
       />
@@ -131,7 +136,7 @@ function Search({ onClose, workspace, operations }: Omit<GlobalSearchDialogProps
             role="option"
             tabIndex={-1}
             aria-selected={index === at}
-            onPointerMove={() => setAt(index)}
+            onPointerMove={() => choose(result)}
             onClick={() => go(result)}
           >
             <Icon icon={ICONS[result.kind]} size="menu" />
