@@ -62,11 +62,11 @@ export interface AudioComposerProps extends FrameProps {
 type ModelParts = Partial<MediaComposerProps> & Pick<MediaComposerProps, 'promptLabel'>;
 
 /**
- * What a sound is made from: words or a description, a voice, and what else the model lets one set. What the model can do is
- * often known late: the field in which somebody writes by then stays the same one.
+ * What a sound is made from: words or a description, a voice, and what else the model lets one set. What the model can
+ * do is often known late: the field in which somebody writes by then stays the same one.
  */
 export function AudioComposer(props: AudioComposerProps) {
-  const { modelId, data } = props;
+  const { modelId, data, connectedInputs } = props;
   const option = props.modelOptions.find(({ id }) => id === modelId);
   const isVoiceModel = !option?.workflowApi && !option?.product;
   const voices = useAudioVoiceCatalog(
@@ -76,10 +76,12 @@ export function AudioComposer(props: AudioComposerProps) {
   // Of most workflows nobody has said that they speak: they have settings, but no voices.
   const isPlain =
     isVoiceModel && (!option || (option.providerId === 'comfyui' && voices.catalog.status !== 'ready'));
-  const plain = usePlainParts({ ...props, option: isPlain ? option : undefined, catalog: voices.catalog });
+  const capabilities = useModelMediaCapabilities('audio', isPlain ? option : undefined, {
+    referenceCount: connectedInputs?.references.length,
+  });
   const prepared = useRef('');
   const parts = (): ModelParts => {
-    if (isPlain || !option) return plain;
+    if (isPlain || !option) return plainParts({ ...props, option, capabilities, catalog: voices.catalog });
     if (option.workflowApi) return workflowParts({ ...props, option });
     if (option.product) return productParts({ ...props, option, catalog: voices.catalog });
     return speechParts({ ...props, option, voices, prepared });
@@ -168,17 +170,17 @@ function groupedMenu(props: AudioComposerProps, mode: string, catalog: VoiceCata
 }
 
 /** A model that takes nothing but words. */
-function usePlainParts({
+function plainParts({
   option,
+  capabilities,
   catalog,
   ...props
 }: AudioComposerProps & {
   option: GenerationModelOption | undefined;
+  capabilities: ReturnType<typeof useModelMediaCapabilities>;
   catalog: VoiceCatalogView;
 }): ModelParts {
-  const { data, connectedInputs, disabled = false, onUpdate } = props;
-  const referenceCount = connectedInputs?.references.length;
-  const capabilities = useModelMediaCapabilities('audio', option, { referenceCount });
+  const { data, disabled = false, onUpdate } = props;
   return {
     renderModelMenu: props.renderModelMenu ?? groupedMenu(props, textOf(data.voiceGenerationMode), catalog),
     promptLabel: props.promptLabel ?? '音频提示词',
@@ -193,18 +195,15 @@ function usePlainParts({
   };
 }
 
-interface OfSpeech extends OfOption {
-  voices: VoiceCatalogState;
-  /** The model that was last told that words for it are being written. */
-  prepared: RefObject<string>;
-}
+type OfSpeech = OfOption & { voices: VoiceCatalogState };
 
-function speechParts({ prepared, ...speech }: OfSpeech): ModelParts {
+/** `prepared` is the model that was last told that words for it are being written. */
+function speechParts({ prepared, ...speech }: OfSpeech & { prepared: RefObject<string> }): ModelParts {
   const { option, voices, ...props } = speech;
   const { data, projectId, canvasId, modelId, disabled = false, onUpdate } = props;
   const { catalog } = voices;
-  const capabilities = effectiveAudioCapabilities(data, catalog);
-  const { mode, speaks, needsVoice, isClone, isAdjustable, problem } = speechNeeds(speech);
+  const needs = speechNeeds(speech);
+  const { capabilities, mode, speaks, needsVoice, isClone, isAdjustable, problem } = needs;
   const hasControls = capabilities !== undefined && Object.values(capabilities).some(isOffered);
   const settings: ReactNode = (hasControls || isAdjustable) && (
     <>
@@ -240,17 +239,18 @@ function speechParts({ prepared, ...speech }: OfSpeech): ModelParts {
     choices: needsVoice && !isClone && (
       <VoicePicker {...{ data, catalog, disabled, onUpdate }} selectionMode="native" closeOnSelect />
     ),
-    children: <SpeechVoice {...speech} />,
+    children: <SpeechVoice {...speech} {...needs} />,
   };
 }
 
-function speechNeeds({ option, voices: { catalog }, ...props }: Omit<OfSpeech, 'prepared'>) {
+function speechNeeds({ option, voices: { catalog }, ...props }: OfSpeech) {
   const { data, modelId, connectedInputs } = props;
   const mode = selectedVoiceGenerationMode(data, catalog);
   const speaks = mode === 'native' || mode === 'clone';
   const needsVoice = speaks && catalog.voiceRequired !== false && catalog.task !== 'music';
   const inputs = connectedInputs && { references: connectedInputs.references };
   return {
+    capabilities: effectiveAudioCapabilities(data, catalog),
     mode,
     speaks,
     needsVoice,
@@ -262,13 +262,12 @@ function speechNeeds({ option, voices: { catalog }, ...props }: Omit<OfSpeech, '
 }
 
 /** Below the words: whose voice says them, and what is in the way of that. */
-function SpeechVoice(speech: Omit<OfSpeech, 'prepared'>) {
+function SpeechVoice(speech: OfSpeech & ReturnType<typeof speechNeeds>) {
   const { option, voices, node, data, projectId, canvasId, modelId, disabled = false, onUpdate } = speech;
   const anchor = useRef<HTMLDivElement>(null);
   const [source, setSource] = useState<VoiceReferenceSource | null>(null);
   const { catalog } = voices;
-  const capabilities = effectiveAudioCapabilities(data, catalog);
-  const { needsVoice, isClone, isAdjustable, problem, reference } = speechNeeds(speech);
+  const { capabilities, needsVoice, isClone, isAdjustable, problem, reference } = speech;
   return (
     <>
       <div ref={anchor} className="audio-composer-voice">
