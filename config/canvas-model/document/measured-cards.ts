@@ -12,14 +12,9 @@ export function onlyMeasuresCards(delta: CanvasDelta, before: CanvasDocument): b
   if (others.some(({ length }) => length > 0)) return false;
   const earlier = nodesById(before);
   // Groups follow their members.
-  const [groups, cards] = [true, false].map((isGroup) =>
-    updatedNodes.filter(({ type }) => (type === 'group') === isGroup),
-  ) as [CanvasNode[], CanvasNode[]];
-  return (
-    cards.length > 0 &&
-    cards.every((card) => isMeasurement(earlier.get(card.id)!, card)) &&
-    groups.every((group) => isFitted(earlier.get(group.id)!, group))
-  );
+  const isMeasured = (node: CanvasNode) =>
+    (node.type === 'group' ? isFitted : isMeasurement)(earlier.get(node.id)!, node);
+  return updatedNodes.some(({ type }) => type !== 'group') && updatedNodes.every(isMeasured);
 }
 
 const MODES: readonly CanvasMode[] = ['freeform', 'workflow'];
