@@ -208,8 +208,10 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     async importFiles(files, client) {
       const { importFiles } = editing;
       if (isLocked() || files.length === 0 || !importFiles) return;
+      // The view may move while their sizes are read.
+      const droppedAt = client && toCanvas(client);
       const media = isOneRow(files) ? [] : await mediaSizes(files);
-      const at = client ? toCanvas(client) : commands.freePlace(roomFor(files, media));
+      const at = droppedAt ?? commands.freePlace(roomFor(files, media));
       const imported = filesAt(files, at, Date.now(), media);
       const placements = await tellImport(files.length, () => importFiles(imported));
       const ids = placements.map(({ nodeId }) => nodeId);
