@@ -69,7 +69,7 @@ export function productParameterValues(
     : values;
 }
 
-/** A node notes what its media measure where a wish would stand. What its model can't make was none. */
+/** A node notes what its media measure where a wish would stand, but for a clip. What its model can't make was none. */
 function wishesOf(data: Data, controls: readonly ModelControl[]): Data {
   const typed = objectOf(data.modelParameterIntent);
   const isRefused = (field: string) => {
@@ -77,7 +77,8 @@ function wishesOf(data: Data, controls: readonly ModelControl[]): Data {
     if (!isControlValue(value) || typed[field] !== undefined) return false;
     return controls.some((control) => control.nodeField === field && !takesValue(control, value));
   };
-  const refused = isNonEmptyText(data.assetId) ? MEASURED.filter((fields) => fields.some(isRefused)) : [];
+  const isMeasured = isNonEmptyText(data.assetId) && data.generatedMediaMetadata === undefined;
+  const refused = isMeasured ? MEASURED.filter((fields) => fields.some(isRefused)) : [];
   return { ...data, ...Object.fromEntries(refused.flat().map((field) => [field, undefined])) };
 }
 

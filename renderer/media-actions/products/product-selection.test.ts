@@ -113,6 +113,8 @@ test('what the media of a node measure is no wish that a model could refuse', ()
   const chosen = { ...initialProductSelection(filmer), parameters: { seconds: 5 } };
   const lengthOf = (data: Record<string, unknown>) => productParameterValues(filmer, chosen, data).seconds;
   assert.deepEqual([lengthOf({ assetId: 'a', duration: 5.04 }), lengthOf({ duration: 5.04 })], [5, 5.04]);
+  const clip = { assetId: 'a', duration: 12, generatedMediaMetadata: { duration: 5.04 } };
+  assert.equal(lengthOf(clip), 12, 'the length of a shot was planned');
 
   const product = painter([mode('make', 'generate')]);
   const sides = product.capabilityProfile.controls.map((each) => ({ ...each, maximum: 2048 }));
