@@ -23,7 +23,7 @@ export interface Settling {
   /** The card that is written on, as it is called there. */
   card: { id: string; name: string };
   /** Where what can't be stored now is kept. */
-  keeper?: Pick<TextDraftKeeper, 'leave' | 'setAside'>;
+  keeper?: Pick<TextDraftKeeper, 'leave' | 'waitForCard'>;
 }
 
 /** Closing the window, or taking the card away, waits for what is being written. */
@@ -46,7 +46,7 @@ export function useSettling(editor: SettlingEditor, settling: Settling): void {
     const tellIfDeleted = () => {
       const { editing, card } = newest.current;
       if (editing.canvasId !== canvasId || nodesById(editing.getDocument()).has(card.id)) return;
-      keeper?.setAside();
+      keeper?.waitForCard();
       showToast(finding('node_deleted_while_written', { name: card.name }), { tone: 'error' });
     };
     return () => {

@@ -37,7 +37,7 @@ export interface TextDraftKeeper {
   /** The page may be gone in a moment. */
   keepNow(): void;
   /** There is no text any more that the draft could be stored in: it waits for its card to come back. */
-  setAside(): void;
+  waitForCard(): void;
   /** The card is gone. What it could not save in the end is free for the next one. */
   leave(settled: Promise<unknown>): void;
 }
@@ -144,7 +144,7 @@ export function createTextDraftKeeper(options: TextDraftKeeperOptions): TextDraf
       offers.setState([{ text, base: text }, ...ours], true);
       keep();
     },
-    setAside: () => onDirtyChange(false),
+    waitForCard: () => onDirtyChange(false),
     leave(settled) {
       keepNow();
       settled.then(letGo, letGo);
