@@ -30,7 +30,7 @@ import { newNodeGeometry } from '../canvas-engine/edits/node-factory.ts';
 import { wholeNodeLink } from '../canvas-engine/gestures/connect-nodes.ts';
 import { findNodeAtPoint } from '../canvas-engine/gestures/point-queries.ts';
 import type { CanvasEditing } from '../model/canvas-editing.ts';
-import { filesAt, isOneRow, roomFor } from '../model/importing/imported-files.ts';
+import { filesAt, roomFor } from '../model/importing/imported-files.ts';
 import { mediaSizes } from '../model/importing/media-sizes.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
@@ -210,7 +210,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       if (isLocked() || files.length === 0 || !importFiles) return;
       // The view may move while their sizes are read.
       const droppedAt = client && toCanvas(client);
-      const media = isOneRow(files) ? [] : await mediaSizes(files);
+      const media = await mediaSizes(files);
       const at = droppedAt ?? commands.freePlace(roomFor(files, media));
       const imported = filesAt(files, at, Date.now(), media);
       const placements = await tellImport(files.length, () => importFiles(imported));

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Point } from '../../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { textFileResource } from '../../media/text-files/text-file.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
@@ -89,6 +90,26 @@ test('many files go in batches, each on the revision of the one before', async (
       [1, 7],
     ],
   );
+});
+
+test('tall pictures that come to a canvas nobody has open reach into no row below', async () => {
+  const rows = new Set<number>();
+  const authority = backend({
+    runtimeKind: 'web-local-backend',
+    async projectImportWebFiles({ items }: { items: { position: Point }[] }) {
+      for (const { position } of items) rows.add(position.y);
+      return { ok: true, revision: 2, placements: [] };
+    },
+  });
+  const files = Array.from({ length: 6 }, (_, index) => new File(['x'], `${index}.png`));
+  const document = { nodes: [], edges: [] };
+  const canvas = { authority, projectId: 'p', canvasId: 'c', document, revision: 1 };
+  await importToCanvas(
+    canvas,
+    files,
+    files.map(() => ({ width: 350, height: 900 })),
+  );
+  assert.deepEqual([...rows], [80, 1020]);
 });
 
 test('a browser copies an asset by itself, and never over another one unasked', async () => {

@@ -4,7 +4,7 @@ import {
   nodeBoxSize,
   nodePosition,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, Size } from '../../../config/contracts/canvas-document.ts';
 import { thrown } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { type ImportOutcome, importEach } from '../importing/import-batches.ts';
@@ -30,7 +30,11 @@ export async function deleteCanvasAsset(canvas: StoredCanvas, assetId: string): 
 }
 
 /** Below what stands there. */
-export async function importToCanvas(canvas: StoredCanvas, files: readonly File[]): Promise<ImportOutcome> {
+export async function importToCanvas(
+  canvas: StoredCanvas,
+  files: readonly File[],
+  media?: readonly (Size | undefined)[],
+): Promise<ImportOutcome> {
   const { authority, projectId, canvasId, document } = canvas;
   const mode = canvasModeOf(document);
   const places = document.nodes.map((node) => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) }));
@@ -38,8 +42,9 @@ export async function importToCanvas(canvas: StoredCanvas, files: readonly File[
     x: Math.min(...places.map(({ x }) => x), Number.MAX_SAFE_INTEGER),
     y: Math.max(...places.map(({ y, height }) => y + height)) + GAP,
   };
+  const placed = filesAt(files, places.length > 0 ? start : { x: GAP, y: GAP }, Date.now(), media);
   let { revision } = canvas;
-  return importEach(filesAt(files, places.length > 0 ? start : { x: GAP, y: GAP }), async (batch) => {
+  return importEach(placed, async (batch) => {
     const answer = await onNewestRevision(authority, projectId, revision, (expectedRevision) =>
       sendFiles(authority, { projectId, canvasId, expectedRevision }, batch),
     );
