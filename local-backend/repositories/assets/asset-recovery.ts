@@ -8,7 +8,7 @@ import {
 import { isPluginFile } from '../../../config/canvas-model/kinds/file.ts';
 import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
   isFiniteNumber,
   isNonBlank,
@@ -62,6 +62,27 @@ export function recoverAssetNode(
   }
   if (node.type === 'asset') showViews(data, assetId, asset);
   return { ...node, data };
+}
+
+export const referencedIn = ({ nodes }: CanvasDocument): string[] =>
+  nodes.flatMap((node) => collectProjectMediaReferences(node).map(({ assetId }) => assetId));
+
+/** Points the nodes at the files that their assets have now. */
+export function withCurrentMedia(
+  document: CanvasDocument,
+  records: Readonly<Record<string, AssetRecord>>,
+): CanvasDocument {
+  const assets = new Map(Object.entries(records));
+  const usable = [...assets].filter(
+    ([, asset]) => asset.available !== false && !asset.tombstoned && asset.status !== 'missing',
+  );
+  const recover = (node: CanvasNode) => {
+    const named = new Set(collectProjectMediaReferences(node).map(({ assetId }) => assetId));
+    return usable
+      .filter(([assetId]) => named.has(assetId))
+      .reduce((recovered, [assetId, asset]) => recoverAssetNode(recovered, assetId, asset, assets), node);
+  };
+  return usable.length === 0 ? document : { ...document, nodes: document.nodes.map(recover) };
 }
 
 function recoverValue(

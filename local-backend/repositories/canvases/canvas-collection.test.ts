@@ -9,6 +9,7 @@ import { closeProjectStore, openProjectStore } from '../database/open-store.ts';
 import { savedWrite } from '../database/saved-write.ts';
 import { canvas, textNode } from '../database/test-project.ts';
 import { createProjectStoreManager } from '../manager/manager.ts';
+import { PICTURE } from '../manager/test-film.ts';
 import { writeTextDocument } from '../texts/text-document-storage.ts';
 import { attachProjectCanvasStore } from './canvas-collection.ts';
 
@@ -103,6 +104,24 @@ test('a canvas becomes the current one with the write that opens it, not before'
   await switchTo('c');
   await manager.deleteCanvas('film', { canvasId: 'b' });
   assert.equal(await current(), 'c');
+});
+
+test('a canvas with a picture that is opened can still be redone', async (context) => {
+  const { root, manager, switchTo } = await openFilm(context, textNode('a'));
+  const basis = async () => ({ expectedRevision: (await manager.openProject('film')).revision });
+  const sourcePath = join(root, 'sky.png');
+  writeFileSync(sourcePath, PICTURE);
+  const items = [{ kind: 'image' as const, nodeId: 'sky', sourcePath }];
+  assert.ok((await manager.importAssets('film', { ...(await basis()), items })).ok);
+  const patch = [{ op: 'replace' as const, path: '/nodes/0/data/text', value: 'rain' }];
+  await manager.canonicalPatch('film', { ...(await basis()), patch });
+  await manager.canvasHistoryStep('film', { ...(await basis()), action: 'undo' });
+  await manager.createCanvas('film', { canvasId: 'b' });
+  for (const canvasId of ['film', 'b', 'film']) {
+    await switchTo(canvasId);
+    const { pastCount, futureCount } = await manager.canvasHistoryState('film', { canvasId: 'film' });
+    assert.deepEqual([pastCount, futureCount], [0, 1], canvasId);
+  }
 });
 
 test('a text node keeps its versions while the canvases are switched', async (context) => {

@@ -4,15 +4,13 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
-import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { requireNewCanvasId } from '../../../config/contracts/identifiers.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasList, OpenedCanvas } from '../../../config/contracts/project-answers.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { isWriteRefusal } from '../../files/error-code.ts';
 import { createSerialWork } from '../../processes/serial-work.ts';
-import { recoverAssetNode } from '../assets/asset-recovery.ts';
+import { referencedIn, withCurrentMedia } from '../assets/asset-recovery.ts';
 import type { ProjectStoreManager } from '../manager/manager.ts';
 import { hasFurtherCanvases, readProjectListMetadata } from '../projects/project-list.ts';
 import { namespaceCanvasTextDocuments } from '../texts/canvas-text-documents.ts';
@@ -175,7 +173,8 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
           if (!isWriteRefusal(error)) throw error;
         }
       }
-      let opened = await withCurrentMedia(manager, projectId, document);
+      const assets = await manager.readCanvasAssets(projectId, referencedIn(document));
+      let opened = withCurrentMedia(document, assets);
       if (isSwitch) opened = namespaceCanvasTextDocuments(opened, canvasId);
       else if (activate) opened = { ...opened, canonicalCanvasId: canvasId };
       return {
@@ -247,27 +246,4 @@ async function inspectUnlessRemoved(
     if (error instanceof Error && error.message === 'canvas_not_found') return undefined;
     throw error;
   }
-}
-
-/** Points the nodes at the files that their assets have now. Nothing is stored. */
-async function withCurrentMedia(
-  manager: ProjectStoreManager,
-  projectId: string,
-  document: CanvasDocument,
-): Promise<CanvasDocument> {
-  const references = document.nodes.map(
-    (node) => new Set(collectProjectMediaReferences(node).map(({ assetId }) => assetId)),
-  );
-  const wanted = new Set(references.flatMap((assetIds) => [...assetIds]));
-  if (wanted.size === 0) return document;
-  const assets = new Map(Object.entries(await manager.readCanvasAssets(projectId, wanted)));
-  const usable = [...assets].filter(
-    ([, asset]) => asset.available !== false && !asset.tombstoned && asset.status !== 'missing',
-  );
-  const nodes = document.nodes.map((node, index) =>
-    usable
-      .filter(([assetId]) => references[index]!.has(assetId))
-      .reduce((recovered, [assetId, asset]) => recoverAssetNode(recovered, assetId, asset, assets), node),
-  );
-  return { ...document, nodes };
 }

@@ -14,7 +14,7 @@ import { sha256 } from '../../files/catalog-files.ts';
 import { ensureContained } from '../../files/contained-path.ts';
 import { hashFile } from '../../files/file-identity.ts';
 import { rewriteProjectPaths } from '../../files/project-paths.ts';
-import { type AssetRecord, recoverAssetNode } from '../assets/asset-recovery.ts';
+import { type AssetRecord, recoverAssetNode, referencedIn } from '../assets/asset-recovery.ts';
 import { readAssetRow, registerAssetBlob } from '../assets/asset-rows.ts';
 import { readCanvasAssets, spokenLinesOf } from '../assets/asset-views.ts';
 import { savedTogether, savedWrite } from '../database/saved-write.ts';
@@ -169,9 +169,6 @@ function readPluginValues(
     }));
   });
 }
-
-const referencedIn = ({ nodes }: CanvasDocument): string[] =>
-  nodes.flatMap((node) => collectProjectMediaReferences(node).map(({ assetId }) => assetId));
 
 const referencesOf = (value: unknown): string[] =>
   collectProjectMediaReferences({ type: 'file', data: value }).map(({ assetId }) => assetId);

@@ -22,6 +22,8 @@ import type {
   RevisionConflict,
   StoreWriteResult,
 } from '../../../config/contracts/project-answers.ts';
+import { referencedIn, withCurrentMedia } from '../assets/asset-recovery.ts';
+import { readCanvasAssets } from '../assets/asset-views.ts';
 import { recordCanvasHistory } from '../canvases/canvas-history.ts';
 import {
   canvasDocumentRevisionMatches,
@@ -75,17 +77,13 @@ export function transact(
   );
   const isActivation = target !== undefined && isMereActivation(transaction, document, target.document);
   if (isActivation) document = target.document;
-  // The first time that a canvas is opened, its texts get names of their own.
-  const isNaming =
+  const isAsOpened =
     target !== undefined &&
-    isMereActivation(
-      transaction,
-      document,
-      namespaceCanvasTextDocuments(target.document, target.document.canonicalCanvasId!),
-    );
+    !isActivation &&
+    isMereActivation(transaction, asOpened(store, document), asOpened(store, target.document));
 
   return commitRevision(store, current, ({ now }) => {
-    if (isActivation || isNaming || transaction.transientPresentation) {
+    if (isActivation || isAsOpened || transaction.transientPresentation) {
       // None of them changes what a person would want to undo.
     } else if (target) {
       recordCanvasHistory(scopedCanvasStore(store, target.document.canonicalCanvasId), target.document);
@@ -230,6 +228,12 @@ function isMereActivation(
   if (transaction.textDocumentWrites?.length || transaction.pluginStorageCopies?.length) return false;
   const content = ({ lastModified: _, ...rest }: CanvasDocument) => JSON.stringify(rest);
   return content(document) === content(portableProjectDocument(stored));
+}
+
+/** What opening makes of a canvas: its texts get names of their own, and its media show where they are now. */
+function asOpened(store: ProjectStore, document: CanvasDocument): CanvasDocument {
+  const shown = withCurrentMedia(document, readCanvasAssets(store, referencedIn(document)));
+  return namespaceCanvasTextDocuments(shown, document.canonicalCanvasId!);
 }
 
 /** Judged by the two documents alone: what a write says of itself proves nothing. */
