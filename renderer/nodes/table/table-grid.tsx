@@ -129,6 +129,7 @@ function CellField({ text, onMove, onEnd }: CellFieldProps) {
       autoFocus
       className="nodrag"
       aria-label={t('单元格')}
+      data-own-escape=""
       value={value}
       onChange={(event) => write(event.currentTarget.value)}
       onFocus={({ currentTarget: field }) => {

@@ -324,6 +324,7 @@ function TextDraft({
       className="text-card-text text-card-input nowheel"
       style={style}
       aria-label={label}
+      data-own-escape=""
       placeholder={t('输入文本')}
       draft={draft}
       spellCheck={false}

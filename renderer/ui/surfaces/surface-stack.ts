@@ -38,7 +38,7 @@ export function createSurfaceStack(): SurfaceStack {
   });
 }
 
-/** Marks fields in which Escape takes back what was typed: it closes nothing around them. */
+/** Marks fields in which Escape takes back what was typed, or ends the writing: it closes nothing else. */
 const OWN_ESCAPE = '[data-own-escape]';
 
 const hasOwnEscape = (target: EventTarget | null): boolean =>

@@ -75,6 +75,7 @@ export function JsonFileEditor({ node, name, canEdit, fallback }: FileEditorProp
         area={area}
         className="file-editor-text nowheel"
         aria-label={name}
+        data-own-escape={isWriting || undefined}
         draft={draft}
         readOnly={!isWriting}
         tabIndex={isWriting ? 0 : -1}

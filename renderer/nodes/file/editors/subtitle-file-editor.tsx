@@ -181,6 +181,7 @@ function CueText({ cue, subtitles, canEdit }: CueFieldProps) {
       autoFocus
       className="cue-text nodrag"
       aria-label={t('字幕文字')}
+      data-own-escape=""
       rows={edit.value.split('\n').length}
       value={edit.value}
       onChange={(event) => subtitles.type(event.target.value)}
