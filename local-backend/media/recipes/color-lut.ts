@@ -9,7 +9,6 @@ import { createFileDigests, type FileDigests } from '../../files/file-digests.ts
 import type { ActionRun } from '../transform/media-action.ts';
 import { colorStatistics, createColorMatchCube } from './color-match.ts';
 import { plain } from './filter-text.ts';
-import { lastFrameTimes } from './video-frame.ts';
 
 interface StoredMedia {
   asset: ProjectAsset;
@@ -53,19 +52,14 @@ export async function readColorAnalysisFrame(
   { transcode, place }: Pick<ActionRun, 'transcode' | 'place'>,
 ): Promise<Uint8Array> {
   const output = place('colors.rgb');
-  const frame = ['-vf', 'scale=256:256:force_original_aspect_ratio=decrease', '-frames:v', '1'];
+  await rm(output, { force: true });
+  // At the end of a film, and while only its sound goes on, its last picture still stands.
+  const standing = 'scale=256:256:force_original_aspect_ratio=decrease,tpad=stop=-1:stop_mode=clone';
+  // Seeking after the input is exact.
+  const frame = ['-ss', plain(time), '-vf', standing, '-frames:v', '1'];
   const raw = ['-threads', '1', '-f', 'rawvideo', '-pix_fmt', 'rgb24', output];
-  // At its very end a film has no picture any more.
-  for (const at of [time, ...lastFrameTimes(time).slice(0, -1)]) {
-    await rm(output, { force: true });
-    // Seeking after the input is exact.
-    await transcode(['-v', 'error', '-i', file, '-ss', plain(at), ...frame, ...raw], {
-      timeout: FRAME_TIMEOUT_MS,
-    });
-    const bytes = await readFile(output);
-    if (bytes.length > 0) return bytes;
-  }
-  return new Uint8Array();
+  await transcode(['-v', 'error', '-i', file, ...frame, ...raw], { timeout: FRAME_TIMEOUT_MS });
+  return readFile(output);
 }
 
 async function matchedSettings(request: ColorLutRequest): Promise<JsonObject> {

@@ -140,10 +140,14 @@ test('a picture takes on the colours of another one', async (t) => {
     `${matched} ${wanted}`,
   );
   assert.equal((plan!.provenance!.colorMatch as { algorithm: string }).algorithm, 'reinhard-log-lms-v1');
-  const film = media.make('film.mp4', '-f', 'lavfi', '-i', 'color=0xc0a060:s=64x64:d=1:r=10');
-  const atItsEnd = { referenceAssetId: 'asset:blue', matchFrameTime: 1 };
-  const [, , graded] = pixelsOf((await run('video.color-adjust', film, atItsEnd))[0]!.output).at(5, 5);
-  assert.ok(graded! > 0x70, `${graded}`);
+  const picture = ['-f', 'lavfi', '-i', 'color=0xc0a060:s=64x64:d=1:r=10'];
+  const film = media.make('film.mp4', ...picture);
+  const song = media.make('song.mp4', ...picture, '-f', 'lavfi', '-i', 'sine=440:d=5');
+  for (const [file, matchFrameTime] of [[film, 1] as const, [song, 4.5] as const]) {
+    const atItsEnd = { referenceAssetId: 'asset:blue', matchFrameTime };
+    const [, , graded] = pixelsOf((await run('video.color-adjust', file, atItsEnd))[0]!.output).at(5, 5);
+    assert.ok(graded! > 0x70, `${matchFrameTime}: ${graded}`);
+  }
   const twice = { referenceAssetId: 'asset:blue', colorStyle: 'warm' };
   await assert.rejects(run('image.color-adjust', sand, twice), /请单独使用参考调色/);
 });
