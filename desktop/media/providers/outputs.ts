@@ -65,7 +65,7 @@ export async function immediateMedia(
   const inline = asyncProtocol === 'gemini-image' ? geminiImage(body) : undefined;
   const url = declaredOutput(asyncProtocol, body) ?? (inline ? undefined : findMediaUrl(body));
   if (url) {
-    const { base64, contentType } = await fetchedOnce(exchange, profile, safeOutputUrl(url, profile));
+    const { base64, contentType } = await fetchedWithRetries(exchange, profile, safeOutputUrl(url, profile));
     return { base64, contentType: contentType ?? usualType };
   }
   const base64 = textOf(inline?.data) || findMediaBase64(body);
@@ -78,7 +78,7 @@ export async function immediateMedia(
 }
 
 /** Nobody can ask for it later, as for the result of a task: a fault on the way must not cost what was paid for. */
-async function fetchedOnce(exchange: Exchange, profile: MediaProviderProfile, url: URL) {
+async function fetchedWithRetries(exchange: Exchange, profile: MediaProviderProfile, url: URL) {
   for (let attempt = 0; ; attempt += 1) {
     try {
       const response = await fetchOutput(exchange, profile, url);
