@@ -87,7 +87,8 @@ function ProjectRow({ project, inPinned }: { project: ProjectSummary; inPinned: 
           <IconButton
             icon={Plus}
             label="新建创作页"
-            onClick={() => void sidebar.operations.handleCreateCanvas(project)}
+            // A double click asks for one.
+            onClick={(event) => event.detail < 2 && void sidebar.operations.handleCreateCanvas(project)}
           />
         )}
       </span>
