@@ -81,3 +81,15 @@ test('what is typed during a slow save is not lost with the dialog', async () =>
   await saving;
   assert.equal(isClosed(), false);
 });
+
+test('settings that are opened again before they have faded away can be closed', async () => {
+  const { settings } = setUp();
+  settings.lookAfter({ isUnsaved: () => true, save: () => true });
+  for (const _ of ['closed', 'closed again']) {
+    const closing = settings.close();
+    assert.ok(pageAlerts.current());
+    pageAlerts.current()!.settle(true);
+    await closing;
+    assert.equal(settings.isAsking(), true, 'what is dropped is not taken in');
+  }
+});

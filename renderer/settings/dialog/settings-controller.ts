@@ -161,6 +161,7 @@ export function createSettingsController(
   const works = new Set<UnsavedWork>();
   let storedPreferences = DESKTOP_DEFAULTS;
   let isAsking = false;
+  let isDropped = false;
   let hasTouched = false;
   let isOpen = true;
   let hostWrites = Promise.resolve();
@@ -313,8 +314,9 @@ export function createSettingsController(
       [...works].some((work) => work.isUnsaved());
     isAsking = isUnsaved;
     const mayClose = !isUnsaved || (await confirmDiscarding());
+    isAsking = false;
     // What is dropped isn't taken in any more while the dialog goes.
-    isAsking = isUnsaved && mayClose;
+    isDropped = isUnsaved && mayClose;
     if (mayClose) onClose();
   }
 
@@ -370,7 +372,7 @@ export function createSettingsController(
       }
     },
     close,
-    isAsking: () => isAsking,
+    isAsking: () => isAsking || isDropped,
     isOpen: () => isOpen,
     dispose() {
       isOpen = false;
