@@ -72,14 +72,13 @@ export function copyCanvasSnapshot(
   requireTarget(target, request);
   const history = readHistory(scopedCanvasStore(source, canvasId));
   const pluginValues = readPluginValues(source, target, inspection.document);
+  const steps = [...history.past, ...history.future];
+  const documents = [inspection.document, ...steps.map(({ document }) => document)];
   const assets = requireAssets(source, target, [
-    ...referencedIn(inspection.document),
-    ...[...history.past, ...history.future].flatMap(({ document, versions }) => [
-      ...referencedIn(document),
-      ...versions.map(({ assetId }) => assetId),
-    ]),
+    ...documents.flatMap(referencedIn),
+    ...steps.flatMap(({ versions }) => versions.map(({ assetId }) => assetId)),
     ...pluginValues.flatMap(({ value }) => referencesOf(value)),
-    ...spokenLinesOf(source, new Set(inspection.document.nodes.map(({ id }) => id))),
+    ...spokenLinesOf(source, new Set(documents.flatMap(({ nodes }) => nodes.map(({ id }) => id)))),
   ]);
 
   const created: string[] = [];
@@ -91,8 +90,7 @@ export function copyCanvasSnapshot(
         [...assets].map(([assetId, asset]) => [assetId, takeOverAsset(view, assetId, asset, created)]),
       );
       const relocation = relocationTo(target, source, canvasId, ids);
-      const steps = [...history.past, ...history.future].map(({ document }) => document);
-      savedWrite(target, () => takeOverTexts(target, source, [inspection.document, ...steps]));
+      savedWrite(target, () => takeOverTexts(target, source, documents));
       const answer = writeDocument(view, source, inspection.document, relocation);
       savedWrite(target, () => {
         writeCanvasHistory(view, {

@@ -93,10 +93,15 @@ test('the spoken lines of an unfinished dialogue go along with its canvas', asyn
     assert.ok(answer.ok);
   };
   await speak('hello', 'line-1');
+  await speak('deleted', 'line-2');
   await speak('elsewhere', 'idea');
+  const { document, revision } = await manager.openProject(projectId, { canvasId: scene });
+  const edited = { ...document, nodes: document.nodes.filter(({ id }) => id !== 'line-2') };
+  await manager.transact(projectId, { canvasId: scene, expectedRevision: revision, document: edited });
   await manager.moveCanvas(projectId, { canvasId: scene, targetProjectId: 'other' });
   const spoken = await manager.getAsset('other', 'asset:hello');
   assert.equal(readFileSync(String(spoken?.artifactPath), 'utf8'), 'RIFF hello');
+  assert.ok(await manager.getAsset('other', 'asset:deleted'), 'undo may bring its dialogue back');
   assert.ok(!(await manager.getAsset('other', 'asset:elsewhere')));
 });
 
