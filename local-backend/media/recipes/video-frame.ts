@@ -38,9 +38,9 @@ export function frameExtractionArgs(atSec: unknown, file: string, output: string
   return [...QUIET, '-y', '-ss', seek, ...timed, '-i', file, ...filtered, '-frames:v', '1', output];
 }
 
-export function lastFrameTimes(duration: number): number[] {
+export function lastFrameTimes(pictureEnd: number): number[] {
   return Array.from(
-    new Set([...BEFORE_THE_END, duration].map((before) => Math.max(0, round(duration - before)))),
+    new Set([...BEFORE_THE_END, pictureEnd].map((before) => Math.max(0, round(pictureEnd - before)))),
   );
 }
 
