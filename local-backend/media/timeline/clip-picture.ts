@@ -45,6 +45,8 @@ export function clipFilter(
     'setsar=1',
     ...clipEffectFilters(item.effects, { width, height }),
     ...(holdsFirst ? [`tpad=start_mode=clone:start_duration=${plain(preRoll)}`] : []),
+    // The sound of a film may go on after its picture.
+    ...(absolute ? ['tpad=stop=-1:stop_mode=clone', `trim=duration=${plain(clipLength(item))}`] : []),
     absolute ? 'format=rgba' : 'format=gbrap',
     ...(absolute ? [`setpts=PTS+${plain(clipStart(item))}/TB`] : []),
   ];

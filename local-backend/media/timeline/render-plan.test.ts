@@ -1,5 +1,9 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import { pixelsOf } from '../recipes/test-recipe.ts';
+import { createTestMedia } from '../test-media.ts';
 import { clipEffectFilters } from './clip-picture.ts';
 import { atempoFilters } from './clip-sound.ts';
 import { buildAudioPlan, buildPlan } from './render-plan.ts';
@@ -47,6 +51,19 @@ test('clips with a transition become one sequence; without, they are layers', ()
   assert.throws(() => planned(spin), { message: 'clip_transition_unsupported:spin' });
   const own = { v1: [clip('one', 0, 3, { transition: 'wipe' }), clip('two', 3, 3), clip('three', 6, 3)] };
   assert.match(graphOf(planned(own)), /transition=wipeleft:duration=0.35:offset=2.65\[.*concat=n=2/);
+});
+
+test('while only the sound of a clip goes on, its last picture stands', (t) => {
+  const media = createTestMedia(t);
+  const picture = ['-f', 'lavfi', '-i', 'color=white:s=64x36:d=0.5:r=10'];
+  const film = media.make('film.mp4', ...picture, '-f', 'lavfi', '-i', 'sine=440:d=1');
+  const timeline = testTimeline({ v1: [clip('one', 0, 1), clip('two', 1.5, 0.5)] });
+  const outputPath = join(media.folder, 'cut.mp4');
+  const assetPaths = new Map([['asset:v', film]]);
+  const { args } = buildPlan(timeline, { ...places(timeline), assetPaths, outputPath }, { fps: 10 }, fonts);
+  execFileSync('ffmpeg', ['-v', 'error', ...args]);
+  const shown = [0.2, 0.9, 1, 1.4, 1.7].map((time) => pixelsOf(outputPath, time).at(320, 180)[0]! > 128);
+  assert.deepEqual(shown, [true, true, false, false, true]);
 });
 
 test('only what is seen or heard becomes an input', () => {
