@@ -5,11 +5,11 @@ import {
   type CanvasKeyContext,
   handleCanvasKeyDown,
 } from '../canvas-engine/gestures/canvas-keyboard.ts';
+import { TEXT_FIELDS } from '../canvas-engine/gestures/pointer-gestures.ts';
 import { isComposing } from '../ui/surfaces/surface-stack.ts';
 
 const TAKES_SPACE =
   'input, textarea, select, button, a, [contenteditable="true"], [role="menu"], [role="dialog"]';
-const IS_WRITTEN_IN = 'input, textarea, [contenteditable="true"]';
 const LEAVES_FIELD: ReadonlySet<string> = new Set(['Enter', 'Escape', 'Tab']);
 const TYPING_PAUSE_MS = 1000;
 
@@ -62,7 +62,7 @@ export function useCanvasKeys<Clipboard>(
     };
     const onAnyKey = ({ key, target, timeStamp }: KeyboardEvent) => {
       if (key === 'Tab') wasPressed = false;
-      if (!(target instanceof Element) || !target.matches(IS_WRITTEN_IN)) return;
+      if (!(target instanceof Element) || !target.matches(TEXT_FIELDS)) return;
       written = LEAVES_FIELD.has(key) ? null : { field: target, at: timeStamp };
     };
     const onKeyUp = (event: KeyboardEvent) => {

@@ -71,7 +71,7 @@ const CONTROLS = [
 ].join(',');
 /** What the browser's own player needs at the foot of a film, with its timeline. */
 const PLAYER_HEIGHT = 72;
-const TEXT_FIELDS = 'input, textarea, [contenteditable="true"]';
+export const TEXT_FIELDS = 'input, textarea, [contenteditable="true"]';
 const RIGHT_BUTTON = 2;
 
 export function attachPointerGestures(surface: GestureSurface): PointerGestures {
