@@ -134,12 +134,8 @@ function productParts({ option, catalog, ...props }: OfOption & { catalog: Voice
   const modes = productAudioModes(product);
   const stored = textOf(data.voiceGenerationMode) || 'native';
   const mode = (modes.includes(stored) ? stored : (modes[0] ?? 'audio')) as keyof typeof PRODUCT_WORDS;
-  const isBlank = props.prompt.trim() === '' && !props.connectedInputs?.attachments.length;
   const cannotSend =
-    modes.length === 0 ||
-    data.operation === 'voice-change' ||
-    isVoiceWeight(textOf(data.speakerVoicePath)) ||
-    (props.sendLabel !== undefined && isBlank);
+    modes.length === 0 || data.operation === 'voice-change' || isVoiceWeight(textOf(data.speakerVoicePath));
   return {
     renderModelMenu: props.renderModelMenu ?? groupedMenu(props, mode, catalog),
     promptLabel: props.promptLabel ?? PRODUCT_WORDS[mode],
