@@ -97,18 +97,17 @@ test(
       });
     };
     assert.deepEqual(await addNode('KSampler'), [
-      ...[
-        'model',
-        'seed',
-        'steps',
-        'cfg',
-        'sampler_name',
-        'scheduler',
-        'positive',
-        'negative',
-        'latent_image',
-      ],
-      ...['denoise', 'LATENT'],
+      'model',
+      'seed',
+      'steps',
+      'cfg',
+      'sampler_name',
+      'scheduler',
+      'positive',
+      'negative',
+      'latent_image',
+      'denoise',
+      'LATENT',
     ]);
     await addNode('SaveImage');
     const { document } = await until(async () => {

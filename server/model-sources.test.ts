@@ -44,7 +44,7 @@ test('a model is found by name, and one of its files fetched at its revision, on
   const [found, ...others] = (await search('owner/name')).results;
   assert.deepEqual(
     [found.revision, found.files, found.license, others.length],
-    [...[REVISION, ['model.safetensors', 'LICENSE'], 'mit', 0]],
+    [REVISION, ['model.safetensors', 'LICENSE'], 'mit', 0],
   );
   assert.equal((await search('some words')).results.length, 1);
   assert.equal((await search('x')).error, 'MODEL_SOURCE_QUERY_INVALID');

@@ -107,7 +107,17 @@ test('an output that finds its node gone is kept and named; one that is none lea
 test('a film that was paid for may be longer than what others send', async () => {
   const { deliver } = await canvas('film');
   const film = execFileSync('ffmpeg', [
-    ...['-v', 'error', '-f', 'lavfi', '-i', 'testsrc=s=64x32:d=1', '-c:v', 'libx264', '-f', 'matroska', '-'],
+    '-v',
+    'error',
+    '-f',
+    'lavfi',
+    '-i',
+    'testsrc=s=64x32:d=1',
+    '-c:v',
+    'libx264',
+    '-f',
+    'matroska',
+    '-',
   ]);
   const long = Buffer.concat([film, Buffer.alloc(26 * 1024 ** 2)]).toString('base64');
   const { ok, error } = await deliver(long, { kind: 'video' });

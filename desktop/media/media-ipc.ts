@@ -50,8 +50,23 @@ const MEDIA_FILTER = {
 const ATTACHMENT_FILTER = {
   name: 'Agent attachments',
   extensions: [
-    ...[...FILMS, 'mp3', 'wav', 'm4a', 'ogg', 'png', 'jpg', 'jpeg', 'webp', 'gif'],
-    ...['txt', 'md', 'json', 'csv', 'srt', 'vtt', 'pdf'],
+    ...FILMS,
+    'mp3',
+    'wav',
+    'm4a',
+    'ogg',
+    'png',
+    'jpg',
+    'jpeg',
+    'webp',
+    'gif',
+    'txt',
+    'md',
+    'json',
+    'csv',
+    'srt',
+    'vtt',
+    'pdf',
   ],
 };
 const MOST_ATTACHMENTS = 30;

@@ -17,9 +17,19 @@ interface SelectedMediaEntry {
 type Selection = Map<string, SelectedMediaEntry>;
 type PickingPage = Pick<Sender['page'], 'on' | 'lendFile'>;
 
-const READABLE = new Set(
-  ['.mp4', '.mov', '.mkv', '.webm', '.avi'].concat(['.mp3', '.wav', '.m4a', '.aac', '.flac', '.ogg']),
-);
+const READABLE = new Set([
+  '.mp4',
+  '.mov',
+  '.mkv',
+  '.webm',
+  '.avi',
+  '.mp3',
+  '.wav',
+  '.m4a',
+  '.aac',
+  '.flac',
+  '.ogg',
+]);
 const MAX_BYTES = 512 * 1024 ** 2;
 
 export function createPickedFiles() {

@@ -29,8 +29,18 @@ test('a remote ComfyUI is at an address that the user typed in, and in public on
       'REMOTE_COMFY_PORT_INVALID',
     ]),
     ...[
-      ...['127.0.0.1', '192.168.1.255', '169.254.1.1', '100.64.0.1', '198.18.0.1', '168.63.129.16'],
-      ...['::1', '::ffff:10.0.0.1', 'fe80::1', 'fe80::1%eth0', '2001:db8::1', 'ff02::1'],
+      '127.0.0.1',
+      '192.168.1.255',
+      '169.254.1.1',
+      '100.64.0.1',
+      '198.18.0.1',
+      '168.63.129.16',
+      '::1',
+      '::ffff:10.0.0.1',
+      'fe80::1',
+      'fe80::1%eth0',
+      '2001:db8::1',
+      'ff02::1',
     ].map((ip): [string, boolean, unknown, string] => [ip, true, 8188, 'REMOTE_COMFY_IP_FORBIDDEN']),
   ];
   for (const [ip, https, port, answer] of answers) {

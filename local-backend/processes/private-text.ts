@@ -1,9 +1,9 @@
 // Takes out of a program's words what only its owner should read: secrets, addresses and places on this machine. What is
 // left may be shown, stored and handed to agents.
 
-const KEY_NAMES = [
-  ...['api[_-]?key', 'access[_-]?token', 'token', 'password', 'secret', 'authorization'],
-].join('|');
+const KEY_NAMES = ['api[_-]?key', 'access[_-]?token', 'token', 'password', 'secret', 'authorization'].join(
+  '|',
+);
 
 /** In this order: each rule reads what those before it have left. */
 const RULES: readonly (readonly [pattern: RegExp, replacement: string])[] = [

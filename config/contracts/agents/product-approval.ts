@@ -19,7 +19,15 @@ const DELETING_NAME = new RegExp(
 );
 /** What a method that deletes by its name calls its targets. */
 const TARGET_PARAMETERS = [
-  ...['path', 'paths', 'assetId', 'nodeId', 'conversationId', 'pluginId', 'connectorId', 'name', 'id'],
+  'path',
+  'paths',
+  'assetId',
+  'nodeId',
+  'conversationId',
+  'pluginId',
+  'connectorId',
+  'name',
+  'id',
   ...RULES.targetIdFields,
 ];
 

@@ -3,9 +3,22 @@ import { isObject, type JsonObject } from '../json-values.ts';
 import { pointerTo } from './json-pointer.ts';
 
 const SECRET_ENDS = [
-  ...['apikey', 'appsecret', 'secretkey', 'accesskey', 'clientsecret', 'password', 'authorization'],
-  ...['proxyauthorization', 'cookie', 'setcookie', 'ciphertext', 'secret'],
-  ...['accesstoken', 'refreshtoken', 'authtoken', 'idtoken'],
+  'apikey',
+  'appsecret',
+  'secretkey',
+  'accesskey',
+  'clientsecret',
+  'password',
+  'authorization',
+  'proxyauthorization',
+  'cookie',
+  'setcookie',
+  'ciphertext',
+  'secret',
+  'accesstoken',
+  'refreshtoken',
+  'authtoken',
+  'idtoken',
 ];
 const SECRET_NAMES = ['token', 'credential'];
 const CONTAINERS = ['credentials', 'credentialfields', 'secrets', 'passwords'];

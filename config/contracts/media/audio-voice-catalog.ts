@@ -90,8 +90,11 @@ const MAX_VOICES = 256;
 const MAX_SLOT_TEXT = 128;
 const FACTS = { language: 40, accent: 40, gender: 40, age: 40, description: 240 } as const;
 const FLAGS = [
-  ...['voicePackAvailable', 'generationAvailable', 'conversionAvailable', 'referenceVoiceConversion'],
-  ...['voiceRequired'],
+  'voicePackAvailable',
+  'generationAvailable',
+  'conversionAvailable',
+  'referenceVoiceConversion',
+  'voiceRequired',
 ];
 
 /** Until more is known of the model. */

@@ -81,8 +81,16 @@ const FORBIDDEN_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
 
 const RANGE_FIELDS = ['minimum', 'maximum', 'step', 'unit'] as const;
 const DEFINITION_FIELDS = [
-  ...['key', 'label', 'type', ...RANGE_FIELDS, 'integer', 'options', 'maxLength'],
-  ...['presentation', 'default', 'when'],
+  'key',
+  'label',
+  'type',
+  ...RANGE_FIELDS,
+  'integer',
+  'options',
+  'maxLength',
+  'presentation',
+  'default',
+  'when',
 ];
 const CAPABILITY_FIELDS = ['inlineDirections', 'speed', 'pitch', 'duration', 'emotion', 'controls'];
 const NEUTRAL = { speed: 1, pitch: 0 } as const;

@@ -32,9 +32,19 @@ const CAMERA_CONTROLS = [
 const PROJECTION_CONTROLS = ['prompt-guided', 'projected-reference-conditioning'] as const;
 export const SOURCE_VIEW = ['sourceHorizontalFov', 'sourceYaw', 'sourcePitch'];
 const FIELDS = [
-  ...['ratios', 'resolutions', 'dimensions', 'defaultRatio', 'defaultResolution', 'cameraControl'],
-  ...['projectionControl', 'projectionChoices', 'defaultProjection', 'sourceParameterId', 'sourceControls'],
-  ...['conditioningInputs', 'notice'],
+  'ratios',
+  'resolutions',
+  'dimensions',
+  'defaultRatio',
+  'defaultResolution',
+  'cameraControl',
+  'projectionControl',
+  'projectionChoices',
+  'defaultProjection',
+  'sourceParameterId',
+  'sourceControls',
+  'conditioningInputs',
+  'notice',
 ];
 const ACTION_ID = /^image\.[a-z]+(?:-[a-z]+)*$/;
 const MAX_ACTIONS = 32;

@@ -67,8 +67,15 @@ export interface ConditionedDenoising {
 
 const LISTS = ['ratios', 'resolutions', 'referenceModes'] as const;
 const FIELDS = [
-  ...['discovery', ...LISTS, 'enableAudio', 'duration', 'controls', 'dimensions', 'seed'],
-  ...['promptMaxLength', 'conditionedDenoising'],
+  'discovery',
+  ...LISTS,
+  'enableAudio',
+  'duration',
+  'controls',
+  'dimensions',
+  'seed',
+  'promptMaxLength',
+  'conditionedDenoising',
 ];
 const RATIO = /^\d{1,3}:\d{1,3}$/;
 

@@ -31,15 +31,16 @@ test('the user’s records take the places of the shipped ones', () => {
     ],
   );
   assert.deepEqual(Object.keys(merged), [
-    ...[
-      'schemaVersion',
-      'revision',
-      'disabledProductIds',
-      'artifacts',
-      'capabilityProfiles',
-      'componentSets',
-    ],
-    ...['executionProfiles', 'loras', 'products', 'aliases'],
+    'schemaVersion',
+    'revision',
+    'disabledProductIds',
+    'artifacts',
+    'capabilityProfiles',
+    'componentSets',
+    'executionProfiles',
+    'loras',
+    'products',
+    'aliases',
   ]);
 });
 

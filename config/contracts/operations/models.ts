@@ -151,7 +151,10 @@ export const MODELS = {
     service: {
       method: 'modelAdapterService.preflight',
       with: ({ modelId, operation, runProbe, prepareSpeech }) => [
-        ...[modelId, operation, runProbe !== false, prepareSpeech === true],
+        modelId,
+        operation,
+        runProbe !== false,
+        prepareSpeech === true,
       ],
     },
     timeout: 180_000,

@@ -11,12 +11,17 @@ import {
 import type { DirectorComparisonMetrics } from '../../../config/contracts/media/director-snapshots.ts';
 import { DirectorCompareError } from './compare-error.ts';
 
-const MEMBERS = ['ok', 'silhouette_iou', 'color_similarity', 'composite_score', 'aspect_ratio'].concat([
+const MEMBERS = [
+  'ok',
+  'silhouette_iou',
+  'color_similarity',
+  'composite_score',
+  'aspect_ratio',
   'grid_diff_4x4_row_major',
   'worst_cell',
   'verdict',
   'caveat',
-]);
+];
 const CELLS = 16;
 const VERDICTS: readonly unknown[] = ['strong', 'moderate', 'weak'];
 

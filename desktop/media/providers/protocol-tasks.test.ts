@@ -79,8 +79,11 @@ test('each provider is asked for a task in its own way', () => {
 test('a task is asked for only where it was submitted', () => {
   const { id, context } = declared('video', 'luma');
   const foreign: Partial<CloudTaskContext>[] = [
-    ...[{ providerId: 'runway' }, { providerId: 'nobody' }, { kind: 'image' as const }],
-    ...[{ modelId: 'other' }, { endpoint: '/elsewhere' }],
+    { providerId: 'runway' },
+    { providerId: 'nobody' },
+    { kind: 'image' as const },
+    { modelId: 'other' },
+    { endpoint: '/elsewhere' },
   ];
   const ask = (taskId: string, change: Partial<CloudTaskContext> = {}) =>
     planMediaProviderStatusRequest(profileOf(id), {
@@ -262,19 +265,13 @@ test('sounds and films go to the storage that the provider names, and to no othe
     [
       'https://files.oss.aliyuncs.com/',
       [
-        ...[
-          ['OSSAccessKeyId', 'id'],
-          ['Signature', 'sig'],
-          ['policy', 'pol'],
-        ],
-        ...[
-          ['x-oss-object-acl', 'private'],
-          ['x-oss-forbid-overwrite', 'true'],
-        ],
-        ...[
-          ['key', key],
-          ['success_action_status', '200'],
-        ],
+        ['OSSAccessKeyId', 'id'],
+        ['Signature', 'sig'],
+        ['policy', 'pol'],
+        ['x-oss-object-acl', 'private'],
+        ['x-oss-forbid-overwrite', 'true'],
+        ['key', key],
+        ['success_action_status', '200'],
       ],
     ],
   ]);

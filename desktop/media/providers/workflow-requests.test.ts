@@ -84,14 +84,10 @@ test('addresses of Liblib are signed, and its nodes grouped', () => {
   assert.deepEqual(
     [...url.searchParams],
     [
-      ...[
-        ['AccessKey', 'ada'],
-        ['Signature', Signature],
-      ],
-      ...[
-        ['Timestamp', '1000'],
-        ['SignatureNonce', 'once'],
-      ],
+      ['AccessKey', 'ada'],
+      ['Signature', Signature],
+      ['Timestamp', '1000'],
+      ['SignatureNonce', 'once'],
     ],
   );
   const { body, taskField } = planMediaProviderRequest(liblib, routeOf(binding('liblib')), input);

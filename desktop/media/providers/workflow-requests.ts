@@ -30,8 +30,14 @@ import { joined, type MediaProviderRequestPlan, type ProviderUploadFile, require
 
 const MAX_REFERENCE_BYTES = 100 * 1024 * 1024;
 const REFERENCE_TYPES = [
-  ...['image/png', 'image/jpeg', 'image/webp'],
-  ...['audio/mpeg', 'audio/wav', 'audio/x-wav', 'audio/flac', 'video/mp4'],
+  'image/png',
+  'image/jpeg',
+  'image/webp',
+  'audio/mpeg',
+  'audio/wav',
+  'audio/x-wav',
+  'audio/flac',
+  'video/mp4',
 ];
 const OUTPUT_TYPES: Readonly<Record<string, string[]>> = {
   image: ['png', 'jpg', 'jpeg', 'webp'],

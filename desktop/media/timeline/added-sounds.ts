@@ -33,7 +33,9 @@ export async function mixAudioTracks(
     const chain = [
       ...audioTempoFilters(speed, reverse),
       ...(isMono ? [MONO_TO_STEREO] : []),
-      ...[`volume=${volume.toFixed(3)}`, `adelay=${startMs}:all=1`, 'aresample=48000'],
+      `volume=${volume.toFixed(3)}`,
+      `adelay=${startMs}:all=1`,
+      'aresample=48000',
     ];
     return `[${index + 1}:a]${chain.join(',')}[a${index + 1}]`;
   });

@@ -45,7 +45,11 @@ const MEMBERS = [
   'sourceNodeId',
   'operationId',
   'modelId',
-].concat(['operation', 'input', 'position', 'timeoutMs']);
+  'operation',
+  'input',
+  'position',
+  'timeoutMs',
+];
 const INPUT_MEMBERS = ['prompt', 'aspectRatio', 'width', 'height', 'referenceAssetIds'];
 const RATIOS: readonly unknown[] = ['1:1', '9:16', '16:9', '4:3', '3:4', '3:2', '2:3'];
 const MAX_PROMPT = 32_000;

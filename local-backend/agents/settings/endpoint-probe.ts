@@ -64,8 +64,12 @@ export function extractReasoningEfforts(body: JsonObject, modelId: string): stri
   const row = objectOf(rows.find(({ id }) => id === modelId) ?? rows[0]);
   const [own, all] = [objectOf(row.capabilities), objectOf(body.capabilities)];
   return firstEfforts([
-    ...[row.reasoning_efforts, row.supported_reasoning_efforts],
-    ...[own.reasoning_efforts, own.reasoningEfforts, all.reasoning_efforts, all.reasoningEfforts],
+    row.reasoning_efforts,
+    row.supported_reasoning_efforts,
+    own.reasoning_efforts,
+    own.reasoningEfforts,
+    all.reasoning_efforts,
+    all.reasoningEfforts,
   ]);
 }
 
@@ -83,16 +87,26 @@ export function extractModelMetadata(body: JsonObject): Record<string, ListedMod
     const own = objectOf(row.capabilities);
     const limit = objectOf(row.limit);
     const reasoningEfforts = firstEfforts([
-      ...[row.reasoning_efforts, row.supported_reasoning_efforts, objectOf(row.effort).tiers],
-      ...[own.reasoning_efforts, own.reasoningEfforts],
+      row.reasoning_efforts,
+      row.supported_reasoning_efforts,
+      objectOf(row.effort).tiers,
+      own.reasoning_efforts,
+      own.reasoningEfforts,
     ]);
     const contextLength = firstCount([
-      ...[row.context_window, row.context_length, row.max_context_length],
-      ...[own.context_window, own.contextLength, limit.context],
+      row.context_window,
+      row.context_length,
+      row.max_context_length,
+      own.context_window,
+      own.contextLength,
+      limit.context,
     ]);
     const maxOutputTokens = firstCount([
-      ...[row.max_output_tokens, row.output_token_limit],
-      ...[own.max_output_tokens, own.maxOutputTokens, limit.output],
+      row.max_output_tokens,
+      row.output_token_limit,
+      own.max_output_tokens,
+      own.maxOutputTokens,
+      limit.output,
     ]);
     found[id] = {
       ...(contextLength && { contextLength }),

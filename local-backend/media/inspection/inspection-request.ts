@@ -29,8 +29,15 @@ export interface CheckedInspection {
 }
 
 const FIELDS = [
-  ...['projectId', 'assetId', 'maxDim', 'times', 'region', 'colorSettings'],
-  ...['annotationSettings', 'annotationAtSec', 'foregroundReference'],
+  'projectId',
+  'assetId',
+  'maxDim',
+  'times',
+  'region',
+  'colorSettings',
+  'annotationSettings',
+  'annotationAtSec',
+  'foregroundReference',
 ] as const;
 /** What a card on a phone may ask for: the preview of one moment. */
 const CARD_FIELDS = FIELDS.filter((field) => field !== 'region' && field !== 'foregroundReference');

@@ -53,7 +53,13 @@ export async function audioLoudnessPlans({
   const filters = dialogue ? `apad=whole_dur=0.4,${MEASURE}` : MEASURE;
   const input = ['-i', source, '-map', '0:a:0', '-af'];
   const { stderr } = await executeFfmpeg([
-    ...['-hide_banner', ...ONE_THREAD, ...input, filters, '-f', 'null', '-'],
+    '-hide_banner',
+    ...ONE_THREAD,
+    ...input,
+    filters,
+    '-f',
+    'null',
+    '-',
   ]);
   requireWanted(signal);
   const loudness = gainFromMeasurement(stderr, dialogue ? DIALOGUE_MAX_GAIN_DB : USUAL_MAX_GAIN_DB);

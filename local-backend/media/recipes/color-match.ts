@@ -65,8 +65,10 @@ export function createColorMatchCube(
     throw new Error('COLOR_MATCH_CUBE_SIZE_INVALID');
   }
   const lines = [
-    ...['TITLE "Fabrio reference color match"', `LUT_3D_SIZE ${size}`],
-    ...['DOMAIN_MIN 0 0 0', 'DOMAIN_MAX 1 1 1'],
+    'TITLE "Fabrio reference color match"',
+    `LUT_3D_SIZE ${size}`,
+    'DOMAIN_MIN 0 0 0',
+    'DOMAIN_MAX 1 1 1',
   ];
   const steps = Array.from({ length: size }, (_, index) => index / (size - 1));
   for (const blue of steps) {

@@ -5,7 +5,10 @@ import { gainFromMeasurement } from './audio-loudness.ts';
 import { mediaProbe, pixelsOf, recipeRunner, samplesOf } from './test-recipe.ts';
 
 const noise = (seconds: number, volume: string) => [
-  ...['-f', 'lavfi', '-i', `anoisesrc=d=${seconds}:c=pink:seed=1,volume=${volume}`],
+  '-f',
+  'lavfi',
+  '-i',
+  `anoisesrc=d=${seconds}:c=pink:seed=1,volume=${volume}`,
 ];
 
 test('a video comes out in its new size, with its sound; odd sides and the sound of cameras are no obstacle', async (t) => {

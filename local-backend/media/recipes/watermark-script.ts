@@ -32,9 +32,15 @@ export function buildWatermarkAss(given: JsonObject, size: Size, kind: 'image' |
   const { depth, blur } = shadowOf(settings);
   const colour = assColor(settings.watermarkColor, settings.watermarkOpacity ?? 100);
   const style = [
-    ...['Watermark', fontOf(settings.watermarkFont, kind), plain(fontSize(settings, kind)), colour, colour],
-    ...['&H28000000', '&H64000000', isBold ? '-1' : '0', 0, 0, 0, 100, 100, 0, rotation, 1, 0, depth],
-    ...[alignment, padding, padding, padding, 1],
+    'Watermark',
+    fontOf(settings.watermarkFont, kind),
+    plain(fontSize(settings, kind)),
+    colour,
+    colour,
+    '&H28000000,&H64000000',
+    isBold ? '-1' : '0',
+    `0,0,0,100,100,0,${rotation},1,0,${depth}`,
+    `${alignment},${padding},${padding},${padding},1`,
   ];
   const text = scriptText(settings.watermarkText);
   const at = ({ x, y }: { x: number; y: number }) => `\\an5\\pos(${plain(x)},${plain(y)})`;
@@ -43,10 +49,19 @@ export function buildWatermarkAss(given: JsonObject, size: Size, kind: 'image' |
       ? positions.map((position) => `${EVENT}{${at(position)}\\frz${rotation}\\blur${blur}}${text}`)
       : [`${EVENT}{${free ? at(anchor) : ''}\\blur${blur}}${text}`];
   const lines = [
-    ...['[Script Info]', 'ScriptType: v4.00+', `PlayResX: ${width}`, `PlayResY: ${height}`],
-    ...['ScaledBorderAndShadow: yes', 'WrapStyle: 2', ''],
-    ...['[V4+ Styles]', STYLE_FORMAT, `Style: ${style.join(',')}`, ''],
-    ...['[Events]', EVENT_FORMAT],
+    '[Script Info]',
+    'ScriptType: v4.00+',
+    `PlayResX: ${width}`,
+    `PlayResY: ${height}`,
+    'ScaledBorderAndShadow: yes',
+    'WrapStyle: 2',
+    '',
+    '[V4+ Styles]',
+    STYLE_FORMAT,
+    `Style: ${style.join(',')}`,
+    '',
+    '[Events]',
+    EVENT_FORMAT,
     ...events,
   ];
   return lines.map((line) => `${line}\n`).join('');

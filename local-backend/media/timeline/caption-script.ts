@@ -28,11 +28,19 @@ export function createAss(
     resolveCaptionFont(objectOf(item.subtitleStyle).fontFamily, captionFontSize(item)),
   );
   return [
-    ...['[Script Info]', 'ScriptType: v4.00+', `PlayResX: ${width}`, `PlayResY: ${height}`],
-    ...['ScaledBorderAndShadow: yes', 'WrapStyle: 0', ''],
-    ...['[V4+ Styles]', STYLE_FORMAT],
+    '[Script Info]',
+    'ScriptType: v4.00+',
+    `PlayResX: ${width}`,
+    `PlayResY: ${height}`,
+    'ScaledBorderAndShadow: yes',
+    'WrapStyle: 0',
+    '',
+    '[V4+ Styles]',
+    STYLE_FORMAT,
     ...captions.map((item, index) => styleOf(item, index, fonts[index]!, { margin, height })),
-    ...['', '[Events]', EVENT_FORMAT],
+    '',
+    '[Events]',
+    EVENT_FORMAT,
     ...captions.map((item, index) => {
       const [start, length] = [finite(item.startTime), finite(item.duration)];
       const times = `${scriptTime(start)},${scriptTime(start + length)}`;
@@ -55,9 +63,14 @@ function styleOf(
         ? [5, 0]
         : [2, captionMargin('bottom', height)];
   return [
-    ...[`Style: Caption${index}`, assFamily, plain(assSize), scriptColor(color)],
-    ...['&H000000FF', '&H00101010', '&H80000000', isBoldCaption(item) ? -1 : 0],
-    ...[0, 0, 0, 100, 100, 0, 0, 1, 3, 1, alignment, margin, margin, fromEdge, 1],
+    `Style: Caption${index}`,
+    assFamily,
+    plain(assSize),
+    scriptColor(color),
+    '&H000000FF,&H00101010,&H80000000',
+    isBoldCaption(item) ? -1 : 0,
+    '0,0,0,100,100,0,0,1,3,1',
+    `${alignment},${margin},${margin},${fromEdge},1`,
   ].join(',');
 }
 

@@ -74,15 +74,13 @@ test('an archive is what its format says, to the byte', async (t) => {
 test('no name of a project leads out of the draft', () => {
   const names = ['..', 'a/b:c.mp4', ' film. ', '', 'x\\..\\..\\y', '...', 'draft v1.2'];
   assert.deepEqual(names.map(safeName), [
-    ...[
-      'Quillion Export',
-      'a_b_c.mp4',
-      'film',
-      'Quillion Export',
-      'x_.._.._y',
-      'Quillion Export',
-      'draft v1.2',
-    ],
+    'Quillion Export',
+    'a_b_c.mp4',
+    'film',
+    'Quillion Export',
+    'x_.._.._y',
+    'Quillion Export',
+    'draft v1.2',
   ]);
 });
 

@@ -51,15 +51,37 @@ const UNNAMED = 'Quillion Export';
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what no name may hold.
 const FORBIDDEN = /[\0-\x1f\\/:*?"<>|]/g;
 const SCAFFOLD_DIRS = [
-  ...['adjust_mask/', 'matting/', 'qr_upload/', 'smart_crop/', 'subdraft/', 'common_attachment/'],
+  'adjust_mask/',
+  'matting/',
+  'qr_upload/',
+  'smart_crop/',
+  'subdraft/',
+  'common_attachment/',
 ];
-const NO_KEYFRAMES = [
-  ...['adjusts', 'audios', 'effects', 'filters', 'handwrites', 'stickers', 'texts', 'videos'],
-];
+const NO_KEYFRAMES = ['adjusts', 'audios', 'effects', 'filters', 'handwrites', 'stickers', 'texts', 'videos'];
 const NO_MATERIALS = [
-  ...['adjusts', 'ai_translates', 'audio_balances', 'audio_effects', 'audio_fades', 'audio_track_indexes'],
-  ...['beats', 'canvases', 'chromas', 'color_curves', 'common_mask', 'effects', 'filters', 'images', 'masks'],
-  ...['shapes', 'speeds', 'stickers', 'text_templates', 'texts', 'transitions', 'video_effects'],
+  'adjusts',
+  'ai_translates',
+  'audio_balances',
+  'audio_effects',
+  'audio_fades',
+  'audio_track_indexes',
+  'beats',
+  'canvases',
+  'chromas',
+  'color_curves',
+  'common_mask',
+  'effects',
+  'filters',
+  'images',
+  'masks',
+  'shapes',
+  'speeds',
+  'stickers',
+  'text_templates',
+  'texts',
+  'transitions',
+  'video_effects',
 ];
 const WHOLE_RANGE = { duration: -1, start: -1 };
 

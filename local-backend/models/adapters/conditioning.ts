@@ -25,15 +25,18 @@ const MAX_LEVELS = 16;
 const MEDIA_FIELDS = new Set(
   [
     'conditions',
-    ...['reference', 'references', 'referenceImage', 'referenceImages', 'referenceVideo', 'referenceVideos'],
-    ...[
-      'referenceAudio',
-      'referenceAudios',
-      'firstFrame',
-      'lastFrame',
-      'firstFrameAssetId',
-      'lastFrameAssetId',
-    ],
+    'reference',
+    'references',
+    'referenceImage',
+    'referenceImages',
+    'referenceVideo',
+    'referenceVideos',
+    'referenceAudio',
+    'referenceAudios',
+    'firstFrame',
+    'lastFrame',
+    'firstFrameAssetId',
+    'lastFrameAssetId',
   ].map((name) => name.toLowerCase()),
 );
 const ITEM_FIELDS = ['assetId', 'kind', 'role', 'sha256', 'size', 'contentVersion'];

@@ -23,8 +23,15 @@ export const MAX_ADAPTER_VOICES = 256;
 const TASKS: readonly unknown[] = ['speech', 'voice-change', 'music'];
 const METADATA = { language: 40, accent: 40, gender: 40, age: 40, description: 240 } as const;
 const FIELDS = [
-  ...['voices', 'task', 'voiceRequired', 'referenceAudio', 'referenceTextRequired', 'capabilities'],
-  ...['voiceDesign', 'defaultVoiceId', 'discovery'],
+  'voices',
+  'task',
+  'voiceRequired',
+  'referenceAudio',
+  'referenceTextRequired',
+  'capabilities',
+  'voiceDesign',
+  'defaultVoiceId',
+  'discovery',
 ];
 
 /** What is declared says what the adapter accepts; it is no proof that a runtime is there. */

@@ -47,7 +47,10 @@ export function createModelCatalogConfigurationRefresh(
     const config = repository.config();
     if (JSON.stringify(before.roots) !== JSON.stringify(config.roots)) return refresh(false, retryModelId);
     const files = models.map(({ id, filePath, fileSizeBytes, lastModified }) => [
-      ...[id, filePath, fileSizeBytes, lastModified],
+      id,
+      filePath,
+      fileSizeBytes,
+      lastModified,
     ]);
     const key = JSON.stringify([generation, config.roots, files]);
     if (stopped) return { config, models };

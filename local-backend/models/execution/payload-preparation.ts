@@ -15,8 +15,14 @@ import { normalizeNativeVideoActionSettings } from '../../../config/contracts/me
 import type { Compilation, CompiledExecution } from './product-execution-service.ts';
 
 const OF_THE_PRODUCT = [
-  ...['workflowGraph', 'inputValues', 'nativeNodeClass', 'sourceBindings', 'sourceAssetId', 'audioReference'],
-  ...['sourceInputNodeId', 'sourceInputParameter'],
+  'workflowGraph',
+  'inputValues',
+  'nativeNodeClass',
+  'sourceBindings',
+  'sourceAssetId',
+  'audioReference',
+  'sourceInputNodeId',
+  'sourceInputParameter',
 ];
 const ACTION = /^(image|audio|video|3d)\.[a-z][a-z-]{0,47}$/;
 const MASKED_VIDEO_ACTION = 'video.erase-subtitle';

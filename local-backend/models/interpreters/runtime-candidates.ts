@@ -10,12 +10,27 @@ import { configuredPackageDirectories, namesIn } from './package-folders.ts';
 const MAX_FOUND = 32;
 const MAX_DEPTH = 4;
 const ALWAYS_TRACKED = [
-  ...['onnxruntime', 'diffusers', 'transformers', 'torch', 'safetensors', 'tsr', 'numpy'],
-  ...['kokoro_onnx', 'qwen_tts'],
+  'onnxruntime',
+  'diffusers',
+  'transformers',
+  'torch',
+  'safetensors',
+  'tsr',
+  'numpy',
+  'kokoro_onnx',
+  'qwen_tts',
 ];
 const SKIPPED = new Set([
-  ...['node_modules', '.git', 'models', 'custom_nodes', 'output', 'input', 'temp'],
-  ...['__pycache__', 'docs', 'tests'],
+  'node_modules',
+  '.git',
+  'models',
+  'custom_nodes',
+  'output',
+  'input',
+  'temp',
+  '__pycache__',
+  'docs',
+  'tests',
 ]);
 const INTERPRETER = /^python(?:\d+(?:\.\d+)*)?(?:\.exe)?$/i;
 const RUNTIME_FOLDERS = ['runtimes', 'Fabrio-runtimes', '.venv', 'venv', 'python', 'python_embeded'];

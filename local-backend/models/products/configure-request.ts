@@ -3,7 +3,11 @@ import type { ModelProductConfigureRequest } from '../../../config/contracts/mod
 
 const FLAGS = ['checkpointOnly', 'repairInvalid', 'mergeOverrides'] as const;
 const KEYS = [
-  ...['configuration', 'expectedRevision', 'expectedDigest', 'restoreHistoryRef', 'recordPatches'],
+  'configuration',
+  'expectedRevision',
+  'expectedDigest',
+  'restoreHistoryRef',
+  'recordPatches',
   ...FLAGS,
 ];
 

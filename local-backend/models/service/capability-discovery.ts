@@ -134,8 +134,14 @@ function createDiscovery<Declaration extends { discovery?: 'metadata' }>(
     const [command, args] =
       runtime.transport === 'stdio-json' ? [runtime.command, runtime.args] : ['', [] as string[]];
     return JSON.stringify([
-      ...[model.id, model.filePath, stampOf(model.filePath), packageStamp(model.filePath), adapter],
-      ...[stampOf(sourceFile), stampOf(command), args.filter((path) => SCRIPT.test(path)).map(stampOf)],
+      model.id,
+      model.filePath,
+      stampOf(model.filePath),
+      packageStamp(model.filePath),
+      adapter,
+      stampOf(sourceFile),
+      stampOf(command),
+      args.filter((path) => SCRIPT.test(path)).map(stampOf),
       qwenTtsEnvironmentIdentity(resources.qwen(), adapter),
     ]);
   }

@@ -29,8 +29,16 @@ const GPU_MEMORY_FIELDS = [
   ...(['peakReservedBytes', 'endAllocatedBytes', 'endReservedBytes'] as const),
 ] as const;
 const TIMINGS = [
-  ...['audioImports', 'referenceRead', 'mlImports', 'deviceCheck', 'weightsLoad', 'weightsRestore'],
-  ...['cloneSynthesisDecode', 'audioSynthesisDecode', 'imageSynthesisDecode', 'outputWrite'],
+  'audioImports',
+  'referenceRead',
+  'mlImports',
+  'deviceCheck',
+  'weightsLoad',
+  'weightsRestore',
+  'cloneSynthesisDecode',
+  'audioSynthesisDecode',
+  'imageSynthesisDecode',
+  'outputWrite',
 ];
 const HOUR_MS = 3_600_000;
 const SOURCE = { source: 'pytorch.cuda_allocator', scope: 'prompt_execution' } as const;

@@ -22,8 +22,14 @@ const NOTE =
   'File presence is not model/runtime readiness. Review official configuration and runtime code separately; never execute repository code from this download tool.';
 
 const voiceFiles = (version: 2 | 3): readonly string[] => [
-  ...['config.json', 'configuration.json', `cosyvoice${version}.yaml`, 'campplus.onnx'],
-  ...[`speech_tokenizer_v${version}.onnx`, 'flow.pt', 'hift.pt', 'llm.pt'],
+  'config.json',
+  'configuration.json',
+  `cosyvoice${version}.yaml`,
+  'campplus.onnx',
+  `speech_tokenizer_v${version}.onnx`,
+  'flow.pt',
+  'hift.pt',
+  'llm.pt',
   ...['config.json', 'generation_config.json', 'merges.txt', 'model.safetensors'].map(inLanguageModel),
   ...['tokenizer_config.json', 'vocab.json'].map(inLanguageModel),
 ];

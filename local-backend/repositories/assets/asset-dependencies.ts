@@ -27,8 +27,17 @@ export type NewAssetDependency = Partial<Omit<AssetDependency, 'id' | 'created_a
 };
 
 const ROLES = new Set<unknown>([
-  ...['source', 'init_image', 'style', 'subject', 'mask', 'pose', 'depth'],
-  ...['audio_track', 'subtitle', 'frame', 'reference'],
+  'source',
+  'init_image',
+  'style',
+  'subject',
+  'mask',
+  'pose',
+  'depth',
+  'audio_track',
+  'subtitle',
+  'frame',
+  'reference',
 ]);
 const MAX_INPUT_INDEX = 1_000_000;
 
@@ -70,13 +79,19 @@ export function addAssetDependency(
       throw new Error('asset_dependency_asset_missing');
     const same = db.get(
       'SELECT 1 FROM asset_dependencies WHERE child_id = ? AND parent_id = ? AND role = ? AND input_index = ?',
-      ...[childId, parentId, String(role), index],
+      childId,
+      parentId,
+      String(role),
+      index,
     );
     if (same) throw new Error('asset_dependency_exists');
     db.run(
       `INSERT INTO asset_dependencies (child_id, parent_id, role, input_index, operation, metadata_json, created_at)
        VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      ...[childId, parentId, String(role), index],
+      childId,
+      parentId,
+      String(role),
+      index,
       isNonEmptyText(operation) ? operation : null,
       JSON.stringify(metadata ?? {}),
       now,

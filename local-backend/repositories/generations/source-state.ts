@@ -59,7 +59,15 @@ const MAX_WRITE_BYTES = 4 * 1024 ** 2;
 const MAX_BYTES_READ = 32 * 1024 ** 2;
 const MAX_STEPS = 10_000;
 const GEOMETRY = [
-  ...['id', 'type', 'position', 'size', 'positionsByMode', 'sizesByMode', 'parentId', 'zIndex', 'rotation'],
+  'id',
+  'type',
+  'position',
+  'size',
+  'positionsByMode',
+  'sizesByMode',
+  'parentId',
+  'zIndex',
+  'rotation',
 ];
 const PRESENTATION = /^\/(lastModified|title|viewport(\/.*)?)$/s;
 const NODE_STEP = /^\/nodes\/(\d+|-)(\/.+)$/s;

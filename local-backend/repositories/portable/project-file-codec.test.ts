@@ -20,17 +20,15 @@ const file = (nodes: CanvasNode[], more = {}) =>
 
 test('whatever state a node is in, its project can be exported, and read again with the same media', () => {
   const states = [
-    ...[
-      'idle',
-      'generating',
-      'ready',
-      'completed',
-      'error',
-      'failed',
-      'recoverable_error',
-      'missing',
-      'queued',
-    ],
+    'idle',
+    'generating',
+    'ready',
+    'completed',
+    'error',
+    'failed',
+    'recoverable_error',
+    'missing',
+    'queued',
     undefined,
   ];
   const forms = [

@@ -15,9 +15,29 @@ import type { ProjectStoreManager } from '../../repositories/manager/manager.ts'
 import type { ProjectEventBus } from '../projects/project-event-bus.ts';
 
 export const PUBLIC_ASSET_FIELDS = [
-  ...['assetId', 'sourceNodeId', 'kind', 'label', 'mimeType', 'size', 'sha256', 'webAssetKey', 'available'],
-  ...['hidden', 'tombstoned', 'lifecycle', 'status', 'duration', 'width', 'height', 'codec', 'provenance'],
-  ...['attachments', 'createdAt', 'updatedAt', 'promotedNodeId', 'contentVersion'],
+  'assetId',
+  'sourceNodeId',
+  'kind',
+  'label',
+  'mimeType',
+  'size',
+  'sha256',
+  'webAssetKey',
+  'available',
+  'hidden',
+  'tombstoned',
+  'lifecycle',
+  'status',
+  'duration',
+  'width',
+  'height',
+  'codec',
+  'provenance',
+  'attachments',
+  'createdAt',
+  'updatedAt',
+  'promotedNodeId',
+  'contentVersion',
 ];
 
 const ASSET_EVENT = /^(?:assets?|file)[.:]/;

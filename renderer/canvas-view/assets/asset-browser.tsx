@@ -161,7 +161,9 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
       {picker.input}
       {relinkPicker.input}
       <AssetFilters
-        {...{ filter, order, look }}
+        filter={filter}
+        order={order}
+        look={look}
         tags={tagsOfRows(rows)}
         onFilter={setFilter}
         onOrder={setOrder}
@@ -200,7 +202,11 @@ export function AssetBrowser(props: AssetBrowserProps & { isWide?: boolean; chil
         >
           {(row) => (
             <AssetItem
-              {...{ row, projectId, look, readOnly, actions }}
+              row={row}
+              projectId={projectId}
+              look={look}
+              readOnly={readOnly}
+              actions={actions}
               isChosen={row.assetId !== undefined && selectedIds.has(row.assetId)}
               onToggle={toggle}
             />

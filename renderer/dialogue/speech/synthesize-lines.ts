@@ -47,6 +47,8 @@ export async function synthesizeDialogueLines(request: DialogueSynthesisRequest)
 
 const setupOf = ({ data, reference, additionalVoices }: DialogueSynthesisItem): string =>
   JSON.stringify([
-    ...[data.speakerVoice, data.speakerVoicePath, reference?.assetId],
+    data.speakerVoice,
+    data.speakerVoicePath,
+    reference?.assetId,
     additionalVoices.map(({ id }) => id),
   ]);

@@ -17,7 +17,11 @@ export function dialogueTakeKey(
   const delivery = withoutAbsent({ ...line.delivery });
   return sha256Hex(
     JSON.stringify([
-      ...[modelId, line.id, ...identityOf(voice), line.text.trim(), tone],
+      modelId,
+      line.id,
+      ...identityOf(voice),
+      line.text.trim(),
+      tone,
       ...(isInline && tone ? [directedText(line)] : []),
       // Whoever stores a draft may put its members in another order.
       ...(Object.keys(delivery).length > 0 ? [orderedJson(delivery)] : []),
@@ -27,5 +31,8 @@ export function dialogueTakeKey(
 }
 
 const identityOf = ({ id, data, reference, version }: DialogueVoiceOption) => [
-  ...[id, data.speakerVoicePath, reference?.assetId, version],
+  id,
+  data.speakerVoicePath,
+  reference?.assetId,
+  version,
 ];

@@ -40,7 +40,12 @@ test('what stands further right is heard later, what stands lower on another tra
   );
   assert.deepEqual(
     draft.lines.map(({ id, trackId, startMs, provisionalMs, text, audioAssetHasScript }) => [
-      ...[id, trackId, startMs, provisionalMs, text, audioAssetHasScript],
+      id,
+      trackId,
+      startMs,
+      provisionalMs,
+      text,
+      audioAssetHasScript,
     ]),
     [
       ['a', 'track-1', 0, 1000, '雨声', undefined],

@@ -250,11 +250,17 @@ function LineSettings({ line, roleVoice, disabled, speech, actions }: LineCompos
       {line.audioAssetId === undefined && (
         <>
           <ReferenceVoices
-            {...{ line, roleVoice, voices, catalog, disabled }}
+            line={line}
+            roleVoice={roleVoice}
+            voices={voices}
+            catalog={catalog}
+            disabled={disabled}
             onChange={(patch) => actions.change(line.id, patch)}
           />
           <AudioModelSettings
-            {...{ projectId, catalog, disabled }}
+            projectId={projectId}
+            catalog={catalog}
+            disabled={disabled}
             data={{ ...line.delivery }}
             inlineStyle
             onUpdate={update}

@@ -30,10 +30,17 @@ export interface IdentifiedProduct {
 
 /** These need a product that declares them: they hand it more than a picture and a text. */
 const DECLARED_ACTIONS: readonly string[] = [
-  ...['image.panorama', 'image.annotate', 'image.outpaint', 'image.enhance', 'video.erase-subtitle'],
+  'image.panorama',
+  'image.annotate',
+  'image.outpaint',
+  'image.enhance',
+  'video.erase-subtitle',
 ];
 const OTHER_ACTIONS: readonly string[] = [
-  ...['image.multi-angle', 'image.relight', 'image.storyboard-grid', 'image.redraw'],
+  'image.multi-angle',
+  'image.relight',
+  'image.storyboard-grid',
+  'image.redraw',
 ];
 
 /** Nothing when no registered product is concerned, or none can do it. */

@@ -32,7 +32,9 @@ test('a film model goes to the mode that takes the connected pictures, unless th
 test('each picture goes where it was wired to, plain ones to what is left, and none twice', () => {
   const frames = profile(mode('frames', slot('first-frame'), slot('last-frame')));
   const { references, inactive } = productModeInputs(frames, choose('frames'), [
-    ...[picture('a'), picture('b', 'last-frame'), picture('c')],
+    picture('a'),
+    picture('b', 'last-frame'),
+    picture('c'),
   ]);
   assert.deepEqual(
     references.map(({ nodeId, role }) => [nodeId, role]),

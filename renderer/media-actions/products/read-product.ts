@@ -45,7 +45,13 @@ export async function inspectCurrentModelProductWeights(
   const { modeId, parameters = {}, loras = [] } = selection ?? {};
   const loraIds = [...new Set(loras.filter((lora) => lora.enabled !== false).map(({ id }) => id))];
   const key = JSON.stringify([
-    ...[productId, configurationDigest, primary.modelIds, modeId, parameters, loraIds, verifyContent],
+    productId,
+    configurationDigest,
+    primary.modelIds,
+    modeId,
+    parameters,
+    loraIds,
+    verifyContent,
   ]);
   const running: Inspecting = inspecting.get(backend) ?? new Map();
   inspecting.set(backend, running);

@@ -21,11 +21,27 @@ export interface MediaActionExecution {
 }
 
 const NATIVE: ReadonlySet<string> = new Set([
-  ...['image.watermark', 'image.crop', 'image.color-adjust', 'image.rotate', 'image.flip'],
-  ...['image.grid-split', 'image.convert-format'],
-  ...['audio.voice-adjust', 'audio.voice-isolate', 'audio.denoise', 'audio.normalize', 'audio.transcribe'],
-  ...['video.frame', 'video.color-adjust', 'video.watermark', 'video.resize', 'video.subtitle-generate'],
-  ...['video.erase-subtitle', 'video.track-composite', 'video.tracking-export', 'video.draw-animation'],
+  'image.watermark',
+  'image.crop',
+  'image.color-adjust',
+  'image.rotate',
+  'image.flip',
+  'image.grid-split',
+  'image.convert-format',
+  'audio.voice-adjust',
+  'audio.voice-isolate',
+  'audio.denoise',
+  'audio.normalize',
+  'audio.transcribe',
+  'video.frame',
+  'video.color-adjust',
+  'video.watermark',
+  'video.resize',
+  'video.subtitle-generate',
+  'video.erase-subtitle',
+  'video.track-composite',
+  'video.tracking-export',
+  'video.draw-animation',
 ]);
 
 /** Where an action can also be done by a model, the engine of this machine. */
@@ -39,8 +55,12 @@ const ownEngineOf = (actionId: string): string | undefined =>
 
 /** They have no field for words. */
 const WORDLESS: readonly string[] = [
-  ...['image.erase', 'image.remove-bg', 'image.panorama-repair', 'image.enhance'],
-  ...['video.enhance', 'video.nimbra-upscale'],
+  'image.erase',
+  'image.remove-bg',
+  'image.panorama-repair',
+  'image.enhance',
+  'video.enhance',
+  'video.nimbra-upscale',
 ];
 
 /** All tools of a node share its settings: what was written for another one is no request here. */

@@ -96,17 +96,20 @@ function clipContext({ id, data }: CanvasNode, composition: JsonObject, tail: Cl
 }
 
 const MADE_FROM = [
-  ...['prompt', 'negativePrompt', 'text', 'mediaProductSelection', 'modelParameterIntent', 'mediaControls'],
-  ...[
-    'aspectRatio',
-    'ratio',
-    'resolution',
-    'seed',
-    'enableAudio',
-    'cameraMotion',
-    'denoise',
-    'videoInputMode',
-  ],
+  'prompt',
+  'negativePrompt',
+  'text',
+  'mediaProductSelection',
+  'modelParameterIntent',
+  'mediaControls',
+  'aspectRatio',
+  'ratio',
+  'resolution',
+  'seed',
+  'enableAudio',
+  'cameraMotion',
+  'denoise',
+  'videoInputMode',
 ];
 
 /** Changes with everything that the clip is made from, and with nothing else. */

@@ -97,9 +97,16 @@ export function resolveGenerationModelConfiguration({
 export function describeGenerationModelConfiguration(configuration: GenerationModelConfiguration): string {
   const { family, steps, width, height, cfg, sampler, scheduler, loraStrength, ...files } = configuration;
   return [
-    ...[family, `${steps} 步`, `${width}×${height}`, `CFG ${cfg}`, `采样器 ${sampler}/${scheduler}`],
-    ...[`UNET ${files.unet}`, `文本编码器 ${files.textEncoder}`, `视频 VAE ${files.videoVae}`],
-    ...[`音频 VAE ${files.audioVae}`, `LoRA ${files.lora}（强度 ${loraStrength}）`],
+    family,
+    `${steps} 步`,
+    `${width}×${height}`,
+    `CFG ${cfg}`,
+    `采样器 ${sampler}/${scheduler}`,
+    `UNET ${files.unet}`,
+    `文本编码器 ${files.textEncoder}`,
+    `视频 VAE ${files.videoVae}`,
+    `音频 VAE ${files.audioVae}`,
+    `LoRA ${files.lora}（强度 ${loraStrength}）`,
   ].join('；');
 }
 

@@ -16,7 +16,11 @@ const { root, remove } = copyComfyFolder();
 const port = await freePort();
 const serviceUrl = `http://127.0.0.1:${port}`;
 const comfy = spawn(join(root, 'python_embeded', 'python.exe'), [
-  ...[join(root, 'ComfyUI', 'main.py'), '--listen', '0.0.0.0', '--port', String(port)],
+  join(root, 'ComfyUI', 'main.py'),
+  '--listen',
+  '0.0.0.0',
+  '--port',
+  String(port),
 ]);
 after(() => {
   comfy.kill();

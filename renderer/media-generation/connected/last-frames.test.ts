@@ -15,8 +15,10 @@ const link = (sourceNodeId: string, sourcePortId: string, targetPortId: string) 
 
 test('only films that hand their last frame to a frame of the next one are asked for it', async () => {
   const nodes = [
-    ...[film('a', { assetId: 'asset:a' }), film('b', { assetId: 'asset:b' })],
-    ...[film('empty', {}), film('next', {})],
+    film('a', { assetId: 'asset:a' }),
+    film('b', { assetId: 'asset:b' }),
+    film('empty', {}),
+    film('next', {}),
   ];
   const document = (...edges: object[]) => ({ nodes, edges }) as unknown as CanvasDocument;
   const stored = document();

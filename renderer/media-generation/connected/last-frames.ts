@@ -7,7 +7,10 @@ import { nodeMediaReference } from '../../media/connected-media-inputs.ts';
 type FrameBackend = Pick<Partial<LocalBackend>, 'mediaDeriveLastFrame' | 'projectOpen'>;
 
 const FRAME_INPUTS: readonly unknown[] = [
-  ...['in_first_frame', 'in_prev_tail_frame', 'in_last_frame', 'in_ref_image'],
+  'in_first_frame',
+  'in_prev_tail_frame',
+  'in_last_frame',
+  'in_ref_image',
 ];
 
 /** The canvas with these pictures between the films and the node; the given one when there is nothing to do. */

@@ -48,7 +48,14 @@ const MAX_NODE_LABEL = 32;
 const MAX_TEXT = 1000;
 /** The canvas has its own places for them. */
 const OF_THE_CANVAS = [
-  ...['prompt', 'text', 'tags', 'negative', 'negative_prompt', 'width', 'height', 'filename_prefix'],
+  'prompt',
+  'text',
+  'tags',
+  'negative',
+  'negative_prompt',
+  'width',
+  'height',
+  'filename_prefix',
 ];
 const LOADER = /loader|loadimage|loadaudio|loadvideo/i;
 const MODEL_FILE = /[/\\]|\.(?:safetensors|gguf|ckpt|pth|pt|bin)$/i;

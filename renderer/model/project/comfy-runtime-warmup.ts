@@ -33,7 +33,11 @@ export function createComfyRuntimeWarmup(
     const { inferenceServiceMode, localComfyUrl, comfyuiManagedRoot, comfyLaunchArgs } = settings;
     const prepareProductIds = localProducts(routes);
     const key = JSON.stringify([
-      ...[inferenceServiceMode, localComfyUrl, comfyuiManagedRoot, comfyLaunchArgs, prepareProductIds],
+      inferenceServiceMode,
+      localComfyUrl,
+      comfyuiManagedRoot,
+      comfyLaunchArgs,
+      prepareProductIds,
     ]);
     if (key === asked) return;
     asked = key;

@@ -159,7 +159,14 @@ function groupedMenu(props: AudioComposerProps, mode: string, catalog: VoiceCata
   if (props.groupedModelMenu === false) return undefined;
   return (close: () => void) => (
     <AudioModelMenu
-      {...{ data, modelId, modelOptions, disabled, mode, catalog, onModelChange, onUpdate }}
+      data={data}
+      modelId={modelId}
+      modelOptions={modelOptions}
+      disabled={disabled}
+      mode={mode}
+      catalog={catalog}
+      onModelChange={onModelChange}
+      onUpdate={onUpdate}
       onClose={close}
     />
   );
@@ -182,7 +189,10 @@ function plainParts({
     promptLabel: props.promptLabel ?? '音频提示词',
     settings: option && hasSettings(option, capabilities) && (
       <NodeSettings
-        {...{ option, capabilities, disabled, onUpdate }}
+        option={option}
+        capabilities={capabilities}
+        disabled={disabled}
+        onUpdate={onUpdate}
         node={{ data: { ...data } }}
         kind="audio"
       />
@@ -204,7 +214,11 @@ function speechParts({ prepared, ...speech }: OfSpeech & { prepared: RefObject<s
   const settings: ReactNode = (hasControls || isAdjustable) && (
     <>
       <AudioModelSettings
-        {...{ projectId, data, catalog, disabled, onUpdate }}
+        projectId={projectId}
+        data={data}
+        catalog={catalog}
+        disabled={disabled}
+        onUpdate={onUpdate}
         // It stands below the prompt, where nobody has to look for it.
         showIssue={false}
       />
@@ -233,7 +247,14 @@ function speechParts({ prepared, ...speech }: OfSpeech & { prepared: RefObject<s
     settingsSummary: '设置',
     sendDisabled: props.sendDisabled || problem !== undefined,
     choices: needsVoice && !isClone && (
-      <VoicePicker {...{ data, catalog, disabled, onUpdate }} selectionMode="native" closeOnSelect />
+      <VoicePicker
+        data={data}
+        catalog={catalog}
+        disabled={disabled}
+        onUpdate={onUpdate}
+        selectionMode="native"
+        closeOnSelect
+      />
     ),
     children: <SpeechVoice {...speech} {...needs} />,
   };
@@ -267,7 +288,15 @@ function SpeechVoice(speech: OfSpeech & ReturnType<typeof speechNeeds>) {
   return (
     <>
       <div ref={anchor} className="audio-composer-voice">
-        {isClone && <CloneSourceChooser {...{ data, catalog, disabled, onUpdate }} onOpen={setSource} />}
+        {isClone && (
+          <CloneSourceChooser
+            data={data}
+            catalog={catalog}
+            disabled={disabled}
+            onUpdate={onUpdate}
+            onOpen={setSource}
+          />
+        )}
         {needsVoice && isAdjustable && !problem && (
           <VoiceSample
             context={{ projectId, canvasId }}
@@ -286,7 +315,12 @@ function SpeechVoice(speech: OfSpeech & ReturnType<typeof speechNeeds>) {
       </div>
       {source && (
         <CloneReferenceCard
-          {...{ source, projectId, data, catalog, disabled, onUpdate }}
+          source={source}
+          projectId={projectId}
+          data={data}
+          catalog={catalog}
+          disabled={disabled}
+          onUpdate={onUpdate}
           anchorRef={anchor}
           nodeId={node.id}
           onClose={() => setSource(null)}

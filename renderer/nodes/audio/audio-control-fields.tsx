@@ -133,7 +133,8 @@ function NumberInput({ control, value, disabled, onChange }: FieldProps & { cont
         <RangeInput
           name={label}
           range={{ minimum, maximum, step }}
-          {...{ disabled, onChange }}
+          disabled={disabled}
+          onChange={onChange}
           value={given}
         />
       )}

@@ -70,7 +70,9 @@ export function SoundSampleEditor({ sample, edit, disabled, onChange, onKeep }: 
   return (
     <div className="sound-editor">
       <AudioTrimWaveform
-        {...{ peaks, duration, disabled }}
+        peaks={peaks}
+        duration={duration}
+        disabled={disabled}
         start={edit.start}
         end={edit.end}
         gain={edit.gain}

@@ -147,7 +147,7 @@ export function VoicePickerPanel(props: VoicePickerPanelProps) {
           />
         </label>
       )}
-      {catalog.allowManual && <ManualVoice {...{ data, disabled }} onChange={props.onUpdate} />}
+      {catalog.allowManual && <ManualVoice data={data} disabled={disabled} onChange={props.onUpdate} />}
       <div className="voice-options" role="listbox" aria-label={t('音色')}>
         {[...Map.groupBy(shown, ({ group }) => group)].map(([group, options]) => (
           // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's own fields

@@ -55,10 +55,7 @@ export function CapabilitySettings(props: CapabilitySettingsProps) {
   );
 }
 
-const FIELDS = [
-  ...['resolution', 'duration', 'enableAudio', 'seed'],
-  ...['speakerVoice', 'speed', 'pitch', 'emotion'],
-];
+const FIELDS = ['resolution', 'duration', 'enableAudio', 'seed', 'speakerVoice', 'speed', 'pitch', 'emotion'];
 
 const nodeFieldValues = (data: Record<string, unknown>) =>
   Object.fromEntries(

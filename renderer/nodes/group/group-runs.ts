@@ -40,8 +40,14 @@ export interface GroupRunRequest {
 }
 
 const BUSY = [
-  ...['pending', 'loading', 'generating', 'running', 'submitting', 'queued'],
-  ...['status_unknown', 'recoverable_error'],
+  'pending',
+  'loading',
+  'generating',
+  'running',
+  'submitting',
+  'queued',
+  'status_unknown',
+  'recoverable_error',
 ];
 const ACTIVE = ['queuing', 'running'];
 const TOGETHER = 2;

@@ -70,7 +70,10 @@ export function ImageNodeCard(props: NodeCardProps) {
           <UnplayableMedia kind="image" />
         ) : picture.url && isLookingAround && isPanorama(node) ? (
           <PanoramaPicture
-            {...{ source: picture.url, label: title, imageRef: image, onImageLoad: remember }}
+            source={picture.url}
+            label={title}
+            imageRef={image}
+            onImageLoad={remember}
             onClose={() => setLookingAround(false)}
           />
         ) : picture.url ? (
@@ -108,7 +111,12 @@ export function ImageNodeCard(props: NodeCardProps) {
         </div>
       )}
       {isEnlarged && picture.url && (
-        <ImageLightbox {...{ node, projectId, url: picture.url }} onClose={() => setEnlarged(false)} />
+        <ImageLightbox
+          node={node}
+          projectId={projectId}
+          url={picture.url}
+          onClose={() => setEnlarged(false)}
+        />
       )}
     </div>
   );
@@ -122,8 +130,8 @@ export function ImageNodeCard(props: NodeCardProps) {
     renderToolbarTools: (toolbar) =>
       picture.url ? (
         <>
-          <ImageNodeToolbar {...{ node, runner }} pictureUrl={picture.url} toolbarRef={toolbar} />
-          <ImageResultTools {...{ node, isLookingAround }} onLookAround={setLookingAround} />
+          <ImageNodeToolbar node={node} runner={runner} pictureUrl={picture.url} toolbarRef={toolbar} />
+          <ImageResultTools node={node} isLookingAround={isLookingAround} onLookAround={setLookingAround} />
           <MediaActionBar node={node} kind="image" hasMaterial onFullscreen={() => setEnlarged(true)} />
         </>
       ) : (

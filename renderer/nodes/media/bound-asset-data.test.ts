@@ -48,11 +48,11 @@ test('the same film behind two nodes is one source, its last frame is none', () 
   const reference = (nodeId: string, more: Partial<ConnectedMediaReference> = {}) =>
     ({ nodeId, title: nodeId, kind: 'video', assetId: film.assetId, ...more }) as ConnectedMediaReference;
   const references = [
-    ...[reference('a'), reference('b'), reference('c', { assetId: 'asset:other' })],
-    ...[
-      reference('d', { kind: 'image' }),
-      reference('e', { assetId: 'asset:e', derivedFrame: 'last-frame' }),
-    ],
+    reference('a'),
+    reference('b'),
+    reference('c', { assetId: 'asset:other' }),
+    reference('d', { kind: 'image' }),
+    reference('e', { assetId: 'asset:e', derivedFrame: 'last-frame' }),
   ];
   assert.deepEqual(
     toolSources(references, 'video').map(({ nodeId }) => nodeId),

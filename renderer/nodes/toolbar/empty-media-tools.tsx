@@ -35,13 +35,17 @@ export function EmptyMediaTools(props: EmptyMediaToolsProps) {
   return (
     <>
       <EmptyMediaUploadAction
-        {...{ nodeId, kind }}
+        nodeId={nodeId}
+        kind={kind}
         label={words.upload}
         readOnly={disabled}
         placement="toolbar"
       />
       <MediaToolbarTools
-        {...{ kind, toolbarRef, disabled, activeTool }}
+        kind={kind}
+        toolbarRef={toolbarRef}
+        disabled={disabled}
+        activeTool={activeTool}
         tools={props.tools}
         defaultPinned={props.defaultPinned}
         onPick={props.onPick ?? chooser.choose}

@@ -136,7 +136,9 @@ const REFUSALS = [
 ] as const;
 const TYPED_KEYS: readonly string[] = [
   ...CONNECTION_KEYS,
-  ...['localModelDirectory', 'projectStorageDirectory', 'assetCenterDirectory'],
+  'localModelDirectory',
+  'projectStorageDirectory',
+  'assetCenterDirectory',
 ];
 const isOneOf = <Key extends string>(keys: readonly Key[], key: string): key is Key =>
   (keys as readonly string[]).includes(key);

@@ -209,7 +209,8 @@ function RouteForm({ models, kind, route, options }: RouteFormProps) {
       {route && needsWorkflow && (
         <CloudWorkflowApiField
           key={route.providerId}
-          {...{ kind, route }}
+          kind={kind}
+          route={route}
           onChange={models.setPending}
           onProblem={models.setWorkflowProblem}
         />

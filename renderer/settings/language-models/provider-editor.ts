@@ -48,12 +48,27 @@ export interface ProviderEditor {
 }
 
 const MODEL_KEYS = [
-  ...['contextLength', 'maxOutputTokens', 'reasoningEfforts', 'reasoningEffort', 'reasoningEffortsSource'],
-  ...['thinkingEnabled', 'imageInputEnabled'],
+  'contextLength',
+  'maxOutputTokens',
+  'reasoningEfforts',
+  'reasoningEffort',
+  'reasoningEffortsSource',
+  'thinkingEnabled',
+  'imageInputEnabled',
 ] as const;
 const PAYLOAD_KEYS: readonly string[] = [
-  ...['id', 'kind', 'label', 'baseUrl', 'apiKey', 'model', 'models', 'enabledModels', ...MODEL_KEYS],
-  ...['modelSettings', 'makeDefault', 'clearCredential'],
+  'id',
+  'kind',
+  'label',
+  'baseUrl',
+  'apiKey',
+  'model',
+  'models',
+  'enabledModels',
+  ...MODEL_KEYS,
+  'modelSettings',
+  'makeDefault',
+  'clearCredential',
 ];
 
 export function newProvider(

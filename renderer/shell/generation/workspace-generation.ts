@@ -99,8 +99,14 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     async bindInputs(document, request) {
       const { node, kind, operation, route, projectId, clip } = request;
       const execution = await compileConnectedMediaExecution(
-        ...[document, node, kind, operation, route, projectId],
-        ...[false, clip?.tail],
+        document,
+        node,
+        kind,
+        operation,
+        route,
+        projectId,
+        false,
+        clip?.tail,
       );
       return { ...request, ...execution };
     },

@@ -44,8 +44,13 @@ export const WIDEST_EDGE = 64;
 const BACKEND = new RegExp(BACKEND_PATTERN);
 const MASK_KINDS: readonly unknown[] = ['existing-result-alpha', 'continuous-mask'];
 const BINDING_FIELDS = [
-  ...['version', 'sourceAssetId', 'sourceSha256', 'baseMaskAssetId', 'baseMaskSha256'],
-  ...['maskKind', 'strokes'],
+  'version',
+  'sourceAssetId',
+  'sourceSha256',
+  'baseMaskAssetId',
+  'baseMaskSha256',
+  'maskKind',
+  'strokes',
 ];
 const BOX_TOLERANCE = 1e-9;
 

@@ -33,8 +33,11 @@ const FIELDS: Readonly<Record<string, (settings: JsonObject) => JsonObject>> = {
 
 /** These hand the words on to a model. */
 const WITH_PROMPT: readonly string[] = [
-  ...['image.annotation-reference', 'image.annotation-composite', 'image.annotation-selection-preview'],
-  ...['image.outpaint-reference', 'image.outpaint-composite'],
+  'image.annotation-reference',
+  'image.annotation-composite',
+  'image.annotation-selection-preview',
+  'image.outpaint-reference',
+  'image.outpaint-composite',
 ];
 
 export function imageProcessingAction(id: string): { readonly operation: string } | undefined {

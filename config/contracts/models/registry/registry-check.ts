@@ -17,7 +17,10 @@ import { requireAlias, requireLora, requireProducts } from './products.ts';
 import { isDistinctList } from './record-values.ts';
 
 const TOP_LEVEL: readonly string[] = [
-  ...['schemaVersion', 'revision', 'bundledFragments', 'disabledProductIds'],
+  'schemaVersion',
+  'revision',
+  'bundledFragments',
+  'disabledProductIds',
   ...COLLECTIONS,
 ];
 

@@ -77,8 +77,15 @@ test('without a policy or evidence everything is unknown, and said so', () => {
   assert.deepEqual(
     checks.map(({ id }) => id),
     [
-      ...['gpu', 'configured-python', 'runtime', 'model-storage', 'encoder-storage'],
-      ...['configuration-fit:recipe', 'configuration-fit', 'automatic-strategy', 'alternatives'],
+      'gpu',
+      'configured-python',
+      'runtime',
+      'model-storage',
+      'encoder-storage',
+      'configuration-fit:recipe',
+      'configuration-fit',
+      'automatic-strategy',
+      'alternatives',
     ],
   );
   assert.ok(checks.every((check) => check.status === 'unknown'));

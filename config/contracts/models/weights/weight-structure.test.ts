@@ -32,8 +32,13 @@ test('a file differs from its declaration in everything that is told', () => {
       { unknownDtypes: ['F4'] },
     ),
     [
-      ...['format_mismatch', 'unknown_dtype', 'header_mismatch', 'tensor_count_mismatch'],
-      ...['dtype_count_mismatch:F32', 'tensor_missing:toString', 'tensor_mismatch:up'],
+      'format_mismatch',
+      'unknown_dtype',
+      'header_mismatch',
+      'tensor_count_mismatch',
+      'dtype_count_mismatch:F32',
+      'tensor_missing:toString',
+      'tensor_mismatch:up',
     ],
   );
 });

@@ -90,13 +90,18 @@ function cornerPinText(trace: VideoTrackingTrace, id: string, wording: Wording):
   const [width, height] = trace.sourceSize;
   const places = placesOf(trace, id);
   const header = [
-    ...[`Adobe After Effects ${version} Keyframe Data`, ''],
+    `Adobe After Effects ${version} Keyframe Data`,
+    '',
     `\tUnits Per Second\t${exportedNumber(trace.fps)}`,
-    ...[`\tSource Width\t${width}`, `\tSource Height\t${height}`],
-    ...['\tSource Pixel Aspect Ratio\t1', '\tComp Pixel Aspect Ratio\t1'],
+    `\tSource Width\t${width}`,
+    `\tSource Height\t${height}`,
+    '\tSource Pixel Aspect Ratio\t1',
+    '\tComp Pixel Aspect Ratio\t1',
   ];
   const blocks = corners.flatMap((corner, block) => [
-    ...['', `Effects\t${effect} #1\t${corner}`, '\tFrame\tX pixels\tY pixels'],
+    '',
+    `Effects\t${effect} #1\t${corner}`,
+    '\tFrame\tX pixels\tY pixels',
     ...places.map(({ quad }, frame) => {
       const [x, y] = quad[BLOCK_CORNERS[block]!]!;
       return `\t${frame}\t${exportedNumber(x * width)}\t${exportedNumber(y * height)}`;

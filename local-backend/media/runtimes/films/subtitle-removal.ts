@@ -128,7 +128,8 @@ export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOption
       runFramePipe({
         encoder: program('视频编码', ffmpeg, [
           ...['-hide_banner', '-loglevel', 'error', '-y', ...pixels, '-i', 'pipe:0'],
-          ...[...film, output],
+          ...film,
+          output,
         ]),
         artist: program('字幕修复', python, ['-I', '-B', '-X', 'utf8', worker, '--job', job]),
         signal,

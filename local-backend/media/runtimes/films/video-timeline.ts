@@ -89,7 +89,9 @@ export function timelineOf(report: unknown, generatedRegion = false): VideoTimel
   );
 
   const scale = Math.min(
-    ...[1, MAX_TRACKED_SIDE / Math.max(width, height), Math.sqrt(MAX_TRACKED_PIXELS / (width * height))],
+    1,
+    MAX_TRACKED_SIDE / Math.max(width, height),
+    Math.sqrt(MAX_TRACKED_PIXELS / (width * height)),
   );
   const small = (side: number) => Math.max(2, Math.floor(side * scale));
   return {

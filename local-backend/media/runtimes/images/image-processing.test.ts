@@ -31,7 +31,14 @@ function studio(t: TestContext, options: ImageProcessingOptions = {}) {
 }
 
 const drawn = (filter: string) => [
-  ...['-f', 'lavfi', '-i', 'color=black:s=200x100', '-vf', `format=rgba,${filter}`, '-frames:v', '1'],
+  '-f',
+  'lavfi',
+  '-i',
+  'color=black:s=200x100',
+  '-vf',
+  `format=rgba,${filter}`,
+  '-frames:v',
+  '1',
 ];
 const digestOf = (file: string) => sha256(readFileSync(file));
 

@@ -24,8 +24,14 @@ export interface SelectionJob {
 
 const SCHEMA = 'fabrio.object-selection-state.v1';
 const MEMBERS = [
-  ...['schema', 'canonicalSourceSha256', 'sourceDimensions', 'selectionProduct', 'processorGeometry'],
-  ...['shape', 'encoding', 'data'],
+  'schema',
+  'canonicalSourceSha256',
+  'sourceDimensions',
+  'selectionProduct',
+  'processorGeometry',
+  'shape',
+  'encoding',
+  'data',
 ];
 const MAX_BYTES = 512 * 1024;
 const MOST_VALUES = 65_536;

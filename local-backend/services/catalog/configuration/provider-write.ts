@@ -29,9 +29,21 @@ export interface ProviderState {
 }
 
 const EDITABLE = [
-  ...['id', 'kind', 'label', 'baseUrl', 'model', 'models', 'enabledModels', 'contextLength'],
-  ...['maxOutputTokens', 'reasoningEfforts', 'reasoningEffort', 'reasoningEffortsSource'],
-  ...['thinkingEnabled', 'imageInputEnabled', 'modelSettings'],
+  'id',
+  'kind',
+  'label',
+  'baseUrl',
+  'model',
+  'models',
+  'enabledModels',
+  'contextLength',
+  'maxOutputTokens',
+  'reasoningEfforts',
+  'reasoningEffort',
+  'reasoningEffortsSource',
+  'thinkingEnabled',
+  'imageInputEnabled',
+  'modelSettings',
 ];
 const CLI_EDITABLE = ['enabled', 'model', 'enabledModels', 'reasoningEffort'];
 

@@ -47,7 +47,9 @@ export function ComfyNativeFieldInput({ field, value, disabled, onChange }: Comf
             type="number"
             aria-label={name}
             value={typeof value === 'number' ? value : ''}
-            {...{ min, max, disabled }}
+            min={min}
+            max={max}
+            disabled={disabled}
             step={step ?? (kind === 'INT' ? 1 : 'any')}
             onChange={({ target }) => onChange(numberOf(target.value, kind))}
           />

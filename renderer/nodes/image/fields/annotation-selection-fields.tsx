@@ -43,11 +43,15 @@ export function MediaAnnotationSelectionFields(props: MediaAnnotationSelectionFi
         <BrushFields
           label="修补画笔"
           modes={REPAIR_MODES}
-          {...{ settings, disabled, onChange }}
+          settings={settings}
+          disabled={disabled}
+          onChange={onChange}
           onClear={() => onChange({ maskStrokes: [] })}
         />
       )}
-      {mode === 'color-range' && <ColorRangeFields {...{ settings, onChange, preview, disabled }} />}
+      {mode === 'color-range' && (
+        <ColorRangeFields settings={settings} onChange={onChange} preview={preview} disabled={disabled} />
+      )}
       <p role="status">{t(selectionHint(kind, mode))}</p>
     </div>
   );

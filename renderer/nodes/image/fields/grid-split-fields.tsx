@@ -33,7 +33,11 @@ export function GridSplitFields({ settings, disabled, onChange }: ToolFieldsProp
   return (
     <div className="image-tool-group">
       <GridSizePicker
-        {...{ columns, rows, maximumColumns, maximumRows, disabled }}
+        columns={columns}
+        rows={rows}
+        maximumColumns={maximumColumns}
+        maximumRows={maximumRows}
+        disabled={disabled}
         actionPrefix="canvas.image-tool.grid-split"
         onChange={(nextColumns, nextRows) =>
           onChange({ columns: nextColumns, rows: nextRows, sliceRegions: undefined })

@@ -114,7 +114,11 @@ export function StoryboardLayoutControls(props: StoryboardLayoutControlsProps) {
           </>
         ) : (
           <GridSizePicker
-            {...{ columns, rows, maximumColumns, maximumRows, disabled }}
+            columns={columns}
+            rows={rows}
+            maximumColumns={maximumColumns}
+            maximumRows={maximumRows}
+            disabled={disabled}
             actionPrefix={PREFIX}
             takesFocus
             onChange={(nextColumns, nextRows) => {

@@ -89,7 +89,7 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
         />
       )}
       {splitsElements ? (
-        <ElementFields {...{ settings, disabled }} onChange={patch} />
+        <ElementFields settings={settings} disabled={disabled} onChange={patch} />
       ) : (
         <div className="image-tool-group">
           <ToolSelect
@@ -137,7 +137,7 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
               </p>
             </>
           )}
-          <EdgeRefinement {...{ settings, source, disabled, onChange }} />
+          <EdgeRefinement settings={settings} source={source} disabled={disabled} onChange={onChange} />
           {tool === 'remove-bg' && (
             <SegmentedChoice
               label="边缘"
@@ -175,7 +175,7 @@ function ElementFields({ settings, disabled, onChange }: Fields) {
   const t = useTranslate();
   return (
     <div className="image-tool-group">
-      <PromptField {...{ settings, disabled, onChange }} label="指定元素" />
+      <PromptField settings={settings} disabled={disabled} onChange={onChange} label="指定元素" />
       <p role="status">{t('留空时拆出画面中的主要元素。')}</p>
       {textOf(settings.prompt).trim() !== '' && (
         <SettingsCheckbox

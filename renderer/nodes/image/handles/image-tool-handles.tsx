@@ -74,7 +74,7 @@ export function ImageToolHandles(props: ImageToolHandlesProps) {
       )}
       {tool === 'crop' && size && <CropFrame settings={settings} size={size} handles={handles} />}
       {tool === 'outpaint' && <ExtensionFrame settings={settings} size={size} handles={handles} />}
-      {tool === 'watermark' && size && <WatermarkMarks {...{ settings, size, handles }} />}
+      {tool === 'watermark' && size && <WatermarkMarks settings={settings} size={size} handles={handles} />}
       {quad && <QuadCorners quad={quad} handles={handles} />}
     </div>
   );

@@ -47,7 +47,12 @@ test('the button says what it will do', () => {
     state({ tool: 'enhance' }),
   ].map(applyLabel);
   assert.deepEqual(labels, [
-    ...['替换并保存', '细化当前边缘', '重新识别并细化', '应用主体调整', '擦除', '应用并生成'],
+    '替换并保存',
+    '细化当前边缘',
+    '重新识别并细化',
+    '应用主体调整',
+    '擦除',
+    '应用并生成',
   ]);
   const erased = state({ tool: 'erase', isEditingOnImage: true, settings: { prompt: 'a', brushSize: 8 } });
   assert.deepEqual(appliedSettings(erased), { brushSize: 8 });

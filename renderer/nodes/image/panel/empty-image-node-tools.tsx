@@ -21,7 +21,9 @@ export function EmptyImageNodeTools({ node, chooser, toolbarRef, disabled }: Emp
       kind="image"
       tools={IMAGE_TOOLS.filter(({ id }) => offered.has(id))}
       defaultPinned={PINNED_IMAGE_TOOLS}
-      {...{ chooser, toolbarRef, disabled }}
+      chooser={chooser}
+      toolbarRef={toolbarRef}
+      disabled={disabled}
     />
   );
 }

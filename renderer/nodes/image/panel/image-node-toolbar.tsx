@@ -54,7 +54,14 @@ export function ImageNodeToolbar({ node, pictureUrl, runner, toolbarRef }: Image
         }}
       />
       {open && offered.has(open.id) && open.id !== REFERENCE_TOOL.id && (
-        <ImageToolWorkspace key={node.id} tool={open} {...{ node, offered, pictureUrl, runner }} />
+        <ImageToolWorkspace
+          key={node.id}
+          tool={open}
+          node={node}
+          offered={offered}
+          pictureUrl={pictureUrl}
+          runner={runner}
+        />
       )}
       {open?.id === REFERENCE_TOOL.id && (
         <ReferenceWorkspace

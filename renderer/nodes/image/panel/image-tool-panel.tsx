@@ -37,7 +37,13 @@ export interface ImageToolPanelProps extends ToolState {
 }
 
 const MOVABLE: readonly string[] = [
-  ...['crop', 'outpaint', 'erase', 'annotate', 'remove-bg', 'layers', 'watermark'],
+  'crop',
+  'outpaint',
+  'erase',
+  'annotate',
+  'remove-bg',
+  'layers',
+  'watermark',
 ];
 const CLOSE_IDS: Readonly<Record<string, string>> = {
   watermark: 'canvas.watermark.close',

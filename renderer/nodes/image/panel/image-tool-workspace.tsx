@@ -162,7 +162,14 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
               onChange={(next) => draft.write(isMarked ? withMarks(settings, next, source.picture) : next)}
               onGesture={onGesture}
             >
-              {isMarked && <SubjectArea {...{ projectId, assetId, settings }} sourceUrl={pictureUrl} />}
+              {isMarked && (
+                <SubjectArea
+                  projectId={projectId}
+                  assetId={assetId}
+                  settings={settings}
+                  sourceUrl={pictureUrl}
+                />
+              )}
             </ToolPreview>
           )
         }
@@ -170,7 +177,12 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
           <ToolOptions
             tool={tool.id}
             product={product}
-            {...{ projectId, assetId, size, settings, source, disabled }}
+            projectId={projectId}
+            assetId={assetId}
+            size={size}
+            settings={settings}
+            source={source}
+            disabled={disabled}
             selection={selection}
             onChange={draft.write}
             onReplacementValidity={setReplacementValid}
@@ -221,8 +233,16 @@ function SubjectArea({
   sourceUrl: string;
 }) {
   const state = foregroundSelection?.state;
-  if (state) return <CutOutOrigin {...{ projectId, assetId, state }} cutOutUrl={sourceUrl} />;
+  if (state)
+    return <CutOutOrigin projectId={projectId} assetId={assetId} state={state} cutOutUrl={sourceUrl} />;
   if (!binding) return null;
   const { baseMaskAssetId, maskKind } = binding;
-  return <ExistingSubjectAreaOverlay {...{ projectId, maskKind, sourceUrl }} maskAssetId={baseMaskAssetId} />;
+  return (
+    <ExistingSubjectAreaOverlay
+      projectId={projectId}
+      maskKind={maskKind}
+      sourceUrl={sourceUrl}
+      maskAssetId={baseMaskAssetId}
+    />
+  );
 }

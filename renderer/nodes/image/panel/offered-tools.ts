@@ -45,9 +45,7 @@ export interface OfferedTool extends ActionProduct {
 export type OfferedTools = ReadonlyMap<string, OfferedTool>;
 
 /** These need no model. */
-const OWN_TOOLS = [
-  ...['crop', 'rotate', 'flip', 'color-adjust', 'watermark', 'grid-split', 'convert-format'],
-];
+const OWN_TOOLS = ['crop', 'rotate', 'flip', 'color-adjust', 'watermark', 'grid-split', 'convert-format'];
 /** Programs and models of this machine do these, where they are installed. */
 const INSTALLED_TOOLS = ['erase', 'annotate', 'remove-bg', 'layers', 'panorama-repair'];
 /** A model has to declare what it does with the selection, the borders or the projection. */

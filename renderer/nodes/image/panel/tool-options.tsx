@@ -69,7 +69,7 @@ export function ToolOptions(props: ToolOptionsProps): ReactNode {
   };
   switch (tool) {
     case 'crop':
-      return <CropFields {...{ settings, size, disabled, onChange }} />;
+      return <CropFields settings={settings} size={size} disabled={disabled} onChange={onChange} />;
     case 'rotate':
       return <RotateFields {...fields} />;
     case 'flip':
@@ -79,14 +79,19 @@ export function ToolOptions(props: ToolOptionsProps): ReactNode {
     case 'grid-split':
       return <GridSplitFields {...fields} />;
     case 'watermark':
-      return <WatermarkSettingsEditor kind="image" {...{ settings, disabled, onChange }} />;
+      return (
+        <WatermarkSettingsEditor kind="image" settings={settings} disabled={disabled} onChange={onChange} />
+      );
     case 'erase':
       return <EraseOptions {...fields} />;
     case 'remove-bg':
     case 'layers':
       return (
         <ImageForegroundPanel
-          {...{ tool, settings, disabled, onChange }}
+          tool={tool}
+          settings={settings}
+          disabled={disabled}
+          onChange={onChange}
           source={props.source}
           backends={product.backends ?? []}
         />
@@ -117,7 +122,7 @@ export function ToolOptions(props: ToolOptionsProps): ReactNode {
       return (
         <>
           <ViewFields {...fields} />
-          <CameraPoseNotices actionId="image.multi-angle" {...{ product, settings }} />
+          <CameraPoseNotices actionId="image.multi-angle" product={product} settings={settings} />
           <PromptField {...fields} />
         </>
       );
@@ -133,15 +138,23 @@ export function ToolOptions(props: ToolOptionsProps): ReactNode {
     case 'storyboard-grid':
       return (
         <>
-          <StoryboardSourceFields {...{ projectId, assetId, settings, disabled, onChange }} />
+          <StoryboardSourceFields
+            projectId={projectId}
+            assetId={assetId}
+            settings={settings}
+            disabled={disabled}
+            onChange={onChange}
+          />
           <StoryboardLayoutControls
-            {...{ settings, disabled, onChange }}
+            settings={settings}
+            disabled={disabled}
+            onChange={onChange}
             presets={CELL_RATIOS}
             ratio={shownRatio(settings)}
             areDimensionsEditable={product.capabilities !== undefined}
           />
-          <StoryboardShotFields {...{ settings, disabled, onChange }} />
-          <CameraPoseNotices actionId="image.storyboard-grid" {...{ product, settings }} />
+          <StoryboardShotFields settings={settings} disabled={disabled} onChange={onChange} />
+          <CameraPoseNotices actionId="image.storyboard-grid" product={product} settings={settings} />
           <PromptField {...fields} />
         </>
       );
@@ -159,7 +172,9 @@ function EraseOptions({ settings, disabled, onChange }: Fields) {
       <BrushFields
         label="擦除画笔"
         modes={ERASE_MODES}
-        {...{ settings, disabled, onChange }}
+        settings={settings}
+        disabled={disabled}
+        onChange={onChange}
         onClear={() => onChange({ maskStrokes: [] })}
       />
       <CanvasParameterSlider
@@ -194,14 +209,22 @@ function AnnotateOptions(props: ToolOptionsProps) {
       )}
       {replaces ? (
         <GridCellReplacementFields
-          {...{ projectId, settings, size, disabled }}
+          projectId={projectId}
+          settings={settings}
+          size={size}
+          disabled={disabled}
           onChange={patch}
           onValidity={props.onReplacementValidity}
         />
       ) : (
         <>
-          <MediaAnnotationSelectionFields {...{ settings, disabled }} preview={selection} onChange={patch} />
-          <PromptField {...{ settings, disabled }} onChange={patch} />
+          <MediaAnnotationSelectionFields
+            settings={settings}
+            disabled={disabled}
+            preview={selection}
+            onChange={patch}
+          />
+          <PromptField settings={settings} disabled={disabled} onChange={patch} />
         </>
       )}
     </>

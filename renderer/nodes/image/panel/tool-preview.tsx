@@ -53,10 +53,18 @@ export function ToolPreview(props: ToolPreviewProps) {
           onGesture={onGesture}
         />
       ) : replacesCell(tool, settings) ? (
-        <CellChoice {...{ settings, disabled, onChange }} />
+        <CellChoice settings={settings} disabled={disabled} onChange={onChange} />
       ) : (
         isEditing && (
-          <ImageToolHandles {...{ tool, selectionUrl, settings, size, disabled, onChange, onGesture }} />
+          <ImageToolHandles
+            tool={tool}
+            selectionUrl={selectionUrl}
+            settings={settings}
+            size={size}
+            disabled={disabled}
+            onChange={onChange}
+            onGesture={onGesture}
+          />
         )
       )}
     </ZoomableImagePreview>

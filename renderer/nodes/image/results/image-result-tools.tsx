@@ -52,7 +52,8 @@ export function ImageResultTools({ node, isLookingAround, onLookAround }: ImageR
       {isComparing && (
         <Suspense>
           <ImageLayerComparison
-            {...{ projectId, batchId }}
+            projectId={projectId}
+            batchId={batchId}
             title={textOf(node.data.title) || t('图像')}
             onClose={() => setComparing(false)}
           />

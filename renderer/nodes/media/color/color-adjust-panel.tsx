@@ -77,7 +77,11 @@ export function ColorAdjustPanel(props: ColorAdjustPanelProps) {
       </header>
       <div className="color-adjust-body">
         <ColorComparisonPreview
-          {...{ kind, projectId, assetId, mediaUrl, settings }}
+          kind={kind}
+          projectId={projectId}
+          assetId={assetId}
+          mediaUrl={mediaUrl}
+          settings={settings}
           unavailableReason={unavailableReason}
         />
         <div className="color-adjust-settings">

@@ -44,9 +44,15 @@ const LAYOUTS = [
   { value: 'tile', label: '平铺' },
 ] as const;
 const POSITIONS = [
-  ...[['tl', '左上'] as const, ['tc', '上方居中'] as const, ['tr', '右上'] as const],
-  ...[['ml', '左侧居中'] as const, ['mc', '正中'] as const, ['mr', '右侧居中'] as const],
-  ...[['bl', '左下'] as const, ['bc', '下方居中'] as const, ['br', '右下'] as const],
+  ['tl', '左上'] as const,
+  ['tc', '上方居中'] as const,
+  ['tr', '右上'] as const,
+  ['ml', '左侧居中'] as const,
+  ['mc', '正中'] as const,
+  ['mr', '右侧居中'] as const,
+  ['bl', '左下'] as const,
+  ['bc', '下方居中'] as const,
+  ['br', '右下'] as const,
 ];
 
 /** The text that is laid over a picture or film, and how it looks. */
@@ -67,7 +73,9 @@ export function WatermarkSettingsEditor({
       label={label}
       value={numberOf(shown[key], usual)}
       formatValue={(value) => `${value}${unit}`}
-      {...{ min, max, disabled }}
+      min={min}
+      max={max}
+      disabled={disabled}
       onChange={(value) => set({ [key]: value })}
     />
   );

@@ -18,7 +18,9 @@ export function CropReplacePanel(props: VideoToolPanelProps) {
   const [time, setTime] = useState(stillTime(film));
   return (
     <VideoToolForm
-      {...{ anchor, disabled, onClose }}
+      anchor={anchor}
+      disabled={disabled}
+      onClose={onClose}
       tool="crop-replace"
       title="裁剪并替换"
       width={WIDTH}

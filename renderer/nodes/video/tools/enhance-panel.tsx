@@ -23,7 +23,9 @@ export function EnhancePanel(props: VideoToolPanelProps & { tool: EnhancingTool 
         : t('约 {seconds} 秒', estimate);
   return (
     <VideoToolForm
-      {...{ anchor, disabled, onClose }}
+      anchor={anchor}
+      disabled={disabled}
+      onClose={onClose}
       tool={tool}
       title={TITLES[tool]}
       isQuestion

@@ -51,7 +51,9 @@ export function ErasePanel(props: VideoToolPanelProps) {
   const isReady = !isByModel || isNonBlank(settings.prompt);
   return (
     <VideoToolForm
-      {...{ anchor, disabled, onClose }}
+      anchor={anchor}
+      disabled={disabled}
+      onClose={onClose}
       tool="erase-subtitle"
       title={mode === 'inpaint' ? '局部修补' : '去除字幕'}
       width={WIDTH}

@@ -8,7 +8,9 @@ export function ResizePanel({ anchor, disabled, onClose, onApply }: VideoToolPan
   const t = useTranslate();
   return (
     <VideoToolForm
-      {...{ anchor, disabled, onClose }}
+      anchor={anchor}
+      disabled={disabled}
+      onClose={onClose}
       tool="resize"
       title="调整尺寸"
       isQuestion

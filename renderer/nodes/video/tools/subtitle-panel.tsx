@@ -41,7 +41,9 @@ export function SubtitlePanel(props: VideoToolPanelProps) {
     });
   return (
     <VideoToolForm
-      {...{ anchor, disabled, onClose }}
+      anchor={anchor}
+      disabled={disabled}
+      onClose={onClose}
       tool="subtitle-generate"
       title="生成字幕"
       applyLabel="生成字幕"

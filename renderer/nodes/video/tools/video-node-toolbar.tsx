@@ -102,7 +102,8 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
           film={{ ...props.film, ...playhead() }}
           settings={settings}
           disabled={disabled}
-          {...{ repairProduct, canUpscaleByModel }}
+          repairProduct={repairProduct}
+          canUpscaleByModel={canUpscaleByModel}
           onChange={(next) => write(withoutAbsent(next))}
           onRepairByModel={(product) => {
             commit();

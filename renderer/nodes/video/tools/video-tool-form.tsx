@@ -24,7 +24,10 @@ export function VideoToolForm(props: VideoToolFormProps) {
   const action = `canvas.video-tool.${tool}`;
   return (
     <ToolPanel
-      {...{ anchor, title, width, onClose }}
+      anchor={anchor}
+      title={title}
+      width={width}
+      onClose={onClose}
       owner="video"
       actionId={`${action}.${isQuestion ? 'confirm' : 'panel'}`}
       footer={

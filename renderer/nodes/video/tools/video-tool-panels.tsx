@@ -20,7 +20,11 @@ export function VideoToolPanel({ tool, ...props }: VideoToolPanelProps & { tool:
           assetId={film.assetId}
           mediaUrl={film.url}
           mediaName={film.name}
-          {...{ settings, disabled, onChange, onClose, onApply }}
+          settings={settings}
+          disabled={disabled}
+          onChange={onChange}
+          onClose={onClose}
+          onApply={onApply}
         />
       );
     case 'subtitle-generate':

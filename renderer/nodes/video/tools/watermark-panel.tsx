@@ -16,7 +16,9 @@ export function WatermarkPanel({
   const watermark: JsonObject = normalizeVideoWatermarkSettings(settings);
   return (
     <VideoToolForm
-      {...{ anchor, disabled, onClose }}
+      anchor={anchor}
+      disabled={disabled}
+      onClose={onClose}
       tool="watermark"
       title="添加水印"
       applyLabel="应用"

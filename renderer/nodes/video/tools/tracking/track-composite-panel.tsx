@@ -71,7 +71,9 @@ export function TrackCompositePanel(props: VideoToolPanelProps) {
   };
   return (
     <VideoToolForm
-      {...{ anchor, disabled, onClose }}
+      anchor={anchor}
+      disabled={disabled}
+      onClose={onClose}
       tool="track-composite"
       title="跟踪合成"
       width={WIDTH}
@@ -112,7 +114,7 @@ export function TrackCompositePanel(props: VideoToolPanelProps) {
           onChange={() => {}}
         />
       </FilmStill>
-      <Corrections {...{ target, time, disabled }} onTime={setTime} onChange={changeTarget} />
+      <Corrections target={target} time={time} disabled={disabled} onTime={setTime} onChange={changeTarget} />
       <TextField
         label="名称"
         value={target.label}
@@ -150,7 +152,12 @@ export function TrackCompositePanel(props: VideoToolPanelProps) {
       >
         {t('添加效果')}
       </Button>
-      <Framing {...{ plan, target, disabled }} onChange={(motion) => change({ ...plan, motion })} />
+      <Framing
+        plan={plan}
+        target={target}
+        disabled={disabled}
+        onChange={(motion) => change({ ...plan, motion })}
+      />
       <SettingsCheckbox
         label="跟丢时隐藏效果，继续处理"
         checked={plan.lostPolicy === 'hide'}

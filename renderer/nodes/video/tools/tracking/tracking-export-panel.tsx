@@ -18,7 +18,9 @@ export function TrackingExportPanel(props: VideoToolPanelProps) {
   const trackingExportFormat = textOf(settings.trackingExportFormat) || 'ae-corner-pin-zh';
   return (
     <VideoToolForm
-      {...{ anchor, disabled, onClose }}
+      anchor={anchor}
+      disabled={disabled}
+      onClose={onClose}
       tool="tracking-export"
       title="导出跟踪数据"
       applyLabel="导出"

@@ -71,7 +71,7 @@ export function TrackingLayerFields({ layer, disabled, onChange, onRemove }: Tra
           />
         </>
       )}
-      {type === 'image' && <LayerPicture {...{ layer, disabled, onChange }} />}
+      {type === 'image' && <LayerPicture layer={layer} disabled={disabled} onChange={onChange} />}
       {(type === 'blur' || type === 'mosaic') && (
         <CanvasParameterSlider
           {...slider}
