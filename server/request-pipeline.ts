@@ -1,9 +1,11 @@
 // Who answers a request: the first row of this table that claims it.
+
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { refusal } from '../config/contracts/failure.ts';
 import { PLUGIN_FILE_ROUTES } from '../config/contracts/operations/plugins.ts';
 import { ROUTES, type RouteTable } from '../config/contracts/operations/route-table.ts';
 import { WEB_PAGE_ROUTES } from '../config/contracts/operations/web-pages.ts';
+import { mimeEssence } from '../config/contracts/values/mime-essence.ts';
 import { WEB_PAGE_FRAME_PATH } from '../config/contracts/web-page.ts';
 import {
   createAgentBridgeStatus,
@@ -330,5 +332,5 @@ function bringsJson(request: BridgeRequest): boolean {
 }
 
 function brings({ req }: BridgeRequest, mediaType: string): boolean {
-  return req.headers['content-type']?.split(';')[0]?.trim().toLowerCase() === mediaType;
+  return mimeEssence(req.headers['content-type']) === mediaType;
 }

@@ -1,10 +1,12 @@
 // Downloads media from addresses that pages, agents and links name: from the open internet only, bounded, into a new file.
+
 import { open, rm } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { PassThrough, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { failure } from '../../config/contracts/failure.ts';
+import { mimeEssence } from '../../config/contracts/values/mime-essence.ts';
 import { errorCode } from '../files/error-code.ts';
 import { pinnedRequest } from './pinned-request.ts';
 import { environmentDnsMode, type PublicLookupOptions, publicLookup } from './public-lookup.ts';
@@ -120,7 +122,7 @@ async function storeBody(response: IncomingMessage, hop: Hop, signal: AbortSigna
   const announced = Number(headers['content-length']);
   checkAnswer(response, hop, announced);
   const decoder = decoderFor(headers['content-encoding']);
-  const mimeType = (headers['content-type'] ?? '').split(';', 1).join().trim().toLowerCase();
+  const mimeType = mimeEssence(headers['content-type']);
   const isTotalKnown = !decoder && Number.isSafeInteger(announced) && announced > 0;
   let receivedBytes = 0;
   const report = () =>

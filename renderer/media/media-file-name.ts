@@ -1,4 +1,5 @@
-import { essence, kindByExtension, MODEL_TYPES } from './resources/preview-kind.ts';
+import { mimeEssence } from '../../config/contracts/values/mime-essence.ts';
+import { kindByExtension, MODEL_TYPES } from './resources/preview-kind.ts';
 
 const EXTENSIONS: ReadonlyMap<string, string> = new Map([
   ['image/png', 'png'],
@@ -35,7 +36,7 @@ const ANY_ENDING = /\.[a-z][a-z0-9]{0,7}$/i;
 
 /** A title may have lost its ending, without which neither a program nor a project knows what the file is. */
 export function mediaFileName(name: string, mimeType: string): string {
-  const type = essence(mimeType);
+  const type = mimeEssence(mimeType);
   const media = EXTENSIONS.get(type);
   const isNamed = media ? MEDIA.includes(kindByExtension(name)) : ANY_ENDING.test(name);
   const extension = media ?? MODEL_TYPES[type] ?? OTHER_EXTENSIONS.get(type);

@@ -1,8 +1,10 @@
 // Players read media here under a handle, range by range. Who gets a handle has the session token; who reads needs none.
+
 import { open } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { failureOf, refusal } from '../../config/contracts/failure.ts';
 import { MEDIA_STREAM_HANDLES, mediaStreamIdOf } from '../../config/contracts/media/media-streams.ts';
+import { mimeEssence } from '../../config/contracts/values/mime-essence.ts';
 import { mediaFileVersion } from '../../local-backend/media/delivery/media-identity.ts';
 import type { ProjectMediaStreamAuthority } from '../../local-backend/media/delivery/project-media-streams.ts';
 import { byteRange, sendContent } from '../binary-response.ts';
@@ -38,7 +40,7 @@ export function createMediaStreamController(
   async function answerHandle({ req, res, method }: MediaStreamRequest): Promise<void> {
     if (!hasToken(req)) return json(res, 401, refusal('project_media_unauthorized'));
     if (method !== 'POST' && method !== 'DELETE') return json(res, 405, refusal('method_not_allowed'));
-    const mediaType = req.headers['content-type']?.split(';', 1)[0]?.trim().toLowerCase();
+    const mediaType = mimeEssence(req.headers['content-type']);
     if (mediaType !== 'application/json') return json(res, 415, refusal('project_media_json_required'));
     const payload = JSON.parse(await readBody(req, MAX_BODY_BYTES));
     json(res, 200, method === 'POST' ? await streams.acquire(payload) : streams.release(payload));

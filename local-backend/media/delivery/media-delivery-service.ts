@@ -1,9 +1,11 @@
 // Decides which file may be sent for an asset, under which type, and whether it is still the one that the project has on
 // record. It sends no bytes itself.
+
 import { lstat } from 'node:fs/promises';
 import { projectIdFrom, requireIdentifier } from '../../../config/contracts/identifiers.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { mimeEssence } from '../../../config/contracts/values/mime-essence.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { mediaFileVersion, mediaIdentity } from './media-identity.ts';
@@ -124,7 +126,7 @@ export function createMediaDeliveryService(
       const { projectId, assetId, filePath, mimeType } = await descriptor(request);
       const asked = Math.trunc(Number((request as JsonObject).chars)) || PREVIEW.usual;
       const length = Math.max(1, Math.min(PREVIEW.longest, asked));
-      if (!mimeType.startsWith('text/') && mimeType.split(';', 1)[0]?.trim() !== 'application/json') {
+      if (!mimeType.startsWith('text/') && mimeEssence(mimeType) !== 'application/json') {
         throw new Error('asset_text_preview_unavailable');
       }
       const text = storage.readText(filePath);

@@ -1,5 +1,7 @@
 // The type under which a stored file is sent.
+
 import { extname } from 'node:path';
+import { mimeEssence } from '../../../config/contracts/values/mime-essence.ts';
 
 const MIME: ReadonlyMap<string, string> = new Map([
   ['.html', 'text/html; charset=utf-8'],
@@ -35,7 +37,7 @@ export const UNKNOWN_TYPE = 'application/octet-stream';
 export function mimeFor(filePath: string, declared?: unknown): string {
   const inferred = MIME.get(extname(filePath).toLowerCase());
   const type = typeof declared === 'string' && declared.includes('/') ? declared : undefined;
-  const isGeneric = !type || type.split(';', 1)[0]?.trim().toLowerCase() === UNKNOWN_TYPE;
+  const isGeneric = !type || mimeEssence(type) === UNKNOWN_TYPE;
   // A model that came in without a type is still shown as one.
   if (isGeneric && inferred?.startsWith('model/')) return inferred;
   return type ?? inferred ?? UNKNOWN_TYPE;

@@ -1,6 +1,8 @@
 // Reads one public page as text, for people and agents.
+
 import { lookup } from 'node:dns/promises';
 import { failure } from '../../../config/contracts/failure.ts';
+import { mimeEssence } from '../../../config/contracts/values/mime-essence.ts';
 import type { WebPageFetchResult } from '../../../config/contracts/web-answers.ts';
 import { decodeHtml, inOneLine, readableText, titleMarkup } from './html-text.ts';
 import { type LookupHost, normalizeUrl, resolvePublicAddress } from './web-address.ts';
@@ -68,7 +70,7 @@ export function createWebPageFetchService({
       return {
         url: url.href,
         title,
-        contentType: type.split(';', 1).join(),
+        contentType: mimeEssence(type),
         fetchedAt: now(),
         content,
         truncated: content.length >= maxChars,

@@ -1,5 +1,6 @@
 // Where the bytes of a saved page and of what is taken out of it come from: an address, or a file of the project. They are
 // captured in a folder outside the project until the store takes them.
+
 import { constants, copyFileSync, mkdtempSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -8,6 +9,7 @@ import { requireIdentifier } from '../../../config/contracts/identifiers.ts';
 import { isNonEmptyText, isObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { mimeEssence } from '../../../config/contracts/values/mime-essence.ts';
 import { MAX_WEB_PAGE_BYTES, type WebPageRecord } from '../../../config/contracts/web-page.ts';
 import { type FileIdentity, hashFile, validateDownloadedMedia } from '../../files/file-identity.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
@@ -173,8 +175,7 @@ export async function selectionMedia(
   renameSync(part, path);
   const same = await sameContent(context, projectId, hashFile(path));
   const forceCopy =
-    same !== undefined &&
-    (same.kind !== kind || (same.mimeType ?? '').split(';', 1).join().trim() !== identity.mimeType);
+    same !== undefined && (same.kind !== kind || mimeEssence(same.mimeType) !== identity.mimeType);
   return { path, identity, finalUrl, forceCopy };
 }
 

@@ -1,4 +1,5 @@
 // Which preview a link or a file gets.
+import { mimeEssence } from '../../../config/contracts/values/mime-essence.ts';
 
 export const RESOURCE_PREVIEW_KINDS = [
   'image',
@@ -59,7 +60,7 @@ export function resourcePreviewKind(href: string, name = '', mimeType = ''): Res
 }
 
 export function resourceModelFormat(href: string, name = '', mimeType = ''): ModelFormat | undefined {
-  const declared = MODEL_TYPES[essence(mimeType)];
+  const declared = MODEL_TYPES[mimeEssence(mimeType)];
   if (declared) return declared;
   const named = URL.parse(href, PLACEHOLDER_BASE)?.searchParams.get('filename') || withoutQuery(href);
   for (const each of [named, name]) {
@@ -71,7 +72,7 @@ export function resourceModelFormat(href: string, name = '', mimeType = ''): Mod
 
 /** What the server sent counts for more than what was asked for, where it says something. */
 export function resourceContentKind(asked: ResourceKind, servedType: string): ResourceKind {
-  const served = kindByMimeType(essence(servedType)) ?? (MODEL_TYPES[essence(servedType)] && 'model');
+  const served = kindByMimeType(mimeEssence(servedType)) ?? (MODEL_TYPES[mimeEssence(servedType)] && 'model');
   if (!served) return asked === 'pdf' ? 'unknown' : asked;
   return served === 'text' && (asked === 'markdown' || asked === 'model') ? asked : served;
 }
@@ -89,8 +90,6 @@ function kindByMimeType(mimeType: string): PreviewKind | undefined {
   return mimeType === 'application/pdf' ? 'pdf' : undefined;
 }
 
-/** Without its parameters. */
-export const essence = (mimeType: string): string => mimeType.split(';', 1)[0]!.trim().toLowerCase();
 const withoutQuery = (href: string): string => href.split(/[?#]/, 1)[0]!;
 
 function decoded(text: string): string {

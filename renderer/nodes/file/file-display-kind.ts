@@ -1,8 +1,9 @@
 // Which card shows a file.
+
 import { isModelFile } from '../../../config/canvas-model/kinds/file.ts';
 import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { mimeEssence } from '../../../config/contracts/values/mime-essence.ts';
 import {
-  essence,
   type PreviewKind,
   resourceContentKind,
   resourcePreviewKind,
@@ -14,7 +15,7 @@ const ZIP_TYPE = /^application\/(zip|x-zip-compressed)$/;
 
 export function fileNodeDisplayKind(data: JsonObject): FileDisplayKind {
   if (data.model === 'plugin' && data.pluginId) return 'plugin';
-  const mimeType = essence(textOf(data.mimeType));
+  const mimeType = mimeEssence(textOf(data.mimeType));
   const isKnown = resourcePreviewKind('', '', mimeType) !== 'unknown';
   const name = textOf(data.name) || textOf(data.title);
   if (!isKnown && isModelFile(data)) return 'model';

@@ -1,9 +1,10 @@
 // Takes a film out of the program, with its subtitles in the picture.
+
 import { failure, failureOf, finding } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
 import type { MediaTransformResult } from '../../../../config/contracts/media/media-transform.ts';
+import { mimeEssence } from '../../../../config/contracts/values/mime-essence.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
-import { essence } from '../../../media/resources/preview-kind.ts';
 import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../../media/save-file.ts';
 import { textFileResource } from '../../../media/text-files/text-file.ts';
@@ -44,7 +45,7 @@ export function videoFileName({ clipTitle, title }: JsonObject, mimeType: string
   const stem = (textOf(clipTitle) || textOf(title) || 'video')
     .replaceAll(/[\\/:*?"<>|]+/g, '_')
     .replace(/\.(?:mp4|webm|mov)$/i, '');
-  const extension = EXTENSIONS[essence(mimeType)] ?? '.mp4';
+  const extension = EXTENSIONS[mimeEssence(mimeType)] ?? '.mp4';
   return `${stem}${round === undefined ? '' : `-R${round}`}${extension}`;
 }
 
