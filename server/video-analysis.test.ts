@@ -70,6 +70,9 @@ test(
     assert.deepEqual([found.frames.length, found.contentItems.length], [4, 4]);
     assert.equal(found.sourceSha256, hashFile(path).sha256);
     assert.equal((await host.open()).revision, revision);
+    const song = await host.imported('video', host.media.filmOfColors('song.mp4', ['black', 'white'], 3));
+    const { frames } = await analyze({ assetId: song.assetId, includeFrames: true });
+    assert.equal(frames?.length, 4, 'its last picture stands while the sound goes on');
     assert.match((await analyze({ assetId, lang: 'en' })).verdict, /--lang en/);
     for (const request of [
       {},

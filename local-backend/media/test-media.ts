@@ -14,6 +14,8 @@ export interface TestMedia {
   song(name: string, seconds?: number): string;
   /** A moving test picture, with a tone unless it is silent. */
   film(name: string, options?: { size?: string; seconds?: number; silent?: boolean }): string;
+  /** Half a second of each colour, with a sound that may go on when there is no picture any more. */
+  filmOfColors(name: string, colors: [string, string], soundSeconds: number): string;
 }
 
 interface Cleanup {
@@ -63,6 +65,12 @@ export function createTestMedia(t: Cleanup): TestMedia {
       const picture = ['-f', 'lavfi', '-i', `testsrc=s=${size}:d=${seconds}`];
       const sound = silent ? [] : ['-f', 'lavfi', '-i', `sine=440:d=${seconds}`];
       return make(name, ...picture, ...sound);
+    },
+    filmOfColors(name: string, colors: [string, string], soundSeconds: number) {
+      const halves = colors.flatMap((color) => ['-f', 'lavfi', '-i', `color=${color}:s=64x36:d=0.5:r=10`]);
+      const sound = ['-f', 'lavfi', '-i', `sine=440:d=${soundSeconds}`];
+      const joined = ['-filter_complex', '[0][1]concat[v]', '-map', '[v]', '-map', '2:a'];
+      return make(name, ...halves, ...sound, ...joined);
     },
   });
 }

@@ -21,7 +21,7 @@ import { placeOfProgram, withProgramsOf } from '../../processes/search-path.ts';
 import type { ApplicationResourceLayout } from '../../runtime/application-resources.ts';
 import { inspectVisualFrames } from '../inspection/visual-frames.ts';
 import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import { isPlaylistFile } from '../probe/probe-report.ts';
+import { isPlaylistFile, pictureEndOf } from '../probe/probe-report.ts';
 import type { AssetFiles } from '../transform/transform-source.ts';
 import { withoutPaths } from '../transform/without-paths.ts';
 import { type ExecuteProgram, type ProgramError, resolvePublicVideoRuntime } from './public-video-runtime.ts';
@@ -33,7 +33,7 @@ export interface VideoAnalysisOptions {
     listAssets?(projectId: string): Promise<readonly ProjectAsset[]>;
   };
   readonly storage: Pick<ProjectFileStorage, 'resolveAsset' | 'roots'>;
-  readonly mediaProbe: Pick<MediaProbeService, 'inspect'>;
+  readonly mediaProbe: Pick<MediaProbeService, 'inspect' | 'probe'>;
   readonly layout: Pick<ApplicationResourceLayout, 'resourceRoot' | 'dataRoot'>;
   readonly ffmpegCandidates: readonly string[];
   readonly execute?: ExecuteProgram;
@@ -147,15 +147,16 @@ export function createVexloVideoAnalysisService({
   /** Four moments of the film. That they can't be shown takes nothing from what was found. */
   async function momentsOf(film: Film, duration: number, ffmpeg: string) {
     const { file } = film;
-    const options = {
-      file,
-      kind: 'video',
-      pictureEnd: duration,
-      maxDim: SHOWN_SIDE,
-      ffmpegCandidates: [ffmpeg],
-    } as const;
-    const times = SHOWN_AT.map((share) => share * duration);
-    const shown = await inspectVisualFrames({ ...options, times }).catch(() => undefined);
+    const look = async () =>
+      inspectVisualFrames({
+        file,
+        kind: 'video',
+        pictureEnd: pictureEndOf(await mediaProbe.probe(file)),
+        times: SHOWN_AT.map((share) => share * duration),
+        maxDim: SHOWN_SIDE,
+        ffmpegCandidates: [ffmpeg],
+      });
+    const shown = await look().catch(() => undefined);
     if (!shown) return { frameError: 'VEXLO_VIDEO_FRAMES_UNAVAILABLE' } as const;
     return { ...shown, sourceSha256: await requireUnchanged(film) };
   }
