@@ -173,15 +173,7 @@ test('What can’t be shown is refused by its own name', async (t) => {
 
 test('What is looked at while only the sound of a film goes on is its last picture', async (t) => {
   const media = createTestMedia(t);
-  const halves = ['black', 'white'].flatMap((color) => [
-    '-f',
-    'lavfi',
-    '-i',
-    `color=${color}:s=64x64:d=1:r=10`,
-  ]);
-  const sound = ['-f', 'lavfi', '-i', 'sine=440:d=6'];
-  const joined = ['-filter_complex', '[0][1]concat[v]', '-map', '[v]', '-map', '2:a'];
-  media.make('song.mp4', ...halves, ...sound, ...joined);
+  media.filmOfColors('song.mp4', ['black', 'white'], 6);
   const { look } = inspectionOf(media);
   for (const colorSettings of [undefined, {}]) {
     for (const time of [5.9, 3]) {

@@ -50,18 +50,9 @@ test('a smoother video is as long as its source', async (t) => {
 test('the last frame is the last one that can be decoded', async (t) => {
   const media = createTestMedia(t);
   const run = recipeRunner(media);
-  const colors = ['red', 'lime'].flatMap((color) => [
-    '-f',
-    'lavfi',
-    '-i',
-    `color=${color}:s=64x36:d=0.5:r=10`,
-  ]);
   // The sound goes on for a while after the last picture.
-  const filmOf = (seconds: number, container = 'mp4') => {
-    const sound = ['-f', 'lavfi', '-i', `sine=440:d=${seconds}`];
-    const joined = ['-filter_complex', '[0][1]concat[v]', '-map', '[v]', '-map', '2:a'];
-    return media.make(`${seconds}.${container}`, ...colors, ...sound, ...joined);
-  };
+  const filmOf = (seconds: number, container = 'mp4') =>
+    media.filmOfColors(`${seconds}.${container}`, ['red', 'lime'], seconds);
   const film = filmOf(1.4);
   const taken = async (settings: object, file = film) => {
     const [plan] = await run('video.frame', file, settings);
