@@ -83,6 +83,8 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
           }))}
           disabled={disabled}
           onChange={(layerMode) => {
+            // Pressed again, it would take back the program that was chosen for it.
+            if (layerMode === settings.layerMode) return;
             const { output } = LAYER_MODES.find(({ value }) => value === layerMode)!;
             patch({ layerMode, imageOperationBackendId: requiredBackend(doing(output)) });
           }}
