@@ -2,6 +2,7 @@
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { mediaKindOf } from '../../../config/canvas-model/kinds/kinds.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { nodeDisplayTitle } from '../scene/card-entries.ts';
 
@@ -41,7 +42,7 @@ export function anchorPictures(document: CanvasDocument, ids: readonly string[])
     const node = nodesById(document).get(id);
     const assetId = node && mediaKindOf(node.type) === 'image' ? currentProjectMediaAssetId(node) : '';
     if (node && assetId.startsWith('asset:'))
-      pictures.set(assetId, { assetId, label: nodeDisplayTitle(node) });
+      pictures.set(assetId, { assetId, label: nodeDisplayTitle(node, nodeTypeLabel(node.type)) });
   }
   return [...pictures.values()];
 }

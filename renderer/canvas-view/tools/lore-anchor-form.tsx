@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { CHARACTER_ROLES } from '../../../config/canvas-model/story/lore-anchors.ts';
 import {
   type AnchorPicture,
@@ -101,7 +102,10 @@ function AnchorFields({
     if ('fault' in answer) setProblem(answer.fault);
     else if (await attempt(() => onSubmit(nodeId, answer.anchor))) onClose();
   };
-  const images = pictures.map(({ assetId, label }) => ({ value: assetId, label }));
+  const images = pictures.map(({ assetId, label }) => ({
+    value: assetId,
+    label: shownNodeTitle(label, 'image', t),
+  }));
   return (
     <form
       className="lore-anchor"
