@@ -2,10 +2,8 @@
 // other windows, agents and generations do to it.
 
 import { sameOrder } from '../../config/canvas-model/document/canvas-values.ts';
-import { nodesById } from '../../config/canvas-model/document/document-index.ts';
 import { settledCanvas } from '../../config/canvas-model/document/settled-canvas.ts';
 import { withoutLooseEnds } from '../../config/canvas-model/edits/loose-ends.ts';
-import { withNodeData } from '../../config/canvas-model/edits/node-data-patch.ts';
 import { groupSelection } from '../../config/canvas-model/groups/groups.ts';
 import { mergeKeepingLocal } from '../../config/canvas-model/merge/document-merge.ts';
 import {
@@ -336,24 +334,8 @@ export function createCanvasStore(
     throw failed('canvas_still_unsaved', { reason: after.failure.reason });
   }
 
-  const step = (action: 'undo' | 'redo') => async (): Promise<boolean> => {
-    const before = copies.stored && !gesture ? await writes.historyStep(action) : null;
-    if (before) closeReopenedTools(before);
-    return before !== null;
-  };
-
-  /** The earlier document may have had a tool open that the person closed since. */
-  function closeReopenedTools(before: CanvasDocument): void {
-    const earlier = nodesById(before);
-    for (const { id, data } of state.getState().document.nodes) {
-      if (!data?.editorTool || earlier.get(id)?.data?.editorTool) continue;
-      updateCanvas((document) => withNodeData(document, id, { editorTool: undefined }), {
-        action: 'canvas.node.update',
-        summary: '更新节点内容',
-        payload: { nodeId: id },
-      });
-    }
-  }
+  const step = (action: 'undo' | 'redo') => async (): Promise<boolean> =>
+    copies.stored !== null && !gesture && writes.historyStep(action);
 
   return Object.freeze<CanvasStore>({
     projectId,

@@ -1,5 +1,6 @@
 // Undo and redo of one canvas: two lists of whole earlier documents, each possibly with the contents of text files.
 
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
@@ -166,7 +167,8 @@ export function canvasHistoryStep(
       current.stored.document,
       captureFileContentVersions(store, versions?.map(({ assetId }) => assetId) ?? []),
     );
-    const document = withFoundMedia(store, restoreFileContentVersions(store, target, versions, now));
+    const restored = withFoundMedia(store, restoreFileContentVersions(store, target, versions, now));
+    const document = withoutReopenedTools(restored, current.stored.document);
     writeCanvasHistory(store, {
       ...history,
       [source]: history[source].slice(0, index),
@@ -183,6 +185,16 @@ export function canvasHistoryStep(
       detail: { history: canvasHistoryState(store) },
     };
   });
+}
+
+/** The earlier document may have had a tool open that the person closed since. */
+function withoutReopenedTools(document: CanvasDocument, shown: CanvasDocument): CanvasDocument {
+  const closed = (node: CanvasNode): CanvasNode => {
+    if (!node.data?.editorTool || nodesById(shown).get(node.id)?.data?.editorTool) return node;
+    const { editorTool: _tool, ...data } = node.data;
+    return { ...node, data };
+  };
+  return { ...document, nodes: document.nodes.map(closed) };
 }
 
 /** Media that were missing when the step was recorded may be there again. */

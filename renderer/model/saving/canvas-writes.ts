@@ -33,8 +33,8 @@ export interface CanvasWrites {
   record(document: CanvasDocument, intent: CanvasEditIntent, group?: string): Promise<void>;
   /** Tells the store that this canvas is open now. */
   activate(intent: CanvasEditIntent): Promise<void>;
-  /** Answers what was shown before; nothing without a step to take. Fails when the step could not be taken. */
-  historyStep(action: 'undo' | 'redo'): Promise<CanvasDocument | null>;
+  /** False when there is nothing to step to; fails when the step could not be taken. */
+  historyStep(action: 'undo' | 'redo'): Promise<boolean>;
   /** Runs the work while no edit is on its way: answers that cross would seem to contradict each other. */
   inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer>;
   /** The writes under way. Fails with what was not stored in the end. */
@@ -243,7 +243,8 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
     throw new Error(UNSETTLED);
   }
 
-  async function takeHistoryStep(action: 'undo' | 'redo'): Promise<CanvasDocument | null> {
+  /** False when there is nothing to step to. */
+  async function takeHistoryStep(action: 'undo' | 'redo'): Promise<boolean> {
     const { epoch, canvasId } = state.getState();
     for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
       const { failure, projectRevision: expectedRevision } = state.getState();
@@ -255,13 +256,12 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
         action,
         expectedRevision,
       });
-      if (!isCurrent(epoch)) return null;
+      if (!isCurrent(epoch)) return false;
       if (answer.ok) {
-        const { document } = state.getState();
         incoming.take(answer, 'own');
-        return document;
+        return true;
       }
-      if (answer.error === 'history_empty') return null;
+      if (answer.error === 'history_empty') return false;
       if (answer.error !== 'revision_conflict') throw thrown(answer);
       incoming.take(answer.current, 'others', expectedRevision);
     }
@@ -283,12 +283,12 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
     activate: (intent) =>
       enqueue(() => writeActivation(intent).catch((error) => fail(error, { activation: intent }))),
     async historyStep(action) {
-      let step: Promise<CanvasDocument | null> | undefined;
+      let step: Promise<boolean> | undefined;
       await enqueue(async () => {
         step = takeHistoryStep(action);
         await step;
       });
-      return (await step) ?? null;
+      return (await step) ?? false;
     },
     inTurn: (work) =>
       new Promise((resolve, reject) => {
