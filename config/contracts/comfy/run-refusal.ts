@@ -9,12 +9,15 @@ const MODEL_FILE = /\.(?:safetensors|ckpt|gguf|pth?|onnx|bin)$/i;
 
 export function runRefusalFailure(refusal: Partial<Omit<ComfyRunRefusal, 'ok'>>): Failure {
   const { error, code, message, issues = [], values } = refusal;
-  if (issues.length > 0)
-    return finding('COMFY_WORKFLOW_PREFLIGHT_FAILED', { reason: issueReason(issues[0]) });
+  if (issues.length > 0) return finding('COMFY_WORKFLOW_PREFLIGHT_FAILED', { reason: issueReason(issues) });
   return finding(code ?? error ?? '', { ...(message && message !== code && { text: message }), ...values });
 }
 
-export function issueReason(issue: ComfyInputIssue | undefined): Failure {
+export const isSizeIssue = ({ requestedDimensions, suggestedDimensions }: ComfyInputIssue): boolean =>
+  requestedDimensions !== undefined && suggestedDimensions !== undefined;
+
+/** A size that doesn't fit comes first: people can change it at once. */
+export function issueReason(issues: readonly ComfyInputIssue[]): Failure {
   const {
     code,
     model,
@@ -23,7 +26,7 @@ export function issueReason(issue: ComfyInputIssue | undefined): Failure {
     value,
     requestedDimensions: asked,
     suggestedDimensions: fitting,
-  } = issue ?? {};
+  } = issues.find(isSizeIssue) ?? issues[0] ?? {};
   if (asked && fitting) {
     return finding('comfy_workflow_size_invalid', {
       width: String(asked.width),

@@ -2,7 +2,7 @@
 // generating again.
 import type { ComfyInputIssue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { ComfyRunFailure, ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
-import { issueReason } from '../../../config/contracts/comfy/run-refusal.ts';
+import { isSizeIssue, issueReason } from '../../../config/contracts/comfy/run-refusal.ts';
 import { type Failure, type FailureValues, failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank, isNonEmptyText, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import { keptOutputText } from '../../../config/contracts/media/kept-output.ts';
@@ -68,12 +68,12 @@ export function codexImageGenerationError(
 export function comfyWorkflowPreflightError(
   issues: readonly ComfyInputIssue[],
 ): GenerationError<'ComfyWorkflowPreflightError'> {
-  const sized = issues.find((issue) => issue.requestedDimensions && issue.suggestedDimensions);
+  const sized = issues.find(isSizeIssue);
   const code = sized ? 'COMFY_WORKFLOW_INPUT_CONSTRAINT' : 'COMFY_WORKFLOW_PREFLIGHT_FAILED';
   const told = issues.slice(0, MOST_TOLD_ISSUES).map(describedIssue).join('；');
   const detail = told || '请检查节点及模型是否可用';
   const text = `ComfyUI 工作流输入预检未通过：${detail}。${adviceFor(issues, sized)}`;
-  const reason = issueReason(sized ?? issues[0]);
+  const reason = issueReason(issues);
   return generationError('ComfyWorkflowPreflightError', code, { text, reason }, { issues });
 }
 
