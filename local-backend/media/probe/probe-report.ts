@@ -36,7 +36,7 @@ const PROBED_BYTES = 1024 ** 2;
 const TAG_HEADER_BYTES = 10;
 const PLAYLIST = /^(?:\xef\xbb\xbf)?\s*(?:#EXTM3U|ffconcat)|^[^\0]*<(?:MPD|CompositionPlaylist)/i;
 const ENTRIES =
-  'format=duration,format_name:stream=codec_type,codec_name,width,height,channels,duration:stream_disposition=attached_pic:stream_side_data=rotation';
+  'format=duration,format_name:stream=codec_type,codec_name,width,height,channels,duration:stream_disposition=attached_pic:stream_side_data=rotation:stream_tags=DURATION';
 
 export async function readProbeReport(command: string, file: string): Promise<ProbeReport> {
   if (await isPlaylistFile(file)) throw new Error('media_probe_stream_invalid');
@@ -161,12 +161,17 @@ export function positive(value: unknown): number | undefined {
   return Number.isFinite(number) && number > 0 ? number : undefined;
 }
 
-/** In seconds. The sound of a film may go on; not every container tells. */
+const CLOCK = /^(\d+):(\d\d):(\d\d(?:\.\d+)?)$/;
+
+/** In seconds. The sound of a film may go on; not every file tells. */
 export function pictureEndOf({ raw, duration }: Pick<ProbeReport, 'raw' | 'duration'>): number {
   const picture = listOf(raw.streams)
     .map(objectOf)
     .find(({ codec_type }) => codec_type === 'video');
-  return positive(picture?.duration) ?? duration;
+  // Matroska and WebM tell it as a time of day.
+  const [, hours, minutes, seconds] = CLOCK.exec(textOf(objectOf(picture?.tags).DURATION)) ?? [];
+  const tagged = Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds);
+  return positive(picture?.duration) ?? positive(tagged) ?? duration;
 }
 
 /** "video", "audio", "subtitle" and the like, in their order. */

@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { createTestMedia } from '../test-media.ts';
 import { gainFromMeasurement } from './audio-loudness.ts';
@@ -65,15 +68,19 @@ test('the last frame is the last one that can be decoded', async (t) => {
   );
   assert.equal(await taken({ frameTime: 1.2 }), 'green', 'what stands on the screen while the sound goes on');
   await assert.rejects(taken({ frameTime: 9 }), /MEDIA_TRANSFORM_OUTPUT_MISSING/);
-  const long = filmOf(4.5);
-  assert.deepEqual(
-    [await taken({ position: 'last' }, long), await taken({ frameTime: 4.2 }, long)],
-    ['green', 'green'],
-  );
-  // There nothing tells where the picture ends.
-  const untold = taken({ frameTime: 4.2 }, filmOf(4.5, 'mkv'));
+  const tagged = filmOf(4.5, 'mkv');
+  for (const long of [filmOf(4.5), tagged]) {
+    assert.deepEqual(
+      [await taken({ position: 'last' }, long), await taken({ frameTime: 4.2 }, long)],
+      ['green', 'green'],
+    );
+  }
+  // What was written into a pipe doesn't tell where its picture ends.
+  const piped = join(media.folder, 'piped.mkv');
+  const copy = ['-v', 'error', '-i', tagged, '-c', 'copy', '-f', 'matroska', '-'];
+  writeFileSync(piped, execFileSync('ffmpeg', copy));
   await assert.rejects(
-    untold,
+    taken({ frameTime: 4.2 }, piped),
     /MEDIA_TRANSFORM_FRAME_UNDECODABLE/,
     'the first picture is not the one in sight',
   );
