@@ -7,6 +7,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { useFocusTrap, useRestoreFocus, useSurface } from '../../ui/surfaces/focus.ts';
 import { Popover } from '../../ui/surfaces/popover.tsx';
 import { surfaceRoot } from '../../ui/surfaces/surface-root.ts';
+import { TEXT_FIELDS } from '../../ui/surfaces/text-fields.ts';
 import { lineColor } from '../draft/colors.ts';
 import { dialogueMonitorSegments } from '../draft/monitor-text.ts';
 import { canAddLine, changedRole } from '../draft/script-edits.ts';
@@ -21,7 +22,7 @@ import { ScriptImportPanel } from './script-import-panel.tsx';
 import { type AudioDialogueWorkspaceProps, useDialogueWorkspace } from './use-dialogue-workspace.ts';
 import { useLinePlayer } from './use-line-player.ts';
 import { useScriptActions } from './use-script-actions.ts';
-import { TEXT_FIELD, useWorkspaceKeys } from './use-workspace-keys.ts';
+import { useWorkspaceKeys } from './use-workspace-keys.ts';
 import './dialogue-workspace.css';
 
 interface OpenMenu {
@@ -98,7 +99,7 @@ export function AudioDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
     // Who works on a line leaves that first, and only then the workspace.
     onEscape() {
       const { activeElement } = document;
-      const isWriting = activeElement?.matches(TEXT_FIELD) && !isEmpty;
+      const isWriting = activeElement?.matches(TEXT_FIELDS) && !isEmpty;
       if (!isWriting && !selected) {
         close();
         return;

@@ -1,5 +1,6 @@
 import { type KeyboardEvent as ReactKeyboardEvent, type RefObject, useEffect, useRef } from 'react';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
+import { TEXT_FIELDS } from '../../ui/surfaces/text-fields.ts';
 
 export interface WorkspaceKeys {
   onPlay: () => void;
@@ -8,15 +9,13 @@ export interface WorkspaceKeys {
   onRedo: (() => void) | undefined;
 }
 
-export const TEXT_FIELD = 'input:not([type="range"]), textarea, [contenteditable="true"]';
-
 /** The keys of the workspace, wherever in it the focus is or when it is nowhere. None reach the canvas behind it. */
 export function useWorkspaceKeys(root: RefObject<HTMLElement | null>, keys: WorkspaceKeys) {
   const newest = useRef(keys);
   newest.current = keys;
   const handle = useRef((event: KeyboardEvent, target: Element) => {
     const { onPlay, onUndo, onRedo } = newest.current;
-    if (event.defaultPrevented || isComposing(event) || target.closest(TEXT_FIELD)) return;
+    if (event.defaultPrevented || isComposing(event) || target.closest(TEXT_FIELDS)) return;
     const key = event.key.toLowerCase();
     if ((event.ctrlKey || event.metaKey) && (key === 'z' || key === 'y')) {
       event.preventDefault();

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import { type DrawingScene, drawingFrame } from '../../../config/contracts/drawingAnimation.ts';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
+import { TEXT_FIELDS } from '../../ui/surfaces/text-fields.ts';
 import type { DrawingTool } from './drawing-stage.tsx';
 import { withValuesAt } from './scene-edits.ts';
 import { positionAt, timeOfPosition } from './timeline-positions.ts';
@@ -28,7 +29,6 @@ const MOVES: Record<string, [x: number, y: number]> = {
   ArrowDown: [0, 1],
 };
 const FAR_STEP = 10;
-const TYPED = 'input:not([type="range"]), textarea';
 const HAS_ARROWS = 'input, [role="tab"], [role="combobox"], [role="option"]';
 
 /** The keys of the editor, wherever in it the focus is or when it is nowhere. None reach the canvas behind it. */
@@ -53,13 +53,13 @@ export function useEditorKeys(root: RefObject<HTMLElement | null>, keys: EditorK
       const { scene, time, selected, disabled, editing, ...on } = newest.current;
       const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
       if (event.ctrlKey || event.metaKey) {
-        if (disabled || target.matches(TYPED)) return false;
+        if (disabled || target.matches(TEXT_FIELDS)) return false;
         if (key === 'y' || (key === 'z' && event.shiftKey)) on.onRedo();
         else if (key === 'z') on.onUndo();
         else return false;
         return true;
       }
-      if (event.altKey || target.matches(TYPED)) return false;
+      if (event.altKey || target.matches(TEXT_FIELDS)) return false;
       const frame = (by: number) => on.onSeek(timeOfPosition(scene, positionAt(scene, time) + by));
       // A button that was only clicked doesn't keep the space bar.
       if (key === ' ' && !target.matches('button:focus-visible')) on.onPlay();

@@ -15,6 +15,7 @@ import {
 } from '../../../ui/surfaces/floating-panel.ts';
 import { useInitialFocus, useRestoreFocus, useSurface } from '../../../ui/surfaces/focus.ts';
 import { surfaceRoot } from '../../../ui/surfaces/surface-root.ts';
+import { TEXT_FIELDS } from '../../../ui/surfaces/text-fields.ts';
 
 export interface FloatingToolWindowProps {
   actionId: string;
@@ -27,7 +28,6 @@ export interface FloatingToolWindowProps {
 }
 
 const GAP = 16;
-const TYPED = 'input:not([type="range"]), textarea, [contenteditable="true"]';
 
 const keep = (event: SyntheticEvent) => event.stopPropagation();
 
@@ -49,7 +49,7 @@ export function FloatingToolWindow(props: FloatingToolWindowProps) {
   const onKeyDown = (event: KeyboardEvent) => {
     const key = event.key.toLowerCase();
     const isHistory = (event.ctrlKey || event.metaKey) && (key === 'z' || key === 'y');
-    if (!isHistory || (event.target as Element).closest(TYPED)) return;
+    if (!isHistory || (event.target as Element).closest(TEXT_FIELDS)) return;
     event.preventDefault();
     onHistory(key === 'y' || event.shiftKey ? 'redo' : 'undo');
   };
