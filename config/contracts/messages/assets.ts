@@ -17,7 +17,7 @@ export const ASSET_MESSAGES: MessageTable = {
     '批量放置 {nodes} 个节点，新建 {assets} 个资产',
     'Nodes placed: {nodes}. New files stored: {assets}.',
   ],
-  assets_importing: ['正在导入 {count} 个文件…', 'Importing {count} files…'],
+  assets_importing: ['正在导入 {count} 个文件…', 'Importing files: {count}…'],
   asset_catalog_unavailable: ['无法读取项目资产，请重试', 'The assets can’t be read. Try again.'],
   asset_import_failed: ['素材导入失败：{reason}', 'Nothing was imported. {reason}'],
   sound_not_saved: ['音频尚未写入项目。{reason}', 'The sound was not saved. {reason}'],

@@ -72,7 +72,7 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   更多贴纸: 'More stickers',
   收起贴纸: 'Fewer stickers',
   '更多 Sticker': 'More stickers',
-  '{count} 个 Sticker': '{count} stickers',
+  '{count} 个 Sticker': 'Stickers: {count}',
   显示全部: 'Show all',
   隐藏全部: 'Hide all',
   清除: 'Clear',

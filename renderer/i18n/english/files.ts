@@ -21,7 +21,7 @@ export const FILES_ENGLISH: Readonly<Record<string, string>> = {
     'This archive is too large to be listed here. Download it to look inside.',
   '无法读取压缩包目录。': 'This archive can’t be read.',
   '压缩包为空。': 'This archive is empty.',
-  '名称（{count} 项）': 'Name ({count} items)',
+  '名称（{count} 项）': 'Name ({count})',
   大小: 'Size',
 
   表格: 'Table',

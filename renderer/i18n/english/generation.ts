@@ -71,11 +71,11 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
     'It is not certain yet what became of this one. No more colours were matched.',
   '当前工程尚未准备好，尚未开始生成。': 'The project is not ready yet. Nothing was started.',
   排队生成: 'Make one after another',
-  '排队生成 {count} 个视频？': 'Make {count} videos one after another?',
+  '排队生成 {count} 个视频？': 'Make the videos one after another ({count})?',
   确认排队生成: 'Start the queue',
   '按画布从上到下、同排从左到右依次生成。已有素材的节点会跳过，参考帧按当前模型和生成方式检查。':
     'From top to bottom, and from left to right within a row. Nodes that have a video are passed over.',
-  '已跳过 {count} 个已有素材的视频节点。': '{count} nodes have a video already.',
+  '已跳过 {count} 个已有素材的视频节点。': 'Nodes that have a video already: {count}.',
   '任一视频失败、取消或结果未确认时，后续任务停止。':
     'If one fails, is cancelled or stays uncertain, the others are not ordered.',
   视频队列: 'Video queue',

@@ -61,7 +61,7 @@ export const PREVIEWS_ENGLISH: Readonly<Record<string, string>> = {
   '{name} 360° 预览，可拖拽环视': '{name}, seen from its middle. Drag to look around.',
   环视全景: 'Look around',
   查看图层: 'Layers',
-  '导出 {count} 个图层': 'Export {count} layers',
+  '导出 {count} 个图层': 'Export layers ({count})',
 
   字幕文件: 'Subtitles',
   'JSON 文件': 'JSON file',

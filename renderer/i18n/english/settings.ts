@@ -158,7 +158,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   远程ComfyUI服务: 'ComfyUI on another computer',
   推理服务: 'What computes',
   '已配置 {count} 个模型运行时，请在生成模型中选择。执行前会实时检查。':
-    '{count} models are ready. Choose one under “Generation models”; it is checked before each run.',
+    'Models that are ready: {count}. Choose one under “Generation models”; it is checked before each run.',
   '未配置模型运行时。请提供已有运行时，并在生成模型中配置 Fabrio模型适配器。':
     'No model is ready. Set one up under “Generation models”.',
   选择生成模型: 'Choose models',
@@ -263,10 +263,11 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   '正在获取模型列表…': 'Asking for the models…',
   待测试本地服务: 'Local service under test',
   待测试云端服务: 'Cloud service under test',
-  '已获取模型列表（共 {count} 个模型），请选择后保存。': '{count} models found. Choose one, then save.',
-  '连接成功，目标模型可用（共 {count} 个模型）。': 'Connected, and the model is there ({count} models).',
+  '已获取模型列表（共 {count} 个模型），请选择后保存。': 'Models found: {count}. Choose one, then save.',
+  '连接成功，目标模型可用（共 {count} 个模型）。':
+    'Connected, and the model is there. Models in all: {count}.',
   '连接成功，但未找到目标模型（共 {count} 个模型）。':
-    'Connected, but this model isn’t there ({count} models).',
+    'Connected, but this model isn’t there. Models in all: {count}.',
   '连接失败：{reason}': 'Not connected: {reason}',
   '保存失败：JSON 中的服务商 ID 与当前编辑对象不同。':
     'Not saved: the JSON names another provider by its “id”.',
@@ -343,7 +344,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   采用压缩结果: 'Use this',
   压缩预览: 'Preview',
   快照: 'Snapshots',
-  '{count} 条': '{count} entries',
+  '{count} 条': 'Entries: {count}',
   删除快照: 'Delete snapshot',
   '读取记忆失败：{reason}': 'The memory could not be read: {reason}',
   '保存记忆失败：{reason}': 'Not saved: {reason}',
@@ -352,10 +353,10 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   '记忆已保存。': 'Saved.',
   '记忆已删除。': 'Deleted.',
   '记忆列表已从项目与用户存储重新加载。': 'Read again.',
-  '已创建记忆快照，共 {count} 条。': 'Snapshot taken: {count} entries.',
+  '已创建记忆快照，共 {count} 条。': 'Snapshot taken. Entries: {count}.',
   '恢复失败：快照不存在。': 'This snapshot is gone.',
   '已载入快照预览，共 {count} 条；点击保存设置后持久化。':
-    '{count} entries from the snapshot. They are kept once you save the settings.',
+    'Entries from the snapshot: {count}. They are kept once you save the settings.',
   '已删除所选记忆快照。': 'Snapshot deleted.',
   '压缩预览已生成：{before} 条 → {after} 条；尚未写入。':
     '{before} entries become {after}. Nothing is stored yet.',
@@ -374,13 +375,13 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   '模型目录已更新并完成索引：发现 {count} 个模型文件；未加载模型。':
     '{count} model files found; none was loaded.',
   '当前运行时没有文件系统模型目录权限。': 'Folders can’t be read here.',
-  '刷新完成：发现 {count} 个模型。': '{count} models found.',
+  '刷新完成：发现 {count} 个模型。': 'Models found: {count}.',
   '刷新失败：{reason}': 'Not refreshed: {reason}',
   '请输入本机模型目录的绝对路径。': 'Enter the full path of a folder with models.',
   '正在递归扫描模型文件…': 'Looking for model files…',
   '扫描失败：{reason}': 'The search failed: {reason}',
   '当前运行时没有可验证的模型目录权限。': 'Folders can’t be read here.',
-  '扫描完成：发现 {count} 个模型。': '{count} models found.',
+  '扫描完成：发现 {count} 个模型。': 'Models found: {count}.',
   '当前运行时不支持系统文件夹选择器。': 'Enter the path; folders can’t be chosen here.',
   '选择目录失败：{reason}': 'The folder was not added: {reason}',
   '已选择目录；保存设置后再扫描。': 'Folder chosen. Save the settings, then scan.',
@@ -390,9 +391,9 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   '默认模型目录不能删除；请先更改默认目录。': 'The default folder stays. Choose another default first.',
   '正在移除附加模型目录…': 'Removing the folder…',
   '已读取 {count} 个工作流参数；节点将显示可调整的常见选项。':
-    '{count} inputs read. Nodes show the usual ones.',
+    'Inputs read: {count}. Nodes show the usual ones.',
   '工作流配置不能超过 1MB。': 'The file may have at most 1 MB.',
-  '已配置 {count} 个输入。': '{count} inputs are set up.',
+  '已配置 {count} 个输入。': 'Inputs that are set up: {count}.',
   平台导出的文件: 'File of the service',
   '导入平台导出的 API JSON。提示词、尺寸、种子及参考文件沿同一工作流映射；不需要修改程序。':
     'The JSON that the service exports for its API. Prompt, size, seed and references find their inputs in it.',
@@ -442,7 +443,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   精度: 'Precision',
   运行环境目录: 'Installation',
 
-  '已登记 {count} 个音色。': '{count} voices found.',
+  '已登记 {count} 个音色。': 'Voices found: {count}.',
   已添加的音色目录: 'Folder with voices',
   添加音色目录: 'Add folder',
   音色库: 'Voices',
