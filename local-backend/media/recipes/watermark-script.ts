@@ -7,6 +7,7 @@ import {
   USUAL_IMAGE_WATERMARK,
 } from '../../../config/contracts/media/watermark.ts';
 import { fixed, numberWithin, plain } from './filter-text.ts';
+import { subtitleScript } from './subtitle-script.ts';
 
 const IMAGE_FONTS: ReadonlyMap<unknown, string> = new Map([
   ['sans', 'Arial'],
@@ -18,13 +19,7 @@ const LONGEST_TEXT = 120;
 const USUAL_VIDEO_SIZE = 48;
 const EVENT = 'Dialogue: 0,0:00:00.00,9:59:59.00,Watermark,,0,0,0,,';
 
-/** The fields of a style, in the order in which its line has them. */
-export const STYLE_FORMAT =
-  'Format: Name, Fontname, Fontsize, PrimaryColour, SecondaryColour, OutlineColour, BackColour, Bold, Italic, Underline, StrikeOut, ScaleX, ScaleY, Spacing, Angle, BorderStyle, Outline, Shadow, Alignment, MarginL, MarginR, MarginV, Encoding';
-export const EVENT_FORMAT = 'Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text';
-
 export function buildWatermarkAss(given: JsonObject, size: Size, kind: 'image' | 'video'): string {
-  const { width, height } = watermarkSize(size, kind);
   const settings = kind === 'image' ? normalizeImageWatermarkSettings(given) : given;
   const { anchor, alignment, padding, free, positions } = mediaWatermarkPlacement(settings, size, kind);
   const rotation = plain(numberWithin(settings.watermarkRotation, -180, 180));
@@ -48,22 +43,7 @@ export function buildWatermarkAss(given: JsonObject, size: Size, kind: 'image' |
     settings.watermarkLayout === 'tile'
       ? positions.map((position) => `${EVENT}{${at(position)}\\frz${rotation}\\blur${blur}}${text}`)
       : [`${EVENT}{${free ? at(anchor) : ''}\\blur${blur}}${text}`];
-  const lines = [
-    '[Script Info]',
-    'ScriptType: v4.00+',
-    `PlayResX: ${width}`,
-    `PlayResY: ${height}`,
-    'ScaledBorderAndShadow: yes',
-    'WrapStyle: 2',
-    '',
-    '[V4+ Styles]',
-    STYLE_FORMAT,
-    `Style: ${style.join(',')}`,
-    '',
-    '[Events]',
-    EVENT_FORMAT,
-    ...events,
-  ];
+  const lines = subtitleScript(watermarkSize(size, kind), 2, [`Style: ${style.join(',')}`], events);
   return lines.map((line) => `${line}\n`).join('');
 }
 

@@ -9,7 +9,7 @@ import {
   isBoldCaption,
 } from '../../../config/contracts/media/clip-caption-presentation.ts';
 import { plain } from '../recipes/filter-text.ts';
-import { EVENT_FORMAT, STYLE_FORMAT } from '../recipes/watermark-script.ts';
+import { subtitleScript } from '../recipes/subtitle-script.ts';
 import type { CaptionFont, CaptionFonts } from './caption-fonts.ts';
 import type { ClipTimelineItem } from './export-timeline.ts';
 
@@ -27,26 +27,13 @@ export function createAss(
   const fonts = captions.map((item) =>
     resolveCaptionFont(objectOf(item.subtitleStyle).fontFamily, captionFontSize(item)),
   );
-  return [
-    '[Script Info]',
-    'ScriptType: v4.00+',
-    `PlayResX: ${width}`,
-    `PlayResY: ${height}`,
-    'ScaledBorderAndShadow: yes',
-    'WrapStyle: 0',
-    '',
-    '[V4+ Styles]',
-    STYLE_FORMAT,
-    ...captions.map((item, index) => styleOf(item, index, fonts[index]!, { margin, height })),
-    '',
-    '[Events]',
-    EVENT_FORMAT,
-    ...captions.map((item, index) => {
-      const [start, length] = [finite(item.startTime), finite(item.duration)];
-      const times = `${scriptTime(start)},${scriptTime(start + length)}`;
-      return `Dialogue: 0,${times},Caption${index},,0,0,0,,${scriptText(captionText(item), fonts[index]!)}`;
-    }),
-  ].join('\n');
+  const styles = captions.map((item, index) => styleOf(item, index, fonts[index]!, { margin, height }));
+  const events = captions.map((item, index) => {
+    const [start, length] = [finite(item.startTime), finite(item.duration)];
+    const times = `${scriptTime(start)},${scriptTime(start + length)}`;
+    return `Dialogue: 0,${times},Caption${index},,0,0,0,,${scriptText(captionText(item), fonts[index]!)}`;
+  });
+  return subtitleScript({ width, height }, 0, styles, events).join('\n');
 }
 
 function styleOf(
