@@ -2,6 +2,29 @@
 import type { JsonObject } from '../json-values.ts';
 import type { AgentModelSettings } from './model-settings.ts';
 
+/** What is set for one of its models, and for the chosen one beside it. */
+export const PROVIDER_MODEL_FIELDS = [
+  'contextLength',
+  'maxOutputTokens',
+  'reasoningEfforts',
+  'reasoningEffort',
+  'reasoningEffortsSource',
+  'thinkingEnabled',
+  'imageInputEnabled',
+] as const;
+/** What a person may set of a provider, but for its key. */
+export const PROVIDER_FIELDS = [
+  'id',
+  'kind',
+  'label',
+  'baseUrl',
+  'model',
+  'models',
+  'enabledModels',
+  ...PROVIDER_MODEL_FIELDS,
+  'modelSettings',
+] as const;
+
 export type ProviderKind = 'cli' | 'cloud-api' | 'local-http';
 
 export interface AgentProviderPublic extends Partial<AgentModelSettings> {

@@ -1,5 +1,9 @@
 // One language model service while it is added or changed. Each of its models keeps settings of its own.
-import type { AgentProviderPublic } from '../../../config/contracts/agents/agent-providers.ts';
+import {
+  type AgentProviderPublic,
+  PROVIDER_FIELDS,
+  PROVIDER_MODEL_FIELDS,
+} from '../../../config/contracts/agents/agent-providers.ts';
 import {
   type AgentModelSettings,
   DEFAULT_CONTEXT_LENGTH,
@@ -47,29 +51,7 @@ export interface ProviderEditor {
   json?: string;
 }
 
-const MODEL_KEYS = [
-  'contextLength',
-  'maxOutputTokens',
-  'reasoningEfforts',
-  'reasoningEffort',
-  'reasoningEffortsSource',
-  'thinkingEnabled',
-  'imageInputEnabled',
-] as const;
-const PAYLOAD_KEYS: readonly string[] = [
-  'id',
-  'kind',
-  'label',
-  'baseUrl',
-  'apiKey',
-  'model',
-  'models',
-  'enabledModels',
-  ...MODEL_KEYS,
-  'modelSettings',
-  'makeDefault',
-  'clearCredential',
-];
+const PAYLOAD_KEYS: readonly string[] = [...PROVIDER_FIELDS, 'apiKey', 'makeDefault', 'clearCredential'];
 
 export function newProvider(
   editingProviderKind: ProviderEditor['editingProviderKind'],
@@ -248,7 +230,11 @@ export function withProviderJson({ json = '', ...editor }: ProviderEditor): Prov
     cloudModelDisplayName: textOf(written.label),
     cloudBaseUrl: textOf(written.baseUrl),
     cloudLlmModel: model,
-    settings: modelForm({ ...pick(written, MODEL_KEYS), ...own }, {}, editor.fallbackReasoningEfforts),
+    settings: modelForm(
+      { ...pick(written, PROVIDER_MODEL_FIELDS), ...own },
+      {},
+      editor.fallbackReasoningEfforts,
+    ),
     modelSettings: modelSettings as Record<string, ModelForm>,
     providerModels: uniqueTexts(written.models),
     providerEnabledModels: uniqueTexts(written.enabledModels),

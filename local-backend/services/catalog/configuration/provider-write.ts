@@ -1,4 +1,5 @@
 // The list of language model providers, changed one provider after another. Their keys stay where they are.
+import { PROVIDER_FIELDS } from '../../../../config/contracts/agents/agent-providers.ts';
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import {
   equalJson,
@@ -28,28 +29,11 @@ export interface ProviderState {
   providers: readonly PublicProvider[];
 }
 
-const EDITABLE = [
-  'id',
-  'kind',
-  'label',
-  'baseUrl',
-  'model',
-  'models',
-  'enabledModels',
-  'contextLength',
-  'maxOutputTokens',
-  'reasoningEfforts',
-  'reasoningEffort',
-  'reasoningEffortsSource',
-  'thinkingEnabled',
-  'imageInputEnabled',
-  'modelSettings',
-];
 const CLI_EDITABLE = ['enabled', 'model', 'enabledModels', 'reasoningEffort'];
 
 /** What may be edited of a provider; never its key. */
 export const providerRecord = (record: PublicProvider): JsonObject & { id: string } => ({
-  ...pick(record, record.kind === 'cli' ? [...EDITABLE, 'enabled'] : EDITABLE),
+  ...pick(record, record.kind === 'cli' ? [...PROVIDER_FIELDS, 'enabled'] : PROVIDER_FIELDS),
   id: record.id,
 });
 
