@@ -222,6 +222,8 @@ test('what the page has rendered is stored once, and nothing of a stream that br
   const still = ['-f', 'lavfi', '-i', 'color=black:s=1920x1080:d=20', '-preset', 'ultrafast'];
   const long = readFileSync(media.make('long.mp4', ...still));
   const stage = await timeline({}, '3d-director-stage');
-  await cut(address(other, 'director').replace(editor, stage), long, long.length, converting);
+  // To ask for all processes may take as long as the film on a busy machine.
+  const hasBegun = () => exportsFolder().some((name) => name.endsWith('.final.mp4'));
+  await cut(address(other, 'director').replace(editor, stage), long, long.length, hasBegun);
   assert.equal(converting(), false);
 });
