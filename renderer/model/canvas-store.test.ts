@@ -592,6 +592,9 @@ test('three windows that edit at random, with late and mixed-up news, end on the
     return seed / 2 ** 31;
   };
   const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)]!;
+  /** A window may have deleted all that it knows of. */
+  const anyId = (store: CanvasStore) =>
+    store.getDocument().nodes.length > 0 ? pick(store.getDocument().nodes).id : 'nobody';
   const deliver = ({ feed }: Window_) => {
     for (const event of feed.held.splice(0).sort(() => random() - 0.5)) feed.tell(event);
   };
@@ -605,7 +608,7 @@ test('three windows that edit at random, with late and mixed-up news, end on the
         summary: '删除画布节点',
       }),
     (store, id) => {
-      store.setSelection([id, pick(store.getDocument().nodes).id]);
+      store.setSelection([id, anyId(store)]);
       store.groupSelectedNodes();
     },
     (store) => store.undo().catch(() => {}),
@@ -615,7 +618,7 @@ test('three windows that edit at random, with late and mixed-up news, end on the
     const { store, feed } = pick(windows);
     feed.isHeld = random() < 0.5;
     deliver(pick(windows));
-    pick(edits)(store, pick(store.getDocument().nodes).id);
+    pick(edits)(store, anyId(store));
     if (random() < 0.3) await settled();
   }
   for (const window_ of windows) {
