@@ -206,16 +206,16 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       return node.id;
     },
     async importFiles(files, client) {
-      const { importFiles } = editing;
+      const { importFiles, canvasId } = editing;
       if (isLocked() || files.length === 0 || !importFiles) return;
-      // The view may move while their sizes are read.
+      // The view may move while their sizes are read, and another canvas be opened.
       const droppedAt = client && toCanvas(client);
       const media = await mediaSizes(files);
       const at = droppedAt ?? commands.freePlace(roomFor(files, media));
       const imported = filesAt(files, at, Date.now(), media);
-      const placements = await tellImport(files.length, () => importFiles(imported));
+      const placements = await tellImport(files.length, () => importFiles(imported, canvasId));
       const ids = placements.map(({ nodeId }) => nodeId);
-      if (ids.length === 0) return;
+      if (ids.length === 0 || editing.canvasId !== canvasId) return;
       editing.setSelection(ids);
       requestAnimationFrame(() => (client ? engine()?.reveal(ids[0]!) : engine()?.showAll(ids)));
     },

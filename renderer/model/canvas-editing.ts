@@ -43,8 +43,8 @@ export interface CanvasEditing {
   cloneNodes?(clones: { sourceNodeId: string; cloneNodeId: string }[]): Promise<void>;
   /** Pins a character or scene to pictures. The store checks the anchor. */
   setLoreAnchor?(nodeId: string, anchor: Record<string, unknown>): Promise<void>;
-  /** Takes files into the project, each with its node on this canvas. */
-  importFiles?(files: readonly ImportedFile[]): Promise<ImportOutcome>;
+  /** Takes files into the project, each with its node on the canvas: the open one, unless another is named. */
+  importFiles?(files: readonly ImportedFile[], canvasId?: string): Promise<ImportOutcome>;
   /** Gives an asset that the canvas doesn't show a node of its own. */
   promoteAsset?(promotion: Omit<AssetPromotion, 'expectedRevision'>): Promise<void>;
   /** For good, wherever it is used. */

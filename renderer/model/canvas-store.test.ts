@@ -18,6 +18,7 @@ import { canvas, textNode } from '../../local-backend/repositories/database/test
 import { createProjectStoreManager } from '../../local-backend/repositories/manager/manager.ts';
 import { persistenceParticipants } from '../persistence/persistence-registry.ts';
 import { type CanvasStore, createCanvasStore } from './canvas-store.ts';
+import { filesAt } from './importing/imported-files.ts';
 
 const PROJECT = 'film';
 const MOVE = { action: 'canvas.nodes.move', summary: '移动画布节点' };
@@ -375,6 +376,33 @@ test('asking again for the open canvas during an import keeps what others change
   await imported;
   const stored = (await film.manager.openProject(PROJECT, { canvasId: PROJECT })).document;
   assert.deepEqual([xOf(stored, 'a'), xOf(mine.store.getDocument(), 'a')], [11, 11]);
+});
+
+test('files that are still coming in when another canvas is opened stay on theirs', async () => {
+  const asked: unknown[] = [];
+  const open = ({ canvasId }: { canvasId: string }) => ({
+    document: canvas(textNode(canvasId)),
+    revision: 1,
+  });
+  const backend = {
+    runtimeKind: 'web-local-backend',
+    projectOpen: async (request: { canvasId: string }) => open(request),
+    async projectImportWebFiles({ canvasId, items }: { canvasId: string; items: unknown[] }) {
+      asked.push([canvasId, items.length]);
+      if (asked.length === 1) await store.open('two');
+      return { ok: true, placements: [], ...open({ canvasId }), revision: 1 + asked.length };
+    },
+  } as unknown as LocalBackend;
+  const store = createCanvasStore({ projectId: PROJECT, backend });
+  await store.open('one');
+  const files = Array.from({ length: 31 }, (_, index) => new File(['x'], `${index}.png`));
+  await store.importFiles!(filesAt(files, { x: 0, y: 0 }));
+  store.dispose();
+  assert.deepEqual(asked, [
+    ['one', 30],
+    ['one', 1],
+  ]);
+  assert.deepEqual([store.getDocument().nodes[0]!.id, store.getState().projectRevision], ['two', 3]);
 });
 
 test('a contradiction that comes to light while a canvas is opened again overwrites nothing', async (context) => {

@@ -264,31 +264,43 @@ export function createCanvasStore(
     return incoming.during(() => writes.inTurn(async () => takeOwn(await work(), epoch)));
   }
 
-  /** A write that the store itself makes, on the newest basis. It may take long, and edits go on meanwhile. */
+  /**
+   * A write that the store itself makes, on the newest basis. It may take long: edits go on meanwhile, and the user may be
+   * on another canvas by then.
+   */
   async function writeInStore<Answer extends StoredWrite>(
     write: (basis: ImportBasis) => Promise<Answer>,
+    canvasId = state.getState().canvasId,
   ): Promise<Extract<Answer, { ok: true }>> {
+    const ofShown = (answer: IncomingChange): IncomingChange =>
+      canvasId === state.getState().canvasId ? answer : { projectId, revision: answer.revision };
     const deadline = performance.now() + STORE_PATIENCE_MS;
     for (let attempt = 1; attempt <= STORE_ATTEMPTS || performance.now() < deadline; attempt += 1) {
       await flushPendingChanges();
-      const { canvasId, epoch, projectRevision: expectedRevision } = state.getState();
+      const { epoch, projectRevision: expectedRevision } = state.getState();
       const answer = await incoming.during(async () => {
         const received = await write({ projectId, canvasId, expectedRevision });
-        return writes.inTurn(async () => takeOwn(received, epoch));
+        await writes.inTurn(async () => takeOwn(ofShown(received as object), epoch));
+        return received;
       });
       if (answer.ok) return answer as Extract<Answer, { ok: true }>;
       if (answer.error !== 'revision_conflict') throw thrown(answer);
       const { current, currentRevision } = answer;
-      incoming.take(current ?? { projectId, revision: currentRevision }, 'others', expectedRevision);
+      incoming.take(ofShown(current ?? { projectId, revision: currentRevision }), 'others', expectedRevision);
       await new Promise((resolve) => setTimeout(resolve, STORE_PAUSE_MS * Math.min(attempt, STORE_ATTEMPTS)));
     }
     throw new Error('canvas_basis_changed');
   }
 
-  async function importFiles(files: readonly ImportedFile[]): Promise<ImportOutcome> {
+  async function importFiles(
+    files: readonly ImportedFile[],
+    canvasId = state.getState().canvasId,
+  ): Promise<ImportOutcome> {
     const release = registerExitGuard('window_work_under_way');
     try {
-      return await importEach(files, (batch) => writeInStore((basis) => sendFiles(backend!, basis, batch)));
+      return await importEach(files, (batch) =>
+        writeInStore((basis) => sendFiles(backend!, basis, batch), canvasId),
+      );
     } finally {
       release();
     }
