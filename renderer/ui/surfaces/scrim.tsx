@@ -22,9 +22,11 @@ export function Scrim({ open, phase, onPressBeside, root, children }: ScrimProps
       data-motion-state={phase}
       inert={!open}
       aria-hidden={!open || undefined}
-      onPointerDown={(event) => {
-        event.stopPropagation();
-        if (event.button === 0 && event.target === event.currentTarget && open) onPressBeside();
+      onPointerDown={(event) => event.stopPropagation()}
+      onMouseDown={(event) => {
+        // The second press of a double click belongs to the button that opened it.
+        const isOwn = event.button === 0 && event.detail < 2 && event.target === event.currentTarget;
+        if (isOwn && open) onPressBeside();
       }}
     >
       {children}
