@@ -15,7 +15,8 @@ export function useShellShortcuts(commands: ShellCommands): void {
       const run = command && newest.current[command];
       if (!run) return;
       event.preventDefault();
-      run();
+      // Held down, it is meant once.
+      if (!event.repeat) run();
     };
     // Text fields and the panels of the canvas keep their keys to themselves, and whoever is in there wants to save too.
     const onKeptKey = (event: KeyboardEvent) => {
