@@ -10,13 +10,19 @@ export function useShellShortcuts(commands: ShellCommands): void {
   const newest = useRef(commands);
   newest.current = commands;
   useEffect(() => {
+    let held: string | undefined;
     const onKeyDown = (event: KeyboardEvent) => {
+      // Held down, a key is meant once, and is still not the browser's: that would save the page.
+      if (event.repeat && event.code === held && (event.ctrlKey || event.metaKey)) {
+        event.preventDefault();
+        return;
+      }
       const command = shellShortcutCommand(event);
       const run = command && newest.current[command];
       if (!run) return;
       event.preventDefault();
-      // Held down, it is meant once.
-      if (!event.repeat) run();
+      held = event.code;
+      run();
     };
     // Text fields and the panels of the canvas keep their keys to themselves, and whoever is in there wants to save too.
     const onKeptKey = (event: KeyboardEvent) => {
