@@ -97,7 +97,8 @@ export function TextVersionRow({ version, isNewest, isBusy, editor }: TextVersio
         icon={FilePlus2}
         label={t('从版本 {number} 创建新文本节点', { number })}
         disabled={isBusy}
-        onClick={() => void editor.materializeTextNodeVersion(number)}
+        // A double click asks for one.
+        onClick={(event) => event.detail < 2 && void editor.materializeTextNodeVersion(number)}
       />
       <IconButton
         icon={Trash2}
