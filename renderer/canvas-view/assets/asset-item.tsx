@@ -70,7 +70,8 @@ export function AssetItem({ row, projectId, look, isChosen, readOnly, actions, o
               label="放到画布上"
               actionId="canvas.assets-place"
               disabled={readOnly || row.isHidden}
-              onClick={() => onPlace(stored.assetId)}
+              // A double click asks for one.
+              onClick={(event) => event.detail < 2 && onPlace(stored.assetId)}
             />
           )
         )}
