@@ -19,7 +19,7 @@ export function ProjectGroupDialog({ project, groups, onChoose, onClose }: Proje
   const [name, setName] = useState('');
   const [isBusy, setBusy] = useState(false);
   const choose = async (group: string) => {
-    if (!project || !group.trim()) return;
+    if (!project || isBusy || !group.trim()) return;
     setBusy(true);
     const isDone = await onChoose(project.projectId, group);
     setBusy(false);
