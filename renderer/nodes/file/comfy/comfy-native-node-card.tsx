@@ -10,6 +10,12 @@ import {
   type ComfyNodeCatalogEntry,
   comfyNodeInputValues,
 } from '../../../media-actions/workflows/comfy-node-catalog.ts';
+import { generationOperationId, pageUpdate } from '../../../media-generation/executor/generation-run.ts';
+import {
+  clearMediaOperation,
+  publishMediaOperation,
+} from '../../../media-generation/operations/media-operations.ts';
+import { useMediaOperation } from '../../../media-generation/operations/use-media-operation.ts';
 import { runComfyNativeNode } from '../../../media-generation/routes/comfy-native-node.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { IconButton } from '../../../ui/controls/icon-button.tsx';
@@ -31,7 +37,10 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
   const { update } = useNodeEdits(node.id);
   const { catalog } = useComfyNodeCatalog();
   const [isChoosing, setChoosing] = useState(false);
-  const { isBusy: isRunning, problem, setProblem, attempt } = useAttempt();
+  const { projectId, canvasId } = editing;
+  const { problem, setProblem, attempt } = useAttempt();
+  // A run outlives its card, which goes when the user looks elsewhere.
+  const isRunning = useMediaOperation(node.id, { projectId, canvasId }) !== undefined;
   const [made, setMade] = useState<number>();
   const className = textOf(node.data.comfyNodeClass);
   const entry = catalog?.find((each) => each.className === className);
@@ -56,13 +65,17 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
   };
   const run = () =>
     attempt(async () => {
-      const { projectId, canvasId } = editing;
       const backend = getLocalBackend({ projectId, canvasId });
       setMade(undefined);
       if (!backend) throw new Error('当前执行环境没有完整的 ComfyUI 运行接口');
       const current = editing.getDocument().nodes.find(({ id }) => id === node.id) ?? node;
       const onRun = (comfyRunId: string) => update({ comfyRunId });
-      setMade(await runComfyNativeNode(backend, { projectId, canvasId }, current, onRun));
+      publishMediaOperation(node.id, projectId, { ...pageUpdate(node.id, 'preparation'), canvasId });
+      try {
+        setMade(await runComfyNativeNode(backend, { projectId, canvasId }, current, onRun));
+      } finally {
+        clearMediaOperation(node.id, generationOperationId(node.id));
+      }
     });
 
   return renderNodeFrame(
