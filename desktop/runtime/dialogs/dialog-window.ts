@@ -76,19 +76,23 @@ export async function askInWindow<Result>(
     await window.show();
   });
 
-  const dialog = await windows.createOwn({
-    place: (area) => place(area),
-    minimum: request.minimum,
-    show: false,
-    bridgeScript: `(${request.page})(desktopBridge, (${dialogParts})(desktopBridge));`,
-    channels,
-  });
-  dialog.on('closed', () => resolve(request.dismissed));
-  const release = around && hold(waiting, around, dialog);
-  const result = await promise;
-  dialog.destroy();
-  release?.();
-  return result;
+  let dialog: AppWindow | undefined;
+  // Before it is there: the second press of a double click would ask for another one.
+  const release = around && hold(waiting, around, () => dialog);
+  try {
+    dialog = await windows.createOwn({
+      place: (area) => place(area),
+      minimum: request.minimum,
+      show: false,
+      bridgeScript: `(${request.page})(desktopBridge, (${dialogParts})(desktopBridge));`,
+      channels,
+    });
+    dialog.on('closed', () => resolve(request.dismissed));
+    return await promise;
+  } finally {
+    dialog?.destroy();
+    release?.();
+  }
 }
 
 async function lookOf(windows: WindowsHost, owner: AppWindow | null): Promise<Record<string, string>> {
@@ -99,7 +103,7 @@ async function lookOf(windows: WindowsHost, owner: AppWindow | null): Promise<Re
 }
 
 /** The owner takes no input while its dialog is open, and sends the user back to it. */
-function hold(waiting: WaitingWindows, owner: AppWindow, dialog: AppWindow): () => void {
+function hold(waiting: WaitingWindows, owner: AppWindow, dialog: () => AppWindow | undefined): () => void {
   const count = (change: number) => {
     const dialogs = (waiting.get(owner) ?? 0) + change;
     if (dialogs) waiting.set(owner, dialogs);
@@ -109,9 +113,9 @@ function hold(waiting: WaitingWindows, owner: AppWindow, dialog: AppWindow): () 
   count(1);
   const offs = [
     owner.on('state', () => {
-      if (owner.focused && dialog.visible) dialog.focus();
+      if (owner.focused && dialog()?.visible) dialog()?.focus();
     }),
-    owner.on('closed', () => dialog.destroy()),
+    owner.on('closed', () => dialog()?.destroy()),
   ];
   return () => {
     for (const off of offs) off();
