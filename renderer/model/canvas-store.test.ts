@@ -219,6 +219,19 @@ test('a drag of 200 positions is one write and one step back', async (context) =
   assert.equal(xOf(store.getDocument(), 'a'), 200);
 });
 
+test('what comes in while a card is being moved waits until it is let go', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  const { store } = await film.open();
+  store.beginGesture();
+  move(store, 'a', 10);
+  setTimeout(store.endGesture, 50);
+  const stored = await store.writeInStore!(async () => ({
+    ok: true,
+    ...copyOf(await film.manager.openProject(PROJECT)),
+  }));
+  assert.equal(xOf(stored.document, 'a'), 10);
+});
+
 test('a step back opens no tool that was closed since', async (context) => {
   const film = await project(context, canvas(textNode('a')));
   const { store } = await film.open();

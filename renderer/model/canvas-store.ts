@@ -16,6 +16,7 @@ import { equalJson } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import { onPageLeaving } from '../backend/page-leaving.ts';
+import { betweenGestures } from '../persistence/between-gestures.ts';
 import { registerExitGuard, registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
 import type { CanvasEditIntent, CanvasEditing, StoredWrite } from './canvas-editing.ts';
 import {
@@ -276,7 +277,7 @@ export function createCanvasStore(
       canvasId === state.getState().canvasId ? answer : { projectId, revision: answer.revision };
     const deadline = performance.now() + STORE_PATIENCE_MS;
     for (let attempt = 1; attempt <= STORE_ATTEMPTS || performance.now() < deadline; attempt += 1) {
-      await flushPendingChanges();
+      await betweenGestures(flushPendingChanges);
       const { epoch, projectRevision: expectedRevision } = state.getState();
       const answer = await incoming.during(async () => {
         const received = await write({ projectId, canvasId, expectedRevision });
