@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { requireUnblocked } from '../../persistence/persistence-registry.ts';
+import { registerPersistenceParticipant, requireUnblocked } from '../../persistence/persistence-registry.ts';
 import { runColorMatchBatch } from './color-match-batch.ts';
 import { planVideoQueue } from './plan-video-queue.ts';
 import { createVideoQueues } from './video-queue.ts';
@@ -78,6 +78,27 @@ test('a stopped queue finishes its film and orders no other', async () => {
   const { phase, completed } = queues.videoQueueOf('film')!;
   assert.deepEqual([made, phase, completed], [['a', 'b'], 'stopped', 2]);
   requireUnblocked([]);
+});
+
+test('a card that is being moved when a film is done does not end the queue', async () => {
+  const queues = createVideoQueues();
+  const { readDocument, change } = project(film('a', 0, 0), film('b', 0, 1));
+  let isMoving = false;
+  const unregister = registerPersistenceParticipant({
+    scope: { projectId: 'film', resource: 'canvas' },
+    blocker: () => (isMoving ? 'window_canvas_in_gesture' : null),
+  });
+  const generate = async (id: string) => {
+    change(id, { assetId: id });
+    isMoving = true;
+    setTimeout(() => {
+      isMoving = false;
+    }, 20);
+  };
+  await queues.runVideoQueue({ projectId: 'film', nodeIds: ['a', 'b'], readDocument, generate });
+  unregister();
+  const { phase, completed } = queues.videoQueueOf('film')!;
+  assert.deepEqual([phase, completed], ['succeeded', 2]);
 });
 
 test('a film that is not confirmed ends the queue; one that came meanwhile is skipped', async () => {

@@ -2,6 +2,7 @@
 // blindly.
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { betweenGestures } from '../../persistence/between-gestures.ts';
 import { flushPersistenceScope, registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { hasNodeMedia, planVideoQueue } from './plan-video-queue.ts';
 
@@ -30,7 +31,9 @@ export async function readStored(
   projectId: string,
   readDocument: () => Promise<CanvasDocument>,
 ): Promise<CanvasDocument> {
-  await flushPersistenceScope({ projectId, resource: 'canvas' }, { checkpointDrafts: true });
+  await betweenGestures(() =>
+    flushPersistenceScope({ projectId, resource: 'canvas' }, { checkpointDrafts: true }),
+  );
   return readDocument();
 }
 
