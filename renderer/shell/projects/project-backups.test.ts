@@ -8,12 +8,16 @@ import type { SavingSettings } from '../../settings/saving-settings.ts';
 import { createProjectBackups } from './project-backups.ts';
 
 /** Those of an open project with an empty canvas. */
-function backupsOf(projectSaveBackup: (given: unknown) => Promise<object>, revision: () => number) {
+function backupsOf(
+  projectSaveBackup: (given: unknown) => Promise<object>,
+  revision: () => number,
+  flushPendingChanges = async () => {},
+) {
   const canvas = {
     projectId: 'film',
     getState: () => ({ status: 'ready', projectRevision: revision() }),
     getDocument: () => ({ nodes: [], edges: [] }),
-    flushPendingChanges: async () => {},
+    flushPendingChanges,
   } as unknown as CanvasStore;
   const settings: SavingSettings = { autoSave: true, autoSaveDirectory: '', autoSaveIntervalMinutes: 5 };
   return createProjectBackups({
@@ -87,4 +91,22 @@ test('what is written while a backup is under way is in the one that the user as
   slow.resolve();
   assert.deepEqual([await byClock, await byUser], [true, true]);
   assert.deepEqual(written, [1, 2]);
+});
+
+test('a backup whose time comes while a card is being moved is written once it is let go', async () => {
+  let isMoving = true;
+  setTimeout(() => {
+    isMoving = false;
+  }, 20);
+  const written = async () => ({ ok: true, projectId: 'film', revision: 1, missingAssetCount: 0 });
+  const { save } = backupsOf(
+    written,
+    () => 1,
+    async () => {
+      if (isMoving) throw new Error('canvas_in_gesture');
+    },
+  );
+  Object.assign(globalThis, { window: new EventTarget() });
+  assert.equal(await save('auto'), true);
+  Reflect.deleteProperty(globalThis, 'window');
 });

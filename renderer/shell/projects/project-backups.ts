@@ -6,6 +6,7 @@ import { retryableSaveError } from '../../model/canvas-state.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { announceSaveFailure, SAVE_RECEIPT_EVENT } from '../../model/saving/save-notices.ts';
 import { shownViewport } from '../../model/viewport/canvas-camera.ts';
+import { betweenGestures } from '../../persistence/between-gestures.ts';
 import { type LoadConversations, withoutConversations } from '../../persistence/conversation-port.ts';
 import { flushPersistenceScope, isPersistencePreparing } from '../../persistence/persistence-registry.ts';
 import type { SavingSettingsStore } from '../../settings/saving-settings.ts';
@@ -114,7 +115,8 @@ export function createProjectBackups(host: ProjectBackupHost): ProjectBackups {
       if (!isReady) throw new Error('project_not_ready');
       const saveBackup = host.backend()?.projectSaveBackup;
       if (!saveBackup) throw new Error('project_backup_unavailable');
-      await store(canvas, isRequested);
+      if (isRequested) await store(canvas, true);
+      else await betweenGestures(() => store(canvas, false));
       const { autoSave, autoSaveDirectory } = settings.current();
       const isWanted = own.isManual || (autoSave && autoSaveDirectory === directory);
       if (isPersistencePreparing() || !isCurrent() || !isWanted) return false;
