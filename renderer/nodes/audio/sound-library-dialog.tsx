@@ -78,7 +78,7 @@ export function AudioSoundLibraryDialog({ node, open, onClose }: AudioSoundLibra
         const files = textOf(node.data.assetId)
           ? filesAt([file], beside)
           : [fillEmptyNode(node, 'audio', file)];
-        await editing.importFiles!(files);
+        await editing.importFiles!(files, canvasId);
       }
       onClose();
     });
