@@ -30,7 +30,12 @@ export function AudioNodeCard(props: NodeCardProps) {
   const submission = useAudioSubmit(node.id);
   const [progress, setProgress] = useState(0);
   const [opened, setOpened] = useState<Opened | null>(null);
-  const dialog = (which: Opened) => ({ node, open: opened === which, onClose: () => setOpened(null) });
+  const dialog = (which: Opened) => ({
+    node,
+    open: opened === which,
+    // One that was left while it worked closes itself late, when another may be open.
+    onClose: () => setOpened((now) => (now === which ? null : now)),
+  });
 
   const body = (
     <div className="audio-card" data-action-ui-id="canvas.audio-node.root">
