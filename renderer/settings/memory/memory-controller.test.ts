@@ -158,3 +158,14 @@ test('whoever removes a snapshot leaves those that another window has made meanw
   memory.removeMemorySnapshot(own!.id);
   assert.deepEqual(readMemorySnapshots(), [theirs]);
 });
+
+test('a memory that is opened while another one is being stored stays open', async () => {
+  const { open, ids, projects } = setUp();
+  const { memory } = open();
+  memory.set({ editingMemory: entry('place', 'project') });
+  const saving = memory.saveMemory();
+  const next = entry('weather', 'project');
+  memory.set({ editingMemory: next });
+  assert.equal(await saving, true);
+  assert.deepEqual([memory.state.getState().editingMemory, ids(projects.film!)], [next, ['hero', 'place']]);
+});

@@ -131,7 +131,8 @@ export function createUserMemoryController(settings: SettingsController) {
     };
     const others = memoryEntries.filter(({ id }) => id !== entry.id);
     const isStored = await replaceAndStore([...others, entry], '记忆已保存。');
-    if (isStored) setState({ editingMemory: null });
+    // Another one may have been opened meanwhile, or more been written in this one.
+    if (isStored && getState().editingMemory === edited) setState({ editingMemory: null });
     return isStored;
   }
 
