@@ -208,6 +208,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     async importFiles(files, client) {
       const { importFiles, canvasId } = editing;
       if (isLocked() || files.length === 0 || !importFiles) return;
+      const selected = editing.getSelection();
       // The view may move while their sizes are read, and another canvas be opened.
       const droppedAt = client && toCanvas(client);
       const media = await mediaSizes(files);
@@ -215,7 +216,9 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const imported = filesAt(files, at, Date.now(), media);
       const placements = await tellImport(files.length, () => importFiles(imported, canvasId));
       const ids = placements.map(({ nodeId }) => nodeId);
-      if (ids.length === 0 || editing.canvasId !== canvasId) return;
+      // Whoever has turned to something else meanwhile stays with it.
+      const isElsewhere = editing.canvasId !== canvasId || editing.getSelection() !== selected;
+      if (ids.length === 0 || isElsewhere) return;
       editing.setSelection(ids);
       requestAnimationFrame(() => (client ? engine()?.reveal(ids[0]!) : engine()?.showAll(ids)));
     },
