@@ -131,6 +131,17 @@ test('one new project takes the place of the last one, however often the list is
   assert.equal(catalog.state.getState().projects[0]?.projectId, now());
 });
 
+test('who opens another project while a new one is being made stays there', async (t) => {
+  const { catalog, active, backend, now, titles } = await openCatalog(t, 'a', 'b');
+  const create = backend.projectCreate!;
+  backend.projectCreate = async (payload) => {
+    active.setActiveProjectId('b');
+    return create(payload);
+  };
+  await catalog.createProject();
+  assert.deepEqual([now(), titles().length], ['b', 3]);
+});
+
 test('some of several projects may refuse to go', async (t) => {
   const { catalog, backend, titles } = await openCatalog(t, 'a', 'b', 'c');
   const remove = backend.projectDelete!;

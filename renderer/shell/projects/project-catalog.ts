@@ -214,9 +214,11 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     confirmProjectTransition,
     createProject: guarded(async ({ activate = true, prompt, agentProviderId } = {}) => {
       if (!(await confirmProjectTransition())) return activeId();
+      const left = activeId();
       if (activate) await host.saveBeforeLeaving();
       const projectId = await createFresh(projects(), { prompt, agentProviderId });
-      if (activate) active.setActiveProjectId(projectId);
+      // Who went elsewhere meanwhile stays there.
+      if (activate && activeId() === left) active.setActiveProjectId(projectId);
       reloadProjectCatalog();
       return projectId;
     }),
