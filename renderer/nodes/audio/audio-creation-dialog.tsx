@@ -20,6 +20,7 @@ import { snapParameterValue } from '../../ui/controls/parameter-value.ts';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { SettingsSwitch } from '../../ui/controls/switch.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
+import { useMounted } from '../../ui/surfaces/presence.ts';
 import { SoundSampleEditor } from './sound-sample-editor.tsx';
 
 export interface AudioCreationDialogProps {
@@ -52,6 +53,7 @@ export function AudioCreationDialog({ node, open, onClose }: AudioCreationDialog
   const [failure, setFailure] = useState<Failure | null>(null);
   const [isSaved, setSaved] = useState(false);
   const [hasCloud, setHasCloud] = useState(false);
+  const mounted = useMounted();
   useEffect(() => {
     if (!open) return;
     soundEffectCloudAvailable({ projectId, canvasId }).then(setHasCloud, () => setHasCloud(false));
@@ -79,8 +81,14 @@ export function AudioCreationDialog({ node, open, onClose }: AudioCreationDialog
   const make = () =>
     work('making', async () => {
       const sample = await generateSoundEffect(request, { projectId, canvasId });
-      setDrafts([...drafts, { sample, edit: defaultSoundEffectEdit(sample) }]);
-      setChosen(drafts.length);
+      const edit = defaultSoundEffectEdit(sample);
+      if (mounted.current) {
+        setDrafts([...drafts, { sample, edit }]);
+        setChosen(drafts.length);
+      } else {
+        // Out of sight, or with its canvas closed, a card forgets: the sound may have taken minutes, and money.
+        await saveSoundEffectSample({ projectId, canvasId }, node, sample, edit);
+      }
     });
   const keep = () =>
     work('saving', async () => {
