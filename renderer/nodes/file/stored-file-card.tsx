@@ -48,6 +48,7 @@ export function StoredFileCard({ renderTools, renderComposer, ...props }: Stored
   const { node, isSelected, compactPreview } = props;
   const t = useTranslate();
   const { editing, edits, locked } = useCanvasCards();
+  const { canvasId } = editing;
   const engine = useCanvasSurface()?.engine;
   const [isReading, setReading] = useState(false);
   useAutoNodeSize(node);
@@ -119,6 +120,8 @@ export function StoredFileCard({ renderTools, renderComposer, ...props }: Stored
             onClick={() =>
               void withContent(async (content) => {
                 const data = { title, ...parseDelimitedTable(await textIn(content)) };
+                // A long file takes a while to read.
+                if (editing.canvasId !== canvasId) return;
                 const table = newNodeGeometry('table', undefined, data);
                 edits.addNodes([placedBeside(editing.getDocument(), node.id, table)]);
                 requestAnimationFrame(() => engine?.reveal(table.id));
