@@ -4,6 +4,7 @@ import type { LocalBackend } from '../../../config/contracts/local-backend-api.t
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import { retryableSaveError } from '../../model/canvas-state.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
+import { betweenGestures } from '../../persistence/between-gestures.ts';
 
 export interface GenerationDocumentCollaborators {
   /** The canvas that the window shows now. */
@@ -30,14 +31,20 @@ export function createGenerationDocuments(collaborators: GenerationDocumentColla
     const { projectId } = canvas;
     if (!canPrepareGeneration(canvas)) throw new Error('generation_project_not_ready');
     const isRepaired = retryableSaveError(canvas.getState());
-    const { checkpointed = false } = (await flushDrafts(projectId)) ?? {};
+    let tries = 0;
+    const flushed = await betweenGestures(() => {
+      tries += 1;
+      return flushDrafts(projectId);
+    });
+    // What was moved meanwhile, and what was being typed, are part of the canvas now.
+    const hasChanged = tries > 1 || flushed?.checkpointed === true;
     if (isRepaired && openCanvas() !== canvas) throw new Error('generation_project_changed');
-    if (!isForced && !checkpointed && !isRepaired) return document;
+    if (!isForced && !hasChanged && !isRepaired) return document;
 
     const canvasId = document.canonicalCanvasId;
     const open = backend({ projectId, canvasId })?.projectOpen;
     if (open) return (await open({ projectId })).document;
-    if (!checkpointed && !isRepaired) return document;
+    if (!hasChanged && !isRepaired) return document;
     throw new Error('generation_draft_not_saved');
   };
 }
