@@ -15,6 +15,7 @@ import {
 } from '../../media/sounds/generate-sound-effect.ts';
 import { encodeSoundEffectSample, type SoundEffectSample } from '../../media/sounds/sound-effect.ts';
 import { renderSoundEffectEdit, type SoundEffectEdit } from '../../media/sounds/sound-effect-edit.ts';
+import { betweenGestures } from '../../persistence/between-gestures.ts';
 import { flushPersistenceScope, withExitGuard } from '../../persistence/persistence-registry.ts';
 import { type ImportedFile, sendFiles } from './imported-files.ts';
 
@@ -64,7 +65,7 @@ async function save(
   candidate: AudioCandidate,
 ): Promise<Saved> {
   const { projectId } = context;
-  await flushPersistenceScope({ projectId, resource: 'canvas' });
+  await betweenGestures(() => flushPersistenceScope({ projectId, resource: 'canvas' }));
   // Each version of a sound is one of its own; the same version is not saved twice.
   const ids = [plain(candidate.id), versionId(candidate)];
   let conflicts = 0;
