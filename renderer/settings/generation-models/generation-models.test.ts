@@ -42,3 +42,26 @@ test('choosing what is chosen already keeps the route that was set up', () => {
   models.chooseProvider('cloud', 'volcengine-ark', []);
   assert.equal(pending()?.providerId, 'volcengine-ark');
 });
+
+test('the form of another kind that is opened while a choice is being stored stays open', async (t) => {
+  const stored = Promise.withResolvers<void>();
+  const localBackend = {
+    async comfyConnectionWrite() {
+      await stored.promise;
+      return { mediaModelRoutes: { lastUsed: {} } };
+    },
+  };
+  Object.assign(globalThis, { window: { localBackend } });
+  t.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  const { settings, models } = setUp();
+  models.selectKind('image');
+  models.setPending({ source: 'local', providerId: 'comfyui', modelId: 'sketch', productId: 'sketch' });
+  const confirmed = models.confirm();
+  models.selectKind('video');
+  const film = { source: 'local' as const, providerId: 'comfyui', modelId: 'film', productId: 'film' };
+  models.setPending(film);
+  stored.resolve();
+  await confirmed;
+  const { mediaRoutes } = settings.state.getState().draft;
+  assert.deepEqual([mediaRoutes?.image?.modelId, models.store.getState().pendingRoute], ['sketch', film]);
+});

@@ -132,7 +132,9 @@ export function createGenerationModels(settings: SettingsController) {
     if (lacksWorkflow(pendingRoute)) return say(PROBLEMS.workflow_required!);
     if (problem) return say(PROBLEMS[problem.split(':')[1]!] ?? '此模型不能生成所选类型的内容。');
     if (!(await saveTypedCredential())) return;
-    if (await writeRoute(kind, pendingRoute)) closeForm();
+    const isStored = await writeRoute(kind, pendingRoute);
+    // Another form may be open by then, or something else be chosen in this one.
+    if (isStored && getState().pendingRoute === pendingRoute) closeForm();
   }
 
   settings.lookAfter({
