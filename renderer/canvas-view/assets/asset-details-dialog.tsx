@@ -5,6 +5,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { TextArea, TextField } from '../../ui/controls/field.tsx';
 import { confirmDiscarding } from '../../ui/notices/alerts.ts';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
+import { useMounted } from '../../ui/surfaces/presence.ts';
 import { assetFacts } from './asset-facts.ts';
 import type { StoredRow } from './asset-menu.ts';
 import { AssetPreview } from './asset-preview.tsx';
@@ -74,6 +75,7 @@ function AssetDetails(props: AssetDetailsProps) {
     };
   });
   const [isBusy, setBusy] = useState(false);
+  const mounted = useMounted();
   const cameIn = asset?.createdAt
     ? new Intl.DateTimeFormat(language, { dateStyle: 'medium', timeStyle: 'short' }).format(asset.createdAt)
     : '';
@@ -82,7 +84,8 @@ function AssetDetails(props: AssetDetailsProps) {
     const patch = { label, description, prompt, tags: tagsIn(tags, row.tags) };
     const isDone = await onUpdate(assetId, patch);
     setBusy(false);
-    if (isDone) onClose();
+    // The details of another asset may be open by then.
+    if (isDone && mounted.current) onClose();
   };
   return (
     <div className="asset-details">

@@ -13,6 +13,7 @@ import { TextArea, TextField } from '../../ui/controls/field.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
+import { useMounted } from '../../ui/surfaces/presence.ts';
 import './lore-anchor-form.css';
 
 export interface LoreAnchorRequest {
@@ -82,6 +83,7 @@ function AnchorFields({
   const t = useTranslate();
   const [draft, setDraft] = useState(() => newAnchorDraft(pictures));
   const { isBusy, problem, setProblem, attempt } = useAttempt();
+  const mounted = useMounted();
   const change = (member: keyof LoreAnchorDraft) => (value: string) =>
     setDraft((before) => ({ ...before, [member]: value }));
   const field = ([member, label]: readonly [TextMember, string]) => (
@@ -100,7 +102,8 @@ function AnchorFields({
   const submit = async () => {
     const answer = anchorFromDraft(draft, pictures);
     if ('fault' in answer) setProblem(answer.fault);
-    else if (await attempt(() => onSubmit(nodeId, answer.anchor))) onClose();
+    // The form for another node may be open by then.
+    else if ((await attempt(() => onSubmit(nodeId, answer.anchor))) && mounted.current) onClose();
   };
   const images = pictures.map(({ assetId, label }) => ({
     value: assetId,
