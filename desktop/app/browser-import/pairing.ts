@@ -1,9 +1,9 @@
 // The key that a paired browser extension signs its addresses with.
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
-import { lstatSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { lstatSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
-import { errorCode } from '../../../local-backend/files/error-code.ts';
+import { replacePrivateFileSync } from '../../../local-backend/files/atomic-file.ts';
 
 export interface BrowserImportPairing {
   /** What the user gives the extension. */
@@ -35,11 +35,10 @@ export function createBrowserImportPairing(
     code() {
       const known = readKey();
       if (known) return known;
-      mkdirSync(userData, { recursive: true });
-      try {
-        writeFileSync(keyFile, randomBytes(32).toString('hex'), { flag: 'wx', mode: 0o600 });
-      } catch (error) {
-        if (errorCode(error) !== 'EEXIST') throw error;
+      if (!lstatSync(keyFile, { throwIfNoEntry: false })) {
+        mkdirSync(userData, { recursive: true });
+        // Half a key would stand in the way of every later pairing.
+        replacePrivateFileSync(keyFile, randomBytes(32).toString('hex'));
       }
       const written = readKey();
       if (!written) throw failure('BROWSER_IMPORT_PAIRING_KEY_INVALID');

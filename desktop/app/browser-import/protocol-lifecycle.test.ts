@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { createHmac } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -48,6 +49,18 @@ test('an address counts as signed for 90 seconds, under the one key', () => {
   writeFileSync(keyFile, `${readFileSync(keyFile, 'utf8')}\n`);
   assert.throws(() => pairing.code(), { code: 'BROWSER_IMPORT_PAIRING_KEY_INVALID' });
   assert.equal(pairing.verify(signed(url, code, now)), false);
+});
+
+test('a full disk at the first pairing is no reason to fail at the next', () => {
+  const program = `
+    const { createBrowserImportPairing } = await import(process.argv[1]);
+    createBrowserImportPairing(process.argv[2]).code();`;
+  const args = ['--input-type=module', '-e', program, join(import.meta.dirname, 'pairing.ts'), folder];
+  // No file of this program may hold a byte.
+  const shell = ['-c', 'ulimit -f 0; exec "$0" "$@"', process.execPath, ...args];
+  const { status, stderr } = spawnSync('sh', shell, { encoding: 'utf8' });
+  assert.notEqual(status, 0);
+  assert.match(createBrowserImportPairing(folder).code(), /^[0-9a-f]{64}$/, stderr);
 });
 
 test('what came before the projects were there is shown, and signed media in the main window only', async () => {
