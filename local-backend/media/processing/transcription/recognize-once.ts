@@ -1,5 +1,5 @@
 // Has a recording listened to, unless its words are known already.
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { equalJson, isObject, textOf } from '../../../../config/contracts/json-values.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
@@ -16,7 +16,16 @@ import type { AudioTranscriber } from '../../runtimes/speech/bundled-transcriber
 import { type Transcript, transcriptSrt } from '../../runtimes/transcript.ts';
 import type { ActionRun } from '../../transform/media-action.ts';
 import type { Binding } from './binding.ts';
-import { hasMarker, hasResult, holdsJson, MARKER, RESULT, recordListeners, SPEECH } from './work-files.ts';
+import {
+  hasMarker,
+  hasResult,
+  holdsJson,
+  MARKER,
+  RESULT,
+  recordListeners,
+  recordOnce,
+  SPEECH,
+} from './work-files.ts';
 
 export interface Recording {
   readonly file: string;
@@ -56,7 +65,8 @@ export async function recognizeAudioFile(
         : await listen(binding, recording, run);
       const stored = { ...recognized, source: identity };
       const reference = payloads.put(stored, `${NAMESPACE}/objects`, identity);
-      await writeFile(join(workDir, RESULT), reference, { flag: 'wx' });
+      payloads.flush();
+      await recordOnce(join(workDir, RESULT), reference);
     }
     const isOurs =
       (recognized.source === undefined || equalJson(recognized.source, identity)) &&
@@ -106,7 +116,7 @@ async function listen(
   await run.transcode(speechAudioArgs(file, audio));
   requireRunning(run);
   await recordListeners(workDir, [process.pid]);
-  await writeFile(join(workDir, MARKER), JSON.stringify(identity), { flag: 'wx' });
+  await recordOnce(join(workDir, MARKER), JSON.stringify(identity));
   progress('transcribing', 20);
   return transcriber.transcribe({
     audio,

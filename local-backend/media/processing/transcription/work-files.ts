@@ -14,6 +14,7 @@ import {
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { readJson } from '../../../files/atomic-file.ts';
+import { errorCode } from '../../../files/error-code.ts';
 import { isFile, smallJsonOf } from '../../../files/path-facts.ts';
 import type { ProjectFileStorage } from '../../../files/project-file-storage.ts';
 import { readProcessIdentity } from '../../../processes/process-identity.ts';
@@ -37,6 +38,14 @@ export const hasTranscript = (workDir: string): boolean =>
 export async function recordListeners(workDir: string, pids: readonly number[]): Promise<void> {
   const found = await Promise.all(pids.map((pid) => readProcessIdentity(pid).catch(() => ({ pid }))));
   await writeFile(join(workDir, LISTENERS), JSON.stringify(found.filter((process) => process !== null)));
+}
+
+/** For the first who comes. Half a record would stand in the way of every later call. */
+export async function recordOnce(file: string, text: string): Promise<void> {
+  await writeFile(file, text, { flag: 'wx', flush: true }).catch(async (error) => {
+    if (errorCode(error) !== 'EEXIST') await rm(file, { force: true }).catch(() => {});
+    throw error;
+  });
 }
 
 export async function removeMarker(workDir: string): Promise<void> {
