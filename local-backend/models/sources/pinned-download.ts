@@ -1,10 +1,10 @@
 // Brings one file to its place. It stands there only when it is whole and right, and one that stands there already is
 // never replaced.
 import { randomUUID } from 'node:crypto';
-import { lstat, rename, rm } from 'node:fs/promises';
+import { lstat, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
-import { flushFolder } from '../../files/atomic-file.ts';
+import { flushNames, renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { copyMetered, hashInBlocks } from '../../files/metered-copy.ts';
 import { unlessMissing } from '../../files/optional-file.ts';
@@ -92,8 +92,8 @@ export function createPinnedDownload(
         minimum,
         onProgress,
       });
-      await rename(partial, destination);
-      flushFolder(dirname(destination));
+      await renameWithSharingRetry(partial, destination);
+      flushNames(dirname(destination));
       return { ok: true, status: 'downloaded', path: destination, ...received };
     } catch (error) {
       if (errorCode(error) !== 'EEXIST') await rm(partial, { force: true });

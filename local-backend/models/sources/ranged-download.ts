@@ -1,10 +1,10 @@
 // A very large file comes in parts, several at once, into one half-made file. A journal beside it says which parts are
 // whole, so that an interruption costs only those under way.
-import { type FileHandle, lstat, open, readFile, rename, rm } from 'node:fs/promises';
+import { type FileHandle, lstat, open, readFile, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, isWholeNumber } from '../../../config/contracts/json-values.ts';
-import { flushFolder } from '../../files/atomic-file.ts';
+import { flushNames, renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import { unlessMissing } from '../../files/optional-file.ts';
 import type { DownloadedFile, TransferProgress } from './pinned-download.ts';
@@ -94,8 +94,8 @@ export async function downloadPinnedRanges(download: RangedDownload): Promise<Do
     await rm(partial, { force: true });
     throw failure('MODEL_SOURCE_HASH_MISMATCH');
   }
-  await rename(partial, destination);
-  flushFolder(dirname(destination));
+  await renameWithSharingRetry(partial, destination);
+  flushNames(dirname(destination));
   await rm(journalPath, { force: true });
   return { ok: true, status: 'downloaded', path: destination, bytes: size, sha256 };
 }
@@ -142,7 +142,7 @@ async function replaceJournal(path: string, text: string): Promise<void> {
   } finally {
     await file.close();
   }
-  await rename(next, path);
+  await renameWithSharingRetry(next, path);
 }
 
 async function fetchRange(
