@@ -94,9 +94,10 @@ export async function downloadPinnedRanges(download: RangedDownload): Promise<Do
     await rm(partial, { force: true });
     throw failure('MODEL_SOURCE_HASH_MISMATCH');
   }
+  // First: a journal without its file would refuse every later download of a model that was deleted again.
+  await rm(journalPath, { force: true });
   await renameWithSharingRetry(partial, destination);
   flushNames(dirname(destination));
-  await rm(journalPath, { force: true });
   return { ok: true, status: 'downloaded', path: destination, bytes: size, sha256 };
 }
 
