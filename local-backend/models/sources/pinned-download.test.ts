@@ -1,9 +1,17 @@
 // A model file stands in its place only when it is whole and right, whatever happens to its transfer.
 import assert from 'node:assert/strict';
-import { createHash } from 'node:crypto';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createHash, randomUUID } from 'node:crypto';
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import {
   type HostedFile,
@@ -80,6 +88,16 @@ test('a transfer that ends badly leaves nothing behind', async (t) => {
   const idle = { code: 'MODEL_SOURCE_DOWNLOAD_IDLE_TIMEOUT' };
   await assert.rejects(silent.download(silent.url, silent.target), idle);
   assert.deepEqual(readdirSync(silent.folder), []);
+});
+
+test('what a killed program had fetched of a file goes with the next download of it', async (t) => {
+  const { folder, target, download, url } = await setUp(t);
+  const lost = `${target}.${randomUUID()}.partial`;
+  const current = `${target}.${randomUUID()}.partial`;
+  for (const path of [lost, current]) writeFileSync(path, 'half');
+  utimesSync(lost, new Date(0), new Date(0));
+  await download(url, target);
+  assert.deepEqual(readdirSync(folder).sort(), [basename(target), basename(current)]);
 });
 
 test('a large file that was broken off goes on where it was', async (t) => {

@@ -1,8 +1,8 @@
 // Brings one file to its place. It stands there only when it is whole and right, and one that stands there already is
 // never replaced.
 import { randomUUID } from 'node:crypto';
-import { lstat, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { lstat, readdir, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { flushNames, renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
@@ -47,6 +47,7 @@ export type DownloadFile = (
 
 const MAX_BYTES = 200 * 1024 ** 3;
 const RANGED_FROM = 512 * 1024 ** 2;
+const OWN_PARTIAL = /^\.[0-9a-f-]{36}\.partial$/;
 
 export function createPinnedDownload(
   fetchImpl: typeof fetch,
@@ -81,6 +82,7 @@ export function createPinnedDownload(
       });
     }
     if (anonymous) await rm(partial, { force: true });
+    await removeLostPartials(destination, idleMs);
     try {
       const received = await receive({
         url,
@@ -94,12 +96,25 @@ export function createPinnedDownload(
       });
       await renameWithSharingRetry(partial, destination);
       flushNames(dirname(destination));
+      // One that was too fresh at the beginning.
+      await removeLostPartials(destination, idleMs);
       return { ok: true, status: 'downloaded', path: destination, ...received };
     } catch (error) {
       if (errorCode(error) !== 'EEXIST') await rm(partial, { force: true });
       throw error;
     }
   };
+}
+
+/** What a killed program has left of this file, which may be many gigabytes. A transfer is never silent for so long. */
+async function removeLostPartials(destination: string, idleMs: number): Promise<void> {
+  const [folder, name] = [dirname(destination), basename(destination)];
+  for (const other of await readdir(folder).catch(() => [])) {
+    if (!other.startsWith(name) || !OWN_PARTIAL.test(other.slice(name.length))) continue;
+    const path = join(folder, other);
+    const found = await lstat(path).catch(() => undefined);
+    if (found && Date.now() - found.mtimeMs > idleMs) await rm(path, { force: true }).catch(() => {});
+  }
 }
 
 async function presentFile(
