@@ -1,6 +1,6 @@
 // The skills that agents can read: those of the user, and those that come with the application. One of the user's hides
 // the application's of the same name.
-import { lstat, readdir, readFile, realpath, rm } from 'node:fs/promises';
+import { lstat, readdir, readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import {
   SKILL_PACKAGE_LIMITS,
@@ -21,7 +21,7 @@ import { atomicJson, keepDamaged, readJson } from '../../../files/atomic-file.ts
 import { inside, sha256 } from '../../../files/catalog-files.ts';
 import { isInside } from '../../../files/contained-path.ts';
 import { createSerialWork } from '../../../processes/serial-work.ts';
-import { checkedPackage, placePackage, recoverInterruptedUpdates } from './skill-import.ts';
+import { checkedPackage, placePackage, recoverInterruptedUpdates, removePackage } from './skill-import.ts';
 import { isSkillFolder, readSkillCatalogIndex, type SkillRoot } from './skill-index.ts';
 
 const MAX_LISTED = 500;
@@ -153,7 +153,7 @@ export function createSkillCatalogService(
     const name = catalogName(given);
     const { source, dir } = await required(name);
     if (source === 'bundled') throw new Error('bundled_skill_read_only');
-    await rm(dir, { recursive: true });
+    await removePackage(dir);
     await changeState(({ disabled }) => ({ disabled: withMember(disabled, name, false) }));
     return { name, deleted: true };
   }

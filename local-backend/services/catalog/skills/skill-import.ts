@@ -1,17 +1,20 @@
 // Puts a skill's package into its folder: whole, or not at all. A package came from somewhere else, so every path in it is
 // held to the folder.
+import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync } from 'node:fs';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { SKILL_PACKAGE_LIMITS } from '../../../../config/contracts/agents/skill-catalog.ts';
 import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { catalogName, catalogRelativePath } from '../../../../config/contracts/values/catalog-names.ts';
+import { renameWithSharingRetry } from '../../../files/atomic-file.ts';
 import { inside, parseFrontmatter } from '../../../files/catalog-files.ts';
 import { isProcessAlive, processStartedAt } from '../../../processes/process-alive.ts';
 import { isSkillFolder } from './skill-index.ts';
 
 const STAGED = '.__import-';
 const KEPT = '.__backup-';
+const REMOVED = '.__removed-';
 
 export interface CheckedPackage {
   name: string;
@@ -72,6 +75,13 @@ export async function placePackage(userRoot: string, { name, files }: CheckedPac
   return isUpdate;
 }
 
+/** Whole, also when the program ends meanwhile or another one holds a file: nobody could get rid of half a skill. */
+export async function removePackage(folder: string): Promise<void> {
+  const removed = join(dirname(folder), REMOVED + randomUUID());
+  await renameWithSharingRetry(folder, removed);
+  await rm(removed, { recursive: true, force: true }).catch(() => {});
+}
+
 /**
  * An update that was cut short between its two renames left only the backup: it takes its place again. One that came further
  * left it beside the new skill: it goes, or it would come back after the user has removed that skill.
@@ -79,6 +89,10 @@ export async function placePackage(userRoot: string, { name, files }: CheckedPac
 export async function recoverInterruptedUpdates(userRoot: string): Promise<void> {
   if (!existsSync(userRoot)) return;
   for (const entry of readdirSync(userRoot)) {
+    if (entry.startsWith(REMOVED)) {
+      await rm(join(userRoot, entry), { recursive: true, force: true }).catch(() => {});
+      continue;
+    }
     const [, name, pid, time] = /^\.__backup-(.+)-(\d+)-(\d+)$/.exec(entry) ?? [];
     if (name === undefined || isAtWork(Number(pid), Number(time))) continue;
     const [backup, target] = [join(userRoot, entry), join(userRoot, name)];

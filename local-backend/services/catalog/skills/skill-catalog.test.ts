@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createSkillCatalogService } from './skill-catalog.ts';
+
+test('a skill of which a file can’t be deleted is gone all the same, and can be installed again', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-skills-'));
+  const userRoot = join(root, '.quillion/skills');
+  const bundled = { bundledRoot: join(root, 'bundled'), presentationFile: join(root, 'none.json') };
+  const open = () => createSkillCatalogService(root, bundled);
+  const files = Object.entries({ 'SKILL.md': '---\nname: draw\n---\n', 'notes/held.txt': 'a note' });
+  const draw = {
+    name: 'draw',
+    files: files.map(([path, text]) => ({ path, dataBase64: Buffer.from(text).toString('base64') })),
+  };
+  await open().importPackage(draw);
+  const release = () => execFileSync('chattr', ['-R', '-i', root]);
+  t.after(() => {
+    release();
+    rmSync(root, { recursive: true });
+  });
+  execFileSync('chattr', ['+i', join(userRoot, 'draw/notes')]);
+  await open().remove({ name: 'draw' });
+  assert.equal((await open().importPackage(draw)).action, 'installed');
+
+  release();
+  await open().list();
+  assert.deepEqual(readdirSync(userRoot), ['draw']);
+});
