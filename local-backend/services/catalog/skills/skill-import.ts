@@ -59,19 +59,21 @@ export async function placePackage(userRoot: string, { name, files }: CheckedPac
     for (const [path, bytes] of files) {
       const file = inside(staging, path);
       await mkdir(dirname(file), { recursive: true });
-      await writeFile(file, bytes);
+      // The old skill goes right after.
+      await writeFile(file, bytes, { flush: true });
     }
     if (isUpdate) {
-      await rename(target, backup);
+      await renameWithSharingRetry(target, backup);
       isMoved = true;
     }
-    await rename(staging, target);
+    await renameWithSharingRetry(staging, target);
   } catch (error) {
     await rm(staging, { recursive: true, force: true }).catch(() => {});
-    if (isMoved) await rename(backup, target).catch(() => {});
+    if (isMoved) await renameWithSharingRetry(backup, target).catch(() => {});
     throw error;
   }
-  await rm(backup, { recursive: true, force: true });
+  // The new one is in place, whoever still holds a file of the old one.
+  if (isUpdate) await removePackage(backup).catch(() => {});
   return isUpdate;
 }
 
