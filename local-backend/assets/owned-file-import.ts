@@ -2,7 +2,7 @@
 // changes nothing of what is checked and imported.
 
 import { randomUUID } from 'node:crypto';
-import { constants, lstatSync, mkdtempSync, readFileSync, realpathSync, renameSync, rmSync } from 'node:fs';
+import { constants, lstatSync, mkdtempSync, readFileSync, realpathSync, rmSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, extname, join, resolve } from 'node:path';
@@ -16,6 +16,7 @@ import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../config/contracts/failure.ts';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
 import type { WriteRefusal } from '../../config/contracts/project-answers.ts';
+import { renameSyncWithSharingRetry } from '../files/atomic-file.ts';
 import { ensureContained } from '../files/contained-path.ts';
 import { errorCode } from '../files/error-code.ts';
 import type { FileIdentity } from '../files/file-identity.ts';
@@ -77,7 +78,7 @@ export async function importOwnedProjectFile(
     const identity = await captureFile(call.projectDirectory(projectId), path, captured);
     const content = await classify(captured, extname(path).toLowerCase(), call.probe);
     const sourcePath = join(capture, `captured${content.extension}`);
-    renameSync(captured, sourcePath);
+    renameSyncWithSharingRetry(captured, sourcePath);
     const item = recoveryNode
       ? recoveryItem(recoveryNode, path, content)
       : {

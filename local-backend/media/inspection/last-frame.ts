@@ -1,14 +1,14 @@
 // Makes a picture of the last moment of a film, at its full size, for the node that goes on from there.
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { rename, rm, stat } from 'node:fs/promises';
+import { rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DerivedFrame, DerivedFrameAnswer } from '../../../config/contracts/asset-operations.ts';
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
 import { hasOnly, isFiniteNumber, objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { DerivedLastFrameResult } from '../../../config/contracts/media/media-inspection.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
-import { flushFileSync } from '../../files/atomic-file.ts';
+import { flushFileSync, renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
@@ -130,7 +130,7 @@ export function createLastFrames({ repository, storage, mediaProbe, digests, ...
         if (there !== picture.sha256) throw new Error('MEDIA_FRAME_ASSET_COLLISION');
       } else {
         flushFileSync(temporary);
-        await rename(temporary, artifactPath);
+        await renameWithSharingRetry(temporary, artifactPath);
         created = artifactPath;
       }
       const frame = { ...link, ...picture, assetId, artifactPath, atSec };

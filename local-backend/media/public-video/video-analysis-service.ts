@@ -3,7 +3,7 @@
  * project, a file of the web, or a page of a video platform. The program that looks is the user's; nothing of it stays, and
  * nothing is written into the project.
  */
-import { readFile, rename, stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
@@ -11,6 +11,7 @@ import { hasOnly, type JsonObject, objectOf, textOf } from '../../../config/cont
 import { identifyVexloVideoLink } from '../../../config/contracts/media/vexlo-video-input.ts';
 import type { VexloVideoAnalysisReport } from '../../../config/contracts/media/video-analysis.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { createFileDigests, type FileDigests } from '../../files/file-digests.ts';
 import { validateDownloadedMedia } from '../../files/file-identity.ts';
 import { isFile } from '../../files/path-facts.ts';
@@ -129,7 +130,7 @@ export function createVexloVideoAnalysisService({
       ...(isPage && { referer: link.url }),
     });
     const file = targetPath + validateDownloadedMedia(targetPath, 'video').extension;
-    await rename(targetPath, file);
+    await renameWithSharingRetry(targetPath, file);
     return { file };
   }
 

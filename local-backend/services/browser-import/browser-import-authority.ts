@@ -1,6 +1,6 @@
 // What a browser extension has sent waits here until somebody takes it into a project or refuses it. Nothing of it is
 // stored before.
-import { rename, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
 import type {
@@ -15,6 +15,7 @@ import type { CanvasNode, Point } from '../../../config/contracts/canvas-documen
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, isObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
+import { renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { createBrowserImportStaging, removeAbandonedDownloads } from '../../files/browser-import-staging.ts';
 import { createMediaProbeService, type MediaProbeInfo } from '../../media/probe/media-probe-service.ts';
 import { resolvePublicVideoSource } from '../../media/public-video/public-video-source.ts';
@@ -170,7 +171,7 @@ export function createBrowserImportAuthority(options: BrowserImportAuthorityOpti
       const media = await fetchImportMedia(request, { folder, signal, report: tell }, tools);
       signal.throwIfAborted();
       const sourcePath = join(folder, `${safeIdentity(request.requestId)}${media.info.extension}`);
-      await rename(media.path, sourcePath);
+      await renameWithSharingRetry(media.path, sourcePath);
       signal.throwIfAborted();
       job.isCommitting = true;
       tell({ stage: 'saving', receivedBytes });

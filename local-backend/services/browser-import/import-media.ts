@@ -1,5 +1,4 @@
 // Fetches the medium of a request into a folder of its own, and makes one whole file of it.
-import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import type {
   BrowserImportProgress,
@@ -7,6 +6,7 @@ import type {
 } from '../../../config/contracts/browser-import.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { identifyVexloVideoLink } from '../../../config/contracts/media/vexlo-video-input.ts';
+import { renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { type MediaKind, validateDownloadedMedia } from '../../files/file-identity.ts';
 import type { MediaProbeInfo, MediaProbeService } from '../../media/probe/media-probe-service.ts';
 import { resolvePublicVideoRuntime } from '../../media/public-video/public-video-runtime.ts';
@@ -97,7 +97,7 @@ export async function fetchImportMedia(
   if (audioUrl !== undefined) {
     validateDownloadedMedia(working, 'video');
     const [picture, sound] = [join(folder, 'video.mp4'), join(folder, 'audio.m4a')];
-    await rename(working, picture);
+    await renameWithSharingRetry(working, picture);
     await fetchPart(audioUrl, sound);
     validateDownloadedMedia(sound, 'audio');
     await execute([
@@ -106,7 +106,7 @@ export async function fetchImportMedia(
     ]);
   } else if (kind !== 'image' && (isPlaylist || isHls(first.finalUrl, first.mimeType))) {
     const manifest = join(folder, 'manifest.m3u8');
-    await rename(working, manifest);
+    await renameWithSharingRetry(working, manifest);
     await materializeHls({
       manifest,
       downloaded: first,
@@ -135,7 +135,7 @@ export async function fetchImportMedia(
     const isWithin = clip.start < duration && clip.end <= duration + CLIP_TOLERANCE_SECONDS;
     if (!isWithin) throw failure('BROWSER_IMPORT_PREVIEW_RANGE_INVALID');
     const uncut = join(folder, `original${extension}`);
-    await rename(working, uncut);
+    await renameWithSharingRetry(working, uncut);
     const length = Math.min(clip.end, duration) - clip.start;
     await execute([
       ...['-v', 'error', '-i', uncut, '-ss', String(clip.start), '-t', String(length)],

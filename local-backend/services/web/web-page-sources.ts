@@ -1,7 +1,7 @@
 // Where the bytes of a saved page and of what is taken out of it come from: an address, or a file of the project. They are
 // captured in a folder outside the project until the store takes them.
 
-import { constants, copyFileSync, mkdtempSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { constants, copyFileSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
@@ -11,6 +11,7 @@ import type { ProjectSnapshot } from '../../../config/contracts/project-answers.
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { mimeEssence } from '../../../config/contracts/values/mime-essence.ts';
 import { MAX_WEB_PAGE_BYTES, type WebPageRecord } from '../../../config/contracts/web-page.ts';
+import { renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
 import { type FileIdentity, hashFile, validateDownloadedMedia } from '../../files/file-identity.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import type { MediaProbeInfo, MediaProbeService } from '../../media/probe/media-probe-service.ts';
@@ -172,7 +173,7 @@ export async function selectionMedia(
     throw new Error('web_page_media_bytes_invalid', { cause });
   });
   const path = join(dirname(part), `media${identity.extension}`);
-  renameSync(part, path);
+  renameSyncWithSharingRetry(part, path);
   const same = await sameContent(context, projectId, hashFile(path));
   const forceCopy =
     same !== undefined && (same.kind !== kind || mimeEssence(same.mimeType) !== identity.mimeType);
