@@ -30,6 +30,7 @@ import { buildAudioPlan, buildPlan, type PictureSettings, type RenderPlaces } fr
 import {
   type Convert,
   type RenderedKind,
+  removeLostExports,
   requestIdOf,
   requireRenderingNode,
   storeRenderedStream,
@@ -86,6 +87,7 @@ export function createClipExportService({
     const rendered = format === 'mp4' || format === 'wav' ? format : undefined;
     const sources = await sourcesOf(files, projectId, flat, rendered);
     const exportRoot = await makeFolderIn(storage.roots(projectId).project, 'exports');
+    removeLostExports(exportRoot);
     const answer =
       format === 'jianying' || format === 'capcut'
         ? await exportDraft(sources, exportRoot, format, given.installJianyingDraft === true)

@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { removeAbandonedFiles } from '../../files/abandoned-folder.ts';
 import { discardFile, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
 import { type ByteSource, copyMetered } from '../../files/metered-copy.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
@@ -24,6 +25,8 @@ export type Convert = (args: readonly string[], output: string, signal: AbortSig
 const MAX_BYTES = 20 * 1024 ** 3;
 const PLUGINS = { clip: 'clip-studio', director: '3d-director-stage' };
 const REQUEST_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+/** Of exports that are under way, in whichever of their forms. */
+const WORKING = /^\.[0-9a-f-]{36}\.(?:tmp\.\w+|ass|graph|[0-9a-f-]{36}\.(?:browser|final)\.\w+)$/;
 const FAST_START = ['-movflags', '+faststart'];
 /** What comes from a browser's canvas may have an odd side, which this form of H.264 refuses. */
 const CAMERA_PICTURE = [
@@ -41,12 +44,16 @@ export function requireRenderingNode({ nodes }: CanvasDocument, nodeId: string, 
   if (node?.type !== 'file' || node.data?.pluginId !== PLUGINS[kind]) throw new Error(`${kind}_node_invalid`);
 }
 
+/** What a killed program has left of its exports: whole films that nobody would find. */
+export const removeLostExports = (exportRoot: string): void => removeAbandonedFiles(exportRoot, WORKING);
+
 export async function storeRenderedStream(
   { kind, requestId, format, body, signal }: RenderedStream,
   exportRoot: string,
   convert: Convert,
 ): Promise<{ outputPath: string; idempotent: boolean }> {
   await mkdir(exportRoot, { recursive: true });
+  removeLostExports(exportRoot);
   const outputPath = join(exportRoot, `${kind}-${requestId}.${format}`);
   if (existsSync(outputPath)) return { outputPath, idempotent: true };
   const attempt = join(exportRoot, `.${requestId}.${randomUUID()}`);
