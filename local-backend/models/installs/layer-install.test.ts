@@ -96,6 +96,8 @@ test('a layer runtime counts as installed once every part of it was proven', asy
   assert.ok(!host.requests.some(({ url }) => url.startsWith('/some/parts')));
 
   write('workers/image-processing/see_through.py', WORKER);
+  // Where an earlier attempt was killed.
+  write('ComfyUI/models/.fabrio/see-through/site-packages/tiny.py', 'half = (');
   write(`own-models/some--parts/${REVISION}/model_index.json`, '{}');
   const installed = await install();
   const folder = join(own, 'some--parts', REVISION);

@@ -82,7 +82,9 @@ export async function installReviewedLayerModel(
       python,
       [
         ...['-s', '-B', '-m', 'pip', '--disable-pip-version-check', 'install', '--no-cache-dir'],
-        ...['--only-binary', ':all:', '--no-deps', '--require-hashes', '--target', packages],
+        ...['--only-binary', ':all:', '--no-deps', '--require-hashes'],
+        // Replaces what is there: it may be half of a package, where an earlier attempt was cut short.
+        ...['--upgrade', '--target', packages],
         ...['-r', requirements],
       ],
       PIP_LIMITS,
