@@ -1,8 +1,8 @@
 // The steps that make the settlement of a result repeatable: finding one that is settled already, linking it to what it was
 // made from, and its copy in the project's "exports" folder.
 import { randomUUID } from 'node:crypto';
-import { constants, createReadStream, existsSync } from 'node:fs';
-import { copyFile, link, rm } from 'node:fs/promises';
+import { createReadStream, existsSync } from 'node:fs';
+import { link, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import type {
@@ -23,7 +23,7 @@ import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts
 import { errorCode } from '../../../files/error-code.ts';
 import type { FileIdentity } from '../../../files/file-identity.ts';
 import { makeFolderIn } from '../../../files/folder-in.ts';
-import { hashInBlocks } from '../../../files/metered-copy.ts';
+import { copyHashed, hashInBlocks } from '../../../files/metered-copy.ts';
 import type { ProjectFileStorage, StagedFile } from '../../../files/project-file-storage.ts';
 import { mediaUrlOf } from '../../../media/settlement/generated-output.ts';
 import {
@@ -211,11 +211,11 @@ export function createSettledOutputs({
       const asset = await projectRepository.getAsset(projectId, record.assetId);
       if (!asset?.artifactPath) throw new Error('project_output_asset_missing');
       const source = fileStorage.resolveAsset(projectId, asset.artifactPath);
-      requireSame(await hashedFile(source), record, 'project_output_identity_mismatch');
       await makeFolderIn(project, 'exports');
       const temporary = `${target}.${randomUUID()}.tmp`;
       try {
-        await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+        // On disk before it has its name: an empty file after a power cut would be a conflict for ever.
+        requireSame(await copyHashed(source, temporary), record, 'project_output_identity_mismatch');
         await link(temporary, target).catch(async (error) => {
           if (errorCode(error) !== 'EEXIST') throw error;
           requireSame(await hashedFile(target), record, conflict);
