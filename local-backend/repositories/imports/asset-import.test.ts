@@ -231,12 +231,14 @@ test('what took long to make is saved whatever was edited meanwhile, as long as 
 test('uploads that nobody committed go after a week', (t) => {
   const staging = mkdtempSync(join(tmpdir(), 'fabrio-staging-'));
   t.after(() => rmSync(staging, { recursive: true, force: true }));
-  for (const name of ['old', 'new']) {
+  for (const name of ['old', 'new', 'unsaved']) {
     mkdirSync(join(staging, name));
     writeFileSync(join(staging, name, 'a.png'), PNG);
   }
+  // The user was told that this picture is kept until it can be saved.
+  writeFileSync(join(staging, 'unsaved', 'recovery.json'), '{}');
   const lastMonth = Date.now() / 1000 - 30 * 86_400;
-  utimesSync(join(staging, 'old'), lastMonth, lastMonth);
+  for (const name of ['old', 'unsaved']) utimesSync(join(staging, name), lastMonth, lastMonth);
   removeAbandonedUploads(staging);
-  assert.deepEqual(readdirSync(staging), ['new']);
+  assert.deepEqual(readdirSync(staging).sort(), ['new', 'unsaved']);
 });

@@ -10,6 +10,7 @@ import { discardFile, flushFileSync } from '../../files/atomic-file.ts';
 import { isBrowserImportStagedFile, stageBrowserImportBlob } from '../../files/browser-import-staging.ts';
 import type { FileIdentity } from '../../files/file-identity.ts';
 import { copyHashed, hashInBlocks } from '../../files/metered-copy.ts';
+import { RECOVERY_FILE } from '../../media/transform/work-folders.ts';
 import { reusableAssetByContent } from '../assets/asset-rows.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 
@@ -81,13 +82,17 @@ export function removeAbandonedImports(assetDirectory: string): void {
   }
 }
 
-/** Uploads that nobody committed. What was staged last week may still be asked for. */
+/**
+ * Uploads that nobody committed. What was staged last week may still be asked for, and finished work that could not be saved
+ * stays.
+ */
 export function removeAbandonedUploads(stagingDirectory: string): void {
   if (!existsSync(stagingDirectory)) return;
   for (const name of readdirSync(stagingDirectory)) {
     const path = join(stagingDirectory, name);
     const found = lstatSync(path, { throwIfNoEntry: false });
     if (!found || Date.now() - found.mtimeMs < UPLOADS_ABANDONED_AFTER_MS) continue;
+    if (existsSync(join(path, RECOVERY_FILE))) continue;
     try {
       rmSync(path, { recursive: true, force: true });
     } catch {
