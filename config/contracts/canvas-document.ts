@@ -1,4 +1,5 @@
 // The shape of one canvas. The rules that these records obey live in the canvas model.
+import type { KnownKind, NodeData, Stored } from './node-data/node-data.ts';
 import type { StoryReview } from './story-vocabulary.ts';
 
 export interface Point {
@@ -24,9 +25,8 @@ export interface CanvasViewport extends Point {
 /** Canvas-level settings; the page owns the keys. */
 export type CanvasSettings = Record<string, unknown>;
 
-export interface CanvasNode {
+interface NodeBase {
   id: string;
-  type: string;
   position: Point;
   size: Size;
   positionsByMode?: Partial<Record<CanvasMode, Point>>;
@@ -39,9 +39,21 @@ export interface CanvasNode {
   rotation?: number;
   assetId?: string;
   isEmpty?: boolean;
-  data: Record<string, unknown>;
   meta?: Record<string, unknown>;
 }
+
+export interface NodeOf<Kind extends KnownKind> extends NodeBase {
+  type: Kind;
+  data: Stored<NodeData>;
+}
+
+/** Of a later version, or of somebody's own making. */
+export interface OtherNode extends NodeBase {
+  type: string & { readonly unknownKind?: true };
+  data: Stored<NodeData>;
+}
+
+export type CanvasNode = { [Kind in KnownKind]: NodeOf<Kind> }[KnownKind] | OtherNode;
 
 export interface CanvasEdge {
   id: string;

@@ -80,6 +80,12 @@ export const optional = <T>(schema: Schema<T>): Optional<T> => ({
   mayBeAbsent: true,
 });
 
+/** A member that older records may lack, or hold in another form: read, it has this value then. */
+export const otherwise = <T>(value: T, schema: Schema<T>): Schema<T> => ({
+  ...schema,
+  known: (given) => schema.known(given) ?? value,
+});
+
 /** Has the failure of this part named by a code of its own. */
 export const coded = <Said extends Schema<unknown>>(code: string, schema: Said): Said => ({
   ...schema,

@@ -1,6 +1,6 @@
 // The texts in canvas nodes, read and changed in pieces. A change names the hash of the text that its writer read.
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
-import { isObject, isWholeNumber } from '../../config/contracts/json-values.ts';
+import { isObject, isWholeNumber, objectOf } from '../../config/contracts/json-values.ts';
 import { canvasTextEditRanges } from '../../config/contracts/values/text-edit-ranges.ts';
 import { sha256 } from '../files/catalog-files.ts';
 import type { AnchoredTextEdit, AppliedEdits, RefusedEdits } from './anchored-text-edits.ts';
@@ -61,7 +61,7 @@ export function canvasTextEditRequestHash(payload: Record<string, unknown>): str
 export function textEntries(document: CanvasDocument): CanvasTextEntry[] {
   return document.nodes.flatMap((node) =>
     TEXT_FIELDS.flatMap((field) => {
-      const content = node.data?.[field];
+      const content = objectOf(node.data)[field];
       return typeof content === 'string' ? [entryOf(node.id, field, content)] : [];
     }),
   );
@@ -92,7 +92,9 @@ export function readCanvasText(
   length: unknown = DEFAULT_READ_LENGTH,
 ): CanvasTextSlice {
   const node = document.nodes.find(({ id }) => id === nodeId);
-  const content = TEXT_FIELDS.some((name) => name === field) ? node?.data?.[field as string] : undefined;
+  const content = TEXT_FIELDS.some((name) => name === field)
+    ? objectOf(node?.data)[field as string]
+    : undefined;
   if (!node || typeof content !== 'string') throw new Error('canvas_text_target_not_found');
   const from = Math.max(0, Number(start) || 0);
   const count = Math.min(MAX_READ_LENGTH, Math.max(1, Number(length) || DEFAULT_READ_LENGTH));
@@ -145,7 +147,7 @@ function entryOf(nodeId: string, field: string, content: string): CanvasTextEntr
 function textTarget(document: CanvasDocument, nodeId: unknown, field: string, expectedContentHash: string) {
   const index = document.nodes.findIndex(({ id }) => id === nodeId);
   const node = document.nodes[index];
-  const content = node?.data?.[field];
+  const content = objectOf(node?.data)[field];
   if (!node || typeof content !== 'string') throw new Error('canvas_text_target_not_found');
   if (hashText(content) !== expectedContentHash) throw new Error('canvas_text_content_conflict');
   return {

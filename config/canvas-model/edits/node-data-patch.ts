@@ -20,7 +20,7 @@ const MAX_HISTORY = 100;
 /** The document with the patch laid over a node's data; the same document where nothing changes. */
 export function withNodeData(document: CanvasDocument, id: string, patch: Data): CanvasDocument {
   const node = nodesById(document).get(id);
-  if (!node || Object.entries(patch).every(([key, value]) => equalJson(node.data[key], value))) {
+  if (!node || holdsAlready(node.data, patch)) {
     return document;
   }
   const updated: CanvasNode = { ...node, data: mergeNodeDataPatch(node, patch) };
@@ -32,6 +32,9 @@ export function withNodeData(document: CanvasDocument, id: string, patch: Data):
   const rect = size && { ...nodePosition(updated, mode), ...size };
   return fitGroupsToChildren(rect ? resizeCanvasNode(next, id, rect, 'auto') : next);
 }
+
+export const holdsAlready = (data: Data, patch: Data): boolean =>
+  Object.entries(patch).every(([name, value]) => equalJson(data[name], value));
 
 export function mergeNodeDataPatch(node: CanvasNode, patch: Data, time = Date.now()): Data {
   const data: Data = { ...node.data, ...patch };

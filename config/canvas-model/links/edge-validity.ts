@@ -58,7 +58,7 @@ export function portFault(
   }
 }
 
-const declaresPorts = (node: CanvasNode, list: string): boolean =>
+const declaresPorts = (node: CanvasNode, list: 'customNodeInputTypes' | 'customNodeOutputTypes'): boolean =>
   isCustomNode(node) && Array.isArray(node.data[list]);
 
 export function isValidCanvasNode(node: unknown): node is CanvasNode {

@@ -79,7 +79,7 @@ test('media are known again by their asset, however a node names them', () => {
     image('unknown', { url: 'file:///elsewhere.png' }),
     image('library', { mediaLibrary: [{ id: 'm', url }], uses: [{ mediaId: 'm', note: 'sky' }] }),
   ]);
-  const [byPlace, unknown, library] = document.nodes.map(({ data }) => data);
+  const [byPlace, unknown, library] = document.nodes.map(({ data }) => data as Record<string, unknown>);
   assert.deepEqual([byPlace?.assetId, byPlace?.assetUrlFields], ['asset:1', ['url']]);
   assert.match(String(unknown?.assetId), /^asset:missing:[0-9a-f]{24}$/);
   assert.deepEqual((library!.uses as object[])[0], {

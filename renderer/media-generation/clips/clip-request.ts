@@ -110,7 +110,7 @@ const MADE_FROM = [
   'cameraMotion',
   'denoise',
   'videoInputMode',
-];
+] as const;
 
 /** Changes with everything that the clip is made from, and with nothing else. */
 export function clipRecipe(

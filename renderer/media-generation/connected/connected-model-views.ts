@@ -26,7 +26,7 @@ export interface ModelViewServices {
 const GAP = 40;
 const SIDES = [0, 90, 180, 270];
 /** How the model is seen: turning it while it is photographed makes the picture an old one. */
-const LOOK = ['modelPreviewCamera', 'modelRotation', 'modelReferenceMode'];
+const LOOK = ['modelPreviewCamera', 'modelRotation', 'modelReferenceMode'] as const;
 
 export function prepareConnectedModelViews(
   document: CanvasDocument,

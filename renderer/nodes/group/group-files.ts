@@ -2,7 +2,7 @@
 import { withDescendants } from '../../../config/canvas-model/document/document-index.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { readWrittenAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
 
@@ -13,8 +13,8 @@ export function groupFiles(document: CanvasDocument, groupId: string): CanvasNod
 
 export async function downloadGroupFiles(projectId: string, files: readonly CanvasNode[]): Promise<void> {
   for (const [index, node] of files.entries()) {
-    const { filename, title } = node.data;
-    const name = textOf(filename) || textOf(title) || `分组文件-${index + 1}`;
+    const { filename, title } = dataOf(node);
+    const name = filename || title || `分组文件-${index + 1}`;
     saveFile(await readWrittenAssetBlob({ projectId, assetKey: currentProjectMediaAssetId(node) }), name);
   }
 }

@@ -1,6 +1,6 @@
 // In a browser the work on a node is told by its data alone: its progress, its state and its views are noted in the project's
 // records too, once the stored canvas shows them. The desktop keeps these records itself.
-import { clone, equalJson, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { clone, equalJson, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 
 export interface NodeDataChange {
@@ -94,7 +94,8 @@ export async function persistWebAsyncLifecycle(
     if (!isCurrent()) return SUPERSEDED;
     const { document, revision } = await projectOpen({ projectId });
     const data = document.nodes.find(({ id }) => id === nodeId)?.data;
-    const isShown = data && Object.entries(partial).every(([field, value]) => sameData(data[field], value));
+    const isShown =
+      data && Object.entries(partial).every(([field, value]) => sameData(objectOf(data)[field], value));
     if (isShown) expectedRevision = revision;
     else await pause(LOOK_MS);
   }

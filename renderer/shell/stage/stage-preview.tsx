@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
-import { equalJson, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { holdsAlready, withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import type { ModelPictures } from '../../media/models/model-pictures.ts';
 import { ResourcePreview } from '../../media/resources/resource-preview.tsx';
@@ -28,7 +28,7 @@ export function StagePreview({ tab, canvas }: { tab: ResourceTab; canvas: Canvas
   const request = useMemo(() => ({ ...tab, storyboardSettings: plan }), [tab, plan]);
   const keep = (change: JsonObject) => {
     const { data } = nodesById(canvas.getDocument()).get(sourceNodeId) ?? {};
-    if (!data || Object.entries(change).every(([name, value]) => equalJson(data[name], value))) return;
+    if (!data || holdsAlready(data, change)) return;
     canvas.updateCanvas((document) => withNodeData(document, sourceNodeId, change), {
       action: 'canvas.node.update',
       summary: '更新节点内容',

@@ -1,0 +1,104 @@
+// Texts, tables, files, stories, and what cards of earlier versions hold.
+import { anything, flag, list, number, object, optional, text } from '../schema.ts';
+
+export const WRITTEN = {
+  text: optional(text),
+  annotations: optional(list(object)),
+  /** The document that keeps the versions of the text. */
+  backingDocumentId: optional(text),
+  legacyScriptNodeType: optional(text),
+  rawScript: optional(text),
+  sceneSummary: optional(text),
+  outputText: optional(text),
+  promptDescription: optional(text),
+};
+
+export const TABLE = {
+  columns: optional(list(anything)),
+  rows: optional(list(anything)),
+};
+
+export const FILE = {
+  path: optional(text),
+  viewMode: optional(text),
+  webPage: optional(object),
+  drawingScene: optional(object),
+  narrationSource: optional(object),
+  motionProject: optional(object),
+  pluginId: optional(text),
+  pluginVersion: optional(text),
+  pluginEntry: optional(text),
+  pluginDisplayMode: optional(text),
+  legacyPluginState: optional(object),
+  comfyNativeNode: optional(flag),
+  comfyNodeClass: optional(text),
+  comfyNodeInputs: optional(object),
+  comfyNativePorts: optional(object),
+  customNodeTypeId: optional(text),
+  customNodeDescription: optional(text),
+  customNodeInstruction: optional(text),
+  customNodeFormats: optional(anything),
+  customNodePreviewKind: optional(text),
+  customNodeInputTypes: optional(anything),
+  customNodeOutputTypes: optional(anything),
+};
+
+export const PLACEHOLDER = {
+  /** The kind and the data of the card that will stand in its place. */
+  targetType: optional(text),
+  targetData: optional(object),
+};
+
+export const STORY = { view: optional(text) };
+
+export const FILM_OUTPUT = {
+  fps: optional(anything),
+  codec: optional(text),
+  exportFormat: optional(text),
+  bitrate: optional(text),
+};
+
+/** A shot of a script. */
+export const SHOT = {
+  /** From 1. */
+  clipIndex: optional(number),
+  cameraMotion: optional(text),
+  denoise: optional(number),
+  startTime: optional(anything),
+  endTime: optional(anything),
+  extensionMode: optional(text),
+  clipRecipe: optional(text),
+  pendingClipRun: optional(object),
+};
+
+export const STICKER = { emoji: optional(text) };
+
+/** The cards that once chose the files of a model. */
+export const MODEL_FILES = {
+  componentRole: optional(text),
+  modelPath: optional(text),
+  modelId: optional(text),
+  modelWeight: optional(anything),
+  loraPath: optional(text),
+  loraModel: optional(text),
+  loraStrength: optional(anything),
+  unetModel: optional(text),
+  textEncoderModel: optional(text),
+  videoVaeModel: optional(text),
+  audioVaeModel: optional(text),
+  cfg: optional(anything),
+  sampler: optional(text),
+  scheduler: optional(text),
+  isBypassed: optional(flag),
+};
+
+/** The stage and the clip editor, before they were plug-ins. */
+export const EDITORS = {
+  compiledDsl: optional(anything),
+  camPaths: optional(anything),
+  customMotions: optional(anything),
+  camTimeline: optional(anything),
+  operationHistory: optional(list(object)),
+  mediaLibrary: optional(list(object)),
+  artifactPath: optional(text),
+};

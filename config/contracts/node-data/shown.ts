@@ -1,0 +1,24 @@
+// What any card may have: its name, its marks, and how it is doing.
+import { anything, flag, list, number, object, optional, text } from '../schema.ts';
+
+export const SHOWN = {
+  title: optional(text),
+  name: optional(text),
+  clipTitle: optional(text),
+  description: optional(text),
+  status: optional(text),
+  /** In percent. */
+  progress: optional(number),
+  errorMessage: optional(text),
+  canvasTags: optional(list(text)),
+  tags: optional(anything),
+  loreAnchor: optional(object),
+  /** The name of a group's colour. */
+  color: optional(text),
+  locked: optional(flag),
+  collapsed: optional(flag),
+  rotation: optional(number),
+  /** What a card measured of its words. */
+  displayContentHeight: optional(number),
+  provenance: optional(object),
+};
