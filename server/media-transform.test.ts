@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ImportKind } from '../config/contracts/asset-operations.ts';
-import { createMediaProbeService } from '../local-backend/media/probe/media-probe-service.ts';
+import { createMediaProbeService } from '../local-backend/assets/media-probe-service.ts';
 import type { TestMedia } from '../local-backend/media/test-media.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
 import type { Answer, TestServer } from './test-server.ts';

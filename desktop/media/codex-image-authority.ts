@@ -10,8 +10,8 @@ import {
   type CodexImageGenerationService,
   createCodexImageGenerationService,
 } from '../../local-backend/agents/codex-images/image-generation-service.ts';
+import { createMediaProbeService } from '../../local-backend/assets/media-probe-service.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
-import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
 import type { ApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 import type { IpcRegistry } from '../runtime/desktop-runtime.ts';
 import { hostMediaTools } from './host-media-tools.ts';

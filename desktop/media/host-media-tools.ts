@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import {
   binaryFileName,
   resolveMediaBinaryCandidates,
-} from '../../local-backend/media/tools/media-binaries.ts';
+} from '../../local-backend/processes/media-binaries.ts';
 import type { ApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 
 export function hostMediaTools(

@@ -3,13 +3,13 @@ import { isAbsolute, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { failure } from '../../config/contracts/failure.ts';
 import { isNonBlank } from '../../config/contracts/json-values.ts';
+import { isPlaylistFile } from '../../local-backend/assets/probe-report.ts';
 import { isFile } from '../../local-backend/files/path-facts.ts';
-import { isPlaylistFile } from '../../local-backend/media/probe/probe-report.ts';
 import { withKnownOptions } from '../../local-backend/media/timeline/run-transcoder.ts';
-import { binaryFileName, resolveMediaBinary } from '../../local-backend/media/tools/media-binaries.ts';
-import { withSingleFiles } from '../../local-backend/media/tools/single-file.ts';
 import type { TranscoderOutput } from '../../local-backend/media/tools/transcoder.ts';
 import { runCaptured } from '../../local-backend/processes/captured-run.ts';
+import { binaryFileName, resolveMediaBinary } from '../../local-backend/processes/media-binaries.ts';
+import { withSingleFiles } from '../../local-backend/processes/single-file.ts';
 
 export interface MediaToolPlaces {
   isPackaged: boolean;

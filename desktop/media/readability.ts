@@ -6,8 +6,8 @@ import { failure } from '../../config/contracts/failure.ts';
 import { isNonBlank, isText } from '../../config/contracts/json-values.ts';
 import type { ReadabilityObservation } from '../../config/contracts/media/desktop-media.ts';
 import type { ProjectAsset } from '../../config/contracts/project-asset.ts';
+import { readStart } from '../../local-backend/assets/probe-report.ts';
 import { errorCode } from '../../local-backend/files/error-code.ts';
-import { readStart } from '../../local-backend/media/probe/probe-report.ts';
 
 type GetAsset = (
   projectId: string,

@@ -6,8 +6,8 @@ import type { Point } from '../../config/contracts/canvas-document.ts';
 import { isFiniteNumber, isObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../config/contracts/project-asset.ts';
 import { comparableLabel, freeCopyLabel } from '../../config/contracts/values/copy-label.ts';
+import { createMediaProbeService } from '../../local-backend/assets/media-probe-service.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
-import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import { relinkFromPath } from './relink-from-path.ts';
 

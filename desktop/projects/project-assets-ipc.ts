@@ -8,10 +8,10 @@ import { assetImportBatchFrom } from '../../config/contracts/asset-import-reques
 import { requirePayload, requireProjectId } from '../../config/contracts/identifiers.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { isCount, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { createMediaProbeService } from '../../local-backend/assets/media-probe-service.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
 import { mediaFileVersion, mediaIdentity } from '../../local-backend/media/delivery/media-identity.ts';
 import { UNKNOWN_TYPE } from '../../local-backend/media/delivery/mime-for.ts';
-import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
 import { resolveProjectAssetForReveal } from './asset-place.ts';

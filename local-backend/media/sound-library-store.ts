@@ -8,8 +8,8 @@ import { atomicFile } from '../files/atomic-file.ts';
 import { parseCatalogJson } from '../files/catalog-files.ts';
 import { errorCode } from '../files/error-code.ts';
 import { gitBlobId } from '../files/git-blob-id.ts';
+import { boundedBytes } from '../network/bounded-body.ts';
 import { createSerialWork } from '../processes/serial-work.ts';
-import { boundedBytes } from '../services/comfy-runs/bounded-body.ts';
 
 export interface StoredSound {
   id: string;

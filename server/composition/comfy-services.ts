@@ -23,7 +23,6 @@ import {
   createComfyLaunchArgsStore,
   createComfyManagedRootStore,
 } from '../../local-backend/comfy/settings/launch-settings.ts';
-import type { LocalEditPorts } from '../../local-backend/media/local-edits/settle-local-edit.ts';
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 import { inspectPort } from '../../local-backend/runtime/loopback-port.ts';
 import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
@@ -38,6 +37,7 @@ import {
   createComfyOutputPromotionService,
   type PromotionCollaborators,
 } from '../../local-backend/services/comfy-runs/outputs/output-promotion.ts';
+import type { LocalEditPorts } from '../../local-backend/services/comfy-runs/outputs/settle-local-edit.ts';
 import {
   createComfyRunService,
   type RunServiceCollaborators,

@@ -12,6 +12,7 @@ import {
   createAgentProviderSettings,
   shippedProviderFile,
 } from '../../local-backend/agents/settings/agent-provider-settings.ts';
+import { createMediaProbeService } from '../../local-backend/assets/media-probe-service.ts';
 import { configuredManagedRoot } from '../../local-backend/comfy/comfy-settings-files.ts';
 import { discoverManagedRootCandidates } from '../../local-backend/comfy/settings/launch-settings.ts';
 import { createFileDigests } from '../../local-backend/files/file-digests.ts';
@@ -23,7 +24,6 @@ import { createMediaDeliveryService } from '../../local-backend/media/delivery/m
 import { createProjectMediaStreamAuthority } from '../../local-backend/media/delivery/project-media-streams.ts';
 import { createMediaInspectionService } from '../../local-backend/media/inspection/media-inspection-service.ts';
 import { createLocalEdits } from '../../local-backend/media/local-edits/local-edits.ts';
-import { createMediaProbeService } from '../../local-backend/media/probe/media-probe-service.ts';
 import { resolveForegroundReference } from '../../local-backend/media/processing/images/foreground-correction.ts';
 import { createVexloVideoAnalysisService } from '../../local-backend/media/public-video/video-analysis-service.ts';
 import {
@@ -31,9 +31,9 @@ import {
   readAudioToolModels,
 } from '../../local-backend/media/runtimes/media-runtimes.ts';
 import { createClipExportService } from '../../local-backend/media/timeline/clip-export-service.ts';
-import { resolveMediaBinaryCandidates } from '../../local-backend/media/tools/media-binaries.ts';
 import { createMediaTransformService } from '../../local-backend/media/transform/media-transform-service.ts';
 import { createReviewedComfyRuntimePreparation } from '../../local-backend/models/reviewed-runtime/reviewed-runtime-preparation.ts';
+import { resolveMediaBinaryCandidates } from '../../local-backend/processes/media-binaries.ts';
 import type { ProjectCanvasStore } from '../../local-backend/repositories/canvases/canvas-collection.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import { createVoiceLibraryRepository } from '../../local-backend/repositories/voices/voice-library-repository.ts';

@@ -16,12 +16,12 @@ import {
   pick,
 } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { ensureContained } from '../../files/contained-path.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
-import type { MediaProbeService } from '../../media/probe/media-probe-service.ts';
 import { prepareImageOutputSize } from '../../media/recipes/output-size.ts';
 import {
   createGeneratedOutputSettlement,

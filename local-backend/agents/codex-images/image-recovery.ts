@@ -16,10 +16,10 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { isSamePath } from '../../files/contained-path.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
-import type { MediaProbeService } from '../../media/probe/media-probe-service.ts';
 import { prepareImageOutputSize } from '../../media/recipes/output-size.ts';
 import {
   type GeneratedOutputRepository,

@@ -5,9 +5,9 @@ import { readFile } from 'node:fs/promises';
 import { failure } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
-import type { MediaProbeService } from '../../media/probe/media-probe-service.ts';
 
 export interface AssetSource {
   readonly repository: {

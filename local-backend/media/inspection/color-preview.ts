@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { Size } from '../../../config/contracts/media/image-crop.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
-import type { MediaProbeService } from '../probe/media-probe-service.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { colorAdjustImageGraph, withImageLook } from '../recipes/color-filters.ts';
 import { validateCubeData } from '../recipes/color-lut.ts';
 import { QUIET } from '../recipes/picture.ts';

@@ -8,14 +8,14 @@ import { projectIdFrom, requireIdentifier, requirePayload } from '../../../confi
 import { hasOnly, isFiniteNumber, objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { DerivedLastFrameResult } from '../../../config/contracts/media/media-inspection.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
+import { isPlaylistFile, pictureEndOf } from '../../assets/probe-report.ts';
 import { flushFileSync, renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { createTurns } from '../../processes/turns.ts';
-import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import { isPlaylistFile, pictureEndOf } from '../probe/probe-report.ts';
 import { frameExtractionArgs, lastFrameTimes } from '../recipes/video-frame.ts';
 import type { AssetFiles } from '../transform/transform-source.ts';
 import type { RunDecoder } from './visual-frames.ts';

@@ -20,13 +20,13 @@ import type {
 import { normalizeNativeVideoActionSettings } from '../../../config/contracts/media/video-action-settings.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { mediaAspectRatio } from '../../../config/contracts/values/aspect-ratio.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
+import { isPlaylistFile, pictureEndOf } from '../../assets/probe-report.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { createFileDigests, type FileDigests } from '../../files/file-digests.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
-import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import { isPlaylistFile, pictureEndOf } from '../probe/probe-report.ts';
+import { resolveMediaBinaryCandidates } from '../../processes/media-binaries.ts';
 import { readColorAnalysisFrame, resolveMediaColorLut } from '../recipes/color-lut.ts';
-import { resolveMediaBinaryCandidates } from '../tools/media-binaries.ts';
 import { runWithCandidates } from '../tools/transcoder.ts';
 import { type AssetFiles, readStoredAsset } from '../transform/transform-source.ts';
 import { withoutPaths } from '../transform/without-paths.ts';

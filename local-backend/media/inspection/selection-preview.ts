@@ -8,9 +8,9 @@ import type {
   InspectedAsset,
   MediaInspectionReport,
 } from '../../../config/contracts/media/media-inspection.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
+import { pictureEndOf } from '../../assets/probe-report.ts';
 import { sha256 } from '../../files/catalog-files.ts';
-import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import { pictureEndOf } from '../probe/probe-report.ts';
 import { QUIET } from '../recipes/picture.ts';
 import { frameExtractionArgs } from '../recipes/video-frame.ts';
 import { SELECTION_INSTRUCTION } from './reader-texts.ts';

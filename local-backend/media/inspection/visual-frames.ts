@@ -6,10 +6,10 @@ import type {
 } from '../../../config/contracts/media/media-inspection.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
+import { withSingleFiles } from '../../processes/single-file.ts';
 import { plain } from '../recipes/filter-text.ts';
 import { QUIET } from '../recipes/picture.ts';
 import { lastFrameTimes } from '../recipes/video-frame.ts';
-import { withSingleFiles } from '../tools/single-file.ts';
 
 /** Answers what a program has printed; throws when it failed. */
 export type RunDecoder = (command: string, args: readonly string[]) => Promise<Buffer>;

@@ -2,11 +2,31 @@
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
+import type { FileIdentity } from '../../files/file-identity.ts';
 import type { MeteredFile } from '../../files/metered-copy.ts';
 import type { StagedFile } from '../../files/project-file-storage.ts';
 import type { ImageProcessingRequest, ImageProcessingResult } from '../runtimes/images/processing-request.ts';
 
 export type StagedOutput = StagedFile & MeteredFile;
+
+/** The region of a film that is to be repaired. */
+export interface VideoRegionSource {
+  projectId: string;
+  assetId: string;
+  annotation: JsonObject;
+  /** Of the product's snapshot. */
+  region?: JsonObject;
+  /** The film's file. */
+  source: string;
+}
+
+/** What a model is shown in place of the file itself. */
+export interface StagedImage {
+  bytes: Uint8Array;
+  extension: string;
+  identity: FileIdentity;
+  preparation?: JsonObject;
+}
 
 export interface LocalEditRequest {
   projectId: string;

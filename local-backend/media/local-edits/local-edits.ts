@@ -1,8 +1,8 @@
 // What runs on ComfyUI need of this machine to change a part of a picture or a film: before a run, and after it.
-import type { VideoRegionSource } from '../../services/comfy-runs/inputs/source-staging.ts';
+
 import type { MediaRuntimes } from '../runtimes/media-runtimes.ts';
 import { type ImageAnnotationCollaborators, settleImageAnnotation } from './image-annotation.ts';
-import type { LocalEditRequest } from './local-edit.ts';
+import type { LocalEditRequest, VideoRegionSource } from './local-edit.ts';
 import { settleVideoAnnotation, type VideoAnnotationCollaborators } from './video-annotation.ts';
 import { type MaskInspector, prepareVideoAnnotationMask } from './video-annotation-mask.ts';
 

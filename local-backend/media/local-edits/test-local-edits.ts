@@ -5,10 +5,10 @@ import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { createMediaProbeService } from '../../assets/media-probe-service.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { createProjectFileStorage } from '../../files/project-file-storage.ts';
 import { createMediaInspectionService } from '../inspection/media-inspection-service.ts';
-import { createMediaProbeService } from '../probe/media-probe-service.ts';
 import { createVideoTrackingRuntime } from '../runtimes/films/video-tracking.ts';
 import { createImageProcessingRuntime } from '../runtimes/images/image-processing.ts';
 import { createTestMedia } from '../test-media.ts';

@@ -6,9 +6,8 @@ import { normalizeImageAnnotationSelection } from '../../../config/contracts/med
 import { normalizeNativeVideoActionSettings } from '../../../config/contracts/media/video-action-settings.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
-import type { StagedImage } from '../../services/comfy-runs/inputs/image-source-preparation.ts';
-import type { VideoRegionSource } from '../../services/comfy-runs/inputs/source-staging.ts';
 import type { MediaInspectionService } from '../inspection/media-inspection-service.ts';
+import type { StagedImage, VideoRegionSource } from './local-edit.ts';
 import { stageCrop } from './video-cropped-reference.ts';
 
 export type MaskInspector = Pick<MediaInspectionService, 'withAnnotationMask'>;

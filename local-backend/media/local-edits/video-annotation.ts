@@ -16,12 +16,12 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import type { MediaProbeResult, MediaProbeService } from '../../assets/media-probe-service.ts';
+import { pictureEndOf } from '../../assets/probe-report.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import type { AnnotationMaskHandoff } from '../inspection/selection-preview.ts';
-import type { MediaProbeResult, MediaProbeService } from '../probe/media-probe-service.ts';
-import { pictureEndOf } from '../probe/probe-report.ts';
 import type { VideoTracker } from '../runtimes/films/video-tracking.ts';
 import { executeMediaTransform } from '../tools/transcoder.ts';
 import type { AssetFiles } from '../transform/transform-source.ts';

@@ -9,9 +9,9 @@ import { isFiniteNumber, type JsonObject, listOf } from '../../../config/contrac
 import { sha256 } from '../../files/catalog-files.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { inTemporaryFolder } from '../../files/temporary-folder.ts';
-import type { StagedImage } from '../../services/comfy-runs/inputs/image-source-preparation.ts';
 import type { AnnotationMaskHandoff } from '../inspection/selection-preview.ts';
 import { executeMediaTransform } from '../tools/transcoder.ts';
+import type { StagedImage } from './local-edit.ts';
 import { type Execute, pasteIntoFilm, secondsText } from './paste-into-film.ts';
 
 export interface PixelRectangle {

@@ -11,6 +11,8 @@ import { hasOnly, type JsonObject, objectOf, textOf } from '../../../config/cont
 import { identifyVexloVideoLink } from '../../../config/contracts/media/vexlo-video-input.ts';
 import type { VexloVideoAnalysisReport } from '../../../config/contracts/media/video-analysis.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
+import { isPlaylistFile, pictureEndOf } from '../../assets/probe-report.ts';
 import { renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { createFileDigests, type FileDigests } from '../../files/file-digests.ts';
 import { validateDownloadedMedia } from '../../files/file-identity.ts';
@@ -21,8 +23,6 @@ import { downloadRemoteMedia } from '../../network/remote-media-download.ts';
 import { placeOfProgram, withProgramsOf } from '../../processes/search-path.ts';
 import type { ApplicationResourceLayout } from '../../runtime/application-resources.ts';
 import { inspectVisualFrames } from '../inspection/visual-frames.ts';
-import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import { isPlaylistFile, pictureEndOf } from '../probe/probe-report.ts';
 import type { AssetFiles } from '../transform/transform-source.ts';
 import { withoutPaths } from '../transform/without-paths.ts';
 import { type ExecuteProgram, type ProgramError, resolvePublicVideoRuntime } from './public-video-runtime.ts';

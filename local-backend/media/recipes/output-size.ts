@@ -1,8 +1,8 @@
 // Brings a generated picture to the size that was asked for: whole, in the middle, never cropped or stretched.
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import { resolveMediaBinaryCandidates } from '../tools/media-binaries.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
+import { resolveMediaBinaryCandidates } from '../../processes/media-binaries.ts';
 import { type Execute, run, runWithCandidates } from '../tools/transcoder.ts';
 import { QUIET } from './picture.ts';
 

@@ -4,7 +4,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
-import { createMediaProbeService } from '../probe/media-probe-service.ts';
+import { createMediaProbeService } from '../../assets/media-probe-service.ts';
 import type { TestMedia } from '../test-media.ts';
 import { run, runWithCandidates } from '../tools/transcoder.ts';
 import { MEDIA_ACTIONS } from '../transform/action-table.ts';

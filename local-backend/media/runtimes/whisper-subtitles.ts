@@ -10,7 +10,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { audioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
 import { smallTextOf } from '../../files/path-facts.ts';
-import { mediaToolsSection } from '../tools/media-binaries.ts';
+import { mediaToolsSection } from '../../processes/media-binaries.ts';
 import { createVideoSubtitleRemovalRuntime, type SubtitleRemoval } from './films/subtitle-removal.ts';
 import { createModelDigests } from './model-digests.ts';
 import {

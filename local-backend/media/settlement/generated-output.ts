@@ -12,6 +12,7 @@ import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { messageOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
+import type { MediaProbeInfo } from '../../assets/media-probe-service.ts';
 import { flushFolder } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
@@ -24,7 +25,6 @@ import type {
   BasisOptions,
   GeneratedOutputBasis,
 } from '../../repositories/generations/generated-output-basis.ts';
-import type { MediaProbeInfo } from '../probe/media-probe-service.ts';
 import { USUAL_POSITION } from './import-items.ts';
 
 export interface GeneratedOutputRepository {

@@ -10,7 +10,7 @@ import type { MediaTransformOutput } from '../../../config/contracts/media/media
 import type { ProjectSnapshot, RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { MAX_COORDINATE } from '../../../config/contracts/values/place.ts';
-import type { MediaProbeService } from '../probe/media-probe-service.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import type { PlannedOutput } from '../transform/media-action.ts';
 
 export interface ImportingRepository {

@@ -3,7 +3,7 @@ import type { AssetImportItem } from '../../../config/contracts/asset-operations
 import { failure } from '../../../config/contracts/failure.ts';
 import type { MediaTransformResult } from '../../../config/contracts/media/media-transform.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
-import type { MediaProbeService } from '../probe/media-probe-service.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import type { MediaTransformPlan } from '../transform/media-action.ts';
 import { type FreshWriteContext, writeFresh } from './fresh-write.ts';
 import {

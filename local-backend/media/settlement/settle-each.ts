@@ -6,8 +6,8 @@ import type {
   MediaTransformResult,
 } from '../../../config/contracts/media/media-transform.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { sha256 } from '../../files/catalog-files.ts';
-import type { MediaProbeService } from '../probe/media-probe-service.ts';
 import type { MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
 import { type FreshWriteContext, writeFresh } from './fresh-write.ts';
 import {

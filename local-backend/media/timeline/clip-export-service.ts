@@ -15,9 +15,9 @@ import { discardFile, renameSyncWithSharingRetry } from '../../files/atomic-file
 import { makeFolderIn } from '../../files/folder-in.ts';
 import { hashInBlocks, isByteSource } from '../../files/metered-copy.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import { resolveMediaBinaryCandidates } from '../../processes/media-binaries.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
-import { openCanvas } from '../../services/projects/open-canvas.ts';
-import { resolveMediaBinaryCandidates } from '../tools/media-binaries.ts';
+import { openCanvas } from '../../repositories/manager/open-canvas.ts';
 import type { Execute } from '../tools/transcoder.ts';
 import { type CaptionFonts, createCaptionFonts } from './caption-fonts.ts';
 import { exportJianyingDraft } from './draft-export.ts';

@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { createMediaProbeService } from '../probe/media-probe-service.ts';
+import { createMediaProbeService } from '../../assets/media-probe-service.ts';
 import { createTestMedia } from '../test-media.ts';
 import { type SourceFiles, sourcesOf } from './export-sources.ts';
 import { buildAudioPlan } from './render-plan.ts';

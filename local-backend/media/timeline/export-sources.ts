@@ -4,10 +4,10 @@ import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { projectClipSubtitleCues } from '../../../config/contracts/media/clip-subtitle-cues.ts';
 import type { SubtitleCue } from '../../../config/contracts/media/subtitle-codec.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
+import { isPlaylistFile } from '../../assets/probe-report.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
-import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import { isPlaylistFile } from '../probe/probe-report.ts';
 import { linkedSubtitleAssetId, resolveSubtitleFile } from '../subtitle-file.ts';
 import type { AudioStreams } from './clip-sound.ts';
 import {

@@ -2,8 +2,8 @@
 // can't be started makes room for the next one on the list.
 import { errorCode } from '../../files/error-code.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
-import { type MediaToolOptions, resolveMediaBinaryCandidates } from './media-binaries.ts';
-import { withSingleFiles } from './single-file.ts';
+import { type MediaToolOptions, resolveMediaBinaryCandidates } from '../../processes/media-binaries.ts';
+import { withSingleFiles } from '../../processes/single-file.ts';
 
 export interface TranscoderOptions {
   signal?: AbortSignal;

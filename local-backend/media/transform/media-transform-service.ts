@@ -5,14 +5,15 @@ import { requirePayload, requireProjectId } from '../../../config/contracts/iden
 import { isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import { audioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
 import type { MediaTransformResult } from '../../../config/contracts/media/media-transform.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
+import { createWorkFolders } from '../../files/work-folders.ts';
+import { resolveMediaBinaryCandidates } from '../../processes/media-binaries.ts';
 import { scopedCanvasRepository } from '../../repositories/canvases/scoped-canvas-repository.ts';
 import type { VoiceLibraryRepository } from '../../repositories/voices/voice-library-repository.ts';
-import type { MediaProbeService } from '../probe/media-probe-service.ts';
 import { requireVoiceScope, transcribeVoiceReference } from '../processing/transcription/voice-reference.ts';
 import { clearLostRecognitions } from '../processing/transcription/work-files.ts';
 import type { MediaRuntimes } from '../runtimes/media-runtimes.ts';
 import { resolveSubtitleFile } from '../subtitle-file.ts';
-import { resolveMediaBinaryCandidates } from '../tools/media-binaries.ts';
 import { type Execute, run, runWithCandidates } from '../tools/transcoder.ts';
 import { MEDIA_ACTIONS } from './action-table.ts';
 import { runInference } from './inference-run.ts';
@@ -27,7 +28,6 @@ import { inWorkFolder, newStem, runPlannedAction } from './planned-run.ts';
 import { createTransformOperations, type MediaTransformRunContext } from './transform-operations.ts';
 import { measuredSource, readSource, readStoredAsset, showsAsset } from './transform-source.ts';
 import { withoutPaths } from './without-paths.ts';
-import { createWorkFolders } from './work-folders.ts';
 
 export interface MediaTransformCollaborators {
   repository: TransformRepository;

@@ -4,10 +4,10 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
+import { createWorkFolders } from '../../files/work-folders.ts';
 import type { PlannedAction } from './media-action.ts';
 import { type PlannedRun, runPlannedAction } from './planned-run.ts';
 import { SUBTITLES_TOGETHER } from './saved-together.ts';
-import { createWorkFolders } from './work-folders.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'fabrio-planned-run-'));
 after(() => rm(root, { recursive: true }));

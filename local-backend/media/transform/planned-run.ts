@@ -7,6 +7,7 @@ import type {
   MediaTransformRecovery,
   MediaTransformResult,
 } from '../../../config/contracts/media/media-transform.ts';
+import { newWorkFolder, RECOVERY_FILE } from '../../files/work-folders.ts';
 import { materializeSubtitleSource } from '../processing/linked-subtitles.ts';
 import type { FreshWriteContext } from '../settlement/fresh-write.ts';
 import { settlePreparedMediaBatch } from '../settlement/settle-batch.ts';
@@ -24,7 +25,6 @@ import type {
 import { plansOf, runPlans } from './run-plans.ts';
 import type { KeptWorkError, MediaTransformRunContext } from './transform-operations.ts';
 import { withoutPaths } from './without-paths.ts';
-import { newWorkFolder, RECOVERY_FILE } from './work-folders.ts';
 
 export interface PlannedRun {
   readonly actionId: string;

@@ -1,6 +1,6 @@
 // Has ffmpeg write what a recipe has planned, and looks at each file before anybody relies on it.
 import { rm, stat } from 'node:fs/promises';
-import type { MediaProbeService } from '../probe/media-probe-service.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import type { MediaTransformPlan, Plans, RunTranscoder, TranscoderRun } from './media-action.ts';
 
 const MISSING = 'MEDIA_TRANSFORM_OUTPUT_MISSING';

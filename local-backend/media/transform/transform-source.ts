@@ -4,10 +4,10 @@ import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/m
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
+import { isPlaylistFile, pictureEndOf, streamKinds } from '../../assets/probe-report.ts';
 import type { MediaKind } from '../../files/file-identity.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
-import type { MediaProbeService } from '../probe/media-probe-service.ts';
-import { isPlaylistFile, pictureEndOf, streamKinds } from '../probe/probe-report.ts';
 import type { SourceMedia } from './media-action.ts';
 
 export interface AssetFiles {

@@ -6,7 +6,7 @@ import { MAX_VOICE_NAME_LENGTH } from '../../../config/contracts/identifiers.ts'
 import type { VoiceFileEntry, VoiceFormat } from '../../../config/contracts/media/voice-library.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { errorCode } from '../../files/error-code.ts';
-import { referenceTextBeside } from './reference-text.ts';
+import { referenceTextBeside } from '../../repositories/voices/reference-text.ts';
 
 export const VOICE_EXTENSIONS: ReadonlySet<string> = new Set(['.pth', '.wav', '.flac', '.mp3']);
 

@@ -9,7 +9,7 @@ import type { VoiceFileEntry } from '../../../config/contracts/media/voice-libra
 import { discardFile } from '../../files/atomic-file.ts';
 import { ensureContained } from '../../files/contained-path.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
-import { MAX_REFERENCE_TEXT } from './reference-text.ts';
+import { MAX_REFERENCE_TEXT } from '../../repositories/voices/reference-text.ts';
 
 export interface SavedVoiceRecording {
   readonly ok: true;

@@ -7,10 +7,10 @@ import type { AdapterManifest } from '../../../config/contracts/models/adapter-m
 import type { ModelCatalogConfig } from '../../../config/contracts/models/catalog-config.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { ADAPTER_SPEECH_PREPARATION_TIMEOUT_MS } from '../../../config/contracts/operations/media-operation-timeouts.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { parseCatalogJson, sha256 } from '../../files/catalog-files.ts';
 import { isSamePath } from '../../files/contained-path.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
-import type { MediaProbeService } from '../../media/probe/media-probe-service.ts';
 import {
   createGeneratedOutputSettlement,
   type GeneratedOutputRepository,

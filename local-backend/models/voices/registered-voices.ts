@@ -2,8 +2,8 @@
 import { type Dirent, readdirSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { hasControlCharacter, isNonBlank } from '../../../config/contracts/json-values.ts';
-import { referenceTextBeside } from '../../media/voices/reference-text.ts';
 import { isWaveFile } from '../../media/wave-header.ts';
+import { referenceTextBeside } from '../../repositories/voices/reference-text.ts';
 
 export interface RegisteredVoice {
   readonly id: string;

@@ -13,7 +13,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { audioVoiceAdjustment } from '../../../config/contracts/media/voice-adjustment.ts';
 import { assertSpeechPreview } from '../../media/recipes/speech-output.ts';
-import { MAX_REFERENCE_TEXT } from '../../media/voices/reference-text.ts';
+import { MAX_REFERENCE_TEXT } from '../../repositories/voices/reference-text.ts';
 import type { AdapterGenerationRequest } from '../service/generation-request.ts';
 import type { CosyVoiceSettings } from './cosyvoice-settings.ts';
 import { checkControlShape } from './style-controls.ts';

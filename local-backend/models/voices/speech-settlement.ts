@@ -8,9 +8,9 @@ import {
   audioGenerationRecipeMatches,
 } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
-import type { MediaProbeService } from '../../media/probe/media-probe-service.ts';
 import {
   createGeneratedOutputSettlement,
   type GeneratedOutputRepository,

@@ -25,7 +25,7 @@ import {
 import type { AdapterCompatibility } from '../../../config/contracts/models/adapter-compatibility.ts';
 import type { AdapterVoiceCatalog } from '../../../config/contracts/models/adapter-manifest.ts';
 import { validateAudioCapabilities } from '../../../config/contracts/models/audio-controls.ts';
-import { MAX_REFERENCE_TEXT } from '../../media/voices/reference-text.ts';
+import { MAX_REFERENCE_TEXT } from '../../repositories/voices/reference-text.ts';
 import { MAX_ADAPTER_VOICES, validateAdapterVoiceCatalog } from '../adapters/voice-catalog.ts';
 import { readKokoroVoicePack, type VoicePackRules } from '../packages/voice-pack.ts';
 import { type CosyVoiceCatalog, selectCatalogVoice } from './cosyvoice-catalog.ts';

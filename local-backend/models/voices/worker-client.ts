@@ -1,6 +1,6 @@
 // Speaks to the speech worker at its address on this machine. Whoever listens there may as well be something else.
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { boundedBytes } from '../../services/comfy-runs/bounded-body.ts';
+import { boundedBytes } from '../../network/bounded-body.ts';
 
 export interface WorkerHealth {
   /** It answered, and has nothing to complain about. */

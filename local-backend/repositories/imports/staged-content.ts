@@ -10,7 +10,7 @@ import { discardFile, flushFileSync } from '../../files/atomic-file.ts';
 import { isBrowserImportStagedFile, stageBrowserImportBlob } from '../../files/browser-import-staging.ts';
 import type { FileIdentity } from '../../files/file-identity.ts';
 import { copyHashed, hashInBlocks } from '../../files/metered-copy.ts';
-import { RECOVERY_FILE } from '../../media/transform/work-folders.ts';
+import { RECOVERY_FILE } from '../../files/work-folders.ts';
 import { reusableAssetByContent } from '../assets/asset-rows.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 

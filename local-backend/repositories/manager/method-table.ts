@@ -7,7 +7,7 @@ import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject, listOf, pick } from '../../../config/contracts/json-values.ts';
 import type { CanvasTransaction, ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import type { WrittenTextDocument } from '../../../config/contracts/text-answers.ts';
-import { createMediaProbeService } from '../../media/probe/media-probe-service.ts';
+import { createMediaProbeService } from '../../assets/media-probe-service.ts';
 import * as artifacts from '../assets/artifacts.ts';
 import * as dependencies from '../assets/asset-dependencies.ts';
 import * as folders from '../assets/asset-folders.ts';

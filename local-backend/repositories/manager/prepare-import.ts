@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import type { SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
 import { isObject, listOf } from '../../../config/contracts/json-values.ts';
-import { importMediaMetadata } from '../../media/probe/import-media-metadata.ts';
+import { importMediaMetadata } from '../../assets/import-media-metadata.ts';
 import { stageImport } from '../imports/staged-content.ts';
 import { isKeptOutput, requireKeptFile } from './owned-imports.ts';
 import type { ProjectAccess } from './project-access.ts';

@@ -13,7 +13,7 @@ import { renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { comparablePath } from '../../files/contained-path.ts';
 import { copyHashed, hashInBlocks } from '../../files/metered-copy.ts';
 import { isFile } from '../../files/path-facts.ts';
-import { MAX_REFERENCE_TEXT } from '../../media/voices/reference-text.ts';
+import { MAX_REFERENCE_TEXT } from './reference-text.ts';
 
 export type PreparedVoice = Omit<VoiceLibraryEntry, 'id' | 'originalPaths'>;
 

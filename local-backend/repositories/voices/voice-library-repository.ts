@@ -24,7 +24,7 @@ import { isSamePath } from '../../files/contained-path.ts';
 import { hashFile } from '../../files/file-identity.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import { realPathOf } from '../../files/path-facts.ts';
-import { MAX_REFERENCE_TEXT } from '../../media/voices/reference-text.ts';
+import { MAX_REFERENCE_TEXT } from './reference-text.ts';
 import { createVoiceDatabase, type VoiceRow, type VoiceRows } from './voice-database.ts';
 import { fileKeyOf, isRecording, type PreparedVoice, prepareVoice } from './voice-entry.ts';
 

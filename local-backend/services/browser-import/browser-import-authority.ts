@@ -15,9 +15,9 @@ import type { CanvasNode, Point } from '../../../config/contracts/canvas-documen
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, isObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
+import { createMediaProbeService, type MediaProbeInfo } from '../../assets/media-probe-service.ts';
 import { renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { createBrowserImportStaging, removeAbandonedDownloads } from '../../files/browser-import-staging.ts';
-import { createMediaProbeService, type MediaProbeInfo } from '../../media/probe/media-probe-service.ts';
 import { resolvePublicVideoSource } from '../../media/public-video/public-video-source.ts';
 import { downloadRemoteMedia } from '../../network/remote-media-download.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';

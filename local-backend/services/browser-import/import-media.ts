@@ -6,9 +6,9 @@ import type {
 } from '../../../config/contracts/browser-import.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { identifyVexloVideoLink } from '../../../config/contracts/media/vexlo-video-input.ts';
+import type { MediaProbeInfo, MediaProbeService } from '../../assets/media-probe-service.ts';
 import { renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { type MediaKind, validateDownloadedMedia } from '../../files/file-identity.ts';
-import type { MediaProbeInfo, MediaProbeService } from '../../media/probe/media-probe-service.ts';
 import { resolvePublicVideoRuntime } from '../../media/public-video/public-video-runtime.ts';
 import type { ResolvePublicVideoSource } from '../../media/public-video/public-video-source.ts';
 import { executeMediaTransform } from '../../media/tools/transcoder.ts';

@@ -1,7 +1,7 @@
 // The page's way to a ComfyUI: a few of its routes, each bounded. ComfyUI itself is closed to pages.
 import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { comfyFetch } from '../../comfy/comfy-endpoint.ts';
-import { boundedBytes, boundedJson, MAX_DOWNLOAD_BYTES } from './bounded-body.ts';
+import { boundedBytes, boundedJson, MAX_DOWNLOAD_BYTES } from '../../network/bounded-body.ts';
 import type { ConnectionPort } from './run-endpoints.ts';
 
 const READS = /^\/(?:system_stats|object_info|queue|history(?:\/[A-Za-z0-9_-]{1,256})?|view)(?:\?[^#]*)?$/;

@@ -20,7 +20,7 @@ import type { ProjectSnapshot } from '../../../config/contracts/project-answers.
 import { assertLoopbackUrl } from '../../../config/contracts/values/loopback-url.ts';
 import { COMFY_EXTERNAL_ORIGIN, COMFY_MANAGED_ORIGIN } from '../../comfy/comfy-access.ts';
 import { assertComfyEndpoint, type ComfyEndpoint, comfyFetch } from '../../comfy/comfy-endpoint.ts';
-import { boundedJson } from './bounded-body.ts';
+import { boundedJson } from '../../network/bounded-body.ts';
 
 export interface ConnectionPort {
   /** The endpoint that was saved under an id; without one, that of the settings. */

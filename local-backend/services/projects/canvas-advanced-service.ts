@@ -11,8 +11,8 @@ import {
 } from '../../../config/canvas-model/story/lore-anchors.ts';
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+import { openCanvas } from '../../repositories/manager/open-canvas.ts';
 import { createCanvasTextService } from './canvas-text-service.ts';
-import { openCanvas } from './open-canvas.ts';
 
 const DEFAULT_CONCURRENCY = 2;
 

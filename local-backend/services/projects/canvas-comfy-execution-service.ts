@@ -18,7 +18,7 @@ import {
   objectOf,
 } from '../../../config/contracts/json-values.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
-import { openCanvas } from './open-canvas.ts';
+import { openCanvas } from '../../repositories/manager/open-canvas.ts';
 
 /** A run as its service tells of it; a refused one carries `ok` false and an error. */
 export interface ComfyRun extends Partial<Omit<ComfyRunRefusal, 'ok'>> {

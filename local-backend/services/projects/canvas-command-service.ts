@@ -19,8 +19,8 @@ import type { CanvasTransaction } from '../../../config/contracts/project-answer
 import type { NodeClone } from '../../repositories/canvases/node-clones.ts';
 import type { CanvasEditRequest, CanvasRouting } from '../../repositories/manager/canvas-edits.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+import { openCanvas } from '../../repositories/manager/open-canvas.ts';
 import { type ClipAuditGuard, withAuditAuthorization } from '../../repositories/writes/host-write-guards.ts';
-import { openCanvas } from './open-canvas.ts';
 import type { ProjectEventBus } from './project-event-bus.ts';
 import { routingChanges } from './routing-changes.ts';
 

@@ -7,7 +7,7 @@ import {
 } from '../../../config/contracts/identifiers.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
-import { openCanvas } from './open-canvas.ts';
+import { openCanvas } from '../../repositories/manager/open-canvas.ts';
 import type { ProjectEventBus } from './project-event-bus.ts';
 
 export function createCanvasInteractionService(

@@ -8,7 +8,7 @@ import {
 } from '../../../config/contracts/identifiers.ts';
 import { type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
-import { openCanvas } from './open-canvas.ts';
+import { openCanvas } from '../../repositories/manager/open-canvas.ts';
 
 const DEFAULT_PAGE = 50;
 const MAX_PAGE = 200;

@@ -4,6 +4,7 @@ import type { CanvasDocument } from '../../../config/contracts/canvas-document.t
 import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
 import { isNonEmptyText, isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+import { openCanvas } from '../../repositories/manager/open-canvas.ts';
 import {
   applyCanvasAnchoredTextEdits,
   applyCanvasTextEdits,
@@ -11,7 +12,6 @@ import {
   grepCanvasText,
   readCanvasText,
 } from '../../text/canvas-text.ts';
-import { openCanvas } from './open-canvas.ts';
 
 const DEFAULT_MATCHES = 50;
 

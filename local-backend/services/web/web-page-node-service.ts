@@ -18,7 +18,7 @@ import type {
   WebPageSelection,
 } from '../../../config/contracts/web-page.ts';
 import { downloadRemoteMedia } from '../../network/remote-media-download.ts';
-import { openCanvas } from '../projects/open-canvas.ts';
+import { openCanvas } from '../../repositories/manager/open-canvas.ts';
 import { htmlTitle } from './saved-html.ts';
 import { canvasFields, element, position, revision, selected } from './web-page-checks.ts';
 import { createWebPageFrameService } from './web-page-frames.ts';

@@ -11,10 +11,10 @@ import type { ProjectSnapshot } from '../../../config/contracts/project-answers.
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { mimeEssence } from '../../../config/contracts/values/mime-essence.ts';
 import { MAX_WEB_PAGE_BYTES, type WebPageRecord } from '../../../config/contracts/web-page.ts';
+import type { MediaProbeInfo, MediaProbeService } from '../../assets/media-probe-service.ts';
 import { renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
 import { type FileIdentity, hashFile, validateDownloadedMedia } from '../../files/file-identity.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
-import type { MediaProbeInfo, MediaProbeService } from '../../media/probe/media-probe-service.ts';
 import {
   DEFAULT_BOUNDED_DOWNLOAD_BYTES,
   type downloadRemoteMedia,

@@ -4,7 +4,7 @@ import { mkdir, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { objectOf } from '../../../../config/contracts/json-values.ts';
-import type { MediaProbeService } from '../../probe/media-probe-service.ts';
+import type { MediaProbeService } from '../../../assets/media-probe-service.ts';
 import type { ImageProcessingAttachment } from '../../runtimes/images/attachments.ts';
 import type { ImageProcessor } from '../../runtimes/images/image-processing.ts';
 import type { ForegroundMaskSource } from '../../runtimes/images/operation-adapter.ts';

@@ -6,9 +6,9 @@ import { isObject, objectOf } from '../../../../config/contracts/json-values.ts'
 import type { MediaTransformRecovery } from '../../../../config/contracts/media/media-transform.ts';
 import { errorCode } from '../../../files/error-code.ts';
 import { isFile, smallJsonOf } from '../../../files/path-facts.ts';
+import { RECOVERY_FILE } from '../../../files/work-folders.ts';
 import { DISPATCH_FILE, type DispatchedError } from '../../runtimes/images/backend-dispatch.ts';
 import { type KeptWorkError, SELECTION_INCOMPLETE } from '../../transform/transform-operations.ts';
-import { RECOVERY_FILE } from '../../transform/work-folders.ts';
 
 interface MaskStage {
   readonly workDir: string;

@@ -9,6 +9,7 @@ import type {
 import { contentVersionOf } from '../../../../config/contracts/project-asset.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
+import { newWorkFolder } from '../../../files/work-folders.ts';
 import {
   acknowledgePanoramaRepairReuse,
   panoramaRepairContext,
@@ -19,7 +20,6 @@ import type { MediaTransformPlan, OwnRun } from '../../transform/media-action.ts
 import { keptWork, newStem } from '../../transform/planned-run.ts';
 import { PICTURES_TOGETHER } from '../../transform/saved-together.ts';
 import type { KeptWorkError } from '../../transform/transform-operations.ts';
-import { newWorkFolder } from '../../transform/work-folders.ts';
 import { foregroundCorrectionValidator } from './foreground-correction.ts';
 import { requireProcessor } from './image-action.ts';
 import { imageProcessingPlans } from './image-plans.ts';

@@ -1,5 +1,5 @@
-import type { MediaProbeService } from '../../probe/media-probe-service.ts';
-import { streamKinds } from '../../probe/probe-report.ts';
+import type { MediaProbeService } from '../../../assets/media-probe-service.ts';
+import { streamKinds } from '../../../assets/probe-report.ts';
 
 /** How long there is something to hear, in seconds. */
 export async function soundDuration(probe: Pick<MediaProbeService, 'probe'>, file: string): Promise<number> {

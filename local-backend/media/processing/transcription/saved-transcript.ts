@@ -11,9 +11,9 @@ import type { MediaTransformResult } from '../../../../config/contracts/media/me
 import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
+import { MAX_REFERENCE_TEXT } from '../../../repositories/voices/reference-text.ts';
 import { writeFresh } from '../../settlement/fresh-write.ts';
 import type { OwnRun } from '../../transform/media-action.ts';
-import { MAX_REFERENCE_TEXT } from '../../voices/reference-text.ts';
 import type { Binding } from './binding.ts';
 
 export type AudioTranscriptionResult = MediaTransformResult & {

@@ -7,10 +7,10 @@ import type {
   VoiceLibrarySnapshot,
   VoiceReferenceTranscriptionProof,
 } from '../../../../config/contracts/media/voice-library.ts';
+import type { MediaProbeService } from '../../../assets/media-probe-service.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { errorCode } from '../../../files/error-code.ts';
 import type { VoiceLibraryRepository } from '../../../repositories/voices/voice-library-repository.ts';
-import type { MediaProbeService } from '../../probe/media-probe-service.ts';
 import type { MediaRuntimes } from '../../runtimes/media-runtimes.ts';
 import { REPORTED_FAILURE } from '../../runtimes/speech/recognition-worker.ts';
 import type { ActionRun } from '../../transform/media-action.ts';

@@ -10,7 +10,7 @@ import {
 } from '../../../../config/contracts/drawingAnimation.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { embeddedPython } from '../../../comfy/comfy-folders.ts';
-import { firstUsableBinary, resolveMediaBinaryCandidates } from '../../tools/media-binaries.ts';
+import { firstUsableBinary, resolveMediaBinaryCandidates } from '../../../processes/media-binaries.ts';
 import {
   findFont,
   findWorker,

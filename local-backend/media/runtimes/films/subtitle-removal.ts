@@ -15,7 +15,7 @@ import {
   firstUsableBinary,
   mediaToolsSection,
   resolveMediaBinaryCandidates,
-} from '../../tools/media-binaries.ts';
+} from '../../../processes/media-binaries.ts';
 import { createModelDigests } from '../model-digests.ts';
 import { findModel, findPython, findWorker, type WorkerFolders, within } from '../worker-folders.ts';
 import { encodeWithSound } from './film-sound.ts';

@@ -1,7 +1,7 @@
 // Measures a video frame by frame, for programs that draw all of its frames anew: they need every frame at its time.
 import { isObject, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { runCaptured } from '../../../processes/captured-run.ts';
-import { singleFile } from '../../tools/single-file.ts';
+import { singleFile } from '../../../processes/single-file.ts';
 
 export interface VideoTimeline {
   readonly width: number;

@@ -12,7 +12,7 @@ import {
   firstUsableBinary,
   mediaToolsSection,
   resolveMediaBinaryCandidates,
-} from '../../tools/media-binaries.ts';
+} from '../../../processes/media-binaries.ts';
 import { findFont, findPython, findWorker, type WorkerFolders } from '../worker-folders.ts';
 import { encodeWithSound } from './film-sound.ts';
 import { type FrameProgram, runFramePipe } from './frame-pipe.ts';

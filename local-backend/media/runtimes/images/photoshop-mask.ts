@@ -6,13 +6,16 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isCount, isObject, parsedJson } from '../../../../config/contracts/json-values.ts';
 import { isFile } from '../../../files/path-facts.ts';
-import type { HostApplicationRegistry } from '../../../services/host/host-application-registry.ts';
 import { runWorker } from '../run-worker.ts';
 import { findWorker, type WorkerFolders } from '../worker-folders.ts';
 import type { ImageOperationAdapter, MaskReceipt, MaskRequest } from './operation-adapter.ts';
 
 export interface PhotoshopMaskOptions extends Pick<WorkerFolders, 'workerRoot' | 'resourceRoot'> {
-  readonly hostApplications?: Pick<HostApplicationRegistry, 'discover'>;
+  readonly hostApplications?: {
+    discover(): Promise<{
+      applications: readonly { id: string; available: boolean; executablePath: string }[];
+    }>;
+  };
   readonly platform?: NodeJS.Platform;
   readonly run?: RunPowerShell;
 }

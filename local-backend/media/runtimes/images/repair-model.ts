@@ -9,7 +9,7 @@ import {
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
 import { isFile } from '../../../files/path-facts.ts';
-import { mediaToolsSection } from '../../tools/media-binaries.ts';
+import { mediaToolsSection } from '../../../processes/media-binaries.ts';
 import { findWorker, firstFile, type WorkerFolders, within } from '../worker-folders.ts';
 
 export interface RepairFolders extends WorkerFolders {

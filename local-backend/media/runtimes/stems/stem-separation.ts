@@ -2,8 +2,8 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, delimiter, dirname, isAbsolute, join, resolve } from 'node:path';
+import { resolveMediaBinary } from '../../../processes/media-binaries.ts';
 import { featureModelDirectory } from '../../../runtime/application-resources.ts';
-import { resolveMediaBinary } from '../../tools/media-binaries.ts';
 import { type RunWorker, runWorker } from '../run-worker.ts';
 import type { GetModelIndex, ModelFileIndex } from '../speech/custom-models.ts';
 import { firstFile, managedPython, managedRootOf, type WorkerFolders, within } from '../worker-folders.ts';

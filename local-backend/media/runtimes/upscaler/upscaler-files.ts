@@ -5,8 +5,8 @@ import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { isNonEmptyText, objectOf } from '../../../../config/contracts/json-values.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import { isFile, isFolder, stampOf } from '../../../files/path-facts.ts';
+import { mediaToolsSection } from '../../../processes/media-binaries.ts';
 import { installationRoot } from '../../../runtime/application-resources.ts';
-import { mediaToolsSection } from '../../tools/media-binaries.ts';
 import { type WorkerFolders, within } from '../worker-folders.ts';
 
 export interface PinnedFile {

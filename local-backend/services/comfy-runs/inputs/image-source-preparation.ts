@@ -6,7 +6,7 @@ import { type JsonObject, listOf, objectOf, textOf } from '../../../../config/co
 import { sha256 } from '../../../files/catalog-files.ts';
 import { type FileIdentity, hashFile } from '../../../files/file-identity.ts';
 import { inTemporaryFolder } from '../../../files/temporary-folder.ts';
-import type { PictureComposer } from '../../../media/local-edits/local-edit.ts';
+import type { PictureComposer, StagedImage } from '../../../media/local-edits/local-edit.ts';
 import { imageFormatConversionPlan } from '../../../media/recipes/image-format.ts';
 import type { ImageProcessingRequest } from '../../../media/runtimes/images/processing-request.ts';
 import { executeMediaTransform } from '../../../media/tools/transcoder.ts';
@@ -21,13 +21,6 @@ export interface ImageSource {
   annotation?: JsonObject;
   modelMask?: JsonObject;
   maximumBytes?: number;
-}
-
-export interface StagedImage {
-  bytes: Uint8Array;
-  extension: string;
-  identity: FileIdentity;
-  preparation?: JsonObject;
 }
 
 export interface ImageSourceCollaborators {

@@ -16,8 +16,9 @@ import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts
 import { type ComfyEndpoint, comfyFetch } from '../../../comfy/comfy-endpoint.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import type { ProjectFileStorage } from '../../../files/project-file-storage.ts';
-import { boundedJson } from '../bounded-body.ts';
-import type { createComfyImageSourcePreparation, StagedImage } from './image-source-preparation.ts';
+import type { StagedImage, VideoRegionSource } from '../../../media/local-edits/local-edit.ts';
+import { boundedJson } from '../../../network/bounded-body.ts';
+import type { createComfyImageSourcePreparation } from './image-source-preparation.ts';
 
 export type SourceKind = 'image' | 'audio' | 'video';
 
@@ -31,16 +32,6 @@ export interface StagingCollaborators {
   /** Makes what a model is shown of a region that is repaired in a film: its mask, or a clip of it. */
   prepareVideoAnnotationMask?: (request: VideoRegionSource) => Promise<StagedImage>;
   fetchImpl: typeof fetch;
-}
-
-export interface VideoRegionSource {
-  projectId: string;
-  assetId: string;
-  annotation: JsonObject;
-  /** Of the product's snapshot. */
-  region?: JsonObject;
-  /** The film's file. */
-  source: string;
 }
 
 export interface SourceToStage {

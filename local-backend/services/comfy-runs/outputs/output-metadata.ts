@@ -2,7 +2,7 @@
 import type { ComfyRunOutput } from '../../../../config/contracts/comfy/comfy-run.ts';
 import { type JsonObject, listOf, objectOf, pick } from '../../../../config/contracts/json-values.ts';
 import { mediaLineageFields, mediaLineageFormat } from '../../../../config/contracts/media/media-lineage.ts';
-import type { MediaProbeResult } from '../../../media/probe/media-probe-service.ts';
+import type { MediaProbeResult } from '../../../assets/media-probe-service.ts';
 import type { ComfyOutputDescriptor } from './output-identity.ts';
 import type { OutputEdit, Promotion } from './output-promotion.ts';
 

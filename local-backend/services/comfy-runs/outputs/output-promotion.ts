@@ -24,12 +24,11 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import type { OnCanvas } from '../../../../config/contracts/operations/inputs.ts';
 import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
+import type { MediaProbeService } from '../../../assets/media-probe-service.ts';
 import { comfyFetch } from '../../../comfy/comfy-endpoint.ts';
 import type { FileIdentity } from '../../../files/file-identity.ts';
 import { MAX_STREAM_STAGING_BYTES } from '../../../files/project-file-storage.ts';
 import type { StagedOutput } from '../../../media/local-edits/local-edit.ts';
-import { type LocalEditPorts, settleLocalEdit } from '../../../media/local-edits/settle-local-edit.ts';
-import type { MediaProbeService } from '../../../media/probe/media-probe-service.ts';
 import { createTurns } from '../../../processes/turns.ts';
 import type { CommitOptions } from '../../files/upload-commits.ts';
 import type { ComfyRunRepository } from '../run-repository.ts';
@@ -45,6 +44,7 @@ import {
   outputNodeId,
 } from './output-identity.ts';
 import { mediaFieldsOf, metadataOf } from './output-metadata.ts';
+import { type LocalEditPorts, settleLocalEdit } from './settle-local-edit.ts';
 import {
   type AppliedEdit,
   createSettledOutputs,

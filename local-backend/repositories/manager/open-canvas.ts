@@ -1,5 +1,5 @@
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
-import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+import type { ProjectStoreManager } from './manager.ts';
 
 /** The canvas that a request names, else the one that is open in the project. */
 export function openCanvas(

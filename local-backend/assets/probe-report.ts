@@ -1,14 +1,8 @@
 // What ffprobe tells of a file: its container, its streams, and how the picture is turned when it is shown.
 import { open } from 'node:fs/promises';
-import {
-  isObject,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
-import { runCaptured } from '../../processes/captured-run.ts';
-import { singleFile } from '../tools/single-file.ts';
+import { isObject, type JsonObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { runCaptured } from '../processes/captured-run.ts';
+import { singleFile } from '../processes/single-file.ts';
 
 export interface ProbeReport {
   /** As it was printed, except for a duration that had to be measured. */

@@ -1,5 +1,5 @@
 // Sounds and videos come into a project with their length, and videos with their size.
-import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
 import {
   createMediaProbeService,
   type MediaProbeResult,

@@ -1,4 +1,4 @@
-// Reads what ComfyUI answers, and no more than is asked for.
+// Reads an answer, and no more of it than is asked for.
 
 export const MAX_DOWNLOAD_BYTES = 100 * 1024 ** 2;
 

@@ -1,8 +1,8 @@
 // Where the files of an action lie until they are saved. What a process that died has left there goes a day later.
 import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { removeAbandonedFolder } from '../../files/abandoned-folder.ts';
-import { privateTemporaryFolder } from '../../files/private-temporary-folder.ts';
+import { removeAbandonedFolder } from './abandoned-folder.ts';
+import { privateTemporaryFolder } from './private-temporary-folder.ts';
 
 /** Describes finished work that could not be saved: its folder stays. */
 export const RECOVERY_FILE = 'recovery.json';

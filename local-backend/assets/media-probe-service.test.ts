@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { copyFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { createTestMedia } from '../test-media.ts';
+import { createTestMedia } from '../media/test-media.ts';
 import { importMediaMetadata } from './import-media-metadata.ts';
 import { createMediaProbeService } from './media-probe-service.ts';
 

@@ -2,8 +2,8 @@
 // whatever the system's path has.
 import { readFileSync, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
-import { isNonBlank, isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
-import { isFile } from '../../files/path-facts.ts';
+import { isNonBlank, isObject, type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
+import { isFile } from '../files/path-facts.ts';
 
 export interface MediaToolOptions {
   /** The folder that holds `config/`. */
@@ -25,7 +25,7 @@ export interface MediaToolsConfig {
   allowPathFallback: boolean;
 }
 
-const APPLICATION_ROOT = resolve(import.meta.dirname, '../../..');
+const APPLICATION_ROOT = resolve(import.meta.dirname, '../..');
 const MAX_CONFIG_BYTES = 64 * 1024;
 const TOOLS = new Set(['ffmpeg', 'ffprobe']);
 const DEFAULTS: MediaToolsConfig = {
