@@ -20,6 +20,7 @@ import {
 import { createPayloadUpkeep } from './payload-upkeep.ts';
 import { type PreparedImport, prepareImport } from './prepare-import.ts';
 import { createProjectAccess } from './project-access.ts';
+import { holdOf } from './project-hold.ts';
 
 export { applyCanonicalPatch } from '../../../config/canvas-model/document/canonical-document.ts';
 export { assertProjectDisplayNameSafe } from '../projects/project-metadata.ts';
@@ -77,21 +78,20 @@ export function createProjectStoreManager(
   void removeDeletedRemains(projectsRoot);
 
   /** Runs a call on a project while the project stays in memory and no other call works on it. */
-  const guarded =
-    (name: string, operation: AnyOperation): AnyOperation =>
-    async (...args) => {
+  const guarded = (name: string, operation: AnyOperation): AnyOperation => {
+    const hold = holdOf(operation);
+    return async (...args) => {
       const [projectId, other] = args;
-      if (!isProjectId(projectId) || COLD_READS.has(name)) return operation(...args);
+      if (!isProjectId(projectId) || hold === 'none') return operation(...args);
       const endLease = memory.begin(projectId);
       upkeep.noteCall(projectId);
       let prepared: PreparedImport | undefined;
       try {
         prepared = await prepareImport(access, name, args);
         const release = await lock
-          .acquire(TWO_PROJECTS.has(name) && isProjectId(other) ? [projectId, other] : [projectId])
+          .acquire(hold === 'both projects' && isProjectId(other) ? [projectId, other] : [projectId])
           .catch((error) => {
-            // Where no marker can be written, on a full disk or in a folder without rights, reading needs none.
-            if (!READS.has(name) || !isWriteRefusal(error)) throw error;
+            if (hold !== 'reading' || !isWriteRefusal(error)) throw error;
             return () => {};
           });
         try {
@@ -104,6 +104,7 @@ export function createProjectStoreManager(
         endLease();
       }
     };
+  };
 
   const { onChanged, ...operations } = methods;
   const guardedOperations = Object.fromEntries(
@@ -127,36 +128,6 @@ export function createProjectStoreManager(
 }
 
 type AnyOperation = (...args: unknown[]) => Promise<unknown>;
-
-/** Looking at a card neither opens the project nor keeps it in memory. */
-const COLD_READS: ReadonlySet<string> = new Set(['readProjectCoverAssets', 'getProjectCoverAsset']);
-const READS: ReadonlySet<string> = new Set([
-  'openProject',
-  'listFormerProjectIds',
-  'canvasHistoryState',
-  'listCanvasPreviews',
-  'getCanvasPreview',
-  'pluginState',
-  'readPluginStorage',
-  'readPluginDraft',
-  'readTextDocument',
-  'listTextDocumentVersions',
-  'readTextDocumentVersion',
-  'readTextDocumentVersionContent',
-  'diffTextDocumentVersions',
-  'diagnostics',
-  'readModels',
-  'readCanvasAssets',
-  'getAsset',
-  'listAssets',
-  'exportDocument',
-  'exportProjectFile',
-  // Into a folder of the user's choice, which may be the only one with room.
-  'saveProjectBackup',
-  'listLedger',
-  'listAgentConversations',
-]);
-const TWO_PROJECTS: ReadonlySet<string> = new Set(['moveProject', 'canvasSnapshotCopy']);
 
 function isProjectId(value: unknown): value is string {
   return typeof value === 'string' && PROJECT_ID.test(value);

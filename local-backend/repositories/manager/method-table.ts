@@ -66,6 +66,7 @@ import { importKeptOutput, importOwnedFile, isKeptOutput } from './owned-imports
 import type { ProjectAccess } from './project-access.ts';
 import { archiveProject, restoreArchive } from './project-archives.ts';
 import { importProjectFile, validateBackupDirectory } from './project-files.ts';
+import { joins, looks, reads } from './project-hold.ts';
 import { quarantineProject } from './quarantine-project.ts';
 
 const LISTED: ReadonlySet<string> = new Set(['create', 'remove']);
@@ -165,20 +166,24 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
         canvasIdOf(canvas),
         isObject(canvas) ? canvas.preview : preview,
       ),
-    listCanvasPreviews: onProject(listCanvasPreviews, 'requireExisting'),
-    getCanvasPreview: async (projectId: string, canvas: unknown) =>
+    listCanvasPreviews: reads(onProject(listCanvasPreviews, 'requireExisting')),
+    getCanvasPreview: reads(async (projectId: string, canvas: unknown) =>
       getCanvasPreview(access.requireExisting(projectId), canvasIdOf(canvas)),
+    ),
     deleteCanvasPreview: onProject(deleteCanvasPreview, 'requireExisting'),
     listDeletedProjects: async () => listDeletedProjects(access.projectsRoot),
-    openProject: async (projectId: string, options: OnCanvas = {}) =>
+    openProject: reads(async (projectId: string, options: OnCanvas = {}) =>
       openProject(access.requireExisting(projectId), options.canvasId),
+    ),
     createProject: async (projectId: string, initialDocument: CanvasDocument) =>
       createProject(access, projectId, initialDocument),
-    moveProject: async (projectId: string, nextProjectId: string) =>
+    moveProject: joins(async (projectId: string, nextProjectId: string) =>
       moveProject(access, projectId, nextProjectId),
+    ),
     /** Those that no other project has taken. */
-    listFormerProjectIds: async (projectId: string) =>
+    listFormerProjectIds: reads(async (projectId: string) =>
       formerIds(access.requireExisting(projectId).image.db).filter((id) => !access.projectExists(id)),
+    ),
     updateProjectMetadata: async (projectId: string, change: Parameters<typeof updateProjectMetadata>[1]) => {
       const store = access.requireExisting(projectId);
       const answer = updateProjectMetadata(store, change);
@@ -189,10 +194,11 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     restoreDeletedProject: async (deletionId: unknown) => restoreDeletedProject(access, hold, deletionId),
     archiveProject: async (projectId: string) => archiveProject(access, projectId),
     restoreArchive: async (archivePath: unknown) => restoreArchive(access, hold, archivePath),
-    exportProjectFile: onProject(exportProjectFile, 'requireExisting'),
+    exportProjectFile: reads(onProject(exportProjectFile, 'requireExisting')),
     importProjectFile: async (input: Parameters<typeof importProjectFile>[2]) =>
       importProjectFile(access, hold, input),
-    saveProjectBackup: onProject(saveProjectBackup, 'requireExisting'),
+    /** Into a folder of the user's choice, which may be the only one with room. */
+    saveProjectBackup: reads(onProject(saveProjectBackup, 'requireExisting')),
     validateProjectBackupDirectory: async (input: { directory?: unknown; projectId?: unknown }) =>
       validateBackupDirectory(access, input),
     bootstrap: async (projectId: string, initialDocument: CanvasDocument) =>
@@ -219,7 +225,7 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
         emit(view, answer, 'canvas.updated', deltaLists({ ...update })),
       ),
     canonicalPatch: writes('document', canonicalPatch),
-    canvasHistoryState: onCanvas(canvasHistoryState),
+    canvasHistoryState: reads(onCanvas(canvasHistoryState)),
     canvasHistoryStep: writes('document', canvasHistoryStep),
     canvasSnapshotLifecycle: async <Request extends CanvasLifecycleRequest>(
       projectId: string,
@@ -228,11 +234,13 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
       const store = access.accessProject(projectId);
       return announce(store, canvasSnapshotLifecycle(store, request), 'canvas-directory');
     },
-    canvasSnapshotCopy: async (projectId: string, sourceProjectId: string, request: CanvasCopyRequest) => {
-      const store = access.requireExisting(projectId);
-      const answer = copyCanvasSnapshot(store, access.requireExisting(sourceProjectId), request);
-      return announce(store, answer, 'canvas-directory');
-    },
+    canvasSnapshotCopy: joins(
+      async (projectId: string, sourceProjectId: string, request: CanvasCopyRequest) => {
+        const store = access.requireExisting(projectId);
+        const answer = copyCanvasSnapshot(store, access.requireExisting(sourceProjectId), request);
+        return announce(store, answer, 'canvas-directory');
+      },
+    ),
     canvasDirectoryWrite: async (projectId: string, request: CanvasDirectoryWrite) => {
       const store = access.accessProject(projectId);
       const answer = canvasDirectoryWrite(store, request);
@@ -330,23 +338,23 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     listAgentRuns: notBuilt('listAgentRuns'),
     getAgentRun: notBuilt('getAgentRun'),
 
-    pluginState: onProject(pluginState),
+    pluginState: reads(onProject(pluginState)),
     setPluginEnabled: writes('plugin', setPluginEnabled, { whenIdempotent: false }),
-    readPluginStorage: onCanvas(readPluginStorage),
+    readPluginStorage: reads(onCanvas(readPluginStorage)),
     writePluginStorage: onCanvas((store, payload: Parameters<typeof writePluginStorage>[1]) => {
       const answer = writePluginStorage(store, payload);
       // The answer's own revision is that of the node's values.
       const details = answer.ok ? { revision: answer.projectRevision } : {};
       return announce(store, answer, 'plugin-storage', { whenIdempotent: false, details });
     }),
-    readPluginDraft: onCanvas(readPluginDraft),
+    readPluginDraft: reads(onCanvas(readPluginDraft)),
     writePluginDraft: writes('plugin-draft', writePluginDraft, { whenIdempotent: false }),
 
-    readTextDocument: onCanvas(texts.readTextDocument),
-    listTextDocumentVersions: onCanvas(texts.listTextDocumentVersions),
-    readTextDocumentVersion: onCanvas(texts.readTextDocumentVersion),
-    readTextDocumentVersionContent: onCanvas(texts.readTextDocumentVersionContent),
-    diffTextDocumentVersions: onCanvas(texts.diffTextDocumentVersions),
+    readTextDocument: reads(onCanvas(texts.readTextDocument)),
+    listTextDocumentVersions: reads(onCanvas(texts.listTextDocumentVersions)),
+    readTextDocumentVersion: reads(onCanvas(texts.readTextDocumentVersion)),
+    readTextDocumentVersionContent: reads(onCanvas(texts.readTextDocumentVersionContent)),
+    diffTextDocumentVersions: reads(onCanvas(texts.diffTextDocumentVersions)),
     updateTextDocumentVersion: onCanvas(texts.updateTextDocumentVersion),
     removeTextDocumentVersion: onCanvas(texts.removeTextDocumentVersion),
     materializeTextDocumentVersion: writes('canvas.updated', texts.materializeTextDocumentVersion),
@@ -356,14 +364,16 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     writeDirectorCapture: writes('director-capture', artifacts.writeDirectorCapture),
     writeTimelinePreview: writes('timeline-preview', artifacts.writeTimelinePreview),
     writeWaveformArtifact: writes('waveform', artifacts.writeWaveformArtifact),
-    diagnostics: onProject(diagnostics),
-    readModels: onProject(readModels),
-    readCanvasAssets: onProject(readCanvasAssets, 'requireExisting'),
-    readProjectCoverAssets: async (projectId: string) => coverAssets(projectId),
-    getProjectCoverAsset: async (projectId: string, assetId: string) =>
-      coverAssets(projectId).find((asset) => asset.assetId === assetId) ?? null,
-    getAsset: onProject(assets.getAsset),
-    listAssets: onProject(assets.listAssets),
+    diagnostics: reads(onProject(diagnostics)),
+    readModels: reads(onProject(readModels)),
+    readCanvasAssets: reads(onProject(readCanvasAssets, 'requireExisting')),
+    readProjectCoverAssets: looks(async (projectId: string) => coverAssets(projectId)),
+    getProjectCoverAsset: looks(
+      async (projectId: string, assetId: string) =>
+        coverAssets(projectId).find((asset) => asset.assetId === assetId) ?? null,
+    ),
+    getAsset: reads(onProject(assets.getAsset)),
+    listAssets: reads(onProject(assets.listAssets)),
     updateManagedAsset: writes('asset.updated', updateManagedAsset),
     createAssetFolder: writes('asset', folders.createAssetFolder),
     renameAssetFolder: writes('asset', folders.renameAssetFolder),
@@ -375,9 +385,9 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     addAssetDependency: onCanvas(dependencies.addAssetDependency),
     removeAssetDependency: onCanvas(dependencies.removeAssetDependency),
 
-    exportDocument: onProject(exportDocument),
-    listLedger: onProject(listLedger),
-    listAgentConversations: onProject(listAgentConversations),
+    exportDocument: reads(onProject(exportDocument)),
+    listLedger: reads(onProject(listLedger)),
+    listAgentConversations: reads(onProject(listAgentConversations)),
     /** Answers the function that ends the subscription. */
     onChanged: (listener: ProjectChangeListener) => {
       listeners.add(listener);
