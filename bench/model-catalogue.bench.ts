@@ -53,5 +53,5 @@ console.log(
 console.log(`The first scan, which writes the index: ${full.toFixed(0)} ms`);
 line('A full scan against listing the files', again / listed, 5);
 line('Reading the catalogue against parsing it', read / parsed, 2);
-await catalog.dispose();
+await catalog.close();
 rmSync(home, { recursive: true });

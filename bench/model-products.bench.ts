@@ -62,7 +62,7 @@ writeFileSync(bundledFile, large.text);
 const repository = createModelProductRegistryRepository(folder, { bundledFile });
 repository.current();
 const again = median(() => void repository.current());
-repository.dispose();
+repository.close();
 rmSync(folder, { recursive: true });
 
 console.log(

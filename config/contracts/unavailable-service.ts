@@ -2,6 +2,9 @@
 // form: each operation fails with the service's own code.
 import { failure } from './failure.ts';
 
+/** An object with a `then` would be awaited, and one with a `dispose` or `close` has something to end. */
+const ABSENT: ReadonlySet<string> = new Set(['then', 'dispose', 'close']);
+
 /** Every operation of the stand-in throws the code, except those that are there already. */
 export function unavailableService<Service extends object>(
   code: string,
@@ -13,8 +16,7 @@ export function unavailableService<Service extends object>(
   return new Proxy({} as Service, {
     get(_, name) {
       if (name in available) return available[name as keyof Service];
-      // An object with a `then` would be awaited, and one with a `dispose` has something to close.
-      return typeof name === 'symbol' || name === 'then' || name === 'dispose' ? undefined : operation;
+      return typeof name === 'symbol' || ABSENT.has(name) ? undefined : operation;
     },
   });
 }

@@ -8,9 +8,7 @@ import type { LocalBackendServices } from './local-backend-services.ts';
 
 export type LocalBackendFacade = ReturnType<typeof createLocalBackendFacade>;
 
-interface Disposable {
-  dispose?(): unknown;
-}
+type Closable = { dispose?(): unknown; close?(): unknown } | undefined;
 
 export function createLocalBackendFacade(services: LocalBackendServices) {
   const { projectRepository, resourceRoot, ...exposed } = services;
@@ -47,11 +45,12 @@ export function createLocalBackendFacade(services: LocalBackendServices) {
   });
 }
 
-/** Ends what works on projects first and the store last. One failure keeps nothing else open; the first is reported. */
-export async function closeServices(services: {
-  projectRepository: { close(): Promise<unknown> };
-  [member: string]: unknown;
-}): Promise<void> {
+/**
+ * Services end their work (`dispose`) all at once, since each may wait for a process. What they write to closes (`close`)
+ * after them, the last made first: the project store is the first. One failure keeps nothing else open; it is reported.
+ */
+export async function closeServices(services: object): Promise<void> {
+  const members = Object.values(services).reverse() as Closable[];
   const failures: unknown[] = [];
   const attempt = async (work: () => unknown) => {
     try {
@@ -60,25 +59,8 @@ export async function closeServices(services: {
       failures.push(error);
     }
   };
-  const dispose = (member: string) =>
-    attempt(() => (services[member] as Disposable | undefined)?.dispose?.());
-
-  await Promise.all(
-    [
-      'mediaTransformService',
-      'clipExportService',
-      'modelAdapterService',
-      'modelSourceService',
-      'comfyRunService',
-      'cosyVoiceService',
-      'modelConfigurationRefresh',
-      'goalService',
-    ].map(dispose),
-  );
-  for (const member of ['productRegistryRepository', 'connectionStore', 'modelCatalogRepository']) {
-    await dispose(member);
-  }
-  await attempt(() => services.projectRepository.close());
+  await Promise.all(members.map((member) => attempt(() => member?.dispose?.())));
+  for (const member of members) await attempt(() => member?.close?.());
   const [first, ...others] = failures;
   for (const failure of others) console.error('[agent-bridge] closing a service failed:', failure);
   if (failures.length > 0) throw first;

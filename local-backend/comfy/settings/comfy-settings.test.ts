@@ -144,5 +144,5 @@ test('the chosen models are kept by kind, and whoever shows them hears of a chan
   for (let index = 0; index < 5; index += 1) watched?.onChange('inference-connection.json');
   await new Promise((resolve) => setTimeout(resolve, 200));
   assert.equal(changes, 2);
-  store.dispose();
+  store.close();
 });

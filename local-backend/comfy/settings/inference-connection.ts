@@ -186,7 +186,7 @@ export function createInferenceConnectionStore(
     readConnection,
     writeConnection: (payload: JsonObject) => changing(() => writeConnection(payload)),
     resolve,
-    dispose(): void {
+    close(): void {
       disposed = true;
       clearTimeout(timer);
       watcher?.close();

@@ -43,7 +43,7 @@ function openCatalog(context: TestContext, options: Partial<ModelCatalogOptions>
     });
   const catalog = make();
   context.after(async () => {
-    await catalog.dispose();
+    await catalog.close();
     rmSync(home, { recursive: true, force: true });
   });
   const stateFile = join(home, 'projects/.quillion/catalogs/models.json');
@@ -129,7 +129,7 @@ test('records that somebody damaged by hand are made anew', async (context) => {
         (await catalog.readIndex(catalog.config())).map(({ name }) => name),
         ['a.safetensors'],
       );
-      await catalog.dispose();
+      await catalog.close();
     }
   }
 });

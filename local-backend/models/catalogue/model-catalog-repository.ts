@@ -311,7 +311,7 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
     return stamping;
   }
 
-  async function dispose(): Promise<void> {
+  async function close(): Promise<void> {
     disposed = true;
     changes.dispose();
     configurationWatch?.dispose();
@@ -325,7 +325,7 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
     setRoots,
     scan,
     readIndex,
-    dispose,
+    close,
     audioCloneConfiguration: voiceClone.read,
     configureAudioClone: voiceClone.configure,
   });

@@ -28,7 +28,7 @@ function installation(
   const open = () => {
     const bundledFile = join(root, 'config/model-products.json');
     const repository = createModelProductRegistryRepository(root, { bundledFile, ...options });
-    t.after(() => repository.dispose());
+    t.after(() => repository.close());
     return repository;
   };
   const userFile = '.quillion/catalogs/model-products.json';

@@ -310,7 +310,7 @@ export function createModelProductRegistryRepository(dataRoot: string, options: 
       });
     },
 
-    dispose(): void {
+    close(): void {
       isDisposed = true;
       watch?.close();
       lock.dispose();
