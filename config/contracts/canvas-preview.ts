@@ -1,5 +1,9 @@
 // The small picture of a canvas for the gallery.
 
+/** Of its picture, as text and decoded. */
+export const MAX_PREVIEW_BASE64 = 360 * 1024;
+export const MAX_PREVIEW_BYTES = 256 * 1024;
+
 export interface PreviewOrigin {
   /** The project revision that the preview shows. */
   revision: number;

@@ -8,6 +8,7 @@ import { assetImportBatchFrom } from '../../config/contracts/asset-import-reques
 import { requirePayload, requireProjectId } from '../../config/contracts/identifiers.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { isCount, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { MAX_WHOLE_ASSET_BYTES } from '../../config/contracts/limits.ts';
 import { createMediaProbeService } from '../../local-backend/assets/media-probe-service.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
 import { mediaFileVersion, mediaIdentity } from '../../local-backend/media/delivery/media-identity.ts';
@@ -27,7 +28,6 @@ export interface ProjectAssetsIpcCollaborators {
 
 const MIB = 1024 ** 2;
 const CHUNK_BYTES = MIB;
-const WHOLE_FILE_BYTES = 20 * MIB;
 const BASE64 = /^[A-Za-z0-9+/]*={0,2}$/;
 
 export function registerProjectAssetsIpc(collaborators: ProjectAssetsIpcCollaborators): void {
@@ -85,7 +85,7 @@ export function registerProjectAssetsIpc(collaborators: ProjectAssetsIpcCollabor
     const { path, mimeType } = await readableFile(payload);
     const status = await stat(path);
     versionOf(status);
-    if (status.size > WHOLE_FILE_BYTES) throw new Error('PROJECT_ASSET_SIZE_INVALID');
+    if (status.size > MAX_WHOLE_ASSET_BYTES) throw new Error('PROJECT_ASSET_SIZE_INVALID');
     const bytes = await readFile(path);
     if (bytes.length !== status.size) throw new Error('PROJECT_ASSET_CHANGED');
     return { base64: bytes.toString('base64'), name: basename(path), mimeType, size: bytes.length };

@@ -14,12 +14,13 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { MAX_UPLOAD_BYTES } from '../../config/contracts/limits.ts';
 import {
   createBrowserImportStaging,
   isBrowserImportStagedFile,
   stageBrowserImportBlob,
 } from './browser-import-staging.ts';
-import { createProjectFileStorage, MAX_UPLOAD_BYTES } from './project-file-storage.ts';
+import { createProjectFileStorage } from './project-file-storage.ts';
 import { resolveProjectsRoot } from './projects-root.ts';
 import { safeName } from './safe-file-name.ts';
 import { mountDisk } from './test-disk.ts';

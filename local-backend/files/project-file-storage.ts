@@ -13,6 +13,7 @@ import {
 } from 'node:fs';
 import { dirname, isAbsolute, join } from 'node:path';
 import { requireProjectId } from '../../config/contracts/identifiers.ts';
+import { MAX_UPLOAD_BYTES } from '../../config/contracts/limits.ts';
 import { discardFile, writeFlushedFileSync } from './atomic-file.ts';
 import { sha256 } from './catalog-files.ts';
 import { ensureContained } from './contained-path.ts';
@@ -22,7 +23,6 @@ import { type ByteSource, copyMetered, isByteSource, type MeteredFile } from './
 import { resolveProjectsRoot } from './projects-root.ts';
 import { safeName } from './safe-file-name.ts';
 
-export const MAX_UPLOAD_BYTES = 32 * 1024 ** 2;
 export const MAX_STREAM_STAGING_BYTES = 100 * 1024 ** 2;
 export const TEXT_LIMIT_BYTES = 2 * 1024 ** 2;
 

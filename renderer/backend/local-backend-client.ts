@@ -2,6 +2,7 @@
 
 import { failure } from '../../config/contracts/failure.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
+import { MAX_WHOLE_ASSET_BYTES } from '../../config/contracts/limits.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { MEDIA_STREAM_HANDLES } from '../../config/contracts/media/media-streams.ts';
 import type { Operations } from '../../config/contracts/operations/index.ts';
@@ -29,7 +30,6 @@ import { importWebFiles, type WebFileImport } from './web-file-import.ts';
 type Fields = Record<string, unknown>;
 type Listener = (event: ProjectNotice) => void;
 
-const LARGEST_ASSET = 20 * 1024 * 1024;
 const PAGE_TIMEOUT_MS = 150_000;
 const OPENS_PROJECT: ReadonlySet<string> = new Set(['projectBootstrap', 'projectOpen']);
 /** In characters. Browsers let at most 64 KiB outlive their page. */
@@ -122,7 +122,7 @@ export async function createLocalBackendClient(
     projectReadWebFile: (payload: Fields) => readFile(payload, assetIdOfKey(payload)),
     async projectReadAssetBytes(payload: Fields) {
       const blob = await readFile(payload, String(payload.assetId));
-      if (blob.size < 1 || blob.size > LARGEST_ASSET) throw new Error('PROJECT_ASSET_SIZE_INVALID');
+      if (blob.size < 1 || blob.size > MAX_WHOLE_ASSET_BYTES) throw new Error('PROJECT_ASSET_SIZE_INVALID');
       const mimeType = blob.type || 'application/octet-stream';
       return { base64: await toBase64(blob), name: 'source-audio', mimeType, size: blob.size };
     },

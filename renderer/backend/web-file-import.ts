@@ -1,4 +1,5 @@
 // Files picked in a browser: staged one by one, then committed together, so that an import is whole or not there.
+import { MAX_UPLOAD_BYTES } from '../../config/contracts/limits.ts';
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import { utf8LengthExceeds } from '../../config/contracts/values/utf8-length.ts';
 import { toBase64 } from './binary-read.ts';
@@ -23,8 +24,7 @@ export interface WebFileImport extends Fields {
   items: WebFileItem[];
 }
 
-/** What a server takes of one file, and of its name in UTF-8. */
-const LARGEST_UPLOAD = 32 * 1024 * 1024;
+/** What a server takes of a file's name, in UTF-8. */
 const LONGEST_NAME = 240;
 /** However many bytes each of them takes. */
 const SHORTENED_LENGTH = 60;
@@ -76,7 +76,7 @@ export async function importWebFiles(
 /** Told before anything is read: what the server would refuse may take minutes to get there. */
 export function requireUploadable({ size }: File): void {
   if (size === 0) throw new Error('upload_size_invalid');
-  if (size > LARGEST_UPLOAD) throw new Error('upload_too_large_for_browser');
+  if (size > MAX_UPLOAD_BYTES) throw new Error('upload_too_large_for_browser');
 }
 
 /**

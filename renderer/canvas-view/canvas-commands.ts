@@ -8,6 +8,7 @@ import { replaceableEmptyMediaNode } from '../../config/canvas-model/kinds/repla
 import type { CanvasNode, Point, Size } from '../../config/contracts/canvas-document.ts';
 import { DRAWING_ANIMATION_PRESET, defaultDrawingScene } from '../../config/contracts/drawingAnimation.ts';
 import { failureOf, finding } from '../../config/contracts/failure.ts';
+import { MAX_CLONES } from '../../config/contracts/limits.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import {
   canvasScreenSize,
@@ -90,8 +91,6 @@ export interface CanvasCommands {
 const DRAWING_GAP = 80;
 /** From the front, the side and behind. */
 const ANCHOR_VIEWS = 3;
-/** The store copies no more at once. */
-const MAX_CLONES = 100;
 const MAX_ID_STEM = 80;
 
 /** A copy of a copy is named after the first node, or the names would grow beyond their limit. */

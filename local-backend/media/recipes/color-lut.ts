@@ -2,6 +2,7 @@
 import { readFile, rm, stat } from 'node:fs/promises';
 import { IDENTIFIER } from '../../../config/contracts/identifiers.ts';
 import { isDigest, isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { MAX_LUT_BYTES } from '../../../config/contracts/limits.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { utf8LengthExceeds } from '../../../config/contracts/values/utf8-length.ts';
 import { sha256 } from '../../files/catalog-files.ts';
@@ -22,7 +23,6 @@ export interface ColorLutRequest extends Pick<ActionRun, 'settings' | 'source' |
   digests?: FileDigests;
 }
 
-const MOST_CUBE_BYTES = 4 * 1024 ** 2;
 const LATEST_FRAME = 86_400;
 const FRAME_TIMEOUT_MS = 30_000;
 const CUBE_INVALID = 'MEDIA_TRANSFORM_LUT_INVALID';
@@ -39,8 +39,7 @@ export async function resolveMediaColorLut(request: ColorLutRequest): Promise<Js
 /** The filters read the rest. */
 export function validateCubeData(value: unknown): string {
   const text = String(value ?? '');
-  const isCube =
-    text !== '' && !utf8LengthExceeds(text, MOST_CUBE_BYTES) && /LUT_[13]D_SIZE\s+\d/i.test(text);
+  const isCube = text !== '' && !utf8LengthExceeds(text, MAX_LUT_BYTES) && /LUT_[13]D_SIZE\s+\d/i.test(text);
   if (!isCube) throw new Error(CUBE_INVALID);
   return text;
 }
@@ -122,9 +121,9 @@ async function cubeFile({ settings, readAsset }: ColorLutRequest): Promise<strin
   if (found?.asset.kind !== 'file') throw new Error('MEDIA_COLOR_LUT_ASSET_UNAVAILABLE');
   if (found.asset.sha256 !== lutAssetSha256) throw new Error(IDENTITY_MISMATCH);
   const status = await stat(found.file);
-  if (!status.isFile() || status.size < 1 || status.size > MOST_CUBE_BYTES) throw new Error(CUBE_INVALID);
+  if (!status.isFile() || status.size < 1 || status.size > MAX_LUT_BYTES) throw new Error(CUBE_INVALID);
   const bytes = await readFile(found.file);
-  if (bytes.length > MOST_CUBE_BYTES || sha256(bytes) !== lutAssetSha256) {
+  if (bytes.length > MAX_LUT_BYTES || sha256(bytes) !== lutAssetSha256) {
     throw new Error(IDENTITY_MISMATCH);
   }
   return validateCubeData(bytes.toString('utf8'));

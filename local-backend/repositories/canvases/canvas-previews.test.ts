@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { MAX_PREVIEW_BYTES } from '../../../config/contracts/canvas-preview.ts';
 import { openAgain, openTestProject } from '../database/test-project.ts';
 import {
   deleteCanvasPreview,
   getCanvasPreview,
   listCanvasPreviews,
-  MAX_PREVIEW_BYTES,
   normalizePreview,
   setCanvasPreview,
 } from './canvas-previews.ts';

@@ -1,17 +1,16 @@
 // One small picture of each canvas for the gallery, kept beside the canvas documents: storing one raises no revision.
-import type {
-  CanvasPicture,
-  CanvasPreview,
-  CanvasPreviewSummary,
-  StoredCanvasPreview,
+import {
+  type CanvasPicture,
+  type CanvasPreview,
+  type CanvasPreviewSummary,
+  MAX_PREVIEW_BASE64,
+  MAX_PREVIEW_BYTES,
+  type StoredCanvasPreview,
 } from '../../../config/contracts/canvas-preview.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isFiniteNumber, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { savedWrite } from '../writes/revisioned-write.ts';
-
-export const MAX_PREVIEW_BASE64 = 360 * 1024;
-export const MAX_PREVIEW_BYTES = 256 * 1024;
 
 export function setCanvasPreview(store: ProjectStore, canvasId: unknown, preview: unknown) {
   if (!isCanvasId(canvasId)) throw new Error('canvas_preview_invalid');

@@ -12,6 +12,7 @@ import type {
 } from '../../../config/contracts/canvas-document.ts';
 import { NODE_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
+import { MAX_CLONES } from '../../../config/contracts/limits.ts';
 import { nodeAssetId } from '../assets/asset-rows.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { revisionConflict } from '../writes/revisioned-write.ts';
@@ -23,7 +24,6 @@ export interface NodeClone {
   cloneNodeId: string;
 }
 
-const MAX_CLONES = 100;
 const LEAST_SHIFT = 80;
 const GAP = 40;
 const CLONE_MARK = '::clone:';

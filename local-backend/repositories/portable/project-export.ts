@@ -12,6 +12,7 @@ import {
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isWholeNumber, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { MAX_PROJECT_FILE_BYTES } from '../../../config/contracts/limits.ts';
 import type { ProjectFileExport } from '../../../config/contracts/project-answers.ts';
 import { isInside, passesLink } from '../../files/contained-path.ts';
 import { readModels } from '../assets/asset-views.ts';
@@ -23,7 +24,6 @@ import type { ProjectStore } from '../projects/project-store.ts';
 import {
   DEFAULT_CANVAS_NAME,
   isViewport,
-  MAX_PROJECT_FILE_BYTES,
   MAX_TEXT_ASSET_BYTES,
   normalizeProjectFile,
   PROJECT_FILE_FORMAT,

@@ -22,6 +22,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { MAX_PROJECT_FILE_BYTES } from '../../../config/contracts/limits.ts';
 import { utf8LengthExceeds } from '../../../config/contracts/values/utf8-length.ts';
 import { isMissingAssetId, type MediaIdentityContext, mediaIdentityContext } from './media-identity.ts';
 import { assetKind, portableMediaTree } from './portable-media-tree.ts';
@@ -37,7 +38,6 @@ export type { ProjectFileAssetDescriptor } from './portable-nodes.ts';
 
 export const PROJECT_FILE_FORMAT = 'fabrio-project';
 export const PROJECT_FILE_VERSION = 1;
-export const MAX_PROJECT_FILE_BYTES = 32 * 1024 * 1024;
 export const MAX_TEXT_ASSET_BYTES = MAX_PROJECT_FILE_BYTES;
 export const TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
   '.txt .md .markdown .json .csv .tsv .yaml .yml .xml .srt .ass .vtt .log'.split(' '),

@@ -2,6 +2,7 @@
 import { resolve } from 'node:path';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { hasControlCharacter, textOf } from '../../../config/contracts/json-values.ts';
+import { MAX_GROUP_NAME_LENGTH } from '../../../config/contracts/limits.ts';
 import type { RevisionConflict, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { isInside } from '../../files/contained-path.ts';
 import { readSnapshot, requireSnapshot, snapshotPayload, writeSnapshot } from '../canvases/snapshots.ts';
@@ -12,7 +13,6 @@ import { revisionedWrite, savedWrite, Unchanged } from '../writes/revisioned-wri
 import type { ProjectStore } from './project-store.ts';
 
 const MAX_NAME_LENGTH = 256;
-const MAX_GROUP_LENGTH = 80;
 
 export interface ProjectMetadata {
   displayName: string;
@@ -84,7 +84,7 @@ export function updateProjectMetadata(
     const group = change.groupName === undefined ? groupName : tidy(change.groupName) || null;
     for (const name of [change.displayName, change.groupName]) assertProjectDisplayNameSafe(tidy(name));
     if (title === '' || title.length > MAX_NAME_LENGTH) throw new Error('project_name_invalid');
-    if (group && group.length > MAX_GROUP_LENGTH) throw new Error('project_group_invalid');
+    if (group && group.length > MAX_GROUP_NAME_LENGTH) throw new Error('project_group_invalid');
     if (title === displayName && group === groupName) {
       return new Unchanged<MetadataAnswer>({
         ok: true,

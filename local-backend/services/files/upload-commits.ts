@@ -15,6 +15,7 @@ import type {
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
 import { isNonEmptyText, isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { MAX_UPLOAD_ITEMS } from '../../../config/contracts/limits.ts';
 import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
@@ -42,7 +43,6 @@ interface StoredReceipt {
 
 const OPERATION_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 const NO_OPERATION = '00000000-0000-4000-8000-000000000000';
-const MAX_ITEMS = 30;
 const MAX_UPLOAD_RECEIPTS = 256;
 
 export function createUploadCommits(context: FileServiceContext) {
@@ -66,7 +66,7 @@ export function createUploadCommits(context: FileServiceContext) {
     const projectId = projectIdFrom(requirePayload(request));
     const { operationId, items, canvasId, expectedRevision, attachToDezuDezuruNodeId, audit } = request;
     requireOperationId(operationId);
-    if (!Array.isArray(items) || items.length < 1 || items.length > MAX_ITEMS) {
+    if (!Array.isArray(items) || items.length < 1 || items.length > MAX_UPLOAD_ITEMS) {
       throw new Error('upload_commit_items_invalid');
     }
     const key = `${projectId}:${operationId}`;

@@ -1,10 +1,11 @@
 // Whether a file that the user chose is a web page.
-const MAX_BYTES = 2 * 1024 * 1024;
+import { MAX_WEB_PAGE_BYTES } from '../../../config/contracts/web-page.ts';
+
 const PAGE_TAG = /<(?:!doctype|html|head|body|title|div|p|h[1-6])[\s>]/i;
 
 /** Throws the code of what is wrong with it. */
 export async function requireHtmlFile(file: File): Promise<void> {
-  if (!/\.html?$/i.test(file.name) || file.size < 1 || file.size > MAX_BYTES) {
+  if (!/\.html?$/i.test(file.name) || file.size < 1 || file.size > MAX_WEB_PAGE_BYTES) {
     throw new Error('WEB_PAGE_HTML_SIZE_INVALID');
   }
   const text = strictText(await file.arrayBuffer());

@@ -1,5 +1,6 @@
 // The pictures of a drawing, decoded one after the other within a budget.
 import { failure, failureOf, finding } from '../../../config/contracts/failure.ts';
+import { MAX_LAYER_PICTURE_BYTES } from '../../../config/contracts/limits.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
@@ -13,7 +14,6 @@ export interface DrawingPictures {
 
 export const NO_PICTURES: DrawingPictures = Object.freeze({ pictures: new Map(), error: '' });
 
-const MAX_BYTES = 32 * 1024 * 1024;
 const MAX_PIXELS = 16_777_216;
 
 /** Tells how it went, once, and answers what stops it and releases the pictures. */
@@ -35,7 +35,7 @@ export function loadScenePictures(
     for (const assetId of assetIds) {
       const blob = await read({ projectId, assetKey: assetId });
       if (isCancelled) return;
-      if (blob.size > MAX_BYTES) throw failure('drawing_picture_too_large');
+      if (blob.size > MAX_LAYER_PICTURE_BYTES) throw failure('drawing_picture_too_large');
       const picture = await decode(blob);
       pictures.set(assetId, picture);
       if (isCancelled) return release();

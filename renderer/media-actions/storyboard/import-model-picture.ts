@@ -3,14 +3,13 @@
 import type { AssetsImported } from '../../../config/contracts/asset-operations.ts';
 import type { Point, Size } from '../../../config/contracts/canvas-document.ts';
 import { isCount, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { MAX_UPLOAD_BYTES } from '../../../config/contracts/limits.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
 import { withRevisionRetries } from '../../media-generation/executor/revision-retries.ts';
 
 export const MODEL_PICTURE_SOURCE = 'model-fixed-camera-render';
-/** What an import takes of one file. */
-const LARGEST_PICTURE = 32 * 1024 * 1024;
 
 export interface ModelPicture {
   projectId: string;
@@ -27,7 +26,7 @@ export interface ModelPicture {
 export async function pngOf(sheet: HTMLCanvasElement, name: string): Promise<File> {
   const picture = await new Promise<Blob | null>((resolve) => sheet.toBlob(resolve, 'image/png'));
   if (!picture) throw new Error('无法导出多视角图片');
-  if (picture.size === 0 || picture.size > LARGEST_PICTURE) {
+  if (picture.size === 0 || picture.size > MAX_UPLOAD_BYTES) {
     throw new Error('多视角 PNG 超过工程导入上限，请缩小整图尺寸');
   }
   return new File([picture], name, { type: 'image/png' });

@@ -1,6 +1,7 @@
 // Many files come in a few at a time; one that the project refuses doesn't hold up the others.
 import type { AssetPlacement } from '../../../config/contracts/asset-operations.ts';
 import { type Failure, failureOf, finding } from '../../../config/contracts/failure.ts';
+import { MAX_UPLOAD_ITEMS } from '../../../config/contracts/limits.ts';
 import type { ImportedFile } from './imported-files.ts';
 
 export interface ImportOutcome {
@@ -8,8 +9,6 @@ export interface ImportOutcome {
   refused: { name: string; reason: Failure }[];
 }
 
-/** A server takes no more at once. */
-const MOST_AT_ONCE = 30;
 const OF_ONE_FILE = /^(?:asset_import_|upload_(?!commit_))/;
 const MOST_NAMES = 3;
 
@@ -34,7 +33,8 @@ export async function importEach(
       if (files.length === outcome.refused.length) throw error;
     }
   };
-  for (let at = 0; at < files.length; at += MOST_AT_ONCE) await bring(files.slice(at, at + MOST_AT_ONCE));
+  for (let at = 0; at < files.length; at += MAX_UPLOAD_ITEMS)
+    await bring(files.slice(at, at + MAX_UPLOAD_ITEMS));
   return outcome;
 }
 

@@ -2,6 +2,7 @@
 import { mediaKindOf } from '../../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasPreview } from '../../../config/contracts/canvas-preview.ts';
+import { MAX_PREVIEW_BASE64, MAX_PREVIEW_BYTES } from '../../../config/contracts/canvas-preview.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
@@ -24,8 +25,6 @@ const WIDTH = 480;
 const HEIGHT = 300;
 const MARGIN = 48;
 const BACKGROUND = '#f4f5f7';
-const MAX_TEXT_LENGTH = 368_640;
-const MAX_BYTES = 262_144;
 /** What is lost first: colours, then sharpness. */
 const ENCODINGS = [
   { format: 'png', quality: 1, scale: 1 },
@@ -113,7 +112,7 @@ function encode(surface: HTMLCanvasElement) {
   for (const { format, quality, scale } of ENCODINGS) {
     const scaled = scale === 1 ? surface : scaledSurface(surface, scale);
     const data = scaled?.toDataURL(`image/${format}`, quality).split(',')[1] ?? '';
-    const fits = data.length <= MAX_TEXT_LENGTH && Math.floor((data.length * 3) / 4) <= MAX_BYTES;
+    const fits = data.length <= MAX_PREVIEW_BASE64 && Math.floor((data.length * 3) / 4) <= MAX_PREVIEW_BYTES;
     if (scaled && data && fits) return { format, data, width: scaled.width, height: scaled.height };
   }
   return undefined;

@@ -1,5 +1,6 @@
 // Whole projects in and out of the workspace, as files that the user picks and keeps.
 import { failureOf, finding } from '../../../config/contracts/failure.ts';
+import { MAX_PROJECT_FILE_BYTES } from '../../../config/contracts/limits.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
@@ -27,7 +28,6 @@ export interface ProjectFiles {
   exportJianying(nodeId: string): Promise<void>;
 }
 
-const MAX_FILE_BYTES = 32 * 1024 * 1024;
 const BUSY = 'project_files_busy';
 
 /** What the user reads, by words in the code of the failure. */
@@ -74,7 +74,7 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
 
     importFile: (file) =>
       exclusively('project_not_imported', async () => {
-        if (file.size > MAX_FILE_BYTES) throw new Error('project_file_too_large');
+        if (file.size > MAX_PROJECT_FILE_BYTES) throw new Error('project_file_too_large');
         const importProject = host.backend()?.projectImportFile;
         if (!importProject) throw new Error('project_service_unavailable');
         const canvas = host.canvas();

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { MAX_GROUP_NAME_LENGTH } from '../../../config/contracts/limits.ts';
 import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -55,7 +56,7 @@ export function ProjectGroupDialog({ project, groups, onChoose, onClose }: Proje
         <TextField
           label="项目组名称"
           value={name}
-          maxLength={80}
+          maxLength={MAX_GROUP_NAME_LENGTH}
           onValueChange={setName}
           data-initial-focus=""
         />

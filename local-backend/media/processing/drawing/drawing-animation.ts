@@ -8,6 +8,7 @@ import {
   normalizeDrawingScene,
 } from '../../../../config/contracts/drawingAnimation.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import { MAX_LAYER_PICTURE_BYTES } from '../../../../config/contracts/limits.ts';
 import type { MediaTransformResult } from '../../../../config/contracts/media/media-transform.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
@@ -39,7 +40,6 @@ export interface DrawingExport extends AssetFiles {
 type FilmPlan = MediaTransformPlan & Pick<DrawingExportEntry, 'cacheRoot' | 'lock'>;
 
 const MOST_LAYER_PIXELS = 16 * 1024 * 1024;
-const MOST_PICTURE_BYTES = 32 * 1024 * 1024;
 const ENGINE = 'pillow-cpu';
 const ACTION = 'video.draw-animation';
 
@@ -147,7 +147,7 @@ async function picturesOf({ layers }: DrawingScene, { projectId, ...files }: Dra
     if (layer.type !== 'image' || Object.hasOwn(images, layer.assetId)) continue;
     const found = await readStoredAsset(files, projectId, layer.assetId);
     if (found?.asset.kind !== 'image') throw new Error('动画使用的项目图片已不可用。');
-    if ((await stat(found.file)).size > MOST_PICTURE_BYTES) throw new Error('动画图片不能超过 32 MB。');
+    if ((await stat(found.file)).size > MAX_LAYER_PICTURE_BYTES) throw new Error('动画图片不能超过 32 MB。');
     images[layer.assetId] = found.file;
     imageHashes[layer.assetId] = (await hashInBlocks(found.file)).sha256;
   }

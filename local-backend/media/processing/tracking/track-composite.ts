@@ -1,6 +1,7 @@
 // Follows things through a video of the project: a film with the effects on them, and where they were in every frame.
 import { mkdir, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { MAX_LAYER_PICTURE_BYTES } from '../../../../config/contracts/limits.ts';
 import type {
   VideoTrackingRecipe,
   VideoTrackingSettings,
@@ -9,8 +10,6 @@ import { sha256 } from '../../../files/catalog-files.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import type { ActionRun, MediaTransformPlan } from '../../transform/media-action.ts';
 import { readSavedRecipe } from './recipe-asset.ts';
-
-const MOST_PICTURE_BYTES = 32 * 1024 * 1024;
 
 /**
  * Recipes and results are bound to the video that is stored. When its subtitles stand in the picture that is worked on, they
@@ -76,7 +75,7 @@ async function picturesOf(
     if (type !== 'image' || assetId === undefined || Object.hasOwn(images, assetId)) continue;
     const found = await readAsset(assetId);
     if (found?.asset.kind !== 'image') throw new Error('所选贴面图片已不可用。');
-    if ((await stat(found.file)).size > MOST_PICTURE_BYTES) throw new Error('贴面图片不能超过 32 MB。');
+    if ((await stat(found.file)).size > MAX_LAYER_PICTURE_BYTES) throw new Error('贴面图片不能超过 32 MB。');
     images[assetId] = found.file;
   }
   return images;

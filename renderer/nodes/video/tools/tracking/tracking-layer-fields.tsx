@@ -1,6 +1,7 @@
 import { Trash2, Upload } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { type Failure, failureOf } from '../../../../../config/contracts/failure.ts';
+import { MAX_LAYER_PICTURE_BYTES } from '../../../../../config/contracts/limits.ts';
 import type { TrackingLayer } from '../../../../../config/contracts/media/video-tracking-recipe.ts';
 import { useFilePicker } from '../../../../canvas-view/assets/use-file-picker.tsx';
 import { useCanvasCards } from '../../../../canvas-view/cards/canvas-cards.ts';
@@ -28,7 +29,6 @@ const METHODS = [
   { value: 'flat', label: '填充底色' },
 ];
 const PICTURES = ['.png', '.jpg', '.jpeg', '.webp'];
-const MOST_PICTURE_BYTES = 32 * 1024 ** 2;
 
 export interface TrackingLayerFieldsProps {
   layer: TrackingLayer;
@@ -140,7 +140,7 @@ function LayerPicture({ layer, disabled, onChange }: Omit<TrackingLayerFieldsPro
     setProblem(null);
     try {
       const isPicture = PICTURES.some((extension) => file.name.toLowerCase().endsWith(extension));
-      if (!isPicture || file.size < 1 || file.size > MOST_PICTURE_BYTES) {
+      if (!isPicture || file.size < 1 || file.size > MAX_LAYER_PICTURE_BYTES) {
         throw new Error('请选择 32 MB 以内的 PNG、JPEG 或 WebP 图片。');
       }
       const { assetId } = await attachFile(editing, 'image', file);
