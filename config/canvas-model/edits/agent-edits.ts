@@ -12,6 +12,7 @@ import {
   listOf,
   objectOf,
 } from '../../contracts/json-values.ts';
+import { dataOf } from '../../contracts/node-data/node-data.ts';
 import type { CanonicalPatchOperation } from '../../contracts/project-answers.ts';
 import { patchWithoutValidation } from '../document/canonical-document.ts';
 import { nodesById } from '../document/document-index.ts';
@@ -113,7 +114,7 @@ export function updateNode(request: JsonObject): CanvasEdit {
  * wrote in the other one could not be saved.
  */
 function withOwnTextDocument(node: CanvasNode, { nodes }: CanvasDocument): CanvasNode {
-  const { backingDocumentId: named, ...data } = objectOf(node.data);
+  const { backingDocumentId: named, ...data } = dataOf(node);
   const isForeign = (other: CanvasNode) =>
     other.id !== node.id && other.type === 'text' && textDocumentId(other) === named;
   const own = nodes.find(({ id }) => id === node.id)?.data?.backingDocumentId;

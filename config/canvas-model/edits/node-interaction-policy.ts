@@ -1,7 +1,7 @@
 import type { CanvasNode } from '../../contracts/canvas-document.ts';
-import { objectOf } from '../../contracts/json-values.ts';
+import { dataOf } from '../../contracts/node-data/node-data.ts';
 
 /** True for a node that its own lock, or that of the group around it, holds in place. */
 export function nodeInteractionPolicy(node: CanvasNode, parent?: CanvasNode): boolean {
-  return objectOf(node.data).locked === true || objectOf(parent?.data).locked === true;
+  return dataOf(node).locked === true || dataOf(parent).locked === true;
 }

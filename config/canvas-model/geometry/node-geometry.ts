@@ -10,6 +10,7 @@ import type {
   Size,
 } from '../../contracts/canvas-document.ts';
 import { isFiniteNumber, isObject, objectOf } from '../../contracts/json-values.ts';
+import { dataOf } from '../../contracts/node-data/node-data.ts';
 import { nodeInteractionPolicy } from '../edits/node-interaction-policy.ts';
 import { sameSize, sizeModeOf } from '../kinds/auto-node-size.ts';
 import { COLLAPSED_GROUP_HEIGHT, DEFAULT_GROUP_SIZE, EMPTY_GROUP_SIZE } from '../kinds/group.ts';
@@ -26,12 +27,12 @@ export const nodePosition = (node: CanvasNode, mode: CanvasMode): Point =>
   node.positionsByMode?.[mode] ?? node.position;
 
 export const isCollapsedGroup = (node: CanvasNode): boolean =>
-  node.type === 'group' && objectOf(node.data).collapsed === true;
+  node.type === 'group' && dataOf(node).collapsed === true;
 
 export function nodeSizeForMode(node: CanvasNode, mode: CanvasMode, fallback?: Size): Size {
   const stored = node.sizesByMode?.[mode] ?? node.size ?? fallback ?? defaultNodeSize(node.type);
   if (sizeModeOf(node, mode) === 'manual') return stored;
-  return nodeKind(node.type)?.sizeByData?.(objectOf(node.data)) ?? stored;
+  return nodeKind(node.type)?.sizeByData?.(dataOf(node)) ?? stored;
 }
 
 /** The box that the canvas draws. */

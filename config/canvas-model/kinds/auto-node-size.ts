@@ -1,6 +1,7 @@
 // The size that a node takes from its content.
+
 import type { CanvasMode, CanvasNode, Size, SizeMode } from '../../contracts/canvas-document.ts';
-import { objectOf } from '../../contracts/json-values.ts';
+import { dataOf } from '../../contracts/node-data/node-data.ts';
 import { defaultNodeSize, nodeKind } from './kinds.ts';
 import type { AutoSizeOptions } from './node-kind.ts';
 
@@ -20,7 +21,7 @@ export function sizeModeOf(node: CanvasNode, mode: CanvasMode = 'freeform'): Siz
 export function autoNodeSize(node: CanvasNode, options: AutoSizeOptions = {}): Size | undefined {
   if (sizeModeOf(node, options.mode) === 'manual' || node.type === 'group') return undefined;
   const kind = nodeKind(node.type);
-  const data = objectOf(node.data);
+  const data = dataOf(node);
   return (
     kind?.sizeByData?.(data) ??
     kind?.autoSize?.(data, options, node) ??

@@ -10,6 +10,7 @@ import {
   objectOf,
   textOf,
 } from '../../contracts/json-values.ts';
+import { dataOf, type NodeData } from '../../contracts/node-data/node-data.ts';
 import type { NodePortDefinition, NodePorts } from './node-kind.ts';
 
 /** What these rules read of a canvas node. */
@@ -24,11 +25,8 @@ export interface PortLink {
   targetPortId?: unknown;
 }
 
-export function isComfyNativeCard(
-  node: CardNode | undefined,
-): node is CardNode & { type: 'file'; data: JsonObject } {
-  return node?.type === 'file' && isObject(node.data) && node.data.comfyNativeNode === true;
-}
+export const isComfyNativeCard = (node: CardNode | undefined): node is CardNode & { type: 'file' } =>
+  node?.type === 'file' && dataOf(node).comfyNativeNode === true;
 
 export function validNativeComfyFile(data: unknown): boolean {
   return (
@@ -50,26 +48,29 @@ export function isComfyNativeLink(edge: PortLink): boolean {
 }
 
 /** The ports that the card declares; nothing where it declares none. */
-export function comfyNativePorts(data: JsonObject): NodePorts | undefined {
+export function comfyNativePorts(data: NodeData): NodePorts | undefined {
   if (!data.comfyNativeNode || !data.comfyNativePorts) return undefined;
-  const { inputs, outputs } = objectOf(data.comfyNativePorts);
-  return { inputs: listOf(inputs).map(declaredPort), outputs: listOf(outputs).map(declaredPort) };
+  const { inputs = [], outputs = [] } = data.comfyNativePorts;
+  return { inputs: inputs.map(declaredPort), outputs: outputs.map(declaredPort) };
 }
 
-function declaredPort(value: unknown): NodePortDefinition {
-  const { id, name, kind } = objectOf(value);
-  return { id: textOf(id), name: textOf(name), dataType: 'asset', description: textOf(kind) };
-}
+export type ComfyNativePort = NonNullable<NonNullable<NodeData['comfyNativePorts']>['inputs']>[number];
+
+const declaredPort = ({ id, name, kind }: ComfyNativePort): NodePortDefinition => ({
+  id,
+  name,
+  dataType: 'asset',
+  description: kind,
+});
 
 /** The port as the card stores it. */
 export function getComfyNativePort(
   node: CardNode | undefined,
   portId: unknown,
   output: boolean,
-): JsonObject | undefined {
-  const ports = isComfyNativeCard(node) ? node.data.comfyNativePorts : undefined;
-  const side = isObject(ports) ? ports[output ? 'outputs' : 'inputs'] : undefined;
-  return Array.isArray(side) ? side.find((port) => isObject(port) && port.id === portId) : undefined;
+): ComfyNativePort | undefined {
+  const ports = isComfyNativeCard(node) ? dataOf(node).comfyNativePorts : undefined;
+  return ports?.[output ? 'outputs' : 'inputs']?.find((port) => port.id === portId);
 }
 
 /** Each side may name several types, separated by commas; "*" takes any. */

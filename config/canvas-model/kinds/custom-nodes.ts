@@ -1,5 +1,7 @@
 // Custom nodes: what a definition may declare, and when two definitions are the same registered function.
-import { isNonBlank, isTextUpTo, type JsonObject, textOf } from '../../contracts/json-values.ts';
+
+import { isNonBlank, isTextUpTo } from '../../contracts/json-values.ts';
+import type { NodeData } from '../../contracts/node-data/node-data.ts';
 import type { NodePortDefinition, NodePorts } from './node-kind.ts';
 
 /** The limits of custom nodes; every process reads this one table. */
@@ -82,9 +84,9 @@ export const isPortList = (types: unknown): types is string[] =>
   types.every((type) => DATA_TYPES.includes(type));
 
 /** The typed ports that the definition declared; a side that it left open has the common ones. */
-export function customNodePorts(data: JsonObject, common: NodePorts): NodePorts | undefined {
+export function customNodePorts(data: NodeData, common: NodePorts): NodePorts | undefined {
   if (!isNonBlank(data.customNodeTypeId)) return undefined;
-  const description = textOf(data.customNodeInstruction);
+  const description = data.customNodeInstruction ?? '';
   return {
     inputs: declaredPorts(data.customNodeInputTypes, 'in', description) ?? common.inputs,
     outputs: declaredPorts(data.customNodeOutputTypes, 'out', description) ?? common.outputs,

@@ -1,8 +1,10 @@
 // A file on the canvas. What its data says makes it a plug-in, a ComfyUI node, a function of the user's own, a
 // drawing, a page or a 3D model: variants of this one kind.
+
 import type { Size } from '../../contracts/canvas-document.ts';
 import { DRAWING_ANIMATION_PRESET } from '../../contracts/drawingAnimation.ts';
-import { isNonBlank, type JsonObject, objectOf, textOf } from '../../contracts/json-values.ts';
+import { isNonBlank, type JsonObject } from '../../contracts/json-values.ts';
+import { dataOf, type NodeData } from '../../contracts/node-data/node-data.ts';
 import { computeNodeSize } from '../geometry/node-sizing.ts';
 import { validAssetId } from './asset-fields.ts';
 import { findBuiltinPluginManifest } from './builtin-plugins.ts';
@@ -12,9 +14,9 @@ import { controlledFileUrl } from './data-rules.ts';
 import { NODE_WIDTH, type NodeKind, type NodePorts, port } from './node-kind.ts';
 
 interface FileVariant {
-  applies: (data: JsonObject) => boolean;
+  applies: (data: NodeData) => boolean;
   isValidData?: (data: JsonObject) => boolean;
-  size: Size | ((data: JsonObject) => Size);
+  size: Size | ((data: NodeData) => Size);
 }
 
 const DEFAULT_SIZE: Size = { width: NODE_WIDTH, height: 160 };
@@ -47,7 +49,7 @@ const VARIANTS: readonly FileVariant[] = [
     size: (data) =>
       data.pluginDisplayMode === 'inline'
         ? INLINE_PREVIEW_SIZE
-        : (findBuiltinPluginManifest(textOf(data.pluginId))?.size ?? LAUNCHER_SIZE),
+        : (findBuiltinPluginManifest(data.pluginId ?? '')?.size ?? LAUNCHER_SIZE),
   },
   { applies: isInlinePreview, size: INLINE_PREVIEW_SIZE },
   { applies: isModelFile, size: LAUNCHER_SIZE },
@@ -73,36 +75,36 @@ export const fileKind: NodeKind = {
   media: { kind: 'file', addressField: 'fileUrl', missingStatus: 'missing' },
 };
 
-export function fileCardSize(data: JsonObject): Size {
+export function fileCardSize(data: NodeData): Size {
   const size = VARIANTS.find((variant) => variant.applies(data))?.size ?? DEFAULT_SIZE;
   return typeof size === 'function' ? size(data) : size;
 }
 
 /** The drawing says how large its card is. */
-function drawingSize(data: JsonObject): Size | undefined {
+function drawingSize(data: NodeData): Size | undefined {
   if (data.customNodeTypeId !== DRAWING_ANIMATION_PRESET.id) return undefined;
-  const { width, height } = objectOf(data.drawingScene);
+  const { width, height } = data.drawingScene ?? {};
   const picture = computeNodeSize(width, height);
   return picture ? { ...picture, height: picture.height + DRAWING_CONTROLS } : CUSTOM_SIZE;
 }
 
 /** Whether a plug-in shows in the node. */
 export const isPluginFile = (node: { type?: string; data?: unknown } | undefined): boolean =>
-  node?.type === 'file' && objectOf(node.data).model === 'plugin';
+  node?.type === 'file' && dataOf(node).model === 'plugin';
 
-export function isModelFile(data: JsonObject): boolean {
+export function isModelFile(data: NodeData): boolean {
   if (data.model === 'plugin' || data.pluginId) return false;
   return (
     data.customNodePreviewKind === 'model' ||
-    /^model\//i.test(textOf(data.mimeType)) ||
-    /\.(glb|gltf)$/i.test(textOf(data.name) || textOf(data.title))
+    /^model\//i.test(data.mimeType ?? '') ||
+    /\.(glb|gltf)$/i.test(data.name || data.title || '')
   );
 }
 
-function isInlinePreview(data: JsonObject): boolean {
-  const mimeType = textOf(data.mimeType).toLowerCase();
+function isInlinePreview(data: NodeData): boolean {
+  const mimeType = (data.mimeType ?? '').toLowerCase();
   return (
-    INLINE_NAMES.test(textOf(data.name) || textOf(data.title)) ||
+    INLINE_NAMES.test(data.name || data.title || '') ||
     INLINE_MIME_TYPES.includes(mimeType) ||
     mimeType.includes('zip')
   );

@@ -1,6 +1,6 @@
 // Kinds that only canvases of earlier versions hold. They are stored and shown, and nobody makes new ones.
 import type { Size } from '../../contracts/canvas-document.ts';
-import { isAbsentOr, isFiniteNumber, textOf } from '../../contracts/json-values.ts';
+import { isAbsentOr, isFiniteNumber } from '../../contracts/json-values.ts';
 import { isEmoji } from '../story/stickers.ts';
 import { NODE_WIDTH, type NodeKind, port } from './node-kind.ts';
 import { estimateTextHeight } from './text-measure.ts';
@@ -12,7 +12,7 @@ export const assetKind: NodeKind = {
   catalog: { label: '资产锚点', category: 'modeling', createsAsset: true, showInAddMenu: false },
   size: { width: 400, height: 390 },
   autoSize(data) {
-    const prompt = estimateTextHeight(textOf(data.promptDescription), 400);
+    const prompt = estimateTextHeight(data.promptDescription ?? '', 400);
     return { width: 400, height: Math.max(390, Math.min(620, 342 + prompt - 82)) };
   },
   media: { kind: 'image', missingStatus: 'missing' },

@@ -1,6 +1,8 @@
 // Which project media a canvas node refers to, and of what kind. Nodes hold asset ids in many places: of their
 // own, in their data, in generation slots and views, and buried in editing recipes and drafts.
-import { isNonBlank, isObject, listOf, objectOf, textOf } from '../../contracts/json-values.ts';
+
+import { isNonBlank, isObject, type JsonObject, objectOf, textOf } from '../../contracts/json-values.ts';
+import { dataOf } from '../../contracts/node-data/node-data.ts';
 import { ASSET_ID_LISTS, FIXED_KIND_FIELDS, MEDIA_ASSET_ID_FIELDS, validAssetId } from './asset-fields.ts';
 import { isModelFile } from './file.ts';
 import { mediaKindOf, nodeKind } from './kinds.ts';
@@ -102,13 +104,12 @@ export function collectProjectMediaReferences(node: MediaNode): MediaReference[]
 
 /** The material the node shows now, never an earlier slot or an ancestor's; empty text when there is none. */
 export function currentProjectMediaAssetId(node: MediaNode): string {
-  const data = objectOf(node.data);
-  const currentSlot = listOf(data.slots)[Number(data.currentSlotIndex) || 0];
+  const data = dataOf(node);
   return (
-    assetIdOf(currentSlot) ||
+    assetIdOf(data.slots?.[data.currentSlotIndex ?? 0]) ||
     assetIdOf(data) ||
     assetIdOf(node) ||
-    listOf(data.assetViews).map(assetIdOf).find(Boolean) ||
+    data.assetViews?.map(assetIdOf).find(Boolean) ||
     ''
   );
 }
@@ -132,7 +133,7 @@ export function emptyMediaUploadKind(node: MediaNode): MediaKind | undefined {
 }
 
 export const isModelFileNode = (node: MediaNode): boolean =>
-  node.type === 'file' && isModelFile(objectOf(node.data));
+  node.type === 'file' && isModelFile(dataOf(node));
 
 function kindByName(name: string): MediaKind | undefined {
   const dataUrl = DATA_URL.exec(name);
@@ -152,10 +153,9 @@ function kindByMember(member: string): MediaKind | undefined {
 
 function hasLegacyMaterial(node: MediaNode): boolean {
   if (objectOf(node.meta).webAssetKey) return true;
-  const data = objectOf(node.data);
-  return [data, ...listOf(data.slots), ...listOf(data.assetViews)].some(
-    (holder) => isObject(holder) && MATERIAL_ADDRESSES.some((member) => isNonBlank(holder[member])),
-  );
+  const data = dataOf(node);
+  const holders: readonly JsonObject[] = [data, ...(data.slots ?? []), ...(data.assetViews ?? [])];
+  return holders.some((holder) => MATERIAL_ADDRESSES.some((member) => isNonBlank(holder[member])));
 }
 
 function assetIdOf(holder: unknown): string {

@@ -1,6 +1,8 @@
 // How large the media of a node is, and the card that shows it.
+
 import type { CanvasNode, Size } from '../../contracts/canvas-document.ts';
 import { isFiniteNumber, isObject, listOf, objectOf } from '../../contracts/json-values.ts';
+import { dataOf, type MediaSlot, type NodeData, type Stored } from '../../contracts/node-data/node-data.ts';
 import { ratioAskedFor, sidesOfRatio } from '../../contracts/values/aspect-ratio.ts';
 import { computeNodeSize, NODE_SIZE_MAX, NODE_SIZE_MIN } from '../geometry/node-sizing.ts';
 import { type AutoSizeOptions, NODE_WIDTH } from './node-kind.ts';
@@ -18,7 +20,7 @@ export function mediaSize(
   node: CanvasNode,
   { mediaWidth, mediaHeight }: AutoSizeOptions = {},
 ): Size | undefined {
-  const data = objectOf(node.data);
+  const data = dataOf(node);
   const status = currentMedia(node).slot.status ?? data.status;
   const isPresent =
     status === 'ready' ||
@@ -42,14 +44,14 @@ export function isScaledMediaSize({ width, height }: Size): boolean {
 
 /** The pixel size of the media that the node shows now. */
 export function mediaPixelSize(node: CanvasNode): Size | undefined {
-  const data = objectOf(node.data);
+  const data = dataOf(node);
   const { slot, assetId } = currentMedia(node);
-  const measured = objectOf(data.mediaDimensions);
+  const measured = data.mediaDimensions ?? {};
   const fits =
     (measured.assetId === undefined || measured.assetId === assetId) &&
     (measured.slotId === undefined || measured.slotId === slot.id);
-  const metadata = objectOf(data.generatedMediaMetadata);
-  return [fits ? measured : {}, slot, metadata, objectOf(metadata.probe), data.probe, data.metadata, data]
+  const metadata = data.generatedMediaMetadata;
+  return [fits ? measured : {}, slot, metadata, metadata?.probe, data.probe, data.metadata, data]
     .map(pixelSize)
     .find(Boolean);
 }
@@ -59,30 +61,31 @@ export function mediaDimensionsPatch(
   node: CanvasNode,
   width: number,
   height: number,
-): Record<string, unknown> | undefined {
+): Stored<NodeData> | undefined {
   if (!computeNodeSize(width, height)) return undefined;
-  const data = objectOf(node.data);
-  const { slot, slots, index, assetId } = currentMedia(node);
-  const record = {
+  const { slot, index, assetId } = currentMedia(node);
+  const mediaDimensions: NonNullable<NodeData['mediaDimensions']> = {
     width: Math.round(width),
     height: Math.round(height),
-    ...(assetId ? { assetId: String(assetId) } : {}),
-    ...(slot.id ? { slotId: String(slot.id) } : {}),
+    ...(assetId && { assetId }),
+    ...(slot.id && { slotId: slot.id }),
   };
-  const stored = objectOf(data.mediaDimensions);
+  const { mediaDimensions: known = {} } = dataOf(node);
   const keys = ['width', 'height', 'assetId', 'slotId'] as const;
-  if (keys.every((key) => stored[key] === (record as Record<string, unknown>)[key])) return undefined;
-  if (!slot.id) return { mediaDimensions: record };
-  const measuredSlot = { ...slot, width: record.width, height: record.height };
-  return { mediaDimensions: record, slots: slots.map((each, at) => (at === index ? measuredSlot : each)) };
+  if (keys.every((key) => known[key] === mediaDimensions[key])) return undefined;
+  if (!slot.id) return { mediaDimensions };
+  const size = { width: mediaDimensions.width, height: mediaDimensions.height };
+  const slots = listOf(node.data.slots).map((each, at) =>
+    at === index ? { ...objectOf(each), ...size } : each,
+  );
+  return { mediaDimensions, slots };
 }
 
 function currentMedia(node: CanvasNode) {
-  const data = objectOf(node.data);
-  const slots = listOf(data.slots);
-  const index = isFiniteNumber(data.currentSlotIndex) ? Math.max(0, data.currentSlotIndex) : 0;
-  const slot = objectOf(slots[index]);
-  return { slot, slots, index, assetId: slot.assetId || data.assetId || node.assetId };
+  const { slots = [], currentSlotIndex = 0, assetId } = dataOf(node);
+  const index = Math.max(0, currentSlotIndex);
+  const slot: Partial<MediaSlot> = slots[index] ?? {};
+  return { slot, index, assetId: slot.assetId || assetId || node.assetId };
 }
 
 function pixelSize(value: unknown): Size | undefined {
@@ -93,7 +96,7 @@ function pixelSize(value: unknown): Size | undefined {
     : undefined;
 }
 
-function ratioSize(data: Record<string, unknown>): Size | undefined {
+function ratioSize(data: NodeData): Size | undefined {
   const sides = sidesOfRatio(ratioAskedFor(data));
   return sides && { width: sides.across, height: sides.down };
 }

@@ -1,6 +1,8 @@
 // What the canvas model knows of one kind of node. Each kind has a file here that says it all; `kinds.ts` lists them.
+
 import type { CanvasMode, CanvasNode, Size } from '../../contracts/canvas-document.ts';
 import type { JsonObject } from '../../contracts/json-values.ts';
+import type { NodeData } from '../../contracts/node-data/node-data.ts';
 
 export type MediaKind = 'image' | 'video' | 'audio' | 'file';
 export type NodeMenuCategory = 'content' | 'structure' | 'modeling' | 'plugin';
@@ -50,14 +52,14 @@ export interface NodeKind {
   /** The size before the content says otherwise. */
   size?: Size;
   /** The size that the content asks for; without a rule the node keeps its size. */
-  autoSize?: (data: JsonObject, options: AutoSizeOptions, node: CanvasNode) => Size;
+  autoSize?: (data: NodeData, options: AutoSizeOptions, node: CanvasNode) => Size;
   /** A size that follows from the data alone and stands for the stored one, until a person sets another. */
-  sizeByData?: (data: JsonObject) => Size | undefined;
+  sizeByData?: (data: NodeData) => Size | undefined;
   /** Whether a stored size was given by the program and may be replaced, beyond the default ones. */
   isReplaceableSize?: (size: Size) => boolean;
 
   /** Typed ports; every node also has the generic pair, which needs no declaration. */
-  ports?: NodePorts | ((data: JsonObject) => NodePorts);
+  ports?: NodePorts | ((data: NodeData) => NodePorts);
   /** "incoming" for a kind that starts no link, "none" for one that takes part in none. */
   links?: 'incoming' | 'none';
 
@@ -75,10 +77,10 @@ export interface NodeKind {
   showsGenerations?: true;
 
   /** The fields whose text reaches the nodes after it, or a way to put that text together. */
-  text?: readonly string[] | ((data: JsonObject) => string);
+  text?: readonly (keyof NodeData)[] | ((data: NodeData) => string);
   /** A person writes in it in place. What is typed when a text is made becomes its title and text. */
   isWrittenInPlace?: true;
-  readable?: (data: JsonObject) => ReadableContent;
+  readable?: (data: NodeData) => ReadableContent;
   /** What language models and agent tools are told beyond the node itself. */
   detail?: (node: CanvasNode, nodes: readonly CanvasNode[]) => JsonObject;
 }

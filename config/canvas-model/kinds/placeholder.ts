@@ -1,6 +1,8 @@
 // Stands where the result of a generation will be.
+
 import type { Size } from '../../contracts/canvas-document.ts';
 import { isAbsentOr, isObject, isText, type JsonObject } from '../../contracts/json-values.ts';
+import type { NodeData } from '../../contracts/node-data/node-data.ts';
 import { ratioAskedFor, sidesOfRatio } from '../../contracts/values/aspect-ratio.ts';
 import { generationFailureInvalid, isOneOf, isProgress } from './data-rules.ts';
 import { NODE_WIDTH, type NodeKind } from './node-kind.ts';
@@ -35,7 +37,7 @@ function validPlaceholder(data: JsonObject): boolean {
 }
 
 /** It takes the shape of what will stand in its place. */
-function shapeToCome(data: JsonObject): Size {
+function shapeToCome(data: NodeData): Size {
   if (data.mediaType === 'audio') return { width: NODE_WIDTH, height: HEIGHTS.sound };
   const { across, down } = sidesOfRatio(ratioAskedFor(data)) ?? { across: 1, down: 0 };
   return { width: NODE_WIDTH, height: down / across > 1.2 ? HEIGHTS.tall : HEIGHTS.wide };

@@ -1,9 +1,10 @@
 // Whether a file may go into a node that stands on the canvas already: only into an empty one.
+
 import type { CanvasNode } from '../../contracts/canvas-document.ts';
-import { isObject, listOf, objectOf } from '../../contracts/json-values.ts';
+import { dataOf, type NodeData } from '../../contracts/node-data/node-data.ts';
 import { emptyMediaUploadKind } from './media-references.ts';
 
-const MEDIA_MEMBERS = [
+const MEDIA_MEMBERS: readonly (keyof NodeData)[] = [
   'assetId',
   'assetSourceId',
   'webAssetKey',
@@ -23,11 +24,11 @@ export function replaceableEmptyMediaNode(
   { generates = false }: { generates?: boolean } = {},
 ): boolean {
   if (emptyMediaUploadKind(node) !== kind) return false;
-  const data = objectOf(node.data);
+  const data = dataOf(node);
   const isPlaceholder = node.isEmpty === true && node.assetId === node.id;
   if (node.assetId && !isPlaceholder) return false;
   if (MEDIA_MEMBERS.some((member) => data[member])) return false;
   const status = (kind === 'file' && data.generationStatus) || data.status;
-  if (!generates && OCCUPIED_STATUS.includes(String(status))) return false;
-  return !listOf(data.slots).some((slot) => isObject(slot) && (slot.assetId || slot.url));
+  if (!generates && OCCUPIED_STATUS.includes(status ?? '')) return false;
+  return !data.slots?.some((slot) => slot.assetId || slot.url);
 }

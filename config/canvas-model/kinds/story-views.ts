@@ -1,5 +1,5 @@
 // The two views of a story that stand on the canvas.
-import { isNonBlank, textOf } from '../../contracts/json-values.ts';
+import { isNonBlank } from '../../contracts/json-values.ts';
 import { MAX_TITLE_LENGTH } from './data-rules.ts';
 import { NODE_WIDTH, type NodeKind } from './node-kind.ts';
 import { textCardSize } from './text-measure.ts';
@@ -20,7 +20,7 @@ function storyView(id: string, view: string, label: string): NodeKind {
     isValidData: (data) =>
       data.view === view && isNonBlank(data.title) && data.title.length <= MAX_TITLE_LENGTH,
     size: { width: NODE_WIDTH, height: 176 },
-    autoSize: (data) => textCardSize(textOf(data.outputText), NODE_WIDTH, 176, 500),
+    autoSize: (data) => textCardSize(data.outputText ?? '', NODE_WIDTH, 176, 500),
     text: ['outputText'],
   };
 }

@@ -1,6 +1,8 @@
 // Tables as language models and agent tools read them: compact, without ids.
+
 import type { CanvasNode } from '../../contracts/canvas-document.ts';
 import { listOf, objectOf } from '../../contracts/json-values.ts';
+import { dataOf } from '../../contracts/node-data/node-data.ts';
 import {
   defaultColumnWidth,
   TABLE_DOCUMENT_VERSION,
@@ -43,16 +45,16 @@ export function tableDocumentToLlmContent(document: TableDocument): TableLlmCont
 
 /** The table that a table node holds in itself. */
 export function inlineTableNodeToDocument(node: Pick<CanvasNode, 'data'>): TableDocument {
-  const data = objectOf(node.data);
+  const { columns: titles = [], rows: lines = [] } = dataOf(node);
   const type = 'text';
-  const columns = listOf(data.columns).map((title, index) => ({
+  const columns = titles.map((title, index) => ({
     id: `col_${index}`,
     title: String(title),
     type,
     visible: true,
     width: defaultColumnWidth(type),
   }));
-  const rows = listOf(data.rows).map((cells, index) => ({
+  const rows = lines.map((cells, index) => ({
     id: `row_${index}`,
     cells: Object.fromEntries(
       columns.map(({ id }, column) => [id, (listOf(cells)[column] ?? null) as TableCell]),

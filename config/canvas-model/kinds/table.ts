@@ -1,4 +1,4 @@
-import { isNonBlank, isTextUpTo, type JsonObject, listOf } from '../../contracts/json-values.ts';
+import { isNonBlank, isTextUpTo, type JsonObject } from '../../contracts/json-values.ts';
 import { TABLE_LIMITS } from './delimited-table.ts';
 import { NODE_WIDTH, type NodeKind } from './node-kind.ts';
 import { inlineTableNodeToDocument, tableDocumentToLlmContent } from './table-llm-content.ts';
@@ -10,8 +10,8 @@ export const tableKind: NodeKind = {
   isValidData: validTable,
   size: { width: NODE_WIDTH, height: 162 },
   autoSize(data) {
-    const columns = Array.isArray(data.columns) ? data.columns.length : 2;
-    const rows = Array.isArray(data.rows) ? data.rows.length : 1;
+    const columns = data.columns?.length ?? 2;
+    const rows = data.rows?.length ?? 1;
     return {
       width: Math.max(NODE_WIDTH, Math.min(900, columns * 128 + 32)),
       height: Math.max(160, Math.min(640, 108 + rows * 27)),
@@ -20,7 +20,7 @@ export const tableKind: NodeKind = {
   links: 'incoming',
   isFreeOfMedia: true,
   isWrittenInPlace: true,
-  readable: ({ columns, rows }) => ({ columns: listOf(columns), rows: listOf(rows) }),
+  readable: ({ columns = [], rows = [] }) => ({ columns, rows }),
   detail: (node) => ({ tableContent: tableDocumentToLlmContent(inlineTableNodeToDocument(node)) }),
 };
 

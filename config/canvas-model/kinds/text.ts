@@ -1,12 +1,6 @@
 import type { Size } from '../../contracts/canvas-document.ts';
-import {
-  isFiniteNumber,
-  isText,
-  isTextUpTo,
-  type JsonObject,
-  listOf,
-  textOf,
-} from '../../contracts/json-values.ts';
+import { isText, isTextUpTo } from '../../contracts/json-values.ts';
+import type { NodeData } from '../../contracts/node-data/node-data.ts';
 import { type AutoSizeOptions, NODE_WIDTH, type NodeKind, port } from './node-kind.ts';
 import { textCardSize } from './text-measure.ts';
 
@@ -24,7 +18,7 @@ export const textKind: NodeKind = {
   ports: { inputs: [port('input', '素材', 'asset')], outputs: [port('output', '文本', 'script')] },
   isFreeOfMedia: true,
   isWrittenInPlace: true,
-  readable: (data) => ({ text: writtenText(data), notes: listOf(data.annotations).length }),
+  readable: (data) => ({ text: writtenText(data), notes: data.annotations?.length ?? 0 }),
 };
 
 /** What earlier versions kept of a script; it opens as a text. */
@@ -37,13 +31,13 @@ export const scriptKind: NodeKind = {
   readable: (data) => ({ text: writtenText(data) }),
 };
 
-const writtenText = (data: JsonObject): string => textOf(data.text) || textOf(data.rawScript);
+const writtenText = ({ text, rawScript }: NodeData): string => text || rawScript || '';
 
-function writtenSize(data: JsonObject, { contentHeight }: AutoSizeOptions): Size {
+function writtenSize(data: NodeData, { contentHeight }: AutoSizeOptions): Size {
   const written = writtenText(data);
   if (written === '') return { width: NODE_WIDTH, height: data.status === 'generating' ? 260 : 300 };
   const content = contentHeight ?? data.displayContentHeight;
-  if (isFiniteNumber(content) && content > 0) {
+  if (content !== undefined && content > 0) {
     return { width: NODE_WIDTH, height: Math.max(140, Math.min(720, Math.ceil(content))) };
   }
   return textCardSize(written, NODE_WIDTH, 140, 720);

@@ -1,7 +1,9 @@
 // What the edges of a canvas mean: which nodes feed a node, through groups or directly, what text they
 // contribute, and whether a new connection would feed a group back into itself.
+
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
-import { isObject, type JsonObject, listOf, objectOf, textOf } from '../../contracts/json-values.ts';
+import { objectOf, textOf } from '../../contracts/json-values.ts';
+import { dataOf, type NodeData } from '../../contracts/node-data/node-data.ts';
 import { joinsOwnGroup } from '../document/document-index.ts';
 import { isScriptSemanticNode } from '../document/legacy-script.ts';
 import { nodeKind } from '../kinds/kinds.ts';
@@ -32,7 +34,13 @@ const PRODUCERS: ReadonlyMap<unknown, { byNode: boolean; byAsset: boolean }> = n
   ['canvas-video-frame', { byNode: false, byAsset: true }],
 ]);
 
-const TEXT_FIELDS = ['text', 'prompt', 'cameraMotion', 'description', 'customNodeInstruction'];
+const TEXT_FIELDS: readonly (keyof NodeData)[] = [
+  'text',
+  'prompt',
+  'cameraMotion',
+  'description',
+  'customNodeInstruction',
+];
 export function canvasEdgePurpose(edge: CanvasEdge, nodes: NodesById): EdgePurpose {
   const { purpose } = edge;
   if (purpose === 'input' || purpose === 'provenance' || purpose === 'association') return purpose;
@@ -50,9 +58,9 @@ export function canvasEdgePurpose(edge: CanvasEdge, nodes: NodesById): EdgePurpo
  */
 export function isLegacyComfyOutputSourceEdge(edge: CanvasEdge, target: CanvasNode | undefined): boolean {
   if (!target || edge.purpose || !/^edge_comfy_[0-9a-f]{24}$/.test(edge.id)) return false;
-  const data = objectOf(target.data);
-  const provenance = objectOf(data.provenance);
-  const lineage = objectOf(data.lineage);
+  const data = dataOf(target);
+  const { provenance = {} } = data;
+  const { lineage = {} } = data;
   return (
     edge.targetNodeId === target.id &&
     isGenericLink(edge) &&
@@ -102,18 +110,18 @@ export function expandCanvasSourceNodes(
 }
 
 export function readCanvasNodeText(node: CanvasNode): string {
-  const data = objectOf(node.data);
+  const data = dataOf(node);
   const own = nodeKind(node.type)?.text;
   if (typeof own === 'function') return own(data);
   const isScript = node.type === 'text' && isScriptSemanticNode(node);
-  const fields = own ?? [...TEXT_FIELDS, ...(isScript ? ['sceneSummary'] : [])];
+  const fields = own ?? [...TEXT_FIELDS, ...(isScript ? (['sceneSummary'] as const) : [])];
   const texts = fields.map((field) => textOf(data[field]).trim()).filter((text) => text !== '');
   return [...new Set(texts)].join('\n');
 }
 
 export function readCanvasNodeTitle(node: CanvasNode): string {
-  const data = objectOf(node.data);
-  return textOf(data.title).trim() || textOf(data.clipTitle).trim() || node.id;
+  const { title = '', clipTitle = '' } = dataOf(node);
+  return title.trim() || clipTitle.trim() || node.id;
 }
 
 export function composeCanvasReferencePrompt(referenceText: string, prompt: string): string {
@@ -140,7 +148,7 @@ export function hasGroupConnectionFeedback(
 }
 
 function isProducedFrom(target: CanvasNode, sourceId: string, source: CanvasNode | undefined): boolean {
-  const data = objectOf(target.data);
+  const data = dataOf(target);
   const provenance = objectOf(data.provenance ?? objectOf(target.meta).provenance);
   const producer = PRODUCERS.get(provenance.source);
   if (!producer) return false;
@@ -154,8 +162,8 @@ function isProducedFrom(target: CanvasNode, sourceId: string, source: CanvasNode
 }
 
 function assetIdsOf(node: CanvasNode | undefined): unknown[] {
-  const data: JsonObject = objectOf(node?.data);
-  return [data.assetId, node?.assetId, ...listOf(data.slots).map((slot) => isObject(slot) && slot.assetId)];
+  const { assetId, slots = [] } = dataOf(node);
+  return [assetId, node?.assetId, ...slots.map((slot) => slot.assetId)];
 }
 
 function sourceExpansion(document: Graph) {

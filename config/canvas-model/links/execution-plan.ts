@@ -1,8 +1,10 @@
 // The workflow nodes of a group as levels: what a node needs from the others is done one level earlier, so the
 // tasks of a level can run side by side.
+
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { failure } from '../../contracts/failure.ts';
-import { isNonBlank, type JsonObject, objectOf, textOf } from '../../contracts/json-values.ts';
+import { isNonBlank, textOf } from '../../contracts/json-values.ts';
+import { dataOf, type NodeData } from '../../contracts/node-data/node-data.ts';
 import type { ProjectAsset } from '../../contracts/project-asset.ts';
 import { type MaterializedLoreAnchor, materializeLoreAnchor } from '../story/lore-anchors.ts';
 
@@ -67,8 +69,15 @@ export const NON_RESUBMITTABLE_STATUSES: readonly string[] = [
 
 const FROZEN_PROVIDER = 'comfyui-frozen';
 const MAX_CONCURRENCY = 16;
-const SOURCE_TEXTS = ['text', 'content', 'prompt', 'script', 'description', 'title'];
-const SOURCE_ADDRESSES = ['fileUrl', 'videoUrl', 'audioUrl', 'url', 'path'];
+const SOURCE_TEXTS: readonly (keyof NodeData)[] = [
+  'text',
+  'content',
+  'prompt',
+  'script',
+  'description',
+  'title',
+];
+const SOURCE_ADDRESSES: readonly (keyof NodeData)[] = ['fileUrl', 'videoUrl', 'audioUrl', 'url', 'path'];
 
 export function compileCanvasExecutionPlan(
   document: CanvasDocument,
@@ -84,12 +93,12 @@ export function compileCanvasExecutionPlan(
   const assetsById = new Map(assets.map((asset) => [asset.assetId, asset]));
 
   function taskOf(node: CanvasNode): ExecutionTask {
-    const data = objectOf(node.data);
+    const data = dataOf(node);
     const workflowId = workflowIdOf(data);
     return {
       nodeId: node.id,
       nodeType: node.type,
-      provider: textOf(data.provider) || FROZEN_PROVIDER,
+      provider: data.provider || FROZEN_PROVIDER,
       ...(workflowId && { workflowId }),
       semanticValues: data.comfySemanticValues ?? {},
       inputValues: data.comfyInputValues ?? [],
@@ -159,10 +168,10 @@ export function resolveExecutableLayers(subgraph: Subgraph, executableOnly: bool
 }
 
 export function isReexecutableWorkflowNode(node: CanvasNode): boolean {
-  const data = objectOf(node.data);
+  const data = dataOf(node);
   return (
     node.type !== 'group' &&
-    !NON_RESUBMITTABLE_STATUSES.includes(textOf(data.status)) &&
+    !NON_RESUBMITTABLE_STATUSES.includes(data.status ?? '') &&
     workflowIdOf(data) !== undefined
   );
 }
@@ -179,7 +188,7 @@ export function effectiveCanvasInput(
     targetHandle: targetHandle || edge.targetPortId,
   };
   const declaredType = edge.semanticType || edge.dataType || type;
-  const data = objectOf(source?.data);
+  const data = dataOf(source);
   const assetId = firstText(data, ['assetId', 'assetSourceId']);
   const asset = assetId === undefined ? undefined : assetsById.get(assetId);
   const semanticKey = semanticKeyOf(textOf(handles.targetHandle), textOf(declaredType), source, asset);
@@ -206,9 +215,8 @@ export function loreFromAncestors(
   // A set takes each id once and hands out what joins it while it is being walked.
   const queue = new Set(sourcesOf(nodeId));
   for (const id of queue) {
-    const { loreAnchor } = objectOf(nodesById.get(id)?.data);
-    const { kind } = objectOf(loreAnchor);
-    if (kind === 'character' || kind === 'scene') {
+    const { loreAnchor } = dataOf(nodesById.get(id));
+    if (loreAnchor?.kind === 'character' || loreAnchor?.kind === 'scene') {
       anchors.push({ nodeId: id, ...materializeLoreAnchor(loreAnchor, assetsById) });
     }
     for (const source of sourcesOf(id)) queue.add(source);
@@ -274,11 +282,11 @@ function semanticKeyOf(
 }
 
 /** The newer member decides as soon as it is set, also when it is blank. */
-function workflowIdOf(data: JsonObject): string | undefined {
+function workflowIdOf(data: NodeData): string | undefined {
   const workflowId = data.comfyWorkflowId || data.workflowId;
   return isNonBlank(workflowId) ? workflowId.trim() : undefined;
 }
 
-function firstText(data: JsonObject, members: readonly string[]): string | undefined {
+function firstText(data: NodeData, members: readonly (keyof NodeData)[]): string | undefined {
   return members.map((member) => textOf(data[member]).trim()).find((text) => text !== '');
 }

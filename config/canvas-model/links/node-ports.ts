@@ -1,6 +1,8 @@
 // The typed ports of a node. Every node also has the generic pair, which needs no declaration.
+
 import type { CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
-import { isNonBlank, objectOf } from '../../contracts/json-values.ts';
+import { isNonBlank } from '../../contracts/json-values.ts';
+import { dataOf } from '../../contracts/node-data/node-data.ts';
 import { nodeKind } from '../kinds/kinds.ts';
 import type { NodePorts } from '../kinds/node-kind.ts';
 
@@ -9,7 +11,7 @@ export const GENERIC_TARGET_PORT = 'canvas-target';
 
 /** A file card with ports of its own. */
 export const isCustomNode = (node: CanvasNode | undefined): node is CanvasNode =>
-  node?.type === 'file' && isNonBlank(objectOf(node.data).customNodeTypeId);
+  node?.type === 'file' && isNonBlank(dataOf(node).customNodeTypeId);
 
 /** A link between the generic ports, which any two nodes can have. */
 export const isGenericLink = ({ sourcePortId, targetPortId }: CanvasEdge): boolean =>
@@ -29,5 +31,5 @@ const NO_PORTS: NodePorts = { inputs: [], outputs: [] };
 
 export function resolveNodePorts(node: Pick<CanvasNode, 'type' | 'data'>): NodePorts {
   const ports = nodeKind(node.type)?.ports ?? NO_PORTS;
-  return typeof ports === 'function' ? ports(objectOf(node.data)) : ports;
+  return typeof ports === 'function' ? ports(dataOf(node)) : ports;
 }

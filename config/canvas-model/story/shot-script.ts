@@ -1,6 +1,7 @@
 // A script is cut into its shots, and each becomes a clip of the canvas.
+
 import type { CanvasDocument, CanvasEdge, CanvasNode, Point } from '../../contracts/canvas-document.ts';
-import { textOf } from '../../contracts/json-values.ts';
+import { dataOf } from '../../contracts/node-data/node-data.ts';
 import { nodesById } from '../document/document-index.ts';
 import { readScriptNodeBody } from '../document/legacy-script.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../geometry/node-geometry.ts';
@@ -45,7 +46,7 @@ export function parseShotScript(text: string): Shot[] {
 
 /** The text of a node that can be cut into shots; empty for any other. */
 export function shotScriptOf(node: CanvasNode): string {
-  const written = textOf(node.data.text);
+  const written = dataOf(node).text ?? '';
   return readScriptNodeBody(node) ?? (node.type === 'text' && HEADER.test(written) ? written : '');
 }
 

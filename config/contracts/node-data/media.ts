@@ -38,6 +38,7 @@ export const MEDIA = {
   fileUrl: optional(text),
   fileName: optional(text),
   filename: optional(text),
+  webAssetKey: optional(text),
   /** Of the file's content, where that can change under the same id. */
   contentVersion: optional(anything),
   /** Which card's result this one is, or was copied from. */

@@ -1,8 +1,10 @@
 // Texts, tables, files, stories, and what cards of earlier versions hold.
-import { anything, flag, list, number, object, optional, text } from '../schema.ts';
+import { anything, flag, list, number, object, optional, otherwise, record, text } from '../schema.ts';
 
 export const WRITTEN = {
   text: optional(text),
+  content: optional(text),
+  script: optional(text),
   annotations: optional(list(object)),
   /** The document that keeps the versions of the text. */
   backingDocumentId: optional(text),
@@ -17,6 +19,17 @@ export const TABLE = {
   columns: optional(list(anything)),
   rows: optional(list(anything)),
 };
+
+/** A port of a card that stands for one node class of ComfyUI. */
+const PORT = record({
+  id: otherwise('', text),
+  name: otherwise('', text),
+  /** The types that it takes or gives, separated by commas. */
+  kind: otherwise('', text),
+  required: optional(flag),
+  index: optional(number),
+  isList: optional(flag),
+});
 
 export const FILE = {
   path: optional(text),
@@ -33,7 +46,7 @@ export const FILE = {
   comfyNativeNode: optional(flag),
   comfyNodeClass: optional(text),
   comfyNodeInputs: optional(object),
-  comfyNativePorts: optional(object),
+  comfyNativePorts: optional(record({ inputs: optional(list(PORT)), outputs: optional(list(PORT)) })),
   customNodeTypeId: optional(text),
   customNodeDescription: optional(text),
   customNodeInstruction: optional(text),

@@ -1,5 +1,8 @@
 // What any card may have: its name, its marks, and how it is doing.
-import { anything, flag, list, number, object, optional, text } from '../schema.ts';
+import { anything, flag, list, number, object, optional, otherwise, record, text } from '../schema.ts';
+
+/** A colour, or a word. */
+const TAG = record({ name: text, kind: otherwise('keyword', text), color: otherwise('', text) });
 
 export const SHOWN = {
   title: optional(text),
@@ -10,7 +13,7 @@ export const SHOWN = {
   /** In percent. */
   progress: optional(number),
   errorMessage: optional(text),
-  canvasTags: optional(list(text)),
+  canvasTags: optional(list(TAG)),
   tags: optional(anything),
   loreAnchor: optional(object),
   /** The name of a group's colour. */

@@ -5,7 +5,7 @@ import type { ReadableContent } from '../../../config/canvas-model/kinds/node-ki
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { runsRightToLeft } from '../../../config/canvas-model/kinds/text-lines.ts';
 import type { CanvasNode, Size } from '../../../config/contracts/canvas-document.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { contextPainter, type ShapePainter } from '../raster/shape-painter.ts';
 import type { SceneCard } from '../scene/canvas-scene.ts';
 import { layoutTextPreview } from '../text/text-preview-layout.ts';
@@ -84,8 +84,8 @@ export function fittedImage(image: Size, { width, height }: Size): Size & { x: n
 }
 
 /** What of a node's data can be read on its picture. */
-export const previewContent = ({ type, data }: CanvasNode): ReadableContent | undefined =>
-  nodeKind(type)?.readable?.(objectOf(data));
+export const previewContent = (node: CanvasNode): ReadableContent | undefined =>
+  nodeKind(node.type)?.readable?.(dataOf(node));
 
 /**
  * Where the content of a text or table lies on its card: laid out in a box as wide as the card, then fitted below the

@@ -1,7 +1,8 @@
 // Tags of the nodes of a canvas: colours, and words of one's own.
+
 import { GROUP_COLOURS } from '../../../config/canvas-model/groups/group-colours.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { isObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 
 export interface CanvasTag {
   name: string;
@@ -27,12 +28,14 @@ export const keywordTag = (name: string): CanvasTag => ({
 export const tagKey = ({ kind, color, name }: CanvasTag): string =>
   kind === 'color' ? `color:${color}` : `keyword:${name.toLowerCase()}`;
 
-export const tagsOf = ({ data }: CanvasNode): CanvasTag[] =>
-  listOf(data.canvasTags).flatMap((value) => {
-    if (!isObject(value) || !textOf(value.name)) return [];
-    const kind = value.kind === 'color' ? 'color' : 'keyword';
-    return [{ name: textOf(value.name), kind, color: textOf(value.color) || 'ivory' }];
-  });
+export const tagsOf = (node: CanvasNode): CanvasTag[] =>
+  (dataOf(node).canvasTags ?? [])
+    .filter(({ name }) => name !== '')
+    .map(({ name, kind, color }) => ({
+      name,
+      kind: kind === 'color' ? kind : 'keyword',
+      color: color || 'ivory',
+    }));
 
 /** The colours, then the words that the canvas uses, each with the nodes that carry it. */
 export function canvasTags(document: CanvasDocument): { tag: CanvasTag; nodeIds: string[] }[] {

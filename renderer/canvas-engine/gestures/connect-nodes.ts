@@ -16,7 +16,7 @@ import type {
   CanvasNode,
   Point,
 } from '../../../config/contracts/canvas-document.ts';
-import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { nodeDisplayTitle } from '../scene/card-entries.ts';
 import { orientPluginConnection } from './point-queries.ts';
@@ -93,7 +93,7 @@ export function comfyPairings(
   const fed = new Set(
     links.filter(({ targetNodeId }) => targetNodeId === target.id).map(({ targetPortId }) => targetPortId),
   );
-  const free = nativePorts(target, 'inputs').filter((input) => !fed.has(textOf(input.id)));
+  const free = nativePorts(target, 'inputs').filter((input) => !fed.has(input.id));
   const later = withAllFedBy(links, target.id);
   return sources
     .filter(({ id }) => !later.has(id))
@@ -103,9 +103,9 @@ export function comfyPairings(
           .filter((output) => matchesComfyNativeType(output.kind, input.kind))
           .map((output) => ({
             sourceId: source.id,
-            outputId: textOf(output.id),
-            inputId: textOf(input.id),
-            label: `${nodeDisplayTitle(source)} · ${textOf(output.name)}`,
+            outputId: output.id,
+            inputId: input.id,
+            label: `${nodeDisplayTitle(source)} · ${output.name}`,
           })),
       ),
     );
@@ -165,4 +165,4 @@ function withAllFedBy(links: readonly CanvasEdge[], nodeId: string): ReadonlySet
 }
 
 const nativePorts = (node: CanvasNode, side: 'inputs' | 'outputs') =>
-  listOf(objectOf(node.data.comfyNativePorts)[side]).map(objectOf);
+  dataOf(node).comfyNativePorts?.[side] ?? [];

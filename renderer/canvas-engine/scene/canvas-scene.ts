@@ -261,7 +261,7 @@ function sameLinks(before: CanvasDocument, next: CanvasDocument): boolean {
     if (old.id !== node.id || old.type !== node.type || old.parentId !== node.parentId) return false;
     if (isCollapsedGroup(old) !== isCollapsedGroup(node) || old.assetId !== node.assetId) return false;
     if (old.data === node.data && old.meta === node.meta) return true;
-    const [one, other] = [objectOf(old.data), objectOf(node.data)];
+    const [one, other] = [old.data, node.data];
     return (
       one.provenance === other.provenance &&
       one.assetId === other.assetId &&

@@ -17,6 +17,7 @@ import type {
   Size,
 } from '../../../config/contracts/canvas-document.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 
 const GROUP_DRAG_HANDLE = '.group-node-label';
 
@@ -150,13 +151,13 @@ export function isHiddenInCollapsedGroup(
 }
 
 export function nodeDisplayTitle(node: CanvasNode, unnamed: string = node.type): string {
-  const data = objectOf(node.data);
-  const plugin = node.type === 'file' ? findBuiltinPluginManifest(textOf(data.pluginId)) : undefined;
+  const data = dataOf(node);
+  const plugin = node.type === 'file' ? findBuiltinPluginManifest(data.pluginId ?? '') : undefined;
   return (
     plugin?.name ||
-    textOf(data.title) ||
-    textOf(data.clipTitle) ||
-    textOf(data.name) ||
+    data.title ||
+    data.clipTitle ||
+    data.name ||
     textOf(objectOf(node.meta).sourceFileName) ||
     unnamed
   );

@@ -1,7 +1,8 @@
 // One node in the picture of a canvas: its own picture, or else a card with its title.
+
 import { mediaKindOf } from '../../../config/canvas-model/kinds/kinds.ts';
 import type { Box, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { thumbnailsOf } from '../../media/thumbnails/page-thumbnails.ts';
 import { nodeThumbnailRequest, type ThumbnailRequest } from '../../media/thumbnails/thumbnail-request.ts';
 
@@ -74,10 +75,10 @@ async function withThumbnail(
 }
 
 /** The first address that shows a picture. */
-export function pictureAddress({ data }: Pick<CanvasNode, 'data'>): string | undefined {
-  const slots = listOf(data.slots).map(objectOf);
-  return [data.url, data.imageUrl, data.assetUrl, ...slots.map(({ url, imageUrl }) => url || imageUrl)]
-    .map(textOf)
+export function pictureAddress(node: Pick<CanvasNode, 'data'>): string | undefined {
+  const { url: own, imageUrl: picture, assetUrl, slots = [] } = dataOf(node);
+  return [own, picture, assetUrl, ...slots.map(({ url, imageUrl }) => url || imageUrl)]
+    .filter((address) => address !== undefined)
     .find(
       (address) => PICTURE_ADDRESS.test(address) && !OTHER_FILE.test(address.trim().split(/[?#]/, 1)[0]!),
     );
@@ -89,7 +90,7 @@ function drawCard(context: CanvasRenderingContext2D, node: CanvasNode, { x, y, w
   context.strokeStyle = '#d7dbe3';
   context.lineWidth = 2;
   context.strokeRect(x + 1, y + 1, width - 2, height - 2);
-  const title = textOf(node.data.title);
+  const { title } = dataOf(node);
   if (!title) return;
   context.fillStyle = '#3c4250';
   context.font = '600 16px "Segoe UI", "Microsoft YaHei", sans-serif';
