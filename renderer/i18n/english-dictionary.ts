@@ -1,3 +1,4 @@
+import { MEDIA_ACTIONS } from '../../config/contracts/media/media-actions.ts';
 import { CANVAS_ENGLISH } from './english/canvas.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
 import { COMFY_CLIENT_ENGLISH } from './english/comfy-client.ts';
@@ -10,7 +11,6 @@ import { GENERATION_ENGLISH } from './english/generation.ts';
 import { IMAGE_TOOLS_ENGLISH } from './english/image-tools.ts';
 import { LOCAL_MEDIA_ENGLISH } from './english/local-media.ts';
 import { LOCAL_PROGRAMS_ENGLISH } from './english/local-programs.ts';
-import { MEDIA_ACTIONS_ENGLISH } from './english/media-actions.ts';
 import { MEDIA_REFUSALS_ENGLISH } from './english/media-refusals.ts';
 import { MEDIA_TOOLS_ENGLISH } from './english/media-tools.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
@@ -44,7 +44,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     GENERATION_ENGLISH,
     LOCAL_MEDIA_ENGLISH,
     LOCAL_PROGRAMS_ENGLISH,
-    MEDIA_ACTIONS_ENGLISH,
+    Object.fromEntries(MEDIA_ACTIONS.map(({ label, english }) => [label, english])),
     MEDIA_REFUSALS_ENGLISH,
     MEDIA_TOOLS_ENGLISH,
     IMAGE_TOOLS_ENGLISH,

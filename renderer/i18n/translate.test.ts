@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { failure } from '../../config/contracts/failure.ts';
+import { MEDIA_ACTIONS } from '../../config/contracts/media/media-actions.ts';
 import { canvasConflict } from '../model/saving/canvas-conflict.ts';
 import { canvasSaveFailure } from '../model/saving/canvas-save-failure.ts';
 import { ENGLISH_DICTIONARY } from './english-dictionary.ts';
@@ -63,7 +64,10 @@ test('what is refused in a sentence has an English one too', () => {
 test('no text has two English ones, of which one would be lost', async () => {
   const files = globSync('english/*.ts', { cwd: import.meta.dirname });
   const areas = await Promise.all(files.map((file) => import(join(import.meta.dirname, file))));
-  const texts = areas.flatMap((area) => Object.values(area as object).flatMap(Object.keys));
+  const texts = [
+    ...areas.flatMap((area) => Object.values(area as object).flatMap(Object.keys)),
+    ...new Set(MEDIA_ACTIONS.map(({ label }) => label)),
+  ];
   const seen = new Set<string>();
   assert.deepEqual(
     texts.filter((text) => seen.has(text) || !seen.add(text)),

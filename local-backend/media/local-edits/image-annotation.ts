@@ -6,7 +6,6 @@
 import { createReadStream } from 'node:fs';
 import { join } from 'node:path';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
-import { IMAGE_REGION_EDITS } from '../../../config/contracts/comfy/compiler/image-region-mask.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
   isObject,
@@ -16,6 +15,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { normalizeImageProcessingSettings } from '../../../config/contracts/media/image-processing/recipe.ts';
+import { IMAGE_REGION_EDITS } from '../../../config/contracts/media/media-actions.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import type { PictureSize } from '../runtimes/images/operation-adapter.ts';

@@ -1,6 +1,6 @@
 // A run that names a product gets its graph and its inputs from the product alone. What the request says beside it is held
 // against what was compiled.
-import { IMAGE_REGION_EDITS } from '../../../config/contracts/comfy/compiler/image-region-mask.ts';
+
 import { failure } from '../../../config/contracts/failure.ts';
 import {
   hasOnly,
@@ -11,6 +11,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { normalizeImageProcessingSettings } from '../../../config/contracts/media/image-processing/recipe.ts';
+import { IMAGE_REGION_EDITS } from '../../../config/contracts/media/media-actions.ts';
 import { normalizeNativeVideoActionSettings } from '../../../config/contracts/media/video-action-settings.ts';
 import type { Compilation, CompiledExecution } from './product-execution-service.ts';
 

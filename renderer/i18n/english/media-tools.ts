@@ -37,7 +37,6 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   加阴影: 'Shadow',
   阴影模糊: 'Shadow blur',
 
-  调色: 'Colours',
   关闭调色: 'Close colours',
   光线: 'Light',
   色彩: 'Colour',
@@ -91,7 +90,6 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
 
   视频编辑工具: 'Film tools',
   保存视频工具配方: 'Keep the settings of a film tool',
-  生成字幕: 'Make subtitles',
   去除字幕: 'Remove subtitles',
   局部修补: 'Mend a part',
   裁剪并替换: 'Crop and replace',
@@ -100,12 +98,7 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   需要一个能按描述修改视频选区的模型: 'Needs a model that changes a marked part of a film',
   截取当前画面: 'Take this frame',
   添加水印: 'Add a watermark',
-  调整尺寸: 'Change the size',
-  画质增强: 'Enhance',
-  超分放大: 'Enlarge',
   分离音轨: 'Separate the sound',
-  跟踪合成: 'Track and compose',
-  导出跟踪数据: 'Export tracking data',
   下载视频: 'Download the film',
   字幕动效: 'Animated subtitles',
   提示词特效: 'Effects from a prompt',

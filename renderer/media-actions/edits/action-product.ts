@@ -1,5 +1,6 @@
 // Which registered model performs an edit of a node. A node remembers for each action what it used last.
 import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
 import { completeMediaRoute, type MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
@@ -28,20 +29,8 @@ export interface IdentifiedProduct {
   readonly product: NodeModelProduct;
 }
 
-/** These need a product that declares them: they hand it more than a picture and a text. */
-const DECLARED_ACTIONS: readonly string[] = [
-  'image.panorama',
-  'image.annotate',
-  'image.outpaint',
-  'image.enhance',
-  'video.erase-subtitle',
-];
-const OTHER_ACTIONS: readonly string[] = [
-  'image.multi-angle',
-  'image.relight',
-  'image.storyboard-grid',
-  'image.redraw',
-];
+/** Only a product that declares the action will do. */
+const hasToBeDeclared = (actionId: string): boolean => mediaActionSpec(actionId)?.product === 'declared';
 
 /** Nothing when no registered product is concerned, or none can do it. */
 export async function resolveRegisteredActionProduct(
@@ -65,15 +54,15 @@ export async function resolveRegisteredActionProduct(
     registry.products.map((product) => ({ id: product.id, product: nodeModelProduct(product, registry) })),
     stored !== undefined,
   );
-  const isComplete = DECLARED_ACTIONS.includes(actionId)
+  const isComplete = hasToBeDeclared(actionId)
     ? found.selection && found.capabilities
     : found.selection || !found.product;
   return found.route && isComplete ? found : undefined;
 }
 
 function isResolved(kind: string, actionId: string, { editorSettings }: JsonObject): boolean {
-  if (!DECLARED_ACTIONS.includes(actionId) && !OTHER_ACTIONS.includes(actionId)) return false;
-  if (!actionId.startsWith(`${kind}.`)) return false;
+  const spec = mediaActionSpec(actionId);
+  if (spec?.kind !== kind || spec.product === undefined) return false;
   return kind === 'image' || objectOf(editorSettings).repairEngine === 'model';
 }
 
@@ -92,7 +81,7 @@ export function resolveImageActionProduct(
   const own = products.find(({ id }) => id === named)?.product;
   const ofRoute = own && productForAction(own, actionId, route, stored);
   if (ofRoute?.capabilities) return ofRoute;
-  if (!isStored && DECLARED_ACTIONS.includes(actionId)) {
+  if (!isStored && hasToBeDeclared(actionId)) {
     for (const { product } of products) {
       if (product.status !== 'indexed') continue;
       const other = productForAction(product, actionId, undefined, undefined);

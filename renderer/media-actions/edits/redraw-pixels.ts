@@ -7,6 +7,7 @@ import {
   onGrid,
 } from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
 import { isObject, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
+import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
@@ -21,7 +22,6 @@ export type RedrawPixels =
   | { issue?: undefined; dimensions?: Dimensions }
   | { issue: string; suggested?: Dimensions; dimensions?: undefined };
 
-const REDRAWN: readonly string[] = ['image.redraw', 'image.relight', 'image.multi-angle', 'image.outpaint'];
 /** Whoever asked for one of these has settled the size. */
 const SIZES = ['width', 'height', 'aspectRatio', 'ratio', 'resolution'];
 
@@ -32,7 +32,7 @@ export function imageActionPixelPatch(
   isRegistered: boolean,
   intent: JsonObject = {},
 ): JsonObject {
-  if (!REDRAWN.includes(actionId)) return {};
+  if (mediaActionSpec(actionId)?.size !== 'source') return {};
   const open = ['width', 'height'].filter((side) => intent[side] === undefined);
   if (isRegistered) return Object.fromEntries(open.map((side) => [side, undefined]));
   return open.length < 2 ? {} : { ...mediaPixelSize(node) };

@@ -1,17 +1,16 @@
 // What is written into a node when an action is chosen for it, or one of its tools opened.
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { audioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
-import { audioVoiceAdjustment } from '../../../config/contracts/media/voice-adjustment.ts';
+import {
+  type MediaActionSpec,
+  mediaActionSpec,
+  requireMediaAction,
+} from '../../../config/contracts/media/media-actions.ts';
 import { mediaActionInstruction } from './media-action-instruction.ts';
-import { mediaActionSpec, requireMediaAction } from './media-actions.ts';
-
-/** These decide the size of their picture themselves. */
-const SIZED: readonly string[] = ['image.enhance', 'image.panorama', 'image.storyboard-grid'];
-const SHAPED: readonly string[] = ['image.panorama', 'image.storyboard-grid'];
 
 export function mediaActionNodePatch(actionId: string, settings?: JsonObject): JsonObject {
-  const { operation, kind } = requireMediaAction(actionId);
-  const editorSettings = audioSettings(actionId, settings);
+  const action = requireMediaAction(actionId);
+  const { operation, kind, size, reshapes } = action;
+  const editorSettings = kind === 'audio' ? soundSettings(action, settings) : undefined;
   const instruction = mediaActionInstruction(actionId, settings ?? {});
   return {
     operation,
@@ -20,15 +19,18 @@ export function mediaActionNodePatch(actionId: string, settings?: JsonObject): J
     ...(kind === 'image' && { editorRecipeActionId: actionId }),
     editInstruction: instruction,
     prompt: instruction,
-    ...(SIZED.includes(actionId) && { width: undefined, height: undefined }),
-    ...(SHAPED.includes(actionId) && { modelParameterIntent: undefined }),
+    ...(size === 'own' && { width: undefined, height: undefined }),
+    ...(size === 'own' && reshapes && { modelParameterIntent: undefined }),
   };
 }
 
-function audioSettings(actionId: string, settings: JsonObject | undefined): object | undefined {
-  if (actionId === 'audio.transcribe') return audioTranscriptionSettings(settings);
-  if (actionId === 'audio.voice-adjust') return audioVoiceAdjustment(settings);
-  const hasChoices = actionId === 'audio.voice-isolate' && Object.keys(settings ?? {}).length > 0;
+/** Only the separation of a voice has choices that nothing checks here. */
+function soundSettings(
+  { id, settings: complete }: MediaActionSpec,
+  settings: JsonObject = {},
+): JsonObject | undefined {
+  if (complete) return complete(settings);
+  const hasChoices = id === 'audio.voice-isolate' && Object.keys(settings).length > 0;
   return hasChoices ? settings : undefined;
 }
 

@@ -9,6 +9,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
 import { resolveRegisteredActionProduct } from '../../media-actions/edits/action-product.ts';
 import {
   imageActionPixelPatch,
@@ -16,7 +17,6 @@ import {
   redrawWorkflowPixels,
   registeredRedrawPixels,
 } from '../../media-actions/edits/redraw-pixels.ts';
-import { mediaActionSpec } from '../../media-actions/registry/media-actions.ts';
 import { resolveStoredMediaActionExecution } from '../../media-actions/registry/native-execution.ts';
 import { buildStoryboardPlan, storyboardSheetSize } from '../../media-actions/storyboard/storyboard-plan.ts';
 import { requireStoryboardImageSource } from '../../media-actions/storyboard/storyboard-source.ts';
@@ -38,9 +38,6 @@ export type PreparedEdit =
 const STORYBOARD = 'image.storyboard-grid';
 const ENHANCE = 'image.enhance';
 const PANORAMA = 'image.panorama';
-const SIZED: readonly string[] = [STORYBOARD, ENHANCE, PANORAMA];
-/** Only a product's workflow knows what a selected region is. */
-const REGIONAL: readonly string[] = ['image.annotate', 'image.outpaint'];
 
 export async function prepareEdit(run: NativeActionRun): Promise<PreparedEdit> {
   const { backend } = run;
@@ -50,7 +47,8 @@ export async function prepareEdit(run: NativeActionRun): Promise<PreparedEdit> {
   if (actionId === STORYBOARD) request = await withStoryboard(run, request);
 
   const { route, node } = request;
-  if (mediaActionSpec(actionId)?.kind === kind) {
+  const spec = mediaActionSpec(actionId);
+  if (spec?.kind === kind) {
     const canEdit = routeCanEdit(route);
     const settings = objectOf(node.data.editorSettings);
     const execution = resolveStoredMediaActionExecution(actionId, settings, canEdit, route !== undefined);
@@ -60,9 +58,10 @@ export async function prepareEdit(run: NativeActionRun): Promise<PreparedEdit> {
     if (execution.native && (!route || canEdit === false)) {
       throw failure('MEDIA_TRANSFORM_AUTHORITY_UNAVAILABLE');
     }
-    if (SIZED.includes(actionId)) request = withOutputSize(request, actionId);
+    if (spec.size === 'own') request = withOutputSize(request, actionId);
   }
-  if (route && REGIONAL.includes(actionId) && !(route.providerId === 'comfyui' && route.productId)) {
+  // Only a product's workflow knows what a selected region is.
+  if (route && spec?.regional && !(route.providerId === 'comfyui' && route.productId)) {
     const text = '当前模型的区域编辑输入需要先完成适配，原图和编辑要求已保留。';
     throw failure('MODEL_PRODUCT_ANNOTATION_PREPARATION_REQUIRED', { text });
   }

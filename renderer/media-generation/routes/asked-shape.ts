@@ -2,14 +2,13 @@
 // stand, and models refuse ratios that they don't know.
 import { mediaPixelSize } from '../../../config/canvas-model/kinds/media-size.ts';
 import type { CanvasNode, Size } from '../../../config/contracts/canvas-document.ts';
-import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
 import { mediaAspectRatio, sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
 import type { GenerationOperation } from '../generation-request.ts';
 
 const USUAL_RATIOS = ['1:1', '4:3', '3:4', '3:2', '2:3', '16:9', '9:16'];
 const ANY_SIDE = { smallest: 1, largest: Infinity };
-/** These give their picture another shape than its source has. */
-const RESHAPING = ['image.panorama', 'image.storyboard-grid', 'image.outpaint'];
 
 /** The data of the node, with the shape that is really wanted. `side` is how long one can be that is asked for. */
 export function askedShape(
@@ -24,7 +23,7 @@ export function askedShape(
   const shown = mediaPixelSize(node);
   const unsized = { width: undefined, height: undefined };
   if (operation === 'edit') {
-    if (!shown || RESHAPING.includes(textOf(data.mediaActionId))) return data;
+    if (!shown || mediaActionSpec(data.mediaActionId)?.reshapes) return data;
     const isAskable = (length: unknown) => Number(length) >= side.smallest && Number(length) <= side.largest;
     const isSized = isAskable(data.width) && isAskable(data.height);
     const own = mediaAspectRatio(shown.width, shown.height) ?? '';

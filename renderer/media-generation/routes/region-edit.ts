@@ -1,9 +1,9 @@
 // What a run has to know of an edit that changes only a part of what its node shows.
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { IMAGE_REGION_EDITS } from '../../../config/contracts/comfy/compiler/image-region-mask.ts';
 import type { ComfyRunRequest } from '../../../config/contracts/comfy/run-requests.ts';
 import { isFiniteNumber, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { IMAGE_REGION_EDITS } from '../../../config/contracts/media/media-actions.ts';
 import { projectNativeVideoActionSettings } from '../../../config/contracts/media/video-action-settings.ts';
 import type { ControlValue } from '../../../config/contracts/models/model-controls.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';

@@ -2,9 +2,9 @@ import { useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { failure as coded, type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
 import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
 import { generationHere, useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
-import { mediaActionSpec } from '../../media-actions/registry/media-actions.ts';
 import { toolFailure } from '../media/generation-failure.ts';
 
 export interface AudioSubmit {

@@ -3,6 +3,7 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
+import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
 import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
@@ -12,7 +13,6 @@ import {
   productPromptText,
   transcriptTextPatch,
 } from '../../media-actions/inputs/transcripts.ts';
-import { mediaActionSpec } from '../../media-actions/registry/media-actions.ts';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
 import { type NodeModels, useNodeModels } from './use-node-models.ts';
 import { type PromptDraft, usePromptDraft } from './use-prompt-draft.ts';

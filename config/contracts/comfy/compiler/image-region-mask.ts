@@ -11,8 +11,6 @@ interface BoundSource {
   readonly kind: string;
 }
 
-/** The actions that change only a region of a picture. */
-export const IMAGE_REGION_EDITS: readonly unknown[] = ['image.annotate', 'image.outpaint'];
 const MAX_REFERENCE_EDGE = 4096;
 
 function ensure(holds: unknown, problem: string): asserts holds {

@@ -1,9 +1,9 @@
 // An edit works on what the node itself shows, which needs no edge: a picture or a film, often with a region marked in it.
 
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import { IMAGE_REGION_EDITS } from '../../../../config/contracts/comfy/compiler/image-region-mask.ts';
 import type { ComfySourceBinding } from '../../../../config/contracts/comfy/run-requests.ts';
 import { isObject, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { IMAGE_REGION_EDITS } from '../../../../config/contracts/media/media-actions.ts';
 import type { SourceToStage } from './source-staging.ts';
 
 export interface OwnMedia {

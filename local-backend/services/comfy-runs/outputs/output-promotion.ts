@@ -11,7 +11,6 @@ import { replaceableEmptyMediaNode } from '../../../../config/canvas-model/kinds
 import type { UploadCommit, UploadCommitAnswer } from '../../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, Point, Size } from '../../../../config/contracts/canvas-document.ts';
 import type { ComfyRunOutput, ComfyRunReceipt } from '../../../../config/contracts/comfy/comfy-run.ts';
-import { IMAGE_REGION_EDITS } from '../../../../config/contracts/comfy/compiler/image-region-mask.ts';
 import { failureOf, messageOf } from '../../../../config/contracts/failure.ts';
 import { projectIdFrom, requirePayload } from '../../../../config/contracts/identifiers.ts';
 import {
@@ -22,6 +21,7 @@ import {
   pick,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import { IMAGE_REGION_EDITS } from '../../../../config/contracts/media/media-actions.ts';
 import type { OnCanvas } from '../../../../config/contracts/operations/inputs.ts';
 import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
 import type { MediaProbeService } from '../../../assets/media-probe-service.ts';

@@ -3,9 +3,9 @@
  * the source is a port, and without one the model's result is kept, never stored in place of the whole.
  */
 
-import { IMAGE_REGION_EDITS } from '../../../../config/contracts/comfy/compiler/image-region-mask.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { IMAGE_REGION_EDITS } from '../../../../config/contracts/media/media-actions.ts';
 import type { LocalEditRequest, LocalEditSettlement } from '../../../media/local-edits/local-edit.ts';
 import type { OutputEdit } from './output-promotion.ts';
 

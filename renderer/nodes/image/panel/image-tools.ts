@@ -22,7 +22,7 @@ import {
   SunMedium,
   WandSparkles,
 } from 'lucide-react';
-import { mediaActionSpec } from '../../../media-actions/registry/media-actions.ts';
+import { mediaActionSpec } from '../../../../config/contracts/media/media-actions.ts';
 import type { NodeToolbarTool } from '../../toolbar/node-tools.ts';
 
 const ICONS: Readonly<Record<string, LucideIcon>> = {

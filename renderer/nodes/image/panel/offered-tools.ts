@@ -1,5 +1,6 @@
 // Which tools a picture is offered: those that this machine or the node's model can do.
 import { type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
+import { MEDIA_ACTIONS, type MediaActionSpec } from '../../../../config/contracts/media/media-actions.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
 import {
@@ -44,17 +45,14 @@ export interface OfferedTool extends ActionProduct {
 /** By the tool's id. */
 export type OfferedTools = ReadonlyMap<string, OfferedTool>;
 
-/** These need no model. */
-const OWN_TOOLS = ['crop', 'rotate', 'flip', 'color-adjust', 'watermark', 'grid-split', 'convert-format'];
-/** Programs and models of this machine do these, where they are installed. */
-const INSTALLED_TOOLS = ['erase', 'annotate', 'remove-bg', 'layers', 'panorama-repair'];
-/** A model has to declare what it does with the selection, the borders or the projection. */
-const DECLARED_TOOLS = ['annotate', 'outpaint', 'panorama'];
-/** Any model can do these that takes a picture and words. */
-const DRAWN_TOOLS = ['redraw', 'relight', 'multi-angle', 'pose'];
-const SIZED_TOOLS = ['enhance', 'storyboard-grid'];
+const EDITS = MEDIA_ACTIONS.filter(({ kind }) => kind === 'image');
+const toolOf = ({ id }: MediaActionSpec): string => id.slice('image.'.length);
+/** It makes a new picture in place of changing this one. */
+const REFERENCE = 'pose';
 
-export const TOOLS_AT_ONCE: OfferedTools = new Map(OWN_TOOLS.map((tool) => [tool, {}]));
+export const TOOLS_AT_ONCE: OfferedTools = new Map(
+  EDITS.filter(({ here, installed }) => here === true && !installed).map((edit) => [toolOf(edit), {}]),
+);
 
 export async function offeredImageTools(
   backend: Pick<LocalBackend, 'modelCatalog'> | undefined,
@@ -66,24 +64,25 @@ export async function offeredImageTools(
   const installed = listOf(imageOperations)
     .map(objectOf)
     .filter(({ available }) => available === true) as unknown as ImageBackend[];
-  for (const tool of INSTALLED_TOOLS) {
-    const backends = installed.filter(({ actions }) => actions.includes(`image.${tool}`));
-    if (backends.length > 0) offered.set(tool, { backends });
+  for (const edit of EDITS.filter((each) => each.installed)) {
+    const backends = installed.filter(({ actions }) => actions.includes(edit.id));
+    if (backends.length > 0) offered.set(toolOf(edit), { backends });
   }
   const catalog = backend?.modelCatalog?.();
   const once = catalog && { modelCatalog: () => catalog };
-  for (const tool of [...DECLARED_TOOLS, ...DRAWN_TOOLS, ...SIZED_TOOLS]) {
-    const actionId = `image.${tool}`;
-    const product = await resolveRegisteredActionProduct(once, 'image', actionId, route, data);
+  for (const edit of EDITS.filter((each) => each.product)) {
+    const tool = toolOf(edit);
+    const product = await resolveRegisteredActionProduct(once, 'image', edit.id, route, data);
     if (product?.selection) offered.set(tool, { ...offered.get(tool), ...product });
-    else if (route && isDoneByRoute(tool, actionId, route)) offered.set(tool, { route });
+    else if (route && isDoneByRoute(edit, route)) offered.set(tool, { route });
   }
+  // Its references have no nodes, from which ComfyUI would take them.
+  if (route && routeConsumesImageReferences(route)) offered.set(REFERENCE, { route });
   return offered;
 }
 
-function isDoneByRoute(tool: string, actionId: string, route: MediaRoute): boolean {
-  // Its references have no nodes, from which ComfyUI would take them.
-  if (tool === 'pose') return routeConsumesImageReferences(route);
-  if (DRAWN_TOOLS.includes(tool)) return routeConsumesImageReferences(route) || routeCanEdit(route) === true;
-  return SIZED_TOOLS.includes(tool) && storyboardRouteSettings(route, actionId) !== undefined;
+function isDoneByRoute({ id, otherModels, size }: MediaActionSpec, route: MediaRoute): boolean {
+  if (!otherModels) return false;
+  if (size === 'own') return storyboardRouteSettings(route, id) !== undefined;
+  return routeConsumesImageReferences(route) || routeCanEdit(route) === true;
 }
