@@ -7,7 +7,7 @@ import {
   isTextUpTo,
   type JsonObject,
 } from '../../contracts/json-values.ts';
-import { audioControlValuesWellFormed } from '../../contracts/models/audio-controls.ts';
+import { audioControlValuesWellFormed } from '../../contracts/models/declared-controls.ts';
 import { validAssetId } from './asset-fields.ts';
 import {
   controlledFileUrl,

@@ -7,12 +7,8 @@ import image from '../../media-providers-image.json' with { type: 'json' };
 import video from '../../media-providers-video.json' with { type: 'json' };
 import { failure } from '../failure.ts';
 import { isNonBlank, isObject, type JsonObject, textOf, withoutAbsent } from '../json-values.ts';
-import {
-  type AudioControlCapabilities,
-  type AudioControlDefinition,
-  type AudioControlRange,
-  audioControlInputIssue,
-} from '../models/audio-controls.ts';
+import { type AudioControlCapabilities, audioControlInputIssue } from '../models/audio-controls.ts';
+import type { AudioControlDefinition, AudioControlRange } from '../models/declared-controls.ts';
 
 export type CloudMediaKind = 'image' | 'video' | 'audio' | '3d';
 

@@ -13,7 +13,8 @@ import {
   objectOf,
   textOf,
 } from '../json-values.ts';
-import { type AudioControlValues, audioControlValuesWellFormed } from '../models/audio-controls.ts';
+import { audioControlValuesWellFormed } from '../models/declared-controls.ts';
+import type { ControlValues } from '../models/model-controls.ts';
 import { audioVoiceAdjustment, type VoiceAdjustment } from './voice-adjustment.ts';
 
 export interface AudioDialogueDraft {
@@ -98,7 +99,7 @@ export interface DialogueDelivery {
   readonly pitch?: number;
   readonly duration?: number;
   readonly emotion?: string;
-  readonly audioControls?: AudioControlValues;
+  readonly audioControls?: ControlValues;
   readonly voiceAdjustment?: Partial<VoiceAdjustment>;
 }
 

@@ -1,14 +1,14 @@
 // What an action declares about its settings. One declaration gives the strict check, what an editor keeps, and the
 // schema that agents see, so that the three never differ.
 import { isObject, type JsonObject } from '../json-values.ts';
-import { type ControlValue, controlValue, type ValueControl } from '../models/model-controls.ts';
+import {
+  type ControlValue,
+  type ModelControl,
+  takesValue,
+  type ValueControl,
+} from '../models/model-controls.ts';
 
-export interface SettingControl extends ValueControl {
-  readonly label: string;
-  readonly unit?: string;
-  readonly default?: ControlValue;
-  readonly maxLength?: number;
-  readonly pattern?: string;
+export interface SettingControl extends ValueControl, Pick<ModelControl, 'label' | 'unit' | 'default'> {
   /** Further words for the schema of this setting. */
   readonly schema?: JsonObject;
   /** Names the rules that check the value in place of these. */
@@ -40,7 +40,9 @@ export function normalizeSettingControls(
   for (const control of controls) {
     const own = given(settings, control.id);
     const value = own === undefined ? control.default : own;
-    if (value !== undefined) normalized.push([control.id, checkedValue(control, value, report)]);
+    if (value === undefined) continue;
+    if (!takesValue(control, value)) throw report(control.id);
+    normalized.push([control.id, value]);
   }
   return Object.fromEntries(normalized);
 }
@@ -65,19 +67,6 @@ export function settingControlsSchema({
 /** Null is a value, and refused as one. */
 const given = (settings: JsonObject, id: string): unknown =>
   Object.hasOwn(settings, id) ? settings[id] : undefined;
-
-function checkedValue(control: SettingControl, value: unknown, report: ReportField): ControlValue {
-  const { id, maxLength = Infinity, pattern } = control;
-  let checked: ControlValue;
-  try {
-    checked = controlValue(control, value);
-  } catch {
-    throw report(id);
-  }
-  if (typeof checked !== 'string') return checked;
-  if (checked.length > maxLength || (pattern && !new RegExp(pattern).test(checked))) throw report(id);
-  return checked;
-}
 
 function schemaOf(control: SettingControl): JsonObject {
   const { type, choices, label, unit } = control;

@@ -3,9 +3,9 @@ import { test } from 'node:test';
 import {
   audioControlInputIssue,
   audioControlResetPatch,
-  audioControlValueValid,
   validateAudioCapabilities,
 } from './audio-controls.ts';
+import { audioControlValueValid } from './declared-controls.ts';
 
 const control = (changes: object) => ({ controls: [{ key: 'steps', label: 'Steps', ...changes }] });
 const steps = { type: 'number', minimum: 1, maximum: 9 };

@@ -1,6 +1,7 @@
 // What a workflow declares about the image actions that it performs.
 import { hasOnly, isNonBlank, isNonEmptyText, isObject, withoutAbsent } from '../json-values.ts';
-import { type AudioControlDefinition, isPlainText, validateAudioCapabilities } from './audio-controls.ts';
+import { validateAudioCapabilities } from './audio-controls.ts';
+import { type AudioControlDefinition, isPlainText } from './declared-controls.ts';
 import { type MediaControlCapabilities, validateMediaCapabilities } from './media-controls.ts';
 
 export interface ImageActionCapability

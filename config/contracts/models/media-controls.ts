@@ -10,13 +10,12 @@ import {
   type JsonObject,
   withoutAbsent,
 } from '../json-values.ts';
+import { audioControlInputIssue, validateAudioCapabilities } from './audio-controls.ts';
 import {
   type AudioControlDefinition,
   type AudioControlRange,
-  audioControlInputIssue,
   audioControlValueValid,
-  validateAudioCapabilities,
-} from './audio-controls.ts';
+} from './declared-controls.ts';
 
 export type MediaControlKind = 'image' | 'video' | '3d';
 

@@ -9,7 +9,7 @@ import {
   type JsonObject,
   listOf,
 } from '../json-values.ts';
-import { audioControlValueValid } from './audio-controls.ts';
+import { audioControlValueValid } from './declared-controls.ts';
 import { type ImageActionCapability, requireImageActions } from './image-action-capabilities.ts';
 
 export interface MediaProductConfiguration {

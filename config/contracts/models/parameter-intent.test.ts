@@ -74,7 +74,7 @@ test('a number binds to a choice of texts only under the name that agents use', 
   const duration = control('seconds', {
     type: 'string',
     intentField: 'duration',
-    choices: [{ value: '6' }],
+    choices: [{ value: '6', label: '6' }],
   });
   const bind = (intent: object) =>
     applyModelParameterIntent(profile([duration]), 'make', {}, intent).parameters.seconds;

@@ -3,7 +3,13 @@
 import { failure } from '../failure.ts';
 import { isFiniteNumber, isObject } from '../json-values.ts';
 import { mediaAspectRatio } from '../values/aspect-ratio.ts';
-import { type ControlValue, type ControlValues, controlValue, type ModelControl } from './model-controls.ts';
+import {
+  type ControlValue,
+  type ControlValues,
+  controlValue,
+  type ModelControl,
+  takesValue,
+} from './model-controls.ts';
 import type { CapabilityProfile, ExecutionProfile, ParameterPresetGroup } from './model-product.ts';
 
 export type ModelParameterIntent = Readonly<Record<string, ControlValue>>;
@@ -225,15 +231,6 @@ function ratioPresets(
       label: `${ratio} · ${parameters.width} × ${parameters.height}`,
       parameters,
     }));
-}
-
-export function takesValue(control: ModelControl, value: ControlValue): boolean {
-  try {
-    controlValue(control, value);
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 /** The size that a ratio means for a film; a size that is set already stays. */

@@ -9,8 +9,8 @@ import {
 import {
   type AudioControlCapabilities,
   audioControlInputIssue,
-  isPlainText,
 } from '../../../config/contracts/models/audio-controls.ts';
+import { isPlainText } from '../../../config/contracts/models/declared-controls.ts';
 import type { CosyVoiceSettings } from './cosyvoice-settings.ts';
 
 type Emotions = Pick<CosyVoiceSettings, 'emotionOptions'>;

@@ -10,7 +10,8 @@ import {
   type AudioDialogueLine,
   validAudioDialogueDraft,
 } from '../../../config/contracts/media/dialogue-draft.ts';
-import { audioControlInputIssue, isPlainText } from '../../../config/contracts/models/audio-controls.ts';
+import { audioControlInputIssue } from '../../../config/contracts/models/audio-controls.ts';
+import { isPlainText } from '../../../config/contracts/models/declared-controls.ts';
 import type { ConnectedReference } from '../../voices/reference/voice-reference-text.ts';
 import type { VoiceCatalogView, VoiceData } from '../../voices/voice-catalog-view.ts';
 import type { DialogueVoiceOption } from '../draft/dialogue-take.ts';

@@ -4,7 +4,7 @@ import {
   type AudioDialogueLine,
   dialogueSentenceRanges,
 } from '../../../config/contracts/media/dialogue-draft.ts';
-import { isPlainText } from '../../../config/contracts/models/audio-controls.ts';
+import { isPlainText } from '../../../config/contracts/models/declared-controls.ts';
 import type { VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 
 type ToneOfLine = Pick<AudioDialogueLine, 'text' | 'direction' | 'cues' | 'cueRanges'>;

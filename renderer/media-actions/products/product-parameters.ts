@@ -9,6 +9,7 @@ import {
   type ControlValues,
   isControlValue,
   type ModelControl,
+  takesValue,
 } from '../../../config/contracts/models/model-controls.ts';
 import {
   activeStoredModelParameters,
@@ -17,7 +18,6 @@ import {
   isSelectable,
   modelProductRatioParameters,
   onlyOne,
-  takesValue,
 } from '../../../config/contracts/models/parameter-intent.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';

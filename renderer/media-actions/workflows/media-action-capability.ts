@@ -1,6 +1,6 @@
 // What a workflow can do for an action on a picture, and whether the settings of the action fit it.
 import { type JsonObject, pick, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
-import type { AudioControlDefinition } from '../../../config/contracts/models/audio-controls.ts';
+import type { AudioControlDefinition } from '../../../config/contracts/models/declared-controls.ts';
 import type { ImageActionCapability } from '../../../config/contracts/models/image-action-capabilities.ts';
 import { mediaControlInputIssue } from '../../../config/contracts/models/media-controls.ts';
 import { validateWorkflowMediaActionCapabilities } from '../../../config/contracts/models/media-products.ts';

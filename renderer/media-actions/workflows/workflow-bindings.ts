@@ -2,7 +2,7 @@
 
 import type { FrozenComfyManifest } from '../../../config/contracts/comfy/frozen-manifest.ts';
 import { withoutAbsent } from '../../../config/contracts/json-values.ts';
-import type { AudioControlDefinition } from '../../../config/contracts/models/audio-controls.ts';
+import type { AudioControlDefinition } from '../../../config/contracts/models/declared-controls.ts';
 import {
   type MediaNumberBinding,
   type MediaWorkflowBinding,

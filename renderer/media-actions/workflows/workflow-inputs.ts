@@ -3,11 +3,11 @@ import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.
 import { classOf, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { audioControlInputIssue } from '../../../config/contracts/models/audio-controls.ts';
 import {
-  audioControlInputIssue,
   audioControlValuesWellFormed,
   audioControlValueValid,
-} from '../../../config/contracts/models/audio-controls.ts';
+} from '../../../config/contracts/models/declared-controls.ts';
 import type { MediaSourceRole } from '../../../config/contracts/models/media-products.ts';
 import {
   type ResolvedWorkflowBinding,

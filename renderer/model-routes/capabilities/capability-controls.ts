@@ -1,14 +1,19 @@
 // The settings that a workflow or service declares, in the form in which all settings of a model are drawn.
 import { isFiniteNumber, isObject } from '../../../config/contracts/json-values.ts';
 import type { AudioVoice } from '../../../config/contracts/media/audio-voice-catalog.ts';
+import type { AudioControlCapabilities } from '../../../config/contracts/models/audio-controls.ts';
 import {
-  type AudioControlCapabilities,
   type AudioControlDefinition,
   type AudioControlRange,
   audioControlActive,
-} from '../../../config/contracts/models/audio-controls.ts';
+  declaredControl,
+} from '../../../config/contracts/models/declared-controls.ts';
 import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
-import type { ControlValues, ModelControl } from '../../../config/contracts/models/model-controls.ts';
+import type {
+  ControlValue,
+  ControlValues,
+  ModelControl,
+} from '../../../config/contracts/models/model-controls.ts';
 
 /** More steps than this can't be told apart on a slider. */
 const MAX_SLIDER_STEPS = 200;
@@ -18,22 +23,32 @@ export function capabilityControls(
   definitions: readonly AudioControlDefinition[],
   values: ControlValues,
 ): ModelControl[] {
-  return definitions
-    .filter((definition) => audioControlActive(definition, values, { controls: definitions }))
-    .map(modelControlOf);
+  const controls = definitions.map(declaredControl);
+  return controls.filter((control) => audioControlActive(control, values, controls)).map(withSlider);
 }
 
-function modelControlOf(definition: AudioControlDefinition): ModelControl {
-  const { key: id, label, presentation, default: initial } = definition;
-  const common = { id, label, presentation, default: initial };
-  if (definition.type === 'select') return { ...common, type: 'select', choices: definition.options };
-  if (definition.type === 'text') return { ...common, type: 'string' };
-  if (definition.type === 'boolean') return { ...common, type: 'boolean' };
-  const { minimum, maximum, step, unit, integer } = definition;
-  const type = integer || definition.type === 'integer' ? 'integer' : 'number';
-  const isShort = step !== undefined && (maximum - minimum) / step <= MAX_SLIDER_STEPS;
-  const widget = isShort && initial !== undefined ? ({ widget: 'slider' } as const) : {};
-  return { ...common, type, minimum, maximum, step, unit, ...widget };
+function withSlider(control: ModelControl): ModelControl {
+  const { minimum, maximum, step, default: initial } = control;
+  if (minimum === undefined || maximum === undefined || step === undefined) return control;
+  const isShort = (maximum - minimum) / step <= MAX_SLIDER_STEPS;
+  return isShort && initial !== undefined ? { ...control, widget: 'slider' } : control;
+}
+
+/** The values after one was changed: those whose switch it has turned off go with it. */
+export function changedControlValues(
+  definitions: readonly AudioControlDefinition[],
+  values: ControlValues,
+  key: string,
+  value: ControlValue | undefined,
+): ControlValues {
+  const { [key]: _, ...others } = values;
+  const next: ControlValues = value === undefined ? others : { ...others, [key]: value };
+  const controls = definitions.map(declaredControl);
+  const isActive = (name: string) => {
+    const control = controls.find(({ id }) => id === name);
+    return !control || audioControlActive(control, next, controls);
+  };
+  return Object.fromEntries(Object.entries(next).filter(([name]) => isActive(name)));
 }
 
 export const controlValuesOf = (stored: unknown): ControlValues =>

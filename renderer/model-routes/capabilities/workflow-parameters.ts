@@ -16,7 +16,7 @@ import {
 import {
   type AudioControlDefinition,
   audioControlValueValid,
-} from '../../../config/contracts/models/audio-controls.ts';
+} from '../../../config/contracts/models/declared-controls.ts';
 import { validateMediaCapabilities } from '../../../config/contracts/models/media-controls.ts';
 import { type WorkflowControl, workflowControlKey } from '../../media-actions/workflows/workflow-bindings.ts';
 import type { WorkflowMediaInput } from '../../media-actions/workflows/workflow-inputs.ts';

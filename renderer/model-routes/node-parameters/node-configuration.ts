@@ -14,7 +14,9 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { voiceAdjustmentRanges } from '../../../config/contracts/media/voice-adjustment.ts';
 import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
+import { declaredControl } from '../../../config/contracts/models/declared-controls.ts';
 import type { MediaRoute, MediaRouteMap } from '../../../config/contracts/models/media-routes.ts';
+import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import { controlsOfMode, isSelectable } from '../../../config/contracts/models/parameter-intent.ts';
 import { productPromptText } from '../../media-actions/inputs/transcripts.ts';
 import { productParameterValues } from '../../media-actions/products/product-parameters.ts';
@@ -36,11 +38,7 @@ import {
   nodeOwnMediaRoute,
   resolveNodeMediaRoute,
 } from '../media-routes.ts';
-import type {
-  ConfigurableControl,
-  NodeParameterConfiguration,
-  VoiceCatalogAnswer,
-} from './node-parameters.ts';
+import type { NodeParameterConfiguration, VoiceCatalogAnswer } from './node-parameters.ts';
 import type { RouteRequest } from './platform-request.ts';
 import { supportsLocalVoiceSynthesis } from './voice-synthesis.ts';
 
@@ -139,12 +137,12 @@ async function routeConfiguration(
     providerMediaCapabilities(kind, model as GenerationModelOption) ??
     (await loadModelMediaCapabilities(backendOf(ask), kind, model as GenerationModelOption).pending).caps ??
     {};
-  const controls = [...nodeFields(caps), ...(caps.controls ?? [])] as ConfigurableControl[];
+  const controls = [...nodeFields(caps), ...(caps.controls ?? []).map(declaredControl)];
   const stored = objectOf(kind === 'audio' ? data.audioControls : data.mediaControls);
-  const currentValue = ({ id, key, nodeField, default: initial }: ConfigurableControl) =>
-    (nodeField ? data[nodeField] : stored[key ?? id ?? '']) ?? initial;
+  const currentValue = ({ id, nodeField, default: initial }: ModelControl) =>
+    (nodeField ? data[nodeField] : stored[id]) ?? initial;
   const value = withoutAbsent(
-    Object.fromEntries(controls.map((control) => [control.id ?? control.key ?? '', currentValue(control)])),
+    Object.fromEntries(controls.map((control) => [control.id, currentValue(control)])),
   );
   const voiceCatalog =
     kind === 'audio' && route.source === 'local' && route.modelId
@@ -164,7 +162,7 @@ async function routeConfiguration(
 }
 
 /** Those that every model calls the same have a field of their own in the node. */
-function nodeFields(caps: Parameters<typeof nodeFieldControls>[0]): ConfigurableControl[] {
+function nodeFields(caps: Parameters<typeof nodeFieldControls>[0]): ModelControl[] {
   const { ratios = [] } = caps;
   const ratio = {
     id: 'aspectRatio',
@@ -173,9 +171,10 @@ function nodeFields(caps: Parameters<typeof nodeFieldControls>[0]): Configurable
     default: ratios[0],
     choices: ratios.map((value) => ({ value, label: value })),
   };
-  return [...(ratios.length > 0 ? [ratio] : []), ...nodeFieldControls(caps)].map(
-    (control) => ({ ...control, nodeField: control.id }) as ConfigurableControl,
-  );
+  return [...(ratios.length > 0 ? [ratio] : []), ...nodeFieldControls(caps)].map((control) => ({
+    ...control,
+    nodeField: control.id,
+  }));
 }
 
 /** What looks into workflows and adapters asks a backend; here it asks the same routes as everything else. */
@@ -220,7 +219,7 @@ async function audioConfiguration(
     supportsLocalVoiceSynthesis(route.modelId, route.providerId, voiceCatalog, option);
   const voiceAdjustmentFields = Object.entries(voiceAdjustmentRanges)
     .filter(([name]) => !(name in (caps ?? {})) || (name !== 'speed' && name !== 'pitch'))
-    .map(([id, range]): ConfigurableControl => ({ id, type: 'number', ...range }));
+    .map(([id, range]): ModelControl => ({ id, label: id, type: 'number', ...range }));
 
   const voicePath = textOf(data.speakerVoicePath);
   const takesRecording = voiceCatalog?.referenceAudio === true;

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { declaredControl } from '../../../config/contracts/models/declared-controls.ts';
 import { createNodeParameterConfiguration } from './node-parameter-configuration.ts';
 import { parameterControlSchema } from './parameter-schema.ts';
 import { createNodeParameterPlatformRequest } from './platform-request.ts';
@@ -10,13 +11,21 @@ test('a control tells its values in the form of a schema', () => {
     (minimum) => parameterControlSchema({ ...control, minimum }).multipleOf,
   );
   assert.deepEqual(grids, [2, 2, 2, undefined]);
-  const choices = [{ value: 1, label: 'one' }, { value: 2 }];
-  assert.deepEqual(parameterControlSchema({ key: 'size', type: 'select', choices, randomizeOnZero: true }), {
+  const size = { id: 'size', label: 'Size', type: 'choice', choices: [{ value: 1, label: 'one' }] };
+  assert.deepEqual(parameterControlSchema({ ...size, randomizeOnZero: true }), {
     type: 'number',
-    title: 'size',
-    enum: [1, 2],
-    optionLabels: ['one', '2'],
+    title: 'Size',
+    enum: [1],
+    optionLabels: ['one'],
     description: '0 为随机',
+  });
+  const when = { key: 'styled', value: true };
+  const style = { key: 'style', label: 'Style', type: 'text', maxLength: 9, when } as const;
+  assert.deepEqual(parameterControlSchema(declaredControl(style)), {
+    type: 'string',
+    title: 'Style',
+    maxLength: 9,
+    when,
   });
 });
 

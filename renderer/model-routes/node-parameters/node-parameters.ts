@@ -9,16 +9,6 @@ import type { ProductMode } from '../../../config/contracts/models/model-product
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import type { GenerationModelOption, NodeModelProduct } from '../generation-model-option.ts';
 
-/** One setting, as a product, a workflow or a provider declares it. */
-export type ConfigurableControl = Partial<Omit<ModelControl, 'choices'>> & {
-  readonly key?: string;
-  readonly integer?: boolean;
-  readonly maxLength?: number;
-  readonly choices?: readonly { readonly value: unknown; readonly label?: string }[];
-  readonly options?: readonly { readonly value: unknown; readonly label?: string }[];
-  readonly when?: unknown;
-};
-
 export interface VoiceCatalogAnswer {
   readonly status?: string;
   readonly task?: string;
@@ -31,7 +21,7 @@ export interface VoiceCatalogAnswer {
 
 export interface NodeParameterConfiguration {
   readonly kind: 'product' | CloudMediaKind;
-  readonly controls: readonly ConfigurableControl[];
+  readonly controls: readonly ModelControl[];
   /** By the ids of the controls, with what only sounds have. */
   readonly value: JsonObject;
   readonly route: Partial<MediaRoute> & { readonly modelId: string };
@@ -49,11 +39,9 @@ export interface NodeParameterConfiguration {
   readonly audioConfiguration?: true;
   readonly audioModelOptions?: readonly GenerationModelOption[];
   readonly promptProtocol?: { readonly promptMaxLength?: number };
-  readonly voiceAdjustmentFields?: readonly ConfigurableControl[];
+  readonly voiceAdjustmentFields?: readonly ModelControl[];
   /** The node has a recording that its model can't imitate. */
   readonly incompatibleReference?: boolean;
   readonly referenceVoices?: readonly VoiceLibraryEntry[];
   readonly incompatibleReferenceVoiceId?: string;
 }
-
-export const controlId = ({ id, key }: ConfigurableControl): string => id ?? key ?? '';

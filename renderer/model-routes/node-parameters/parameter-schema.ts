@@ -1,33 +1,31 @@
 // The settings of a node as a JSON schema, by which agents write them.
 import { type JsonObject, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import { modelProductParameterPresets } from '../../../config/contracts/models/parameter-intent.ts';
 import { isOnGrid } from '../../../config/contracts/values/number-grid.ts';
-import { type ConfigurableControl, controlId, type NodeParameterConfiguration } from './node-parameters.ts';
+import type { NodeParameterConfiguration } from './node-parameters.ts';
 
-const PLAIN_TYPES = ['string', 'number', 'boolean'];
+const PLAIN_TYPES = ['string', 'number', 'integer', 'boolean'];
 const MAX_VOICE_TEXT = 12_000;
 const MAX_VOICE_ID = 240;
 
-export function parameterControlSchema(control: ConfigurableControl): JsonObject {
-  const { type = '', integer, minimum, step, label, suggestedValues, when, randomizeOnZero } = control;
-  const { choices, maximum, maxLength, default: initial } = control;
-  const offered = choices ?? control.options;
-  const isWhole = type === 'integer' || integer;
+export function parameterControlSchema(control: ModelControl): JsonObject {
+  const { type, minimum, maximum, step, choices, maxLength, when } = control;
   const typeOfChoices = choices?.[0] ? typeof choices[0].value : 'string';
   const isFromGrid = step !== undefined && isOnGrid(minimum ?? 0, step);
   return withoutAbsent({
-    type: isWhole ? 'integer' : PLAIN_TYPES.includes(type) ? type : typeOfChoices,
-    title: label ?? controlId(control),
+    type: PLAIN_TYPES.includes(type) ? type : typeOfChoices,
+    title: control.label,
     minimum,
     maximum,
     maxLength,
-    default: initial,
+    default: control.default,
     multipleOf: isFromGrid ? step : undefined,
-    enum: offered?.map(({ value }) => value),
-    optionLabels: offered?.map(({ value, label: shown }) => shown ?? String(value)),
-    suggestions: suggestedValues,
+    enum: choices?.map(({ value }) => value),
+    optionLabels: choices?.map(({ label }) => label),
+    suggestions: control.suggestedValues,
     when,
-    description: randomizeOnZero ? '0 为随机' : undefined,
+    description: control.randomizeOnZero ? '0 为随机' : undefined,
   });
 }
 
@@ -39,19 +37,19 @@ const closedObject = (title: string, properties: JsonObject, more: JsonObject = 
   additionalProperties: false,
 });
 
-const propertiesOf = (controls: readonly ConfigurableControl[]): JsonObject =>
-  Object.fromEntries(controls.map((control) => [controlId(control), parameterControlSchema(control)]));
+const propertiesOf = (controls: readonly ModelControl[]): JsonObject =>
+  Object.fromEntries(controls.map((control) => [control.id, parameterControlSchema(control)]));
 
 export function schemaFor(configuration: NodeParameterConfiguration): JsonObject {
   const { controls, kind, route, referenceInput } = configuration;
   const isProduct = kind === 'product';
   const required = controls
     .filter((control) => control.required && control.default === undefined)
-    .map(controlId);
+    .map(({ id }) => id);
   const direct = controls.filter(({ nodeField }) => nodeField);
   const nodeBindings = withoutAbsent({
     controlsField: kind === 'audio' ? 'audioControls' : 'mediaControls',
-    directFields: Object.fromEntries(direct.map((control) => [controlId(control), control.nodeField])),
+    directFields: Object.fromEntries(direct.map((control) => [control.id, control.nodeField])),
     referenceInput,
   });
   return closedObject(

@@ -6,7 +6,7 @@ import { transcriptTextPatch } from '../../media-actions/inputs/transcripts.ts';
 import { withParameter } from '../../media-actions/products/product-parameters.ts';
 import { applyVoiceReferenceSource, voiceReferenceSource } from '../../voices/voice-selection.ts';
 import { mediaRouteFromOption } from '../media-routes.ts';
-import { controlId, type NodeParameterConfiguration } from './node-parameters.ts';
+import type { NodeParameterConfiguration } from './node-parameters.ts';
 
 export function writtenNodeData(
   before: JsonObject,
@@ -15,14 +15,13 @@ export function writtenNodeData(
   voices: readonly VoiceLibraryEntry[],
 ): JsonObject {
   const changed = (id: string) => id in values && !equalJson(values[id], configuration.value[id]);
-  const controls = configuration.controls.filter((control) => changed(controlId(control)));
+  const controls = configuration.controls.filter((control) => changed(control.id));
   let { selection } = configuration;
   let data = before;
   for (const control of controls) {
-    const id = controlId(control);
-    const value = values[id] as ControlValue;
+    const value = values[control.id] as ControlValue;
     if (selection) {
-      const patch = withParameter(selection, control as ModelControl, value);
+      const patch = withParameter(selection, control, value);
       selection = patch.mediaProductSelection as typeof selection;
       data = { ...data, ...patch };
     } else data = { ...data, ...ownField(data, configuration, control, value) };
@@ -46,17 +45,16 @@ export function writtenNodeData(
 function ownField(
   data: JsonObject,
   { kind }: NodeParameterConfiguration,
-  control: { readonly key?: string; readonly id?: string; readonly nodeField?: string },
+  { id, nodeField }: ModelControl,
   value: ControlValue,
 ): JsonObject {
-  const { nodeField } = control;
   // A size in pixels would win over the ratio.
   if (nodeField === 'aspectRatio') {
     return { aspectRatio: value, ratio: value, width: undefined, height: undefined };
   }
   if (nodeField) return { [nodeField]: value };
   const field = kind === 'audio' ? 'audioControls' : 'mediaControls';
-  return { [field]: { ...objectOf(data[field]), [controlId(control)]: value } };
+  return { [field]: { ...objectOf(data[field]), [id]: value } };
 }
 
 function routeOf({ audioModelOptions = [] }: NodeParameterConfiguration, model: JsonObject): JsonObject {

@@ -2,10 +2,6 @@
 import { textOf } from '../../../config/contracts/json-values.ts';
 import {
   type AudioControlCapabilities,
-  type AudioControlDefinition,
-  type AudioControlValue,
-  type AudioControlValues,
-  audioControlActive,
   audioControlInputIssue,
 } from '../../../config/contracts/models/audio-controls.ts';
 import {
@@ -41,20 +37,4 @@ export function audioSettingsIssue(
   const { duration } = data;
   const fits = typeof duration === 'number' && duration >= minimum && duration <= maximum;
   return fits ? undefined : '时长不在当前执行模型支持的范围内。';
-}
-
-/** The values after one was changed: those whose switch it has turned off go with it. */
-export function changedControlValues(
-  controls: readonly AudioControlDefinition[],
-  values: AudioControlValues,
-  key: string,
-  value: AudioControlValue | undefined,
-): AudioControlValues {
-  const { [key]: _, ...others } = values;
-  const next: AudioControlValues = value === undefined ? others : { ...others, [key]: value };
-  const isActive = (name: string) => {
-    const control = controls.find((each) => each.key === name);
-    return !control || audioControlActive(control, next, { controls });
-  };
-  return Object.fromEntries(Object.entries(next).filter(([name]) => isActive(name)));
 }

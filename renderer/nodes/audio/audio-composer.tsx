@@ -1,13 +1,14 @@
 import { type ReactNode, type RefObject, useRef, useState } from 'react';
 import { cloudWorkflowCapabilities } from '../../../config/contracts/cloud-workflow/request.ts';
-import { isFiniteNumber, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { pick, textOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
-import type {
-  AudioControlDefinition,
-  AudioControlValues,
-} from '../../../config/contracts/models/audio-controls.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { nodeProductSelection, storedSelection } from '../../media-actions/products/product-selection.ts';
+import {
+  changedControlValues,
+  controlValuesOf,
+  nodeFieldControls,
+} from '../../model-routes/capabilities/capability-controls.ts';
 import { useModelMediaCapabilities } from '../../model-routes/capabilities/use-model-media-capabilities.ts';
 import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
 import { supportsLocalVoiceSynthesis } from '../../model-routes/node-parameters/voice-synthesis.ts';
@@ -23,10 +24,11 @@ import {
   type VoiceReferenceSource,
 } from '../../voices/voice-selection.ts';
 import { MediaComposer, type MediaComposerProps } from '../composer/media-composer.tsx';
+import { ModelProductControlFields } from '../composer/model-product-control-fields.tsx';
 import { hasSettings, NodeSettings } from '../composer/node-settings.tsx';
 import { ProductSettings } from '../composer/product-settings.tsx';
 import { effectiveAudioCapabilities } from './audio-capabilities.ts';
-import { AudioControlFields, NumberField } from './audio-control-fields.tsx';
+import { AudioControlFields } from './audio-control-fields.tsx';
 import { AudioModelMenu } from './audio-model-menu.tsx';
 import { AudioModelSettings, AudioSettingsIssue, VoiceAdjustmentControls } from './audio-model-settings.tsx';
 import { CloneReferenceCard, CloneSourceChooser } from './clone-reference.tsx';
@@ -95,26 +97,23 @@ type OfOption = AudioComposerProps & { option: GenerationModelOption };
 function workflowParts({ option, ...props }: OfOption): ModelParts {
   const { data, disabled = false, onUpdate } = props;
   const { controls = [], seed } = cloudWorkflowCapabilities(option.workflowApi) ?? {};
-  const values = objectOf(data.audioControls) as AudioControlValues;
+  const values = controlValuesOf(data.audioControls);
   const settings = (
     <>
       <AudioControlFields
-        controls={controls as readonly AudioControlDefinition[]}
+        controls={controls}
         values={values}
         disabled={disabled}
-        onChange={(key, value) => {
-          const { [key]: _, ...others } = values;
-          onUpdate({ audioControls: value === undefined ? others : { ...others, [key]: value } });
-        }}
+        onChange={(key, value) =>
+          onUpdate({ audioControls: changedControlValues(controls, values, key, value) })
+        }
       />
       {seed && (
-        <NumberField
-          label="随机种子"
-          minimum={0}
-          maximum={2_147_483_647}
-          value={isFiniteNumber(data.seed) ? data.seed : seed.default}
+        <ModelProductControlFields
+          controls={nodeFieldControls({ seed })}
+          values={controlValuesOf(pick(data, ['seed']))}
           disabled={disabled}
-          onChange={(next) => onUpdate({ seed: next })}
+          onChange={(field, value) => onUpdate({ [field]: value })}
         />
       )}
     </>

@@ -1,23 +1,22 @@
-import { isFiniteNumber, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
 import {
   audioVoiceAdjustment,
   voiceAdjustmentRanges,
 } from '../../../config/contracts/media/voice-adjustment.ts';
 import {
   type AudioControlCapabilities,
-  type AudioControlValues,
   audioControlResetPatch,
 } from '../../../config/contracts/models/audio-controls.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import {
+  changedControlValues,
+  controlValuesOf,
+} from '../../model-routes/capabilities/capability-controls.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { CanvasParameterSlider } from '../../ui/controls/parameter-slider.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import type { VoiceCatalogView, VoiceData } from '../../voices/voice-catalog-view.ts';
-import {
-  audioSettingsIssue,
-  changedControlValues,
-  effectiveAudioCapabilities,
-} from './audio-capabilities.ts';
+import { audioSettingsIssue, effectiveAudioCapabilities } from './audio-capabilities.ts';
 import { AudioControlFields, RangeField } from './audio-control-fields.tsx';
 
 interface SettingsProps {
@@ -47,7 +46,7 @@ export function AudioModelSettings(props: AudioModelSettingsProps) {
   const { data, catalog, disabled, inlineStyle = false, showIssue = true, onUpdate } = props;
   const capabilities = effectiveAudioCapabilities(data, catalog);
   const { emotion, controls = [] } = capabilities ?? {};
-  const values = objectOf(data.audioControls) as AudioControlValues;
+  const values = controlValuesOf(data.audioControls);
   return (
     <>
       {RANGES.map(({ field, name, label, unit, step }) => {

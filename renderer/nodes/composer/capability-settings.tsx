@@ -1,8 +1,8 @@
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { pick, textOf } from '../../../config/contracts/json-values.ts';
 import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
-import type { ControlValue } from '../../../config/contracts/models/model-controls.ts';
 import {
   capabilityControls,
+  changedControlValues,
   controlValuesOf,
   nodeFieldControls,
 } from '../../model-routes/capabilities/capability-controls.ts';
@@ -38,7 +38,7 @@ export function CapabilitySettings(props: CapabilitySettingsProps) {
       )}
       <ModelProductControlFields
         controls={nodeFieldControls(capabilities)}
-        values={nodeFieldValues(data)}
+        values={controlValuesOf(pick(data, FIELDS))}
         disabled={disabled}
         onChange={(field, value) => onUpdate({ [field]: value })}
       />
@@ -46,18 +46,12 @@ export function CapabilitySettings(props: CapabilitySettingsProps) {
         controls={capabilityControls(controls, values)}
         values={values}
         disabled={disabled}
-        onChange={(key, value) => {
-          const { [key]: _, ...others } = values;
-          onUpdate({ [controlsField]: value === undefined ? others : { ...others, [key]: value } });
-        }}
+        onChange={(key, value) =>
+          onUpdate({ [controlsField]: changedControlValues(controls, values, key, value) })
+        }
       />
     </>
   );
 }
 
 const FIELDS = ['resolution', 'duration', 'enableAudio', 'seed', 'speakerVoice', 'speed', 'pitch', 'emotion'];
-
-const nodeFieldValues = (data: Record<string, unknown>) =>
-  Object.fromEntries(
-    FIELDS.filter((field) => data[field] !== undefined).map((field) => [field, data[field] as ControlValue]),
-  );

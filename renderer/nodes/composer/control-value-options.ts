@@ -3,8 +3,8 @@ import type { FailureValues } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import {
   type ControlValue,
-  controlValue,
   type ModelControl,
+  takesValue,
 } from '../../../config/contracts/models/model-controls.ts';
 
 export interface ControlOption {
@@ -15,7 +15,12 @@ export interface ControlOption {
   readonly disabled?: boolean;
 }
 
-const NOT_SET: ControlOption = { label: '未指定' };
+/** Who decides on a setting without a value, and how its fields say so. */
+export const LEFT_TO = {
+  workflow: { choice: '未指定', number: '工作流默认' },
+  model: { choice: '模型默认', number: '由模型决定' },
+} as const;
+export type Decider = keyof typeof LEFT_TO;
 
 /** Nobody changes what the model's configuration sets. */
 export const isFixed = ({ valueSource }: ModelControl): boolean => valueSource === 'configuration';
@@ -28,22 +33,15 @@ export const shownValue = (
 /** A list of the suggested numbers. One that was chosen before they changed stays in it. */
 export function suggestedOptions(control: ModelControl, shown: ControlValue | undefined): ControlOption[] {
   const { suggestedValues = [], unit = '' } = control;
+  const notSet = { label: LEFT_TO.workflow.choice };
   const options = suggestedValues.map((value) => ({ value, label: `${value}${unit}` }));
-  if (!isFiniteNumber(shown) || suggestedValues.includes(shown)) return [NOT_SET, ...options];
-  const isAccepted = accepts(control, shown);
+  if (!isFiniteNumber(shown) || suggestedValues.includes(shown)) return [notSet, ...options];
+  const isAccepted = takesValue(control, shown);
   const label = isAccepted ? '{value}（已保存）' : '{value}（已保存，当前不可用）';
-  return [NOT_SET, ...options, { value: shown, label, values: { value: shown }, disabled: !isAccepted }];
+  return [notSet, ...options, { value: shown, label, values: { value: shown }, disabled: !isAccepted }];
 }
 
-export function choiceOptions({ choices = [] }: ModelControl): ControlOption[] {
-  return [NOT_SET, ...choices.map(({ value, label }) => ({ value, label: label ?? String(value) }))];
-}
-
-function accepts(control: ModelControl, value: ControlValue): boolean {
-  try {
-    controlValue(control, value);
-    return true;
-  } catch {
-    return false;
-  }
-}
+export const choiceOptions = ({ choices = [] }: ModelControl, decider: Decider): ControlOption[] => [
+  { label: LEFT_TO[decider].choice },
+  ...choices,
+];

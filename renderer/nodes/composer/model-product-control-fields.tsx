@@ -1,4 +1,5 @@
 import { useContext } from 'react';
+import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import type {
   ControlValue,
   ControlValues,
@@ -13,7 +14,9 @@ import { ComposerPromptInput } from './composer-prompt-input.tsx';
 import {
   type ControlOption,
   choiceOptions,
+  type Decider,
   isFixed,
+  LEFT_TO,
   shownValue,
   suggestedOptions,
 } from './control-value-options.ts';
@@ -24,7 +27,8 @@ export interface ModelProductControlFieldsProps {
   values?: ControlValues;
   disabled?: boolean;
   compact?: boolean;
-  /** No value: the setting is left to the workflow. */
+  /** Who sets what has no value. */
+  leftTo?: Decider;
   onChange: (controlId: string, value: ControlValue | undefined) => void;
 }
 
@@ -32,7 +36,14 @@ const NO_VALUES: ControlValues = {};
 
 /** A field for each setting that a model declares. */
 export function ModelProductControlFields(props: ModelProductControlFieldsProps) {
-  const { controls, values = NO_VALUES, disabled = false, compact = false, onChange } = props;
+  const {
+    controls,
+    values = NO_VALUES,
+    disabled = false,
+    compact = false,
+    leftTo = 'workflow',
+    onChange,
+  } = props;
   return controls
     .filter(({ hidden }) => !hidden)
     .map((control) => (
@@ -42,6 +53,7 @@ export function ModelProductControlFields(props: ModelProductControlFieldsProps)
         value={shownValue(control, values[control.id])}
         disabled={disabled || isFixed(control)}
         compact={compact}
+        leftTo={leftTo}
         onChange={(value) => onChange(control.id, value)}
       />
     ));
@@ -52,23 +64,26 @@ interface ControlFieldProps {
   value: ControlValue | undefined;
   disabled: boolean;
   compact: boolean;
+  leftTo: Decider;
   onChange: (value: ControlValue | undefined) => void;
 }
 
-function ControlField({ control, value, disabled, compact, onChange }: ControlFieldProps) {
+function ControlField(props: ControlFieldProps) {
   const t = useTranslate();
+  const { control, value, disabled, leftTo, onChange } = props;
   const { widget, minimum = 0, maximum = 0, step, unit = '', required } = control;
   if (widget === 'slider') {
     return (
       <CanvasParameterSlider
         label={control.label}
-        value={typeof value === 'number' ? value : Number(control.default)}
+        value={[value, control.default].find(isFiniteNumber)}
         min={minimum}
         max={maximum}
         step={step}
         disabled={disabled}
         editableValue
-        formatValue={(shown) => `${shown}${unit}`}
+        formatValue={(shown) => `${shown}${t(unit)}`}
+        withoutValue={LEFT_TO[leftTo].number}
         onChange={onChange}
       />
     );
@@ -79,18 +94,12 @@ function ControlField({ control, value, disabled, compact, onChange }: ControlFi
         {t(control.label)}
         {required && ' *'}
       </span>
-      <ControlInput
-        control={control}
-        value={value}
-        disabled={disabled}
-        compact={compact}
-        onChange={onChange}
-      />
+      <ControlInput {...props} />
     </div>
   );
 }
 
-function ControlInput({ control, value, disabled, compact, onChange }: ControlFieldProps) {
+function ControlInput({ control, value, disabled, compact, leftTo, onChange }: ControlFieldProps) {
   const t = useTranslate();
   const isCompact = useContext(CompactCardContext) || compact;
   const { label, type, minimum, maximum, required } = control;
@@ -105,7 +114,7 @@ function ControlInput({ control, value, disabled, compact, onChange }: ControlFi
     />
   );
   if (control.widget === 'select') return list(suggestedOptions(control, value));
-  if (control.choices) return list(choiceOptions(control));
+  if (control.choices) return list(choiceOptions(control, leftTo));
   if (type === 'boolean') {
     return (
       <span className="composer-switch">
@@ -128,7 +137,7 @@ function ControlInput({ control, value, disabled, compact, onChange }: ControlFi
         min={minimum}
         max={maximum}
         step={control.step ?? (type === 'integer' ? 1 : 'any')}
-        placeholder={t(required ? '必填' : '工作流默认')}
+        placeholder={t(required ? '必填' : LEFT_TO[leftTo].number)}
         value={typeof value === 'number' ? value : ''}
         disabled={disabled}
         onChange={({ target }) => onChange(target.value === '' ? undefined : target.valueAsNumber)}
@@ -145,6 +154,7 @@ function ControlInput({ control, value, disabled, compact, onChange }: ControlFi
       className="ui-input ui-textarea"
       aria-label={t(label)}
       rows={control.id === 'lyrics' ? 4 : 1}
+      maxLength={control.maxLength}
       value={typeof value === 'string' ? value : ''}
       disabled={disabled}
       onChange={({ target }) => onChange(target.value)}
@@ -152,7 +162,7 @@ function ControlInput({ control, value, disabled, compact, onChange }: ControlFi
   );
 }
 
-interface OptionSelectProps extends Omit<ControlFieldProps, 'control'> {
+interface OptionSelectProps extends Omit<ControlFieldProps, 'control' | 'leftTo'> {
   label: string;
   options: readonly ControlOption[];
 }

@@ -8,7 +8,7 @@ import './parameter-slider.css';
 
 export type CanvasParameterSliderProps = {
   label: string;
-  value: number;
+  value: number | undefined;
   min: number;
   max: number;
   step?: number;
@@ -19,6 +19,8 @@ export type CanvasParameterSliderProps = {
   plainStepButtons?: boolean;
   valueActionId?: string;
   formatValue?: (value: number) => string;
+  /** What stands in place of the value while there is none. */
+  withoutValue?: string;
   onChange: (value: number) => void;
 };
 
@@ -35,17 +37,20 @@ export function CanvasParameterSlider({
   plainStepButtons = false,
   valueActionId,
   formatValue = String,
+  withoutValue = '',
   onChange,
 }: CanvasParameterSliderProps) {
   const t = useTranslate();
   const [draft, setDraft] = useState<string | null>(null);
   const moved = (from: number, moves: number) => snapParameterValue(from, moves, min, max, step);
-  const shown = moved(value, 0);
+  const isSet = value !== undefined;
+  const shown = moved(value ?? min, 0);
   const share = max === min ? 0 : ((shown - min) / (max - min)) * 100;
+  const display = isSet ? formatValue(shown) : t(withoutValue);
   const commit = () => {
     const typed = draft?.trim() ? Number(draft) : Number.NaN;
     setDraft(null);
-    if (Number.isFinite(typed) && moved(typed, 0) !== shown) onChange(moved(typed, 0));
+    if (Number.isFinite(typed) && !(isSet && moved(typed, 0) === shown)) onChange(moved(typed, 0));
   };
   return (
     <div
@@ -61,7 +66,7 @@ export function CanvasParameterSlider({
           <CanvasParameterValue
             label={label}
             value={shown}
-            display={formatValue(shown)}
+            display={display}
             editing={draft !== null}
             draft={draft ?? ''}
             disabled={disabled}
@@ -69,13 +74,13 @@ export function CanvasParameterSlider({
             max={max}
             step={step}
             actionId={valueActionId}
-            onBeginEdit={() => setDraft(String(shown))}
+            onBeginEdit={() => setDraft(isSet ? String(shown) : '')}
             onDraftChange={setDraft}
             onCommit={commit}
             onCancel={() => setDraft(null)}
           />
         ) : (
-          <output data-action-ui-id={valueActionId}>{formatValue(shown)}</output>
+          <output data-action-ui-id={valueActionId}>{display}</output>
         )}
       </div>
       <div className="ui-slider-row">
@@ -84,7 +89,7 @@ export function CanvasParameterSlider({
           className="ui-slider-step"
           aria-label={`${t('减小')}${t(label)}`}
           data-action-ui-id="canvas.params.slider-decrease"
-          disabled={disabled || value <= min}
+          disabled={disabled || (value ?? min) <= min}
           onClick={() => onChange(moved(shown, -1))}
         >
           <Icon icon={Minus} size="menu" />
@@ -106,7 +111,7 @@ export function CanvasParameterSlider({
           className="ui-slider-step"
           aria-label={`${t('增大')}${t(label)}`}
           data-action-ui-id="canvas.params.slider-increase"
-          disabled={disabled || value >= moved(max, 0)}
+          disabled={disabled || (value ?? min) >= moved(max, 0)}
           onClick={() => onChange(moved(shown, 1))}
         >
           <Icon icon={Plus} size="menu" />

@@ -2,7 +2,8 @@
 // follows from the picture itself.
 import { failure } from '../../failure.ts';
 import { hasOnly, isFiniteNumber, type JsonObject } from '../../json-values.ts';
-import { type AudioControlDefinition, audioControlInputIssue } from '../../models/audio-controls.ts';
+import { audioControlInputIssue } from '../../models/audio-controls.ts';
+import type { AudioControlDefinition } from '../../models/declared-controls.ts';
 
 const KIND = 'pano_sticker_state';
 const MAX_LENGTH = 4096;
