@@ -3,6 +3,7 @@
  * again: everything is named by the record of the operation, and held against the project. A picture that came in another size
  * than was asked for gets a copy of the right size.
  */
+
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure, messageOf } from '../../../config/contracts/failure.ts';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
@@ -15,6 +16,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { isSamePath } from '../../files/contained-path.ts';
@@ -77,7 +79,7 @@ const MEMBERS = ['projectId', 'canvasId', 'operationId', 'sourceNodeId', 'expect
 const PICTURES = ['image', 'image_edit'];
 const DISTANCE = 80;
 
-const operationOf = ({ data }: CanvasNode): unknown => objectOf(data.provenance).operationId;
+const operationOf = (node: CanvasNode): unknown => dataOf(node).provenance?.operationId;
 const isOfTool = ({ source, providerId }: JsonObject): boolean =>
   source === SOURCE && providerId === PROVIDER_ID;
 const provenanceOf = (asset: ProjectAsset): JsonObject =>
@@ -143,7 +145,7 @@ export function createCodexImageRecovery(collaborators: CodexImageRecoveryCollab
     }
     if (revision !== expectedRevision) return refused('GENERATED_MEDIA_REVISION_CONFLICT');
 
-    const receipt = objectOf(source.data.generationFailure);
+    const { generationFailure: receipt = {} } = dataOf(source);
     if (!correction && !isReceiptOf(receipt, operationId)) {
       return refused('CODEX_IMAGE_RECOVERY_RECEIPT_MISMATCH');
     }
@@ -183,9 +185,9 @@ export function createCodexImageRecovery(collaborators: CodexImageRecoveryCollab
     const node = nodes.find(
       (each) => (each.id === ids.nodeId || each.id === sourceNodeId) && operationOf(each) === operationId,
     );
-    const asset = await repository.getAsset(projectId, textOf(node?.data.assetId) || ids.assetId);
+    const asset = await repository.getAsset(projectId, dataOf(node).assetId || ids.assetId);
     if (!asset) return undefined;
-    if (!node || !isUsable(asset) || !isOfTool(objectOf(node.data.provenance))) return 'mismatch';
+    if (!node || !isUsable(asset) || !isOfTool(dataOf(node).provenance ?? {})) return 'mismatch';
     const file = storage.resolveAsset(projectId, String(asset.artifactPath));
     const { sha256 } = await hashInBlocks(file);
     return sha256 === asset.sha256 ? { asset, node, file, sha256 } : 'mismatch';

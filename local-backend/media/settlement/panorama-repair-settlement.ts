@@ -3,6 +3,7 @@
  * ones compute what is missing on top of it and put the new picture into the same node. Which poles are done is read from the
  * result's own record in the project, never from what a node says.
  */
+
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
@@ -12,6 +13,7 @@ import {
 } from '../../../config/contracts/media/image-processing/panorama-repairs.ts';
 import type { ImageProcessingRecipe } from '../../../config/contracts/media/image-processing/recipe.ts';
 import type { MediaTransformResult } from '../../../config/contracts/media/media-transform.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanonicalPatchAnswer, ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { mediaAspectRatio } from '../../../config/contracts/values/aspect-ratio.ts';
@@ -40,7 +42,7 @@ export interface PanoramaRepairContext {
 
 const ACTION = 'image.panorama-repair';
 
-const provenanceOf = (node: CanvasNode | undefined): JsonObject => objectOf(objectOf(node?.data).provenance);
+const provenanceOf = (node: CanvasNode | undefined): JsonObject => dataOf(node).provenance ?? {};
 const isRepairOf =
   (rootAssetId: string) =>
   (node: CanvasNode): boolean => {

@@ -2,7 +2,6 @@
 import { mediaKindOf } from '../../../config/canvas-model/kinds/kinds.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { isPlaylistFile, pictureEndOf, streamKinds } from '../../assets/probe-report.ts';
@@ -64,7 +63,7 @@ export function showsAsset(sourceNodeId: string, assetId: string, kind: MediaKin
   return (node: CanvasNode): boolean => {
     if (node.id !== sourceNodeId) return false;
     if (kind === 'image') return currentProjectMediaAssetId(node) === assetId;
-    return objectOf(node.data).assetId === assetId || node.assetId === assetId;
+    return node.data.assetId === assetId || node.assetId === assetId;
   };
 }
 

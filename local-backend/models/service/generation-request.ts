@@ -1,4 +1,5 @@
 // What a request to make something with a local model must look like, before anything runs.
+
 import { randomBytes } from 'node:crypto';
 import { audioGenerationRecipeMatches } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
@@ -20,6 +21,7 @@ import {
   type MediaSeedRange,
   resolveGenerationSeed,
 } from '../../../config/contracts/models/media-controls.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { assertSpeechPreview } from '../../media/recipes/speech-output.ts';
 import type { ResolvedConditioning } from '../adapters/conditioning.ts';
 import type { QwenCloneContract } from '../adapters/qwen/clone-contract.ts';
@@ -117,7 +119,7 @@ export function withSourcePicture(
     ({ kind, roles }) => kind === 'image' && roles.includes('reference'),
   );
   if (listOf(input.conditioning).length > 0 || !takesPictures) return input;
-  const assetId = textOf(source?.data.assetId) || textOf(source?.assetId);
+  const assetId = dataOf(source).assetId || source?.assetId || '';
   if (source?.type !== 'image' || !assetId) throw new Error('model_adapter_source_image_asset_missing');
   const { sourceAssetId } = input;
   if (sourceAssetId !== undefined && sourceAssetId !== assetId) {

@@ -7,7 +7,8 @@ import { textDocumentId } from '../../../config/canvas-model/document/text-docum
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { ImportKind } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { discardFile, flushFileSync, flushFolder } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
@@ -305,7 +306,7 @@ function writeDocument(
     // The text that the card shows is the newest one: a step of undo leaves the document behind it as it was.
     textDocumentWrites: moved.nodes
       .filter(({ type }) => type === 'text')
-      .map((node) => ({ documentId: textDocumentId(node), nodeId: node.id, text: textOf(node.data.text) })),
+      .map((node) => ({ documentId: textDocumentId(node), nodeId: node.id, text: dataOf(node).text ?? '' })),
   });
   if (!answer.ok) throw new Error(answer.error || 'canvas_move_copy_failed');
   return answer;

@@ -5,7 +5,7 @@ import { requireDocument } from '../../../config/canvas-model/document/document-
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { messageOf } from '../../../config/contracts/failure.ts';
-import { listOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { StoreWriteResult, WriteRefusal } from '../../../config/contracts/project-answers.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { isMissing, recoverAssetNode } from '../assets/asset-recovery.ts';
@@ -199,7 +199,7 @@ function withoutReopenedTools(document: CanvasDocument, shown: CanvasDocument): 
 
 /** Media that were missing when the step was recorded may be there again. */
 function withFoundMedia(store: ProjectStore, document: CanvasDocument): CanvasDocument {
-  const missedBy = ({ data }: CanvasNode) => listOf(data?.assetMissingIds) as string[];
+  const missedBy = (node: CanvasNode) => dataOf(node).assetMissingIds ?? [];
   const incomplete = document.nodes.filter((node) => missedBy(node).length > 0);
   if (incomplete.length === 0) return document;
   const references = incomplete.flatMap(collectProjectMediaReferences).map(({ assetId }) => assetId);

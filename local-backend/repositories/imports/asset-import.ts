@@ -1,4 +1,5 @@
 // Brings files into a project: content, records and nodes of a whole batch in one revision, or nothing of it.
+
 import { constants, copyFileSync, existsSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import type {
@@ -18,6 +19,7 @@ import {
   listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import { inferAssetMimeType } from '../../assets/media-types.ts';
 import {
@@ -238,7 +240,7 @@ function withLibraryMedia(
   if (libraryNodeId === undefined) return document;
   const nodes = document.nodes.map((node) => {
     if (node.id !== libraryNodeId) return node;
-    const library = listOf(node.data.mediaLibrary);
+    const library = dataOf(node).mediaLibrary ?? [];
     const known = new Set(library.map((entry) => objectOf(entry).assetId));
     const added = checked
       .filter(({ item, assetId }) => item.kind !== 'file' && !known.has(assetId))

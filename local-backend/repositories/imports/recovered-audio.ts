@@ -1,5 +1,6 @@
 // Sound that a failed generation had already made: it may come in only from where the failure says it lies, and with
 // the settings that it was made from.
+
 import { resolve } from 'node:path';
 import {
   audioGenerationRecipeData,
@@ -10,6 +11,7 @@ import type { AssetImportItem } from '../../../config/contracts/asset-operations
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { equalJson, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 
 export const isPreservedOutput = (metadata: JsonObject): boolean =>
   objectOf(metadata.provenance).source === 'preserved-generation-output';
@@ -17,8 +19,8 @@ export const isPreservedOutput = (metadata: JsonObject): boolean =>
 export function requireRecoverableAudio(item: AssetImportItem, source: CanvasNode | undefined): void {
   const metadata = objectOf(item.metadata);
   const provenance = objectOf(metadata.provenance);
-  const data = objectOf(source?.data);
-  const failure = objectOf(data.generationFailure);
+  const data = dataOf(source);
+  const { generationFailure: failure = {} } = data;
   const kept = keptOutputPathOfNode(data);
   const isKeptFile = (path: unknown) =>
     typeof path === 'string' && path !== '' && resolve(path) === resolve(item.sourcePath);

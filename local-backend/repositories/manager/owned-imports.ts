@@ -1,8 +1,10 @@
 // Imports of files that lie in the project's folder already: what an agent wrote there, and what a failed generation left.
+
 import { lstatSync } from 'node:fs';
 import { relative } from 'node:path';
 import type { OwnedFileImport, SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
 import { isObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { importOwnedProjectFile, type OwnedFileProbe } from '../../assets/owned-file-import.ts';
 import { ensureContained } from '../../files/contained-path.ts';
 import { nodeAssetId } from '../assets/asset-rows.ts';
@@ -78,7 +80,7 @@ export async function importKeptOutput(
     return { ok: false, error: 'revision_conflict', current: { revision, document, updatedAt } };
   }
   const node = document.nodes.find(({ id }) => id === nodeId);
-  const failure = objectOf(node?.data.generationFailure);
+  const failure = dataOf(node).generationFailure ?? {};
   const slashed = (path: unknown) => textOf(path).replaceAll('\\', '/');
   const isMeant =
     node &&

@@ -11,7 +11,8 @@ import { collectProjectMediaReferences } from '../../../config/canvas-model/kind
 import { hydratePortableConversations } from '../../../config/contracts/agents/portable-chat-summary.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { isCanvasDirectoryName } from '../../../config/contracts/identifiers.ts';
-import { isFiniteNumber, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { writeFlushedFileSync } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { registerAssetBlob, writeAssetRow } from '../assets/asset-rows.ts';
@@ -146,7 +147,7 @@ function withOwnTexts(document: CanvasDocument, assets: Assets): CanvasDocument 
 function withOwnText(node: CanvasNode, assets: Assets): CanvasNode {
   const isAvailable = (assetId: unknown) => assets.get(String(assetId))?.available === true;
   if (!collectProjectMediaReferences(node).some(({ assetId }) => isAvailable(assetId))) return node;
-  const missing = listOf(node.data.assetMissingIds).filter((assetId) => !isAvailable(assetId));
+  const missing = (dataOf(node).assetMissingIds ?? []).filter((assetId) => !isAvailable(assetId));
   const data: JsonObject = {
     ...node.data,
     assetMissingIds: missing,

@@ -1,8 +1,10 @@
 // A canvas without one of its assets: nodes that only showed it are gone, all others forget it. Pure.
+
 import { withoutLooseEnds } from '../../../config/canvas-model/edits/loose-ends.ts';
 import { FIXED_KIND_FIELDS, MEDIA_ASSET_ID_FIELDS } from '../../../config/canvas-model/kinds/asset-fields.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { showMissing } from '../assets/asset-recovery.ts';
 import { namedFile } from './named-files.ts';
 
@@ -101,7 +103,7 @@ function showingSlot(node: CanvasNode, before: CanvasNode, assetId: string): Can
 
 /** A node that missed the asset misses it no more. */
 function withoutMissing(node: CanvasNode, before: CanvasNode, assetId: string): CanvasNode {
-  const missed = listOf(objectOf(before.data).assetMissingIds) as string[];
+  const missed = dataOf(before).assetMissingIds ?? [];
   if (!missed.includes(assetId)) return node;
   const data = { ...node.data };
   const stillMissed = missed.filter((id) => id !== assetId);

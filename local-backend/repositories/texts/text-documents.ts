@@ -5,7 +5,8 @@ import { nodesById } from '../../../config/canvas-model/document/document-index.
 import { TEXT_BACKING_DOCUMENT_PREFIX } from '../../../config/canvas-model/document/text-document-id.ts';
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import { MAX_TEXT_LENGTH } from '../../../config/canvas-model/kinds/text.ts';
-import { clone, isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { clone, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { RevisionConflict, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import type { WrittenTextDocument } from '../../../config/contracts/text-answers.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
@@ -113,7 +114,7 @@ function writeTextWithNode(
     textDocumentWrites: [payload],
   });
   if (!answer.ok) throw new Error(answer.error);
-  const replacedText = textOf(nodesById(stored.document).get(nodeId)?.data.text);
+  const replacedText = dataOf(nodesById(stored.document).get(nodeId)).text ?? '';
   const written = storage.readTextDocument(store.image.db, documentId)!;
   return { ...answer, ...written, replacedText, idempotent: false };
 }

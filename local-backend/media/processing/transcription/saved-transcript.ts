@@ -1,13 +1,10 @@
 // A transcript that stands in the project already: it is proven and answered, and nobody listens again.
+
 import { readFile, stat } from 'node:fs/promises';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import {
-  isNonBlank,
-  isWholeNumber,
-  type JsonObject,
-  objectOf,
-} from '../../../../config/contracts/json-values.ts';
+import { isNonBlank, isWholeNumber, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { MediaTransformResult } from '../../../../config/contracts/media/media-transform.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
@@ -58,8 +55,8 @@ export async function savedTranscript(
 ): Promise<SavedTranscript> {
   const { nodeId, assetId, srtAssetId } = namesOf(binding);
   const node = document.nodes.find(({ id }) => id === nodeId);
-  const data = objectOf(node?.data);
-  const transcription = objectOf(data.transcription);
+  const data = dataOf(node);
+  const { transcription = {} } = data;
   const textAsset = await repository.getAsset(projectId, assetId);
   const srtAsset = await repository.getAsset(projectId, srtAssetId);
   const { asset } = source;

@@ -1,4 +1,5 @@
 // Writes down what is said in a recording of a project: a text node beside it, with the text and its subtitles as files.
+
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { canvasModeOf } from '../../../../config/canvas-model/geometry/node-geometry.ts';
@@ -9,8 +10,9 @@ import type {
   CanvasNode,
   Point,
 } from '../../../../config/contracts/canvas-document.ts';
-import { isNonBlank, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { isNonBlank, type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
 import type { AudioTranscriptionSettings } from '../../../../config/contracts/media/audio-transcription.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
@@ -231,7 +233,7 @@ function transcriptNode(
   const { nodeId, assetId, srtAssetId } = namesOf(binding);
   const source = document.nodes.find(matchesSource)!;
   const { x, y } = source.position;
-  const { title } = objectOf(source.data);
+  const { title } = dataOf(source);
   const wanted = (position as Point | undefined) ?? { x: x + source.size.width + GAP, y };
   const occupied = rectsInMode(document, canvasModeOf(document));
   return {
