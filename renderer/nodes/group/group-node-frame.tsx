@@ -2,7 +2,7 @@ import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type CSSProperties, useCallback, useSyncExternalStore } from 'react';
 import { groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
@@ -29,8 +29,7 @@ export function GroupNodeFrame({ node, isSelected }: NodeCardProps) {
     editing,
     useCallback((document) => groupPresentation(document, node.id, run), [node.id, run]),
   );
-  const { data } = node;
-  const isCollapsed = data.collapsed === true;
+  const { title, color = '', collapsed: isCollapsed = false } = dataOf(node);
 
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the card around it is selected with Enter
@@ -39,7 +38,7 @@ export function GroupNodeFrame({ node, isSelected }: NodeCardProps) {
       className="group-node"
       data-action-ui-id={PREFIX}
       data-group-collapsed={isCollapsed}
-      data-group-color={textOf(data.color)}
+      data-group-color={color}
       data-node-id={node.id}
       data-parent-id={node.parentId}
       data-node-type="group"
@@ -47,7 +46,7 @@ export function GroupNodeFrame({ node, isSelected }: NodeCardProps) {
       style={
         {
           ...placement,
-          '--group': groupColourValue(data.color),
+          '--group': groupColourValue(color),
         } as CSSProperties
       }
       onClick={(event) => {
@@ -73,7 +72,7 @@ export function GroupNodeFrame({ node, isSelected }: NodeCardProps) {
         </button>
         <EditableTitle
           className="group-node-title"
-          title={shownNodeTitle(textOf(data.title) || '分组', 'group', t)}
+          title={shownNodeTitle(title || '分组', 'group', t)}
           editLabel="分组名称"
           renameLabel="重命名分组"
           maxLength={MAX_TITLE_LENGTH}

@@ -6,7 +6,7 @@ import {
   withDescendants,
 } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 
 export interface GroupPresentation {
   phase: string;
@@ -37,7 +37,7 @@ export function groupPresentation(
   const inside = [...withDescendants(document, [groupId])]
     .filter((id) => id !== groupId)
     .map((id) => nodes.get(id)!);
-  const statusOf = (index: number) => textOf(objectOf(inside[index]?.data).status);
+  const statusOf = (index: number) => dataOf(inside[index]).status ?? '';
   const withStatus = (wanted: readonly string[]) =>
     inside.find((_, index) => wanted.includes(statusOf(index)));
   const failed = withStatus(FAILED);

@@ -11,6 +11,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
 import { mediaKindOfNode, resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
@@ -68,7 +69,7 @@ export function createGroupRuns() {
     const key = JSON.stringify([projectId, canvasId, groupId]);
     if (running.has(key) || ACTIVE.includes(states.get(groupId)?.phase ?? '')) return;
     const nodes = inTurn(document, groupId);
-    const isPlain = nodes.length > 0 && nodes.every(({ data }) => !data.comfyWorkflowId && !data.workflowId);
+    const isPlain = nodes.length > 0 && !nodes.some(hasWorkflow);
     const runHere = generate && isPlain ? () => runInPage(groupId, key, nodes, request) : undefined;
     const isOfOneKind = nodes.every(({ type }) => type === nodes[0]!.type);
     return runHere && isOfOneKind ? runHere() : runInServer(groupId, request, runHere);
@@ -144,6 +145,9 @@ export function createGroupRuns() {
 
 export const { runCanvasGroup, groupRunOf, subscribeGroupRuns } = createGroupRuns();
 
+const hasWorkflow = (node: CanvasNode): boolean =>
+  Boolean(dataOf(node).comfyWorkflowId || dataOf(node).workflowId);
+
 /** A node stands after those that feed it, and otherwise where the canvas has it. */
 function inTurn(document: CanvasDocument, groupId: string): CanvasNode[] {
   const nodes = runnableNodes(document, groupId);
@@ -163,9 +167,9 @@ export function runnableNodes(document: CanvasDocument, groupId: string): Canvas
   const fed = new Set(document.edges.map(({ targetNodeId }) => targetNodeId));
   return document.nodes.filter((node) => {
     if (!members.has(node.id)) return false;
-    const { status, generationStatus, prompt, text } = node.data;
+    const { status = '', generationStatus = '', prompt, text } = dataOf(node);
     const kind = mediaKindOfNode(node);
-    const isBusy = BUSY.includes(textOf(status)) || BUSY.includes(textOf(generationStatus));
+    const isBusy = BUSY.includes(status) || BUSY.includes(generationStatus);
     const hasWords = isNonBlank(prompt) || (kind === 'audio' && isNonBlank(text));
     const hasProduct = Boolean(resolveNodeMediaRoute(node, objectOf(document.settings))?.productId);
     return kind !== undefined && !isBusy && (hasWords || fed.has(node.id) || hasProduct);

@@ -3,6 +3,7 @@ import { useCallback, useState, useSyncExternalStore } from 'react';
 import { GROUP_COLOURS, groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
@@ -28,7 +29,7 @@ export function GroupTools({ node }: { node: CanvasNode }) {
   const { editing, edits, locked, host } = useCanvasCards();
   const { update, remove } = useNodeEdits(node.id);
   const onAddToChat = useAddToChat(node.id);
-  const isCollapsed = node.data.collapsed === true;
+  const { color, collapsed: isCollapsed = false } = dataOf(node);
   const surface = useCanvasSurface();
   const toggleFullscreen = async () => {
     const canvas = surface?.toolbarLayer.closest('[data-canvas-mode]');
@@ -83,7 +84,7 @@ export function GroupTools({ node }: { node: CanvasNode }) {
     id: name,
     label,
     swatch: groupColourValue(name),
-    checked: node.data.color === name,
+    checked: color === name,
     disabled: locked,
     onSelect: () => update({ color: name }),
   }));
