@@ -4,15 +4,14 @@ import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
 import { marksOf } from '../../../config/canvas-model/kinds/node-marks.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { thrown } from '../../../config/contracts/failure.ts';
-import { isObject, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 
 /** The result, with the id, the place, the size and the marks of its placeholder. */
 export function placeholderReplacement(node: CanvasNode): CanvasNode {
   if (node.type !== 'placeholder') throw new Error('PLACEHOLDER_IDENTITY_REQUIRED');
-  const { status, targetType, targetData } = node.data;
-  const type = textOf(targetType);
-  if (status !== 'ready' || type === '' || !isObject(targetData)) {
+  const { status, targetType: type, targetData } = dataOf(node);
+  if (status !== 'ready' || !type || !targetData) {
     throw new Error('PLACEHOLDER_REPLACEMENT_NOT_READY');
   }
   if (type === 'placeholder' || !nodeKind(type)) throw new Error('PLACEHOLDER_TARGET_UNSUPPORTED');

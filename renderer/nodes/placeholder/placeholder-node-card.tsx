@@ -1,7 +1,7 @@
 import { CircleCheck, Hourglass, TriangleAlert } from 'lucide-react';
 import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
@@ -27,7 +27,7 @@ const NAME = '生成占位';
 /** Stands where a result will be: how far that is, the finished result, or why there is none. */
 export function PlaceholderNodeCard(props: NodeCardProps) {
   const { node } = props;
-  const { status, progress, title, targetType, errorMessage } = node.data;
+  const { status, progress = 0, title, targetType, errorMessage } = dataOf(node);
   const t = useTranslate();
   const { editing, locked } = useCanvasCards();
   const { projectId, canvasId } = editing;
@@ -35,16 +35,16 @@ export function PlaceholderNodeCard(props: NodeCardProps) {
   const { isBusy, problem: failed, attempt } = useAttempt();
   useAutoNodeSize(node);
   const phase = status === 'generating' || status === 'ready' ? status : 'failed';
-  const percent = isFiniteNumber(progress) ? Math.min(100, Math.max(0, progress)) : 0;
-  const problem = textOf(errorMessage) ? failureOf(errorMessage) : (failed ?? '生成结果无效');
+  const percent = Math.min(100, Math.max(0, progress));
+  const problem = errorMessage ? failureOf(errorMessage) : (failed ?? '生成结果无效');
 
   const materialize = () =>
     attempt(() => editing.storing(() => materializePlaceholderNode(projectId, node.id, canvasId)));
   const retry = () => {
     const prompt = [
       `请重试占位节点 ${node.id} 的生成，并把结果写回该节点。`,
-      textOf(targetType) && `目标类型：${textOf(targetType)}`,
-      `失败原因：${textOf(errorMessage) || (failed && failureOf(failed).code) || '生成结果无效'}`,
+      targetType && `目标类型：${targetType}`,
+      `失败原因：${errorMessage || (failed && failureOf(failed).code) || '生成结果无效'}`,
     ]
       .filter(Boolean)
       .join('\n');
@@ -56,17 +56,17 @@ export function PlaceholderNodeCard(props: NodeCardProps) {
     generating: () => (
       <>
         <Spinner size="hero" />
-        <p>{textOf(title) || t('生成中…')}</p>
+        <p>{title || t('生成中…')}</p>
         <TaskProgressBar label={NAME} value={percent} />
-        <p>{isFiniteNumber(progress) ? progress : 0}%</p>
+        <p>{progress}%</p>
       </>
     ),
     ready: () => (
       <>
         <Icon icon={CircleCheck} size="hero" />
-        <p>{textOf(title) || t('生成结果已就绪')}</p>
+        <p>{title || t('生成结果已就绪')}</p>
         <p className="placeholder-detail">
-          {t('目标：{type} · 保留 node ID / 位置 / 尺寸', { type: t(nodeTypeLabel(textOf(targetType))) })}
+          {t('目标：{type} · 保留 node ID / 位置 / 尺寸', { type: t(nodeTypeLabel(targetType ?? '')) })}
         </p>
         {failed && <p role="alert">{t(failed)}</p>}
         <Button
@@ -98,7 +98,7 @@ export function PlaceholderNodeCard(props: NodeCardProps) {
       {contents[phase]()}
     </div>
   );
-  return renderNodeFrame(props, textOf(title) || NAME, ICONS[phase], body, 'placeholder', {
+  return renderNodeFrame(props, title || NAME, ICONS[phase], body, 'placeholder', {
     actionId: `${PREFIX}.card`,
     renderToolbarTools: () => <NodeDeleteButton actionPrefix={PREFIX} disabled={locked} onDelete={remove} />,
   });
