@@ -1,5 +1,16 @@
 // The picture, film, sound or file that a card shows, and the results that it holds side by side.
-import { anything, flag, list, number, object, optional, otherwise, record, text } from '../schema.ts';
+import {
+  anything,
+  either,
+  flag,
+  list,
+  number,
+  object,
+  optional,
+  otherwise,
+  record,
+  text,
+} from '../schema.ts';
 
 /** One of the results of a picture or film card. Cards name the shown one by its place, so a damaged one keeps that. */
 export const SLOT = otherwise(
@@ -19,6 +30,13 @@ export const SLOT = otherwise(
     mimeType: optional(text),
   }),
 );
+
+/** A side of a character or a scene. */
+export const ASSET_VIEW = record({
+  view: otherwise('', text),
+  assetId: optional(text),
+  contentVersion: optional(either(text, number)),
+});
 
 export const MEDIA = {
   assetId: optional(text),
@@ -47,7 +65,7 @@ export const MEDIA = {
   mediaType: optional(text),
   slots: optional(list(SLOT)),
   currentSlotIndex: optional(number),
-  assetViews: optional(list(object)),
+  assetViews: optional(list(ASSET_VIEW)),
   width: optional(anything),
   height: optional(anything),
   duration: optional(anything),

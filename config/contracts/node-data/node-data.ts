@@ -3,7 +3,7 @@
 import { isObject, type JsonObject } from '../json-values.ts';
 import type { Of, RecordOf, Schema } from '../schema.ts';
 import { BOUND, GENERATION, TOOLS } from './generation.ts';
-import { MEDIA, type SLOT } from './media.ts';
+import { type ASSET_VIEW, MEDIA, type SLOT } from './media.ts';
 import {
   EDITORS,
   FILE,
@@ -39,6 +39,7 @@ const MEMBERS = {
 };
 
 export type MediaSlot = Of<typeof SLOT>;
+export type AssetView = Of<typeof ASSET_VIEW>;
 
 type Shown = RecordOf<typeof SHOWN>;
 type Media = RecordOf<typeof MEDIA>;

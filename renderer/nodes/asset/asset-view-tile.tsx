@@ -1,15 +1,10 @@
 import { Image as ImageIcon, ImageOff } from 'lucide-react';
 import { useEffect } from 'react';
+import type { AssetView } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { type ProjectAssetObjectUrl, useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import './asset-view-tile.css';
-
-export interface AssetView {
-  view: string;
-  assetId?: string;
-  contentVersion?: string | number;
-}
 
 export interface AssetViewTileProps {
   projectId: string;
