@@ -1,6 +1,7 @@
 // How a table changes by hand. Nothing is answered where the table would not be valid any more.
 import { type DelimitedTable, TABLE_LIMITS } from '../../../config/canvas-model/kinds/delimited-table.ts';
-import { equalJson, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import { equalJson, listOf } from '../../../config/contracts/json-values.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 
 export interface TablePlace {
   /** The header is row −1. */
@@ -10,10 +11,10 @@ export interface TablePlace {
 
 export const HEADER_ROW = -1;
 
-export function tableOf({ columns, rows }: JsonObject): DelimitedTable {
+export function tableOf({ columns = [], rows = [] }: NodeData): DelimitedTable {
   return {
-    columns: listOf(columns).map(String),
-    rows: listOf(rows).map((row) => listOf(row).map(String)),
+    columns: columns.map(String),
+    rows: rows.map((row) => listOf(row).map(String)),
   };
 }
 

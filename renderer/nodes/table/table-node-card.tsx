@@ -12,7 +12,7 @@ import {
   parseDelimitedTable,
 } from '../../../config/canvas-model/kinds/delimited-table.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { NodeOverview } from '../../canvas-view/cards/node-overview.tsx';
@@ -56,7 +56,8 @@ export function TableNodeCard(props: NodeCardProps) {
   const [isWriting, setWriting] = useNodeEditing(node.id);
   const { pinned, showNames } = useNodeToolbarToolPreference('table', PINNED, false);
   useAutoNodeSize(node);
-  const table = useMemo(() => tableOf(node.data), [node.data]);
+  const data = dataOf(node);
+  const table = useMemo(() => tableOf(data), [data]);
   const { columns, rows } = table;
   const setPlace = useCallback((place: TablePlace | null) => setChosen(place && { place, table }), [table]);
   // Somebody else may add and remove rows meanwhile.
@@ -108,7 +109,7 @@ export function TableNodeCard(props: NodeCardProps) {
     }
   };
 
-  const title = textOf(node.data.title) || t('表格');
+  const title = data.title || t('表格');
   const body = (
     <>
       {compactPreview ? (
