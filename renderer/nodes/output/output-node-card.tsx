@@ -1,6 +1,7 @@
 import { Clapperboard, Download } from 'lucide-react';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
@@ -44,7 +45,7 @@ export function OutputNodeCard(props: NodeCardProps) {
   const { editing, locked } = useCanvasCards();
   const { projectId } = editing;
   const { update } = useNodeEdits(node.id);
-  const { data } = node;
+  const data = dataOf(node);
   const t = useTranslate();
   const master = useProjectAssetObjectUrl(projectId, node);
   const phase = outputPhase(data, master.url !== undefined);
@@ -71,7 +72,7 @@ export function OutputNodeCard(props: NodeCardProps) {
             }
           />
         ) : (
-          <OutputPhaseNotice phase={phase} data={data} />
+          <OutputPhaseNotice phase={phase} node={node} />
         )}
       </div>
       <div className="output-node-settings">
@@ -97,7 +98,7 @@ export function OutputNodeCard(props: NodeCardProps) {
           <input
             className="output-node-bitrate"
             aria-label={t('母带码率')}
-            value={textOf(data.bitrate)}
+            value={data.bitrate ?? ''}
             disabled={locked}
             onKeyDown={(event) => event.stopPropagation()}
             onChange={(event) => update({ bitrate: event.target.value.slice(0, MAX_BITRATE_LENGTH) })}
@@ -135,7 +136,7 @@ export function OutputNodeCard(props: NodeCardProps) {
       </div>
     </div>
   );
-  return renderNodeFrame(props, textOf(data.title) || t('母带输出'), Clapperboard, body, 'output', {
+  return renderNodeFrame(props, data.title || t('母带输出'), Clapperboard, body, 'output', {
     assetMissing: master.state === 'failed',
     onRetryAssetRead: master.retry,
     renderToolbarTools: () => (
@@ -144,10 +145,10 @@ export function OutputNodeCard(props: NodeCardProps) {
   });
 }
 
-function OutputPhaseNotice({ phase, data }: { phase: OutputPhase; data: Record<string, unknown> }) {
+function OutputPhaseNotice({ phase, node }: { phase: OutputPhase; node: CanvasNode }) {
   const t = useTranslate();
   if (phase === 'rendering') {
-    const progress = outputProgress(data);
+    const progress = outputProgress(node.data);
     return (
       <div className="output-node-notice" role="status">
         <Spinner />
@@ -158,7 +159,7 @@ function OutputPhaseNotice({ phase, data }: { phase: OutputPhase; data: Record<s
       </div>
     );
   }
-  const failure = textOf(data.errorMessage);
+  const failure = dataOf(node).errorMessage;
   const text =
     phase === 'failed' ? (failure ? failureOf(failure) : '母带渲染失败或完成资产缺失') : '等待母带渲染';
   return (

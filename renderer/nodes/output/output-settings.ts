@@ -1,6 +1,7 @@
 // What the master output node offers, and how far its rendering is.
 import { outputKind } from '../../../config/canvas-model/kinds/output.ts';
 import { type JsonObject, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 
 export type OutputPhase = 'completed' | 'rendering' | 'failed' | 'waiting';
 
@@ -54,28 +55,28 @@ export const outputSettingPatch = (key: string, value: string): Record<string, u
 });
 
 /** What a node doesn't say is as in a new one. */
-export const outputSettings = (data: JsonObject): JsonObject => ({
+export const outputSettings = (data: NodeData): JsonObject => ({
   ...outputKind.newData?.(),
   ...withoutAbsent(data),
 });
 
-export function outputPhase(data: Record<string, unknown>, hasMaster: boolean): OutputPhase {
+export function outputPhase(data: NodeData, hasMaster: boolean): OutputPhase {
   if (hasMaster) return 'completed';
-  const status = textOf(data.status);
+  const { status = '' } = data;
   if (['rendering', 'generating', 'queued', 'running'].includes(status)) return 'rendering';
   const isLost = data.assetMissing === true || status === 'ready' || status === 'completed';
   return isLost || ['error', 'failed'].includes(status) ? 'failed' : 'waiting';
 }
 
-export const outputProgress = (data: Record<string, unknown>): number =>
+export const outputProgress = (data: Stored<NodeData>): number =>
   Math.min(100, Math.max(0, Math.round(Number(data.progress) || 0)));
 
-export function masterFileName(data: Record<string, unknown>): string {
-  const title = (textOf(data.title) || '母带').replace(/[\\/:*?"<>|]/g, '_');
+export function masterFileName(data: NodeData): string {
+  const title = (data.title || '母带').replace(/[\\/:*?"<>|]/g, '_');
   return `${title}.${data.exportFormat === 'mov' ? 'mov' : 'mp4'}`;
 }
 
-export function masterRenderPrompt(data: Record<string, unknown>): string {
+export function masterRenderPrompt(data: NodeData): string {
   const { resolution, fps, codec, exportFormat, bitrate } = outputSettings(data);
   const rate = textOf(bitrate).trim();
   return [
