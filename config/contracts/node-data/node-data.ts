@@ -5,6 +5,7 @@ import type { Of, RecordOf, Schema } from '../schema.ts';
 import { BOUND, GENERATION, TOOLS } from './generation.ts';
 import { type ASSET_VIEW, MEDIA, type SLOT } from './media.ts';
 import {
+  type ANNOTATION,
   EDITORS,
   FILE,
   FILM_OUTPUT,
@@ -40,6 +41,7 @@ const MEMBERS = {
 
 export type MediaSlot = Of<typeof SLOT>;
 export type AssetView = Of<typeof ASSET_VIEW>;
+export type TextAnnotation = Of<typeof ANNOTATION>;
 
 type Shown = RecordOf<typeof SHOWN>;
 type Media = RecordOf<typeof MEDIA>;

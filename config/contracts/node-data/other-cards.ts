@@ -1,11 +1,14 @@
 // Texts, tables, files, stories, and what cards of earlier versions hold.
 import { anything, flag, list, number, object, optional, otherwise, record, text } from '../schema.ts';
 
+/** A note on a place in a text. */
+export const ANNOTATION = record({ from: number, to: number });
+
 export const WRITTEN = {
   text: optional(text),
   content: optional(text),
   script: optional(text),
-  annotations: optional(list(object)),
+  annotations: optional(list(ANNOTATION)),
   /** The document that keeps the versions of the text. */
   backingDocumentId: optional(text),
   legacyScriptNodeType: optional(text),
@@ -34,10 +37,11 @@ const PORT = record({
 export const FILE = {
   path: optional(text),
   viewMode: optional(text),
-  webPage: optional(object),
+  webPage: optional(record({ sourceUrl: optional(text), finalUrl: optional(text), baseUrl: optional(text) })),
   drawingScene: optional(object),
   narrationSource: optional(object),
-  motionProject: optional(object),
+  /** The scripts from which the film of a drawing is made. */
+  motionProject: optional(record({ assetId: optional(text), name: optional(text) })),
   pluginId: optional(text),
   pluginVersion: optional(text),
   pluginEntry: optional(text),
@@ -47,6 +51,7 @@ export const FILE = {
   comfyNodeClass: optional(text),
   comfyNodeInputs: optional(object),
   comfyNativePorts: optional(record({ inputs: optional(list(PORT)), outputs: optional(list(PORT)) })),
+  comfyRunId: optional(text),
   customNodeTypeId: optional(text),
   customNodeDescription: optional(text),
   customNodeInstruction: optional(text),

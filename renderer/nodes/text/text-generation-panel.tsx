@@ -1,7 +1,7 @@
 import { type RefObject, useState } from 'react';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -25,10 +25,9 @@ export function TextGenerationPanel({ open, anchor, node, onClose }: TextGenerat
   const { editing, locked } = useCanvasCards();
   const { update } = useNodeEdits(node.id);
   const inputs = useConnectedInputs(node.id);
-  const [prompt, setPrompt] = useState(textOf(node.data.generationPrompt));
-  const [mode, setMode] = useState<string>(
-    textOf(node.data.generationMode) || TEXT_GENERATION_MODES[0]!.mode,
-  );
+  const stored = dataOf(node);
+  const [prompt, setPrompt] = useState(stored.generationPrompt ?? '');
+  const [mode, setMode] = useState<string>(stored.generationMode || TEXT_GENERATION_MODES[0]!.mode);
   const [generating, setGenerating] = useState(false);
   const [message, setMessage] = useState<Said>('');
 

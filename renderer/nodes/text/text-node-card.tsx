@@ -18,7 +18,7 @@ import {
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { shotScriptOf } from '../../../config/canvas-model/story/shot-script.ts';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { previewPlace } from '../../canvas-engine/cards/card-overview.ts';
 import { previewTextExtent } from '../../canvas-engine/text/text-preview-layout.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
@@ -85,11 +85,11 @@ export function TextNodeCard(props: NodeCardProps) {
   const onAddToChat = useAddToChat(node.id);
   useAutoNodeSize(node, { disabled: isEditing || isDirty });
 
-  const text = textOf(node.data.text);
+  const { text = '', title: given } = dataOf(node);
   useEffect(() => {
     if (!editor.follow(text)) keeper.keepTheirs(text);
   }, [editor, keeper, text]);
-  const title = shownNodeTitle(textOf(node.data.title) || '文本', 'text', t);
+  const title = shownNodeTitle(given || '文本', 'text', t);
   useSettling(editor, {
     projectId,
     resource: 'text-document',

@@ -5,15 +5,16 @@ import { textDocumentId } from '../../../config/canvas-model/document/text-docum
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type Failure, renamed, thrown } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  dataOf,
+  type NodeData,
+  readNodeData,
+  type Stored,
+  type TextAnnotation,
+} from '../../../config/contracts/node-data/node-data.ts';
 import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/canvas-lock.ts';
 import { flushPersistenceScope, isPersistencePreparing } from '../../persistence/persistence-registry.ts';
 import type { NodeTextDocuments } from './text-node-documents.ts';
-
-export interface TextAnnotation {
-  from: number;
-  to: number;
-  [member: string]: unknown;
-}
 
 export interface TextVersion {
   version: number;
@@ -67,7 +68,7 @@ const READY = { status: 'ready', errorMessage: '' };
 const NO_VERSIONS = 'TEXT_DOCUMENT_VERSION_AUTHORITY_UNAVAILABLE';
 
 export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
-  const text = textOf(card().node.data.text);
+  const { text = '' } = dataOf(card().node);
   const state = createStore<TextNodeState>(() => ({
     draft: text,
     savedText: text,
@@ -78,7 +79,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     isDocumentOpen: false,
   }));
   let lastSave: Promise<unknown> | null = null;
-  let pendingUpdate: Record<string, unknown> | null = null;
+  let pendingUpdate: Stored<NodeData> | null = null;
   /** What this editor last wanted to put into the document, and what it did. */
   let sent: string | null = null;
   let written: string | null = null;
@@ -101,7 +102,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
     if (!write) throw new Error('TEXT_DOCUMENT_AUTHORITY_UNAVAILABLE');
     const request = { projectId, documentId: id, nodeId: node.id, text: body, nodeData };
     const send = () => storing(async () => objectOf(await write(request)));
-    const isFirst = !node.data.backingDocumentId && projectId;
+    const isFirst = !dataOf(node).backingDocumentId && projectId;
     // Edits made earlier are stored before it, also the one that added the node. One that failed is tried again first.
     const answer = await send().catch(async (error) => {
       if (!isFirst) throw error;
@@ -185,7 +186,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
 
   function saveTextNode(
     body = state.getState().draft,
-    annotations = listOf(card().node.data.annotations) as TextAnnotation[],
+    annotations = dataOf(card().node).annotations ?? [],
   ): Promise<boolean> {
     const saving = Promise.resolve(lastSave).then(() => save(body, annotations));
     lastSave = saving;
@@ -208,8 +209,8 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
   }
 
   function showNode(): void {
-    const shown = pendingUpdate ?? card().node.data;
-    if (lastSave === null) follow(textOf(shown.text));
+    const { text = '' } = readNodeData(pendingUpdate ?? card().node.data);
+    if (lastSave === null) follow(text);
   }
 
   return Object.freeze<TextNodeEditor>({
