@@ -2,7 +2,7 @@
 import { anything, flag, list, number, object, optional, otherwise, record, text } from '../schema.ts';
 
 /** A note on a place in a text. */
-export const ANNOTATION = record({ from: number, to: number });
+export const ANNOTATION = record({ from: optional(number), to: optional(number) });
 
 export const WRITTEN = {
   text: optional(text),

@@ -5,7 +5,8 @@ import {
   normalizeCustomNodeFormats,
 } from '../../../config/canvas-model/kinds/custom-nodes.ts';
 import type { CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
-import { isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { createCanvasNode, type NewNodeOptions } from '../../canvas-engine/edits/node-factory.ts';
 import type { CustomNodeDefinition } from './custom-node-definition.ts';
 
@@ -41,8 +42,8 @@ export function createCustomNodeFileNode(
   };
 }
 
-export function customNodeDefinitionFromNode(data: unknown): CustomNodeDefinition | undefined {
-  if (!isObject(data) || cut(data.customNodeTypeId, MAX_SNAPSHOT_ID) === '') return undefined;
+export function customNodeDefinitionFromNode(data: NodeData): CustomNodeDefinition | undefined {
+  if (cut(data.customNodeTypeId, MAX_SNAPSHOT_ID) === '') return undefined;
   const fields = customNodeSnapshotFields({
     id: data.customNodeTypeId,
     description: data.customNodeDescription,

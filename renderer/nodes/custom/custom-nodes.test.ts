@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { customNodeDraft, isUnsavedDraft } from './custom-node-draft.ts';
 import { type CustomNodeRegistry, createCustomNodeRegistry } from './custom-node-registry.ts';
 import {
@@ -87,7 +88,7 @@ test('a node carries its definition along', () => {
   const node = createCustomNodeFileNode(saved, { x: 1, y: 2 });
   assert.deepEqual(node.position, { x: 1, y: 2 });
   const carried = { ...saved, createdAt: 0, updatedAt: 0 };
-  assert.deepEqual(customNodeDefinitionFromNode(node.data), carried);
+  assert.deepEqual(customNodeDefinitionFromNode(dataOf(node)), carried);
   const odd = customNodeSnapshotFields({ id: 'a', inputTypes: ['frame', 'smell'], previewKind: 'smell' });
   assert.deepEqual([odd.customNodeInputTypes, odd.customNodePreviewKind], [['frame'], 'none']);
 });

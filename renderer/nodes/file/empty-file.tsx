@@ -3,6 +3,7 @@ import { useRef, useState } from 'react';
 import { isModelFileNode } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { fillNode } from '../../canvas-view/assets/use-media-upload.tsx';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
@@ -18,7 +19,7 @@ export function EmptyFile({ node }: { node: CanvasNode }) {
   const { editing, edits, locked } = useCanvasCards();
   const input = useRef<HTMLInputElement>(null);
   const [isBusy, setBusy] = useState(false);
-  const definition = customNodeDefinitionFromNode(node.data);
+  const definition = customNodeDefinitionFromNode(dataOf(node));
   const formats = definition?.formats.map((format) => `.${format}`) ?? [];
 
   /** The store fills only media nodes and 3D models: any other file comes with a node of its own, which takes this one's place. */

@@ -1,7 +1,7 @@
 // Which card shows a file.
 
 import { isModelFile } from '../../../config/canvas-model/kinds/file.ts';
-import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { mimeEssence } from '../../../config/contracts/values/mime-essence.ts';
 import {
   type PreviewKind,
@@ -13,11 +13,11 @@ export type FileDisplayKind = 'plugin' | 'zip' | 'binary' | Exclude<PreviewKind,
 
 const ZIP_TYPE = /^application\/(zip|x-zip-compressed)$/;
 
-export function fileNodeDisplayKind(data: JsonObject): FileDisplayKind {
+export function fileNodeDisplayKind(data: NodeData): FileDisplayKind {
   if (data.model === 'plugin' && data.pluginId) return 'plugin';
-  const mimeType = mimeEssence(textOf(data.mimeType));
+  const mimeType = mimeEssence(data.mimeType ?? '');
   const isKnown = resourcePreviewKind('', '', mimeType) !== 'unknown';
-  const name = textOf(data.name) || textOf(data.title);
+  const name = data.name || data.title || '';
   if (!isKnown && isModelFile(data)) return 'model';
   if (ZIP_TYPE.test(mimeType) || (!isKnown && /\.zip$/i.test(name))) return 'zip';
   const byName = resourcePreviewKind('', name);

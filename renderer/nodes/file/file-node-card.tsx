@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { isDrawingAnimationNode } from '../../../config/contracts/drawingAnimation.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { PlainNodeCard } from '../frame/plain-node-card.tsx';
 import { WebPageCard } from '../web-page/web-page-node-card.tsx';
@@ -18,7 +19,7 @@ const CARDS: Partial<Record<FileDisplayKind, ComponentType<NodeCardProps>>> = {
 };
 
 export function FileNodeCard(props: NodeCardProps) {
-  const { data } = props.node;
+  const data = dataOf(props.node);
   if (isDrawingAnimationNode(props.node)) return <DrawingAnimationNodeCard {...props} />;
   const isEmpty = currentProjectMediaAssetId(props.node) === '';
   const kind = fileNodeDisplayKind(data);

@@ -4,7 +4,7 @@ import { parseDelimitedTable } from '../../../config/canvas-model/kinds/delimite
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { placedBeside } from '../../canvas-engine/edits/add-node.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
@@ -52,12 +52,13 @@ export function StoredFileCard({ renderTools, renderComposer, ...props }: Stored
   const engine = useCanvasSurface()?.engine;
   const [isReading, setReading] = useState(false);
   useAutoNodeSize(node);
-  const kind = fileNodeDisplayKind(node.data);
+  const data = dataOf(node);
+  const kind = fileNodeDisplayKind(data);
   const assetId = currentProjectMediaAssetId(node);
-  const given = shownNodeTitle(textOf(node.data.title), node.type, t);
-  const named = textOf(node.data.name) || given || t('文件');
+  const given = shownNodeTitle(data.title ?? '', node.type, t);
+  const named = data.name || given || t('文件');
   // What was made here is called by its title, which has no ending.
-  const [ending = ''] = ENDING.exec(textOf(node.data.artifactPath)) ?? [];
+  const [ending = ''] = ENDING.exec(data.artifactPath ?? '') ?? [];
   const fileName = ENDING.test(named) ? named : named + ending;
   const title = given || fileName;
 

@@ -121,7 +121,7 @@ export function createTextNodeEditor(card: () => TextNodeCard): TextNodeEditor {
       return false;
     }
     const id = documentId();
-    const kept = annotations.filter(({ from, to }) => from >= 0 && to > from && to <= body.length);
+    const kept = annotations.filter(({ from = -1, to = -1 }) => from >= 0 && to > from && to <= body.length);
     state.setState({ isBusy: true, message: null });
     try {
       const labels = { annotations: kept, ...READY };

@@ -2,7 +2,7 @@ import { Globe, RotateCw } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { placedBeside } from '../../canvas-engine/edits/add-node.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
@@ -118,7 +118,7 @@ function useWebPageSession(node: ProjectedNode): { session: WebPageSession; keep
   const { projectId, canvasId } = editing;
   const assetId = currentProjectMediaAssetId(node);
   const [session] = useState(() => {
-    const { finalUrl, baseUrl, sourceUrl } = objectOf(node.data.webPage);
+    const { finalUrl, baseUrl, sourceUrl } = dataOf(node).webPage ?? {};
     return createWebPageSession({
       page: { projectId, canvasId, nodeId: node.id, assetId },
       backend: getLocalBackend({ projectId, canvasId }) ?? {},
@@ -128,7 +128,7 @@ function useWebPageSession(node: ProjectedNode): { session: WebPageSession; keep
           html,
           {
             channel,
-            sourceUrl: textOf(finalUrl) || textOf(baseUrl) || textOf(sourceUrl),
+            sourceUrl: finalUrl || baseUrl || sourceUrl || '',
             ...readWebPageOverlayColours(),
           },
           bridge,

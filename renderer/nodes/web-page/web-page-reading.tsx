@@ -1,13 +1,13 @@
 import { Globe } from 'lucide-react';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { NodeCardProps, ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import './web-page-node.css';
 
-export const webPageTitle = ({ data }: ProjectedNode): string =>
-  textOf(data.title) || textOf(data.name) || '网页';
+export const webPageTitle = (node: ProjectedNode): string =>
+  dataOf(node).title || dataOf(node).name || '网页';
 
 /** Stands in for the page until what shows it is there. */
 export function WebPageNodeCard(props: NodeCardProps) {

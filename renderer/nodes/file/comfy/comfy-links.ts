@@ -2,7 +2,7 @@
 import { applyEdgeChanges } from '../../../../config/canvas-model/edits/change-lists.ts';
 import { isComfyNativeCard } from '../../../../config/canvas-model/kinds/comfy-native-node.ts';
 import type { CanvasDocument, CanvasEdge } from '../../../../config/contracts/canvas-document.ts';
-import { listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import {
   type ComfyPairing,
   comfyLink,
@@ -29,14 +29,12 @@ export function comfyLinkChoices(document: CanvasDocument, nodeId: string): Comf
   // A linked input can get another link.
   const free = { ...document, edges: document.edges.filter((edge) => !isOwn(edge)) };
   const pairings = comfyPairings(free, cards, target);
-  return listOf(objectOf(target.data.comfyNativePorts).inputs).flatMap((port) => {
-    const { id: inputId, name } = objectOf(port);
+  const { inputs = [] } = dataOf(target).comfyNativePorts ?? {};
+  return inputs.flatMap(({ id: inputId, name }) => {
     const fitting = pairings.filter((pairing) => pairing.inputId === inputId);
     const link = document.edges.find((edge) => isOwn(edge) && edge.targetPortId === inputId);
     const value = link ? outputOf(link.sourceNodeId, link.sourcePortId) : '';
-    return fitting.length === 0
-      ? []
-      : [{ inputId: textOf(inputId), name: textOf(name), value, options: distinct(fitting) }];
+    return fitting.length === 0 ? [] : [{ inputId, name, value, options: distinct(fitting) }];
   });
 }
 

@@ -1,6 +1,6 @@
 import { Play, Replace, Workflow } from 'lucide-react';
 import { useMemo, useState } from 'react';
-import { listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { dataOf, type NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../../canvas-view/cards/node-kind-view.ts';
@@ -42,7 +42,12 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
   // A run outlives its card, which goes when the user looks elsewhere.
   const isRunning = useMediaOperation(node.id, { projectId, canvasId }) !== undefined;
   const [made, setMade] = useState<number>();
-  const className = textOf(node.data.comfyNodeClass);
+  const {
+    comfyNodeClass: className = '',
+    comfyNodeInputs: saved = {},
+    comfyNativePorts,
+    title,
+  } = dataOf(node);
   const entry = catalog?.find((each) => each.className === className);
   const linkedText = useFromCanvas(editing, (document) =>
     document.edges
@@ -52,7 +57,6 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
   );
   const linked = new Set(linkedText.split('\n'));
   const isLinked = (name: string) => linked.has(`comfy-in:${encodeURIComponent(name)}`);
-  const saved = objectOf(node.data.comfyNodeInputs);
   const { inputs, missing } = comfyNodeInputValues(entry ?? { fields: [], outputNode: false }, saved);
   const isReady = entry?.outputNode === true && missing.every(isLinked);
 
@@ -80,7 +84,7 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
 
   return renderNodeFrame(
     props,
-    textOf(node.data.title) || className,
+    title || className,
     Workflow,
     <div className="comfy-card nodrag">
       <header>
@@ -94,7 +98,7 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
           onClick={() => setChoosing(true)}
         />
       </header>
-      <Ports ports={node.data.comfyNativePorts} linked={linked} />
+      <Ports ports={comfyNativePorts} linked={linked} />
       <InputLinks nodeId={node.id} disabled={locked || isRunning} />
       {entry?.fields
         .filter(({ name, widget }) => widget && !isLinked(name))
@@ -159,24 +163,21 @@ function InputLinks({ nodeId, disabled }: { nodeId: string; disabled: boolean })
 }
 
 /** What the node takes and gives, in the order of ComfyUI. */
-function Ports({ ports, linked }: { ports: unknown; linked: ReadonlySet<string> }) {
+function Ports({ ports, linked }: { ports: NodeData['comfyNativePorts']; linked: ReadonlySet<string> }) {
   const t = useTranslate();
-  const { inputs, outputs } = objectOf(ports);
-  const list = (side: unknown, label: string) => (
+  const list = (side: 'inputs' | 'outputs', label: string) => (
     <ul aria-label={t(label)}>
-      {listOf(side)
-        .map(objectOf)
-        .map(({ id, name, kind }) => (
-          <li key={textOf(id)} data-linked={linked.has(textOf(id)) || undefined} title={textOf(kind)}>
-            {textOf(name)}
-          </li>
-        ))}
+      {ports?.[side]?.map(({ id, name, kind }) => (
+        <li key={id} data-linked={linked.has(id) || undefined} title={kind}>
+          {name}
+        </li>
+      ))}
     </ul>
   );
   return (
     <div className="comfy-ports">
-      {list(inputs, '输入端口')}
-      {list(outputs, '输出端口')}
+      {list('inputs', '输入端口')}
+      {list('outputs', '输出端口')}
     </div>
   );
 }

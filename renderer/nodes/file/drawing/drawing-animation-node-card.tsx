@@ -7,7 +7,7 @@ import {
   normalizeDrawingScene,
 } from '../../../../config/contracts/drawingAnimation.ts';
 import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
-import { objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../../canvas-view/cards/node-kind-view.ts';
 import { openDrawingAnimationEditor } from '../../../drawing/editor/open-drawing-animation-editor.ts';
@@ -50,10 +50,10 @@ export function DrawingAnimationNodeCard(props: NodeCardProps) {
     if (!locked && !refusal)
       openDrawingAnimationEditor({ node, projectId, canvasId, editing, inputs }, scene);
   };
-  const motion = objectOf(node.data.motionProject);
-  const assetKey = textOf(motion.assetId);
+  const { motionProject, title: given } = dataOf(node);
+  const { assetId: assetKey = '', name: scriptName = '' } = motionProject ?? {};
   const saveScript = () =>
-    attempt(async () => saveFile(await readProjectAssetBlob({ projectId, assetKey }), textOf(motion.name)));
+    attempt(async () => saveFile(await readProjectAssetBlob({ projectId, assetKey }), scriptName));
   const told = refusal ?? (error || problem);
   const body = (
     <div className="drawing-card">
@@ -102,7 +102,7 @@ export function DrawingAnimationNodeCard(props: NodeCardProps) {
     </>
   );
   const { name } = DRAWING_ANIMATION_PRESET;
-  const title = textOf(node.data.title) || name;
+  const title = given || name;
   return renderNodeFrame(props, title === name ? t(name) : title, PenLine, body, 'file', {
     onDoubleClick: open,
     renderToolbarTools: tools,

@@ -1,11 +1,7 @@
 import { type RefObject, useState } from 'react';
 import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
-import {
-  equalJson,
-  isFiniteNumber,
-  type JsonObject,
-  objectOf,
-} from '../../../../config/contracts/json-values.ts';
+import { equalJson, isFiniteNumber, type JsonObject } from '../../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
@@ -34,7 +30,7 @@ export function StoryboardPlanPanel({ node, anchor, onClose }: StoryboardPlanPan
   const [failure, setFailure] = useState<Failure | null>(null);
   const plan = useNodeDraft<JsonObject>({
     projectId,
-    stored: objectOf(node.data.storyboardSettings),
+    stored: dataOf(node).storyboardSettings ?? {},
     save: (storyboardSettings) => update({ storyboardSettings }),
     label: '分镜计划',
     isSame: equalJson,
