@@ -4,6 +4,10 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { failure } from '../../config/contracts/failure.ts';
+import {
+  nativeImageActionIds,
+  nativeImageActionSettingsDefinition,
+} from '../../config/contracts/media/image-action-settings.ts';
 import { MEDIA_ACTIONS } from '../../config/contracts/media/media-actions.ts';
 import { canvasConflict } from '../model/saving/canvas-conflict.ts';
 import { canvasSaveFailure } from '../model/saving/canvas-save-failure.ts';
@@ -44,6 +48,21 @@ test('every text that the page shows has an English one', () => {
   });
   assert.ok(files.length > 100);
   assert.deepEqual(missing, []);
+});
+
+test('the settings of picture tools that are shown as they are declared have English names', () => {
+  // Colours have a panel of their own.
+  const shown = nativeImageActionIds.filter((id) => id !== 'image.color-adjust');
+  const controls = shown.flatMap((id) => nativeImageActionSettingsDefinition(id)!.controls);
+  const texts = controls
+    .filter(({ choices, maximum }) => choices ?? maximum)
+    .flatMap(({ label, unit, choices = [] }) => [label, unit, ...choices.map((choice) => choice.label)])
+    .filter((text) => text !== undefined && /[\u4e00-\u9fff]/.test(text));
+  assert.ok(texts.length > 5);
+  assert.deepEqual(
+    texts.filter((text) => !ENGLISH_DICTIONARY.has(text!)),
+    [],
+  );
 });
 
 test('what is refused in a sentence has an English one too', () => {

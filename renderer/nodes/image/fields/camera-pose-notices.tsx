@@ -7,16 +7,16 @@ import {
 } from '../../../model-routes/camera-pose-notices.ts';
 
 export interface CameraPoseNoticesProps {
-  actionId: 'image.multi-angle' | 'image.storyboard-grid';
+  tool: string;
   product: ActionProduct;
   settings: JsonObject;
 }
 
 /** Where the model can't take the view that was chosen. */
-export function CameraPoseNotices({ actionId, product, settings }: CameraPoseNoticesProps) {
+export function CameraPoseNotices({ tool, product, settings }: CameraPoseNoticesProps) {
   const t = useTranslate();
-  const declared = storyboardCameraConditioning(product.product, product.selection, actionId);
-  const notices = cameraPoseNotices(declared, settings, actionId === 'image.multi-angle', t);
+  const declared = storyboardCameraConditioning(product.product, product.selection, `image.${tool}`);
+  const notices = cameraPoseNotices(declared, settings, tool === 'multi-angle', t);
   if (notices.length === 0) return null;
   return (
     <div role="status">

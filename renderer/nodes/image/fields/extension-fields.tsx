@@ -2,8 +2,8 @@ import { type JsonObject, textOf } from '../../../../config/contracts/json-value
 import { IMAGE_PROCESSING } from '../../../../config/contracts/media/image-processing/table.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
+import type { ToolFieldsProps } from './declared-fields.tsx';
 import { ToolSelect } from './tool-select.tsx';
-import type { ToolFieldsProps } from './transform-fields.tsx';
 
 const ASPECTS = ['1:1', '4:3', '3:4', '3:2', '2:3', '16:9', '9:16', '21:9'];
 const SCALES = [

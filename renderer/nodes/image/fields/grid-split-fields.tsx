@@ -6,8 +6,8 @@ import {
 import { imageGridSplitPolicy } from '../../../../config/contracts/media/image-grid-split.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { Button } from '../../../ui/controls/button.tsx';
+import type { ToolFieldsProps } from './declared-fields.tsx';
 import { GridSizePicker } from './grid-size-picker.tsx';
-import type { ToolFieldsProps } from './transform-fields.tsx';
 
 const { maximumColumns, maximumRows } = imageGridSplitPolicy;
 

@@ -9,9 +9,9 @@ import { Button } from '../../../ui/controls/button.tsx';
 import { TextArea, TextField } from '../../../ui/controls/field.tsx';
 import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
 import { SpatialAnglePad } from '../handles/spatial-angle-pad.tsx';
+import type { ToolFieldsProps } from './declared-fields.tsx';
 import { withinPad } from './storyboard-shot-fields.tsx';
 import { ToolSelect } from './tool-select.tsx';
-import type { ToolFieldsProps } from './transform-fields.tsx';
 
 /** What a model is asked for, in the user's words. */
 export function PromptField({

@@ -9,7 +9,7 @@ import { ToolSelect } from './tool-select.tsx';
 export interface PanoramaGenerationFieldsProps {
   settings: JsonObject;
   /** What the chosen model declares for panoramas. */
-  capabilities: ImageActionCapability | undefined;
+  capabilities?: ImageActionCapability;
   disabled: boolean;
   onChange: (patch: JsonObject) => void;
 }

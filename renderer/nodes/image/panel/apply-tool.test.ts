@@ -45,7 +45,7 @@ test('the button says what it will do', () => {
     state({ tool: 'layers', settings: { foregroundCorrections: {} } }),
     state({ tool: 'erase', isEditingOnImage: true }),
     state({ tool: 'enhance' }),
-  ].map(applyLabel);
+  ].map((each) => applyLabel(each));
   assert.deepEqual(labels, [
     '替换并保存',
     '细化当前边缘',

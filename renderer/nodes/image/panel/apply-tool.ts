@@ -25,31 +25,18 @@ export interface ToolState {
   canRefineEdge: boolean;
 }
 
-const ACTION_IDS: Readonly<Record<string, string>> = {
-  'panorama-repair': 'canvas.panorama.repair-apply',
-  watermark: 'canvas.watermark.apply',
-  'multi-angle': 'canvas.multi-angle.generate',
-  relight: 'canvas.relight.generate',
-  'storyboard-grid': 'canvas.storyboard-grid.generate',
-  layers: 'canvas.layer-decompose-prompt.submit',
-  redraw: 'canvas.image-tool.redraw.submit',
-};
-
 export const findsSubject = (tool: string): boolean => tool === 'remove-bg' || tool === 'layers';
 
-export function applyLabel(state: ToolState): string {
+/** `own` is what the tool itself calls it. */
+export function applyLabel(state: ToolState, own?: string): string {
   const { tool, settings, replacesCell, canRefineEdge, isEditingOnImage } = state;
   if (replacesCell) return '替换并保存';
   if (canRefineEdge && settings.foregroundEdgeRefinement) return '细化当前边缘';
   if (findsSubject(tool) && settings.foregroundRefine === true) return '重新识别并细化';
   if (findsSubject(tool) && settings.foregroundCorrections) return '应用主体调整';
-  if (tool === 'panorama-repair') return '局部修补并合回';
-  if (tool === 'crop') return '应用裁剪';
-  if (tool === 'redraw') return '重绘';
+  if (own !== undefined) return own;
   return tool === 'erase' && isEditingOnImage ? '擦除' : '应用并生成';
 }
-
-export const applyActionId = (tool: string): string => ACTION_IDS[tool] ?? 'canvas.enhance-image.submit';
 
 const isHeldBack = ({ tool, isBusy, isPreviewReady, isApplicable, isRepairReady }: ToolState): boolean =>
   isBusy || !isPreviewReady || !isApplicable || (tool === 'panorama-repair' && !isRepairReady);

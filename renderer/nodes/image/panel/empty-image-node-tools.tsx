@@ -2,7 +2,7 @@ import type { RefObject } from 'react';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { EmptyMediaTools } from '../../toolbar/empty-media-tools.tsx';
 import type { ToolSourceChooser } from '../../toolbar/use-tool-source-chooser.ts';
-import { IMAGE_TOOLS, PINNED_IMAGE_TOOLS } from './image-tools.ts';
+import { IMAGE_TOOLS, PINNED_IMAGE_TOOLS } from './image-tools.tsx';
 import { useOfferedTools } from './use-offered-tools.ts';
 
 export interface EmptyImageNodeToolsProps {

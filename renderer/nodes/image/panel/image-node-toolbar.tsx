@@ -9,7 +9,7 @@ import { MediaToolbarTools } from '../../toolbar/media-toolbar-tools.tsx';
 import { ReferenceWorkspace } from '../reference/reference-workspace.tsx';
 import type { ImageToolRunner } from '../run/use-image-tool-run.ts';
 import { ImageToolWorkspace } from './image-tool-workspace.tsx';
-import { IMAGE_TOOLS, imageTool, PINNED_IMAGE_TOOLS, REFERENCE_TOOL } from './image-tools.ts';
+import { IMAGE_TOOLS, imageTool, PINNED_IMAGE_TOOLS, REFERENCE_TOOL } from './image-tools.tsx';
 import { useOfferedTools } from './use-offered-tools.ts';
 
 export interface ImageNodeToolbarProps {

@@ -10,11 +10,12 @@ import { IconButton } from '../../../ui/controls/icon-button.tsx';
 import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
 import { ImageToolHandles } from '../handles/image-tool-handles.tsx';
 import { ZoomableImagePreview } from '../handles/zoomable-image-preview.tsx';
-import { appliedSettings, applyActionId, applyLabel, canApply, type ToolState } from './apply-tool.ts';
+import { appliedSettings, applyLabel, canApply, findsSubject, type ToolState } from './apply-tool.ts';
+import type { ImageTool } from './image-tools.tsx';
 import './image-tool-panel.css';
 
 export interface ImageToolPanelProps extends ToolState {
-  label: string;
+  looks: ImageTool;
   /** No tool closes the panel; the settings stay. */
   onChange: (tool: string | undefined, settings: JsonObject) => void;
   onApply: (tool: string, settings: JsonObject) => void;
@@ -36,25 +37,11 @@ export interface ImageToolPanelProps extends ToolState {
   options?: ReactNode;
 }
 
-const MOVABLE: readonly string[] = [
-  'crop',
-  'outpaint',
-  'erase',
-  'annotate',
-  'remove-bg',
-  'layers',
-  'watermark',
-];
-const CLOSE_IDS: Readonly<Record<string, string>> = {
-  watermark: 'canvas.watermark.close',
-  'multi-angle': 'canvas.multi-angle.close',
-  relight: 'canvas.relight.close',
-};
-
 /** The one open tool of a picture. It keeps nothing itself: every change goes to the card at once. */
 export function ImageToolPanel(props: ImageToolPanelProps) {
-  const { tool, label, settings, onChange, readOnly, isPreviewReady, hasRedrawLayout, preview } = props;
+  const { tool, looks, settings, onChange, readOnly, isPreviewReady, hasRedrawLayout, preview } = props;
   const t = useTranslate();
+  const isMovable = hasRedrawLayout || looks.onImage || findsSubject(tool);
   const isWide = hasRedrawLayout || preview !== undefined;
   const close = () => onChange(undefined, settings);
   const apply = () => {
@@ -73,14 +60,14 @@ export function ImageToolPanel(props: ImageToolPanelProps) {
       data-tool={tool}
       data-redraw-layout={isWide || undefined}
     >
-      <header data-floating-panel-drag-handle={hasRedrawLayout || MOVABLE.includes(tool) ? '' : undefined}>
+      <header data-floating-panel-drag-handle={isMovable ? '' : undefined}>
         <h2 data-action-ui-id={tool === 'layers' ? 'canvas.layer-decompose-prompt.tool-label' : undefined}>
-          {t(label)}
+          {t(looks.label)}
         </h2>
         <IconButton
           icon={X}
           label="关闭图像工具"
-          actionId={CLOSE_IDS[tool] ?? 'canvas.enhance-image.cancel'}
+          actionId={looks.closeActionId ?? 'canvas.enhance-image.cancel'}
           onClick={close}
         />
       </header>
@@ -109,10 +96,10 @@ export function ImageToolPanel(props: ImageToolPanelProps) {
           look="primary"
           busy={props.isBusy && !readOnly}
           disabled={!canApply(props)}
-          actionId={applyActionId(tool)}
+          actionId={looks.applyActionId ?? 'canvas.enhance-image.submit'}
           onClick={apply}
         >
-          {t(applyLabel(props))}
+          {t(applyLabel(props, looks.applyLabel))}
         </Button>
       </footer>
     </section>

@@ -14,9 +14,9 @@ import { useAnnotationSelectionPreview } from '../../../media/use-inspection-pre
 import { ownStoryboardSettings } from '../../../media-actions/storyboard/storyboard-plan.ts';
 import { chosenActionSettings } from '../../../media-actions/workflows/media-action-capability.ts';
 import { ColorAdjustPanel } from '../../media/color/color-adjust-panel.tsx';
-import type { NodeToolbarTool } from '../../toolbar/node-tools.ts';
 import { useToolSettings } from '../../toolbar/use-tool-settings.ts';
 import { replacesCell } from '../fields/cell-replacement.ts';
+import { DeclaredFields } from '../fields/declared-fields.tsx';
 import { CutOutOrigin } from '../foreground/cut-out-origin.tsx';
 import { ExistingSubjectAreaOverlay } from '../foreground/existing-subject-area-overlay.tsx';
 import { markedAsStrokes, takesForegroundMarks, withMarks } from '../foreground/foreground-marks.ts';
@@ -25,24 +25,22 @@ import type { ImageToolRunner } from '../run/use-image-tool-run.ts';
 import { findsSubject } from './apply-tool.ts';
 import { FloatingToolWindow } from './floating-tool-window.tsx';
 import { ImageToolPanel } from './image-tool-panel.tsx';
+import type { ImageTool } from './image-tools.tsx';
 import type { OfferedTool, OfferedTools } from './offered-tools.ts';
 import { toolSettingsProblem } from './settings-problem.ts';
-import { ToolOptions } from './tool-options.tsx';
+import { ToolFields } from './tool-options.tsx';
 import { ToolPreview } from './tool-preview.tsx';
 
 export interface ImageToolWorkspaceProps {
   node: ProjectedNode;
-  tool: NodeToolbarTool;
+  tool: ImageTool;
   offered: OfferedTools;
   /** Of the picture that the node shows. */
   pictureUrl: string | undefined;
   runner: ImageToolRunner;
 }
 
-/** These are worked on the picture itself. */
-const ON_IMAGE: readonly string[] = ['crop', 'outpaint', 'erase', 'annotate', 'watermark'];
 const REDRAWING: readonly string[] = ['redraw', 'annotate', 'erase'];
-const WITHOUT_PREVIEW: readonly string[] = ['convert-format'];
 
 /** The open tool of a node with all that it shows and knows. */
 export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
@@ -120,13 +118,26 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
   const isMarked = takesForegroundMarks(tool.id, settings);
   const needsPanorama = tool.id === 'panorama-repair' && !isRepairReady;
   const hint = needsPanorama ? failure('panorama_shape_required') : replaces ? undefined : problem;
-  const isEditingOnImage = isMarked || (ON_IMAGE.includes(tool.id) && !replaces);
+  const isEditingOnImage = isMarked || (tool.onImage === true && !replaces);
   const disabled = locked || runner.isRunning;
+  const options = {
+    tool: tool.id,
+    product,
+    projectId,
+    assetId,
+    size,
+    settings,
+    source,
+    disabled,
+    selection,
+    onChange: draft.write,
+    onReplacementValidity: setReplacementValid,
+  };
   return (
     <FloatingToolWindow actionId={`canvas.image-tool.${tool.id}.panel`} onClose={close} onHistory={step}>
       <ImageToolPanel
         tool={tool.id}
-        label={tool.label}
+        looks={tool}
         settings={shown}
         sourceAssetId={assetId}
         previewUrl={pictureUrl}
@@ -149,10 +160,10 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
         onApply={(id, applied) => void apply(id, applied)}
         onGesture={onGesture}
         preview={
-          WITHOUT_PREVIEW.includes(tool.id) || !pictureUrl ? undefined : (
+          tool.withoutPreview || !pictureUrl ? undefined : (
             <ToolPreview
               key={assetId}
-              tool={tool.id}
+              tool={tool}
               url={pictureUrl}
               size={size}
               settings={isMarked ? markedAsStrokes(settings) : settings}
@@ -174,19 +185,11 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
           )
         }
         options={
-          <ToolOptions
-            tool={tool.id}
-            product={product}
-            projectId={projectId}
-            assetId={assetId}
-            size={size}
-            settings={settings}
-            source={source}
-            disabled={disabled}
-            selection={selection}
-            onChange={draft.write}
-            onReplacementValidity={setReplacementValid}
-          />
+          tool.Options ? (
+            <tool.Options {...options} />
+          ) : (
+            <ToolFields {...options} parts={tool.fields ?? [DeclaredFields]} />
+          )
         }
       />
     </FloatingToolWindow>

@@ -48,7 +48,7 @@ export type OfferedTools = ReadonlyMap<string, OfferedTool>;
 const EDITS = MEDIA_ACTIONS.filter(({ kind }) => kind === 'image');
 const toolOf = ({ id }: MediaActionSpec): string => id.slice('image.'.length);
 /** It makes a new picture in place of changing this one. */
-const REFERENCE = 'pose';
+export const REFERENCE_TOOL_ID = 'pose';
 
 export const TOOLS_AT_ONCE: OfferedTools = new Map(
   EDITS.filter(({ here, installed }) => here === true && !installed).map((edit) => [toolOf(edit), {}]),
@@ -77,7 +77,7 @@ export async function offeredImageTools(
     else if (route && isDoneByRoute(edit, route)) offered.set(tool, { route });
   }
   // Its references have no nodes, from which ComfyUI would take them.
-  if (route && routeConsumesImageReferences(route)) offered.set(REFERENCE, { route });
+  if (route && routeConsumesImageReferences(route)) offered.set(REFERENCE_TOOL_ID, { route });
   return offered;
 }
 

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ComponentType, createElement, Fragment } from 'react';
 import type { Size } from '../../../../config/contracts/canvas-document.ts';
 import { isFiniteNumber, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import { IMAGE_PROCESSING } from '../../../../config/contracts/media/image-processing/table.ts';
@@ -11,23 +11,13 @@ import { MediaAnnotationSelectionFields } from '../fields/annotation-selection-f
 import { BrushFields } from '../fields/brush-fields.tsx';
 import { CameraPoseNotices } from '../fields/camera-pose-notices.tsx';
 import { replacesCell } from '../fields/cell-replacement.ts';
-import { CropFields } from '../fields/crop-fields.tsx';
-import { ExtensionFields } from '../fields/extension-fields.tsx';
+import type { ToolFieldsProps } from '../fields/declared-fields.tsx';
 import { GridCellReplacementFields } from '../fields/grid-cell-replacement-fields.tsx';
-import { GridSplitFields } from '../fields/grid-split-fields.tsx';
-import {
-  PanoramaRepairFields,
-  PromptField,
-  RedrawSizeFields,
-  ResolutionField,
-  ViewFields,
-} from '../fields/model-edit-fields.tsx';
-import { PanoramaGenerationFields } from '../fields/panorama-generation-fields.tsx';
+import { PromptField, RedrawSizeFields } from '../fields/model-edit-fields.tsx';
 import { StoryboardLayoutControls } from '../fields/storyboard-layout-controls.tsx';
 import { CELL_RATIOS, shownRatio } from '../fields/storyboard-ratios.ts';
 import { StoryboardShotFields } from '../fields/storyboard-shot-fields.tsx';
 import { StoryboardSourceFields } from '../fields/storyboard-source-fields.tsx';
-import { FlipFields, FormatFields, RotateFields } from '../fields/transform-fields.tsx';
 import type { ForegroundSource } from '../foreground/foreground-source.ts';
 import { ImageForegroundPanel } from '../foreground/image-foreground-panel.tsx';
 import type { OfferedTool } from './offered-tools.ts';
@@ -59,113 +49,71 @@ const ANNOTATION_MODES = [
 ];
 const { eraseMaskPadding } = IMAGE_PROCESSING;
 
-/** The fields of the open tool. */
-export function ToolOptions(props: ToolOptionsProps): ReactNode {
-  const { tool, projectId, assetId, size, settings, product, disabled, onChange } = props;
-  const fields = {
-    settings,
-    disabled,
-    onChange: (patch: JsonObject) => onChange({ ...settings, ...patch }),
-  };
-  switch (tool) {
-    case 'crop':
-      return <CropFields settings={settings} size={size} disabled={disabled} onChange={onChange} />;
-    case 'rotate':
-      return <RotateFields {...fields} />;
-    case 'flip':
-      return <FlipFields {...fields} />;
-    case 'convert-format':
-      return <FormatFields {...fields} />;
-    case 'grid-split':
-      return <GridSplitFields {...fields} />;
-    case 'watermark':
-      return (
-        <WatermarkSettingsEditor kind="image" settings={settings} disabled={disabled} onChange={onChange} />
-      );
-    case 'erase':
-      return <EraseOptions {...fields} />;
-    case 'remove-bg':
-    case 'layers':
-      return (
-        <ImageForegroundPanel
-          tool={tool}
-          settings={settings}
-          disabled={disabled}
-          onChange={onChange}
-          source={props.source}
-          backends={product.backends ?? []}
-        />
-      );
-    case 'annotate':
-      return <AnnotateOptions {...props} />;
-    case 'outpaint':
-      return (
-        <>
-          <ExtensionFields {...fields} />
-          <PromptField {...fields} />
-        </>
-      );
-    case 'enhance':
-      return <ResolutionField {...fields} capabilities={product.capabilities} />;
-    case 'redraw': {
-      const constraints = redrawWorkflowPixels(product.route);
-      return (
-        <>
-          <PromptField {...fields} />
-          {constraints && <RedrawSizeFields {...fields} constraints={constraints} />}
-        </>
-      );
-    }
-    case 'relight':
-      return <PromptField {...fields} label="光线要求" />;
-    case 'multi-angle':
-      return (
-        <>
-          <ViewFields {...fields} />
-          <CameraPoseNotices actionId="image.multi-angle" product={product} settings={settings} />
-          <PromptField {...fields} />
-        </>
-      );
-    case 'panorama':
-      return (
-        <>
-          <PanoramaGenerationFields {...fields} capabilities={product.capabilities} />
-          <PromptField {...fields} />
-        </>
-      );
-    case 'panorama-repair':
-      return <PanoramaRepairFields {...fields} />;
-    case 'storyboard-grid':
-      return (
-        <>
-          <StoryboardSourceFields
-            projectId={projectId}
-            assetId={assetId}
-            settings={settings}
-            disabled={disabled}
-            onChange={onChange}
-          />
-          <StoryboardLayoutControls
-            settings={settings}
-            disabled={disabled}
-            onChange={onChange}
-            presets={CELL_RATIOS}
-            ratio={shownRatio(settings)}
-            areDimensionsEditable={product.capabilities !== undefined}
-          />
-          <StoryboardShotFields settings={settings} disabled={disabled} onChange={onChange} />
-          <CameraPoseNotices actionId="image.storyboard-grid" product={product} settings={settings} />
-          <PromptField {...fields} />
-        </>
-      );
-    default:
-      return null;
-  }
+export interface FieldsProps extends ToolFieldsProps, Pick<ToolOptionsProps, 'tool' | 'product'> {
+  capabilities: OfferedTool['capabilities'];
 }
 
-type Fields = { settings: JsonObject; disabled: boolean; onChange: (patch: JsonObject) => void };
+/** Fields that stand one below the other, and tell only what was changed. */
+export function ToolFields({
+  parts,
+  settings,
+  onChange,
+  ...props
+}: ToolOptionsProps & { parts: readonly ComponentType<FieldsProps>[] }) {
+  const { tool, product, disabled } = props;
+  const { capabilities } = product;
+  const patch = (changed: JsonObject) => onChange({ ...settings, ...changed });
+  const common = { tool, product, capabilities, settings, disabled, onChange: patch };
+  return createElement(Fragment, null, ...parts.map((part) => createElement(part, common)));
+}
 
-function EraseOptions({ settings, disabled, onChange }: Fields) {
+export const WatermarkOptions = ({ settings, disabled, onChange }: ToolOptionsProps) => (
+  <WatermarkSettingsEditor kind="image" settings={settings} disabled={disabled} onChange={onChange} />
+);
+
+export function ForegroundOptions({ product, ...props }: ToolOptionsProps) {
+  const tool = props.tool === 'layers' ? 'layers' : 'remove-bg';
+  return <ImageForegroundPanel {...props} tool={tool} backends={product.backends ?? []} />;
+}
+
+export function RedrawSize({ product, ...props }: FieldsProps) {
+  const constraints = redrawWorkflowPixels(product.route);
+  return constraints && <RedrawSizeFields {...props} constraints={constraints} />;
+}
+
+export const LightField = (props: ToolFieldsProps) => <PromptField {...props} label="光线要求" />;
+
+export function StoryboardOptions(props: ToolOptionsProps) {
+  const { tool, projectId, assetId, product, settings, disabled, onChange } = props;
+  return (
+    <>
+      <StoryboardSourceFields
+        projectId={projectId}
+        assetId={assetId}
+        settings={settings}
+        disabled={disabled}
+        onChange={onChange}
+      />
+      <StoryboardLayoutControls
+        settings={settings}
+        disabled={disabled}
+        onChange={onChange}
+        presets={CELL_RATIOS}
+        ratio={shownRatio(settings)}
+        areDimensionsEditable={product.capabilities !== undefined}
+      />
+      <StoryboardShotFields settings={settings} disabled={disabled} onChange={onChange} />
+      <CameraPoseNotices tool={tool} product={product} settings={settings} />
+      <PromptField
+        settings={settings}
+        disabled={disabled}
+        onChange={(patch) => onChange({ ...settings, ...patch })}
+      />
+    </>
+  );
+}
+
+export function EraseFields({ settings, disabled, onChange }: ToolFieldsProps) {
   const { eraseMaskPadding: padding } = settings;
   return (
     <div className="image-tool-group">
@@ -191,7 +139,7 @@ function EraseOptions({ settings, disabled, onChange }: Fields) {
   );
 }
 
-function AnnotateOptions(props: ToolOptionsProps) {
+export function AnnotateOptions(props: ToolOptionsProps) {
   const { tool, projectId, size, settings, product, selection, disabled, onChange } = props;
   const patch = (changed: JsonObject) => onChange({ ...settings, ...changed });
   const replaces = replacesCell(tool, settings);
