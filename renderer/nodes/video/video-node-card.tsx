@@ -24,7 +24,8 @@ import { downloadVideoSlot } from './results/download-video.ts';
 import { VideoSlotCard } from './results/video-slot-card.tsx';
 import { useVideoToolAction } from './tools/use-video-tool-action.ts';
 import { VideoNodeToolbar } from './tools/video-node-toolbar.tsx';
-import { EMPTY_VIDEO_TOOLS, PINNED_EMPTY_VIDEO_TOOLS, videoToolPatch } from './tools/video-tools.ts';
+import { EMPTY_VIDEO_TOOLS, PINNED_EMPTY_VIDEO_TOOLS } from './tools/video-tool-menu.tsx';
+import { videoToolPatch } from './tools/video-tools.ts';
 import '../media/media-card.css';
 
 const SAME_DURATION = 0.000001;

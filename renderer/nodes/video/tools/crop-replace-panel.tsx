@@ -13,7 +13,7 @@ const WIDTH = 440;
 
 /** Cuts a rectangle out of a film, has a model make something else of it, and puts that back in its place. */
 export function CropReplacePanel(props: VideoToolPanelProps) {
-  const { anchor, film, settings, disabled, onChange, onClose, onApply } = props;
+  const { tool, title, anchor, film, settings, disabled, onChange, onClose, onApply } = props;
   const t = useTranslate();
   const [time, setTime] = useState(stillTime(film));
   return (
@@ -21,8 +21,8 @@ export function CropReplacePanel(props: VideoToolPanelProps) {
       anchor={anchor}
       disabled={disabled}
       onClose={onClose}
-      tool="crop-replace"
-      title="裁剪并替换"
+      tool={tool}
+      title={title}
       width={WIDTH}
       isReady={isNonBlank(settings.prompt)}
       onApply={() => onApply(appliedRepair(settings, time))}

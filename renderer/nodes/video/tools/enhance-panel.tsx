@@ -4,15 +4,11 @@ import { type EnhancingTool, enhanceChoices, enhanceEstimate, FRAME_RATES } from
 import { VideoToolForm } from './video-tool-form.tsx';
 import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
 
-const TITLES: Readonly<Record<EnhancingTool, string>> = {
-  enhance: '画质增强',
-  'nimbra-upscale': '超分放大',
-};
-
 /** Asks before work that takes minutes, and says how many. */
-export function EnhancePanel(props: VideoToolPanelProps & { tool: EnhancingTool }) {
-  const { tool, anchor, settings, disabled, film, canUpscaleByModel, onChange, onClose, onApply } = props;
+export function EnhancePanel(props: VideoToolPanelProps) {
+  const { title, anchor, settings, disabled, film, canUpscaleByModel, onChange, onClose, onApply } = props;
   const t = useTranslate();
+  const tool: EnhancingTool = props.tool === 'enhance' ? 'enhance' : 'nimbra-upscale';
   const choices = enhanceChoices(tool, settings, canUpscaleByModel);
   const estimate = enhanceEstimate(film.duration ?? 0);
   const time =
@@ -27,7 +23,7 @@ export function EnhancePanel(props: VideoToolPanelProps & { tool: EnhancingTool 
       disabled={disabled}
       onClose={onClose}
       tool={tool}
-      title={TITLES[tool]}
+      title={title}
       isQuestion
       onApply={() => onApply(choices.settings)}
     >

@@ -4,15 +4,15 @@ import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
 
 const LONG_EDGE = 2560;
 
-export function ResizePanel({ anchor, disabled, onClose, onApply }: VideoToolPanelProps) {
+export function ResizePanel({ tool, title, anchor, disabled, onClose, onApply }: VideoToolPanelProps) {
   const t = useTranslate();
   return (
     <VideoToolForm
       anchor={anchor}
       disabled={disabled}
       onClose={onClose}
-      tool="resize"
-      title="调整尺寸"
+      tool={tool}
+      title={title}
       isQuestion
       onApply={() => onApply({ longEdge: LONG_EDGE })}
     >

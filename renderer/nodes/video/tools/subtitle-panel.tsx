@@ -25,7 +25,7 @@ const NOTES = {
 
 /** Subtitles from what is said, or from a file of the project. */
 export function SubtitlePanel(props: VideoToolPanelProps) {
-  const { anchor, settings, disabled, onChange, onClose, onApply } = props;
+  const { tool, title, anchor, settings, disabled, onChange, onClose, onApply } = props;
   const t = useTranslate();
   const language = textOf(settings.language) || 'zh';
   const recognizer = textOf(settings.recognizer);
@@ -44,8 +44,8 @@ export function SubtitlePanel(props: VideoToolPanelProps) {
       anchor={anchor}
       disabled={disabled}
       onClose={onClose}
-      tool="subtitle-generate"
-      title="生成字幕"
+      tool={tool}
+      title={title}
       applyLabel="生成字幕"
       isReady={isKnown}
       onApply={apply}

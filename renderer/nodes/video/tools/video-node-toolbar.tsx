@@ -13,17 +13,9 @@ import { useNarrationMotion } from '../derived/use-narration-motion.ts';
 import { cropReplacePatch, repairByModelPatch } from './model-repair.ts';
 import { useVideoModels } from './use-video-models.ts';
 import type { VideoToolAction } from './use-video-tool-action.ts';
+import { PINNED_VIDEO_TOOLS, VIDEO_TOOLS } from './video-tool-menu.tsx';
 import type { ToolFilm } from './video-tool-panel-props.ts';
-import { VideoToolPanel } from './video-tool-panels.tsx';
-import {
-  activeVideoTool,
-  directToolSettings,
-  isDirectTool,
-  PINNED_VIDEO_TOOLS,
-  VIDEO_TOOLS,
-  videoActionOfTool,
-  videoToolPatch,
-} from './video-tools.ts';
+import { activeVideoTool, videoActionOfTool, videoToolPatch } from './video-tools.ts';
 
 export interface VideoNodeToolbarProps {
   node: ProjectedNode;
@@ -43,6 +35,7 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
   const { update } = useNodeEdits(node.id);
   const { value: settings, write, commit } = useToolSettings(node);
   const active = activeVideoTool(node.data);
+  const open = VIDEO_TOOLS.find(({ id }) => id === active);
   const { repairProduct, cropProduct, effectsProduct, canUpscaleByModel } = useVideoModels(node);
   const openNarration = useNarrationMotion(node, props.film.assetId, player, action.tell);
   const hasMaterial = props.film.url !== undefined;
@@ -71,10 +64,11 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
   };
   const pick = (tool: string) => {
     action.tell(null);
+    const { settingsAt } = VIDEO_TOOLS.find(({ id }) => id === tool) ?? {};
     const flow = Object.hasOwn(flows, tool) ? flows[tool] : undefined;
     if (flow) flow();
     else if (disabled) return;
-    else if (isDirectTool(tool)) apply(tool, directToolSettings(tool, settings, playhead()));
+    else if (settingsAt) apply(tool, settingsAt(settings, playhead()));
     else {
       commit();
       const data = { ...node.data, editorSettings: settings };
@@ -95,9 +89,10 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
         clipActionVisible={false}
       />
       <MediaActionBar node={node} kind="video" hasMaterial={hasMaterial} />
-      {active && !action.isRunning && (
-        <VideoToolPanel
-          tool={active}
+      {open?.Panel && !action.isRunning && (
+        <open.Panel
+          tool={open.id}
+          title={open.label}
           anchor={toolbarRef}
           film={{ ...props.film, ...playhead() }}
           settings={settings}
@@ -113,7 +108,7 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
             commit();
             update({ editorTool: undefined });
           }}
-          onApply={(applied) => apply(active, applied)}
+          onApply={(applied) => apply(open.id, applied)}
         />
       )}
     </>

@@ -14,6 +14,8 @@ export interface ToolFilm {
 }
 
 export interface VideoToolPanelProps {
+  tool: string;
+  title: string;
   /** The toolbar. */
   anchor: RefObject<HTMLElement | null>;
   film: ToolFilm;

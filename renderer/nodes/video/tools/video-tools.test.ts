@@ -4,7 +4,7 @@ import type { NodeModelProduct } from '../../../model-routes/generation-model-op
 import { enhanceChoices, enhanceEstimate } from './enhance-choices.ts';
 import { repairByModelPatch } from './model-repair.ts';
 import { appliedRepair } from './repair-settings.ts';
-import { activeVideoTool, directToolSettings, stillTime, videoToolPatch } from './video-tools.ts';
+import { activeVideoTool, frameSettings, stillTime, videoToolPatch } from './video-tools.ts';
 
 test('a tool opens its panel, and closes it when it is chosen again', () => {
   const repair = videoToolPatch({ editorSettings: { prompt: 'kept' } }, 'region-repair');
@@ -21,11 +21,10 @@ test('a tool opens its panel, and closes it when it is chosen again', () => {
 });
 
 test('the frame is the one in sight; at the end it is the last one', () => {
-  const at = (time?: number, duration?: number) =>
-    directToolSettings('frame', { frameTime: 2 }, { time, duration });
+  const at = (time?: number, duration?: number) => frameSettings({ frameTime: 2 }, { time, duration });
   assert.deepEqual([at(), at(0), at(4, 5)], [{ frameTime: 2 }, { frameTime: 0 }, { frameTime: 4 }]);
   assert.deepEqual(at(5, 5), { frameTime: 5, position: 'last' });
-  assert.deepEqual(directToolSettings('frame', at(5, 5), { time: 1, duration: 5 }), { frameTime: 1 });
+  assert.deepEqual(frameSettings(at(5, 5), { time: 1, duration: 5 }), { frameTime: 1 });
 });
 
 test('what is marked in a film is marked on a picture of it, also when it was played to its end', () => {

@@ -6,6 +6,8 @@ import { VideoToolForm } from './video-tool-form.tsx';
 import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
 
 export function WatermarkPanel({
+  tool,
+  title,
   anchor,
   settings,
   disabled,
@@ -19,8 +21,8 @@ export function WatermarkPanel({
       anchor={anchor}
       disabled={disabled}
       onClose={onClose}
-      tool="watermark"
-      title="添加水印"
+      tool={tool}
+      title={title}
       applyLabel="应用"
       isReady={isNonBlank(watermark.watermarkText)}
       onApply={() => onApply(watermark)}

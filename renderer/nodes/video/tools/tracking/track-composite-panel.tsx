@@ -54,7 +54,7 @@ const WIDTH = 460;
 
 /** Marks things in a film and puts effects on them that go along. */
 export function TrackCompositePanel(props: VideoToolPanelProps) {
-  const { anchor, film, settings, disabled, onChange, onClose, onApply } = props;
+  const { tool, title, anchor, film, settings, disabled, onChange, onClose, onApply } = props;
   const t = useTranslate();
   const labelOf = (number: number) => t('对象 {number}', { number });
   const plan = trackingPlan(settings, labelOf(1));
@@ -74,8 +74,8 @@ export function TrackCompositePanel(props: VideoToolPanelProps) {
       anchor={anchor}
       disabled={disabled}
       onClose={onClose}
-      tool="track-composite"
-      title="跟踪合成"
+      tool={tool}
+      title={title}
       width={WIDTH}
       isReady={problem === undefined}
       onApply={() => onApply({ trackingRecipe: normalizeVideoTrackingRecipe(plan) })}

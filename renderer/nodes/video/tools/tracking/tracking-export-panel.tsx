@@ -13,7 +13,7 @@ const FORMATS = [
 ];
 
 export function TrackingExportPanel(props: VideoToolPanelProps) {
-  const { anchor, settings, disabled, onChange, onClose, onApply } = props;
+  const { tool, title, anchor, settings, disabled, onChange, onClose, onApply } = props;
   const t = useTranslate();
   const trackingExportFormat = textOf(settings.trackingExportFormat) || 'ae-corner-pin-zh';
   return (
@@ -21,8 +21,8 @@ export function TrackingExportPanel(props: VideoToolPanelProps) {
       anchor={anchor}
       disabled={disabled}
       onClose={onClose}
-      tool="tracking-export"
-      title="导出跟踪数据"
+      tool={tool}
+      title={title}
       applyLabel="导出"
       onApply={() => onApply({ trackingExportFormat })}
     >
