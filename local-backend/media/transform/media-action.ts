@@ -1,5 +1,6 @@
 /*
- * What an action on a picture, a sound or a video is made of. To add one:
+ * What an action on a picture, a sound or a video is made of. `config/contracts/media/media-actions.ts` names them all. To
+ * add one:
  * 1. Write its recipe in `media/recipes/`: settings and the measured source in, plans out. A plan is one file to come:
  *    what it is, where it goes, and the arguments with which ffmpeg writes it (the output path is the last of them).
  *    `recipes/video-resize.ts` is an example. What is pure (filters, argument lists) is a function of its own.

@@ -5,6 +5,7 @@ import {
   Captions,
   FileText,
   Gauge,
+  type LucideIcon,
   Mic,
   Music,
   Scissors,
@@ -14,6 +15,7 @@ import {
   WandSparkles,
 } from 'lucide-react';
 import { lazy, type ReactNode, type RefObject, Suspense, useContext, useState } from 'react';
+import { requireMediaAction, type ToolOf } from '../../../config/contracts/media/media-actions.ts';
 import { CompactCardContext } from '../composer/compact-card-scope.ts';
 import { MediaToolbarTools } from '../toolbar/media-toolbar-tools.tsx';
 import type { NodeToolbarTool } from '../toolbar/node-tools.ts';
@@ -46,6 +48,11 @@ const CREATIONS: readonly NodeToolbarTool[] = [
   { id: 'sound-effect', label: '音效', icon: WandSparkles, popup: 'dialog' },
   { id: 'background-music', label: '背景音乐', icon: Music },
 ];
+const edit = (id: ToolOf<'audio'>, icon: LucideIcon): NodeToolbarTool => ({
+  id,
+  label: requireMediaAction(`audio.${id}`).label,
+  icon,
+});
 const PINNED_EDITS = ['clip', 'transcribe', 'denoise', 'normalize'];
 
 type Panel = 'transcribe' | 'dubbing-captions' | 'voice-isolate' | 'voice-change';
@@ -75,16 +82,10 @@ export function AudioToolbar(props: AudioToolbarProps) {
       popup: 'dialog',
       actionUiId: 'canvas.audio-node.clip',
     },
-    {
-      id: 'transcribe',
-      label: '转文字',
-      icon: FileText,
-      popup: 'dialog',
-      disabled: !onTranscribe,
-    },
-    { id: 'voice-isolate', label: '人声分离', icon: Split, popup: 'dialog' },
-    { id: 'denoise', label: '降噪', icon: AudioWaveform },
-    { id: 'normalize', label: '响度统一', icon: Gauge, disabled: !onNormalize },
+    { ...edit('transcribe', FileText), popup: 'dialog', disabled: !onTranscribe },
+    { ...edit('voice-isolate', Split), popup: 'dialog' },
+    edit('denoise', AudioWaveform),
+    { ...edit('normalize', Gauge), disabled: !onNormalize },
     ...(voiceLibrary
       ? [{ id: 'voice-change', label: '换音色', icon: AudioLines, popup: 'dialog' as const }]
       : []),

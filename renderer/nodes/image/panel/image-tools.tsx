@@ -40,7 +40,7 @@ import {
 import { PanoramaGenerationFields } from '../fields/panorama-generation-fields.tsx';
 import { RotateFields } from '../fields/rotate-fields.tsx';
 import { REFERENCE_TOOL_ID } from './offered-tools.ts';
-import { extended, flipped, type PreviewShape, turned } from './preview-shape.ts';
+import { extended, type PreviewShape, turned } from './preview-shape.ts';
 import {
   AnnotateOptions,
   EraseFields,
@@ -78,7 +78,10 @@ export interface ImageTool extends NodeToolbarTool, ToolLooks {
 const LOOKS: Readonly<Record<ToolOf<'image'>, ToolLooks>> = {
   crop: { icon: Crop, Options: CropFields, onImage: true, applyLabel: '应用裁剪' },
   rotate: { icon: RotateCw, fields: [RotateFields], shape: turned },
-  flip: { icon: FlipHorizontal2, shape: flipped },
+  flip: {
+    icon: FlipHorizontal2,
+    shape: ({ flipAxis }) => ({ style: { scale: flipAxis === 'vertical' ? '1 -1' : '-1 1' } }),
+  },
   'color-adjust': { icon: Blend },
   watermark: {
     icon: Stamp,

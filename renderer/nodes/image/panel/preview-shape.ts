@@ -19,10 +19,6 @@ export const extended = (settings: JsonObject, { width, height }: Size): Preview
   canvas: outpaintGeometry(settings, { width, height }),
 });
 
-export const flipped = ({ flipAxis }: JsonObject): PreviewShape => ({
-  style: { scale: flipAxis === 'vertical' ? '1 -1' : '-1 1' },
-});
-
 export function turned(settings: JsonObject, { width, height }: Size): PreviewShape {
   const angle = rotationOf(settings);
   const turn = (angle * Math.PI) / 180;
