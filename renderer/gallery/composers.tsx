@@ -1,7 +1,14 @@
 import { useState } from 'react';
-import type { ControlValues, ModelControl } from '../../config/contracts/models/model-controls.ts';
+import type { AudioControlDefinition } from '../../config/contracts/models/declared-controls.ts';
+import type {
+  ControlValue,
+  ControlValues,
+  ModelControl,
+} from '../../config/contracts/models/model-controls.ts';
 import type { ModelProductSelection } from '../../config/contracts/models/product-selection.ts';
+import { changedControlValues } from '../model-routes/capabilities/capability-controls.ts';
 import type { NodeModelProduct } from '../model-routes/generation-model-option.ts';
+import { AudioControlFields } from '../nodes/audio/audio-control-fields.tsx';
 import { AspectRatioChoices } from '../nodes/composer/aspect-ratio-choices.tsx';
 import { LoraRows } from '../nodes/composer/lora-rows.tsx';
 import { MediaComposer } from '../nodes/composer/media-composer.tsx';
@@ -53,6 +60,14 @@ const PRODUCT = {
   })),
 } as unknown as NodeModelProduct;
 
+/** As a service or adapter declares them. */
+const DECLARED: readonly AudioControlDefinition[] = [
+  { key: 'mood', label: 'Mood', type: 'select', options: [{ value: 'calm', label: 'Calm' }] },
+  { key: 'warmth', label: 'Warmth', type: 'number', minimum: 0, maximum: 2, unit: '%' },
+  { key: 'seed', label: 'Seed', type: 'number', integer: true, minimum: 0, maximum: 999 },
+  { key: 'style', label: 'Style', type: 'text', maxLength: 200 },
+].map((control) => ({ ...control, presentation: 'primary' }) as AudioControlDefinition);
+
 /** What a card generates from, with every kind of setting that a model may have. */
 export function Composers() {
   const t = useSampleText();
@@ -61,16 +76,12 @@ export function Composers() {
   const [ratio, setRatio] = useState('16:9');
   const [values, setValues] = useState<ControlValues>({});
   const [loras, setLoras] = useState<ModelProductSelection['loras']>([{ id: 'Ink' }]);
+  const change = (id: string, value: ControlValue | undefined) =>
+    setValues((before) => changedControlValues(DECLARED, before, id, value));
   const settings = (
     <>
       <AspectRatioChoices ratios={RATIOS} value={ratio} onChange={setRatio} />
-      <ModelProductControlFields
-        controls={CONTROLS}
-        values={values}
-        onChange={(id, value) =>
-          setValues(({ [id]: _, ...others }) => (value === undefined ? others : { ...others, [id]: value }))
-        }
-      />
+      <ModelProductControlFields controls={CONTROLS} values={values} onChange={change} />
       <LoraRows product={PRODUCT} loras={loras} disabled={false} onChange={setLoras} />
     </>
   );
@@ -84,6 +95,9 @@ export function Composers() {
     onPromptChange: setPrompt,
     onSend: () => setPrompt(''),
   };
+  const declared = (
+    <AudioControlFields controls={DECLARED} values={values} disabled={false} onChange={change} />
+  );
   return (
     <Section title="生成">
       <Row>
@@ -99,6 +113,7 @@ export function Composers() {
           settings={settings}
         />
         <MediaComposer {...composer} kind="video" inlineSettings settings={settings} busy />
+        <MediaComposer {...composer} kind="audio" inlineSettings settings={declared} />
       </Row>
     </Section>
   );
