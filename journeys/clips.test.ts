@@ -131,9 +131,12 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
 
     // What is made stays, and isn't made again.
     await editClip('two', { mediaRoute });
-    await comfyBehaviour(PORT, { stepMs: HELD });
+    await comfyBehaviour(PORT, { stepMs: 3000 });
     await press('shell.shots.generate-all');
     await until(async () => (await prompts()) === 2, 'the run of the second clip');
+    // How far it is, the server hears from ComfyUI and tells the page.
+    await page.waitForSelector('[data-node-id="two"] .media-operation-percent');
+    await comfyBehaviour(PORT, { stepMs: HELD });
     await page.close();
     page = await setup.open();
     await comfyBehaviour(PORT, { stepMs: 0 });

@@ -1,7 +1,6 @@
 import { MEDIA_ACTIONS } from '../../config/contracts/media/media-actions.ts';
 import { CANVAS_ENGLISH } from './english/canvas.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
-import { COMFY_CLIENT_ENGLISH } from './english/comfy-client.ts';
 import { DIALOGUE_WORKSPACE_ENGLISH } from './english/dialogue-workspace.ts';
 import { DIALOGUES_ENGLISH } from './english/dialogues.ts';
 import { DRAWING_ENGLISH } from './english/drawing.ts';
@@ -40,7 +39,6 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     DIALOGUE_WORKSPACE_ENGLISH,
     WORKSPACE_ENGLISH,
     CANVAS_ENGLISH,
-    COMFY_CLIENT_ENGLISH,
     GENERATION_ENGLISH,
     LOCAL_MEDIA_ENGLISH,
     LOCAL_PROGRAMS_ENGLISH,

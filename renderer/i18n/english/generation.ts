@@ -197,8 +197,6 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   处理进度: 'Progress',
   '暂时无法取消，请检查任务状态。': 'It can’t be cancelled now. Look at the state of the task.',
 
-  '媒体服务尚未准备好，任务与当前设置已保留。':
-    'The media service isn’t ready yet. The task and the settings are kept.',
   '当前工程仍在准备中，尚未启动母带渲染。': 'The project is still being made ready. No film was begun.',
   '当前工程仍在准备中，尚未启动片段渲染。': 'The project is still being made ready. The clip was not begun.',
   生成队列服务不可用: 'The queue can’t be reached.',

@@ -9,13 +9,6 @@ import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import {
-  type ComfyClient,
-  createComfyClient,
-  type InferenceServiceOptions,
-} from '../comfy-client/comfy-client.ts';
-import type { ComfyOutputAsset } from '../comfy-client/comfy-outputs.ts';
-import type { InferenceServiceMode } from '../comfy-client/comfy-transport.ts';
 import { withRevisionRetries } from '../executor/revision-retries.ts';
 import { failedNode } from '../failures/failed-node.ts';
 import { describeGenerationFailure, recordGenerationFailure } from '../failures/generation-failures.ts';
@@ -23,27 +16,14 @@ import type { ClipOfRun } from '../generation-request.ts';
 import { followNodeRun } from '../recovery/awaited-runs.ts';
 import { clipFailure, clipPredecessors, clipsByTime, orderClips } from './clip-order.ts';
 import { clipForRun, clipRecipe, clipRoute } from './clip-request.ts';
-import { type ClipTailFrame, clipOutputsOf, tailReference } from './clip-tail.ts';
+import { type ClipOutputs, type ClipTailFrame, clipOutputsOf, tailReference } from './clip-tail.ts';
 import { createLifecycleClient, type LifecycleAuthority, type PendingClipRun } from './lifecycle-client.ts';
 
 type NodeData = Readonly<Record<string, unknown>>;
 export type NodeUpdate = (nodeId: string, data: NodeData) => unknown;
 
-/** A run keeps its session also when the settings change meanwhile. */
-export interface ClipRunSession {
-  readonly service: ComfyClient;
-  readonly mode: InferenceServiceMode;
-}
-
-export interface ClipRunResult {
-  readonly assets: readonly ComfyOutputAsset[];
-  readonly tailFrame?: ClipTailFrame;
-}
-
 export interface ExecutionManagerOptions {
-  readonly serviceUrl?: string;
   readonly lifecycleAuthority?: LifecycleAuthority;
-  readonly comfyService?: ComfyClient;
   readonly runIdFactory?: () => string;
   readonly announce?: (notice: { kind: 'media'; projectId: string; taskId: string }) => unknown;
   backendOf(scope?: CanvasScope): LocalBackend | undefined;
@@ -68,19 +48,14 @@ const STANDING_BY: LifecycleAuthority = {
 };
 
 export function createExecutionManager(options: ExecutionManagerOptions) {
-  const { serviceUrl = 'http://127.0.0.1:18188', lifecycleAuthority, runIdFactory = newRunId } = options;
+  const { lifecycleAuthority, runIdFactory = newRunId } = options;
   const authority = lifecycleAuthority ?? options.backendOf();
   const lifecycle = createLifecycleClient({
     authority: authority?.projectGenerationStart ? authority : STANDING_BY,
     ...(options.announce && { announce: options.announce }),
   });
-  let comfyService = options.comfyService ?? createComfyClient({ serviceUrl });
-  let serviceMode: InferenceServiceMode = 'local-comfyui';
-  let connectionSignature = '';
   /** A second click joins the first. */
-  const underWay = new Map<string, Promise<ClipRunResult>>();
-
-  const captureSession = (): ClipRunSession => ({ service: comfyService, mode: serviceMode });
+  const underWay = new Map<string, Promise<ClipOutputs>>();
 
   async function readRun({ projectId }: CanvasScope, runId: string): Promise<ComfyRunReceipt | undefined> {
     try {
@@ -92,7 +67,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
   }
 
   /** Of a film that was made before. */
-  async function madeBefore(scope: CanvasScope, { data }: CanvasNode): Promise<ClipRunResult | undefined> {
+  async function madeBefore(scope: CanvasScope, { data }: CanvasNode): Promise<ClipOutputs | undefined> {
     const runId = textOf(objectOf(data.provenance).runId);
     const run = runId ? await readRun(scope, runId) : undefined;
     // Another film may have been put into the clip since.
@@ -146,7 +121,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     projectId: string,
     known: PendingClipRun | undefined,
     isSubmitted: boolean,
-  ): Promise<ClipRunResult> {
+  ): Promise<ClipOutputs> {
     const { canonicalCanvasId: canvasId } = document;
     const scope = { projectId, ...(canvasId && { canvasId }) };
     const backend = options.backendOf(scope);
@@ -194,7 +169,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     await written(() => lifecycle.finalize(projectId, taskId, assetId, done, { hidden: true })).catch(
       (reason) => console.warn('[clips] the end could not be recorded', reason),
     );
-    return run ? clipOutputsOf(run) : { assets: [] };
+    return run ? clipOutputsOf(run) : { isMade: false };
   }
 
   /** What a window that is gone may have begun, and whether the server has heard of it. */
@@ -217,8 +192,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     onClipUpdate: NodeUpdate,
     previousTailFrame?: ClipTailFrame,
     projectId = 'default',
-    session: ClipRunSession = captureSession(),
-  ): Promise<ClipRunResult> {
+  ): Promise<ClipOutputs> {
     const clip = clipsByTime(document).find(({ id }) => id === clipId);
     if (!clip) throw new Error('MEDIA_SOURCE_NODE_NOT_FOUND');
     const key = JSON.stringify([projectId, document.canonicalCanvasId, clipId]);
@@ -234,9 +208,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     })();
     underWay.set(key, made);
     try {
-      const result = await made;
-      session.service.rememberPromotedHistoryAssets(result.assets);
-      return result;
+      return await made;
     } finally {
       underWay.delete(key);
     }
@@ -252,8 +224,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     if (!first) return;
     const { canonicalCanvasId: canvasId } = document;
     const scope = { projectId, ...(canvasId && { canvasId }) };
-    const session = captureSession();
-    const collected: ComfyOutputAsset[] = [];
+    let isAnyMade = false;
     const studio = document.nodes.find(({ type }) => type === STUDIO);
     const show = (data: NodeData) => studio && onNodeUpdate(studio.id, data);
     let current = first;
@@ -265,10 +236,10 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
         current = clip;
         const before = predecessors.get(clip.id);
         const tail = before && tails.get(before.id);
-        const { assets, tailFrame } =
+        const { isMade, tailFrame } =
           (await madeAlike(scope, clip, clipRecipe(document, clip, tail))) ??
-          (await executeSingleClip(document, clip.id, onClipUpdate, tail, projectId, session));
-        collected.push(...assets);
+          (await executeSingleClip(document, clip.id, onClipUpdate, tail, projectId));
+        isAnyMade ||= isMade;
         if (!tailFrame) throw clipFailure('clip_tail_missing', clip);
         tails.set(clip.id, tailFrame);
       }
@@ -285,16 +256,13 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
       recordGenerationFailure(
         { projectId, node: blamed, kind: 'video', operation: 'generate', ...(route && { route }) },
         error,
-        collected.length > 0 ? 'settlement' : 'preparation',
+        isAnyMade ? 'settlement' : 'preparation',
       );
       throw error;
-    } finally {
-      if (session.mode === 'remote-comfyui') session.service.releaseOutputAssets(collected);
     }
   }
 
   return Object.freeze({
-    captureSession,
     executeSingleClip,
     executeAllPipeline,
     lifecycle,
@@ -313,25 +281,6 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
       }
       const status = textOf(clip.data.assetId) ? 'completed' : 'idle';
       await onClipUpdate(clip.id, { status, generationStatus: undefined, pendingClipRun: undefined });
-    },
-
-    getComfyService: () => comfyService,
-
-    /** The keys, the arguments and the folder are the server's business. */
-    updateConfig(
-      url: string,
-      _cloudApiKey?: string,
-      _cloudBaseUrl?: string,
-      _launchArgs = '',
-      _managedRoot = '',
-      service: InferenceServiceOptions = {},
-    ): void {
-      serviceMode = service.inferenceServiceMode ?? 'local-comfyui';
-      const signature = JSON.stringify([url, service]);
-      if (signature === connectionSignature) return;
-      comfyService.disconnect();
-      comfyService = comfyService.forService(url, serviceMode, service);
-      connectionSignature = signature;
     },
   });
 }

@@ -47,6 +47,7 @@ import {
   type TextNodeCard as EditedCard,
   type TextNodeEditor,
 } from './text-node-editor.ts';
+import { textareaCaretPosition } from './textarea-caret.ts';
 import './text-node-card.css';
 
 const ACTION_PREFIX = 'canvas.text-node';
@@ -271,6 +272,12 @@ function clickedOffset({ clientX, clientY, currentTarget }: MouseEvent): number 
   return position && currentTarget.contains(position.offsetNode) ? position.offset : undefined;
 }
 
+/** A long text opens at its beginning, wherever the caret is. */
+function showCaret(area: HTMLTextAreaElement, caret: number): void {
+  const { top, height } = textareaCaretPosition(area, caret);
+  if (top + height > area.clientHeight) area.scrollTop += top + height - area.clientHeight;
+}
+
 function TextDraft({
   style,
   draft,
@@ -303,7 +310,10 @@ function TextDraft({
       field?.focus({ preventScroll: true });
       // A card that was too small to work in comes into sight a few frames later.
       if (field && field !== document.activeElement) frame = requestAnimationFrame(begin);
-      else field?.setSelectionRange(caret, caret);
+      else if (field) {
+        field.setSelectionRange(caret, caret);
+        showCaret(field, caret);
+      }
     };
     begin();
     return () => cancelAnimationFrame(frame);

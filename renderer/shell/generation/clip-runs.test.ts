@@ -2,12 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { hasExitGuard } from '../../persistence/persistence-registry.ts';
-import {
-  type ClipExecutionManager,
-  type ComfyServiceCallbacks,
-  createClipRuns,
-  type ShownCanvas,
-} from './clip-runs.ts';
+import { type ClipExecutionManager, createClipRuns, type ShownCanvas } from './clip-runs.ts';
 import { createExecutionManagerHolder } from './execution-manager-holder.ts';
 
 const clip = (status: string) => ({
@@ -24,12 +19,9 @@ const canvasOf = (projectId: string): ShownCanvas => {
 
 function setUp(executeAllPipeline: ClipExecutionManager['executeAllPipeline']) {
   let open = canvasOf('a');
-  let callbacks: ComfyServiceCallbacks | undefined;
   const written: unknown[] = [];
   const alerts: string[] = [];
   const manager = createExecutionManagerHolder<ClipExecutionManager>(async () => ({
-    updateConfig: (url) => void written.push(url),
-    getComfyService: () => ({ setCallbacks: (given) => (callbacks = given) }),
     executeAllPipeline,
     async executeSingleClip() {},
     async takeUpClip() {},
@@ -38,29 +30,20 @@ function setUp(executeAllPipeline: ClipExecutionManager['executeAllPipeline']) {
     openCanvas: () => open,
     canPrepareGeneration: () => true,
     prepareDocument: async (document) => document,
-    connectionSettings: async () => ({ localComfyUrl: 'http://127.0.0.1:9' }),
     manager,
     commitResult: async ({ projectId }, nodeId, { status }) => void written.push([projectId, nodeId, status]),
     updateNode: (nodeId, { progress }) => written.push([nodeId, progress]),
-    publishOperation: (nodeId, projectId, { progress }) => written.push([nodeId, projectId, progress]),
-    clearOperation: (_, operationId) => written.push(operationId),
     alert: (text) => alerts.push(text),
   });
   const show = (projectId: string) => {
     open = canvasOf(projectId);
   };
-  return {
-    runs,
-    written,
-    alerts,
-    show,
-    progress: (percentage: number) => callbacks?.onProgress({ percentage }),
-  };
+  return { runs, written, alerts, show };
 }
 
 test('films land where they were ordered; another project that is open by then shows nothing of them', async () => {
   const { promise, resolve } = Promise.withResolvers<void>();
-  const { runs, written, show, progress } = setUp(async (_, onClip, onNode) => {
+  const { runs, written, show } = setUp(async (_, onClip, onNode) => {
     await onNode('studio', { progress: 10 });
     await promise;
     await onNode('studio', { progress: 90 });
@@ -70,40 +53,27 @@ test('films land where they were ordered; another project that is open by then s
   const all = runs.handleRunAllPipeline();
   await new Promise((done) => setTimeout(done));
   assert.ok(hasExitGuard(), 'whoever quits now loses a film');
-  progress(40);
   await runs.handleRunAllPipeline();
   const remote = { projectId: 'c', document: canvasOf('c').getDocument() };
   await assert.rejects(runs.handleGenerateSingleClip('shot', remote), /桌面端已有片段渲染任务。/);
   show('b');
-  progress(50);
   resolve();
   await all;
   assert.ok(!hasExitGuard());
   assert.deepEqual(written, [
-    'http://127.0.0.1:9',
     ['studio', 10],
-    ['shot', 'a', 40],
     ['a', 'shot', 'completed'],
-    'clip-progress:shot',
   ]);
-  assert.deepEqual(runs.state.getState(), {
-    isComfyOnline: false,
-    comfyConfigNotice: null,
-    pipelineCanvas: null,
-  });
+  assert.deepEqual(runs.state.getState(), { comfyConfigNotice: null, pipelineCanvas: null });
 });
 
 test('who runs the clips is made once, and again only after a failure', async () => {
   let made = 0;
-  const { get, peek } = createExecutionManagerHolder(async () => {
+  const manager = createExecutionManagerHolder(async () => {
     made += 1;
     if (made === 1) throw new Error('no module');
     return { made };
   });
-  const seen: number[] = [];
-  const use = () => get((manager) => void seen.push(manager.made));
-  await assert.rejects(use(), /no module/);
-  assert.equal(peek(), undefined);
-  await Promise.all([use(), use()]);
-  assert.deepEqual([made, seen, peek()], [2, [2, 2], { made: 2 }]);
+  await assert.rejects(manager(), /no module/);
+  assert.deepEqual(await Promise.all([manager(), manager()]), [{ made: 2 }, { made: 2 }]);
 });

@@ -3,26 +3,15 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
-import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { NodePatch } from '../../media-generation/failures/failed-node.ts';
-import type { MediaOperationRecord } from '../../media-generation/operations/media-operations.ts';
 import { guardPersistenceMethods } from '../../persistence/persistence-registry.ts';
-import type { ExecutionManagerHolder } from './execution-manager-holder.ts';
 import type { CommitNodeResult } from './node-result.ts';
 
 type OnNode = (nodeId: string, patch: NodePatch) => void | Promise<void>;
 
 /** Runs clips on ComfyUI. */
 export interface ClipExecutionManager {
-  updateConfig(
-    serviceUrl: string,
-    cloudApiKey: string,
-    cloudBaseUrl: string,
-    launchArgs: string,
-    managedRoot: string,
-    options: JsonObject,
-  ): void;
-  getComfyService(): { setCallbacks(callbacks: ComfyServiceCallbacks): void };
   executeAllPipeline(
     document: CanvasDocument,
     onClipUpdate: OnNode,
@@ -45,11 +34,6 @@ export interface ClipExecutionManager {
   ): Promise<void>;
 }
 
-export interface ComfyServiceCallbacks {
-  onStatusChange(connected: boolean): void;
-  onProgress(progress: { percentage: number }): void;
-}
-
 /** The canvas that a window shows. Opening a project makes another one, also for the same project. */
 export interface ShownCanvas {
   readonly projectId: string;
@@ -61,19 +45,15 @@ export interface ClipRunCollaborators {
   openCanvas(): ShownCanvas;
   canPrepareGeneration(): boolean;
   prepareDocument(document: CanvasDocument): Promise<CanvasDocument>;
-  /** The connection to ComfyUI that this machine uses, over what the canvas remembers. */
-  connectionSettings(): Promise<JsonObject>;
-  manager: ExecutionManagerHolder<ClipExecutionManager>;
+  /** Made by the first run that needs it. */
+  manager(): Promise<ClipExecutionManager>;
   commitResult: CommitNodeResult;
   updateNode(nodeId: string, patch: NodePatch): void;
-  publishOperation(nodeId: string, projectId: string, record: MediaOperationRecord): void;
-  clearOperation(nodeId: string, operationId: string): void;
   alert(text: string): void;
 }
 
 export interface ClipRunState {
-  readonly isComfyOnline: boolean;
-  /** What keeps the media service from working, for the user. */
+  /** Why the films can't be made, for the user. */
   readonly comfyConfigNotice: Failure | null;
   /** Where all clips are being made. */
   readonly pipelineCanvas: ShownCanvas | null;
@@ -98,22 +78,9 @@ export interface ClipRuns {
   takeUpPendingClips(): Promise<void>;
 }
 
-const NOT_READY = '媒体服务尚未准备好，任务与当前设置已保留。';
-const UNDER_WAY: readonly unknown[] = ['generating', 'queued'];
-const ENDED: readonly unknown[] = ['completed', 'failed'];
-const SERVICE_OPTIONS = [
-  'inferenceServiceMode',
-  'remoteComfyIp',
-  'remoteComfyPort',
-  'remoteComfyHttps',
-  'remoteComfyTokenEnv',
-];
-const progressId = (nodeId: string) => `clip-progress:${nodeId}`;
-
 export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
   const { openCanvas, manager, commitResult, canPrepareGeneration } = collaborators;
   const state = createStore<ClipRunState>(() => ({
-    isComfyOnline: false,
     comfyConfigNotice: null,
     pipelineCanvas: null,
   }));
@@ -124,65 +91,18 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
     if (openCanvas() === canvas) state.setState({ comfyConfigNotice: failureOf(error) });
   };
 
-  function onProgress({ percentage: progress }: { percentage: number }): void {
-    if (!run || !isShown(run)) return;
-    const { projectId, canvasId, canvas } = run;
-    const clip = canvas
-      .getDocument()
-      .nodes.find(({ type, data }) => type === 'clip' && UNDER_WAY.includes(data.status));
-    if (!clip) return;
-    collaborators.publishOperation(clip.id, projectId, {
-      operationId: progressId(clip.id),
-      actionId: 'video.generate',
-      canvasId,
-      progress,
-      status: 'running',
-      stage: 'comfy-submitted',
-      cancelable: false,
-    });
-  }
-
-  async function applyExecutionSettings(
-    execution: ClipExecutionManager,
-    document: CanvasDocument,
-  ): Promise<void> {
-    try {
-      const settings = { ...objectOf(document.settings), ...(await collaborators.connectionSettings()) };
-      const { localComfyUrl, cloudApiKey, cloudBaseUrl, comfyLaunchArgs, comfyuiManagedRoot } = settings;
-      execution.updateConfig(
-        textOf(localComfyUrl),
-        textOf(cloudApiKey),
-        textOf(cloudBaseUrl),
-        textOf(comfyLaunchArgs),
-        textOf(comfyuiManagedRoot),
-        Object.fromEntries(SERVICE_OPTIONS.map((option) => [option, settings[option]])),
-      );
-      state.setState({ comfyConfigNotice: null });
-    } catch (error) {
-      state.setState({ comfyConfigNotice: failureOf(new Error(NOT_READY)) });
-      throw error;
-    }
-    execution.getComfyService().setCallbacks({
-      onStatusChange: (isComfyOnline) => state.setState({ isComfyOnline }),
-      onProgress,
-    });
-  }
-
   /** Into the canvas where the run was begun, whichever is open. */
   const clipUpdates =
     ({ projectId, canvasId }: RunScope): OnNode =>
-    async (nodeId, patch) => {
-      await commitResult({ projectId, canvasId }, nodeId, patch, { kind: 'video', operation: 'generate' });
-      if (ENDED.includes(patch.status)) collaborators.clearOperation(nodeId, progressId(nodeId));
-    };
+    (nodeId, patch) =>
+      commitResult({ projectId, canvasId }, nodeId, patch, { kind: 'video', operation: 'generate' });
 
   function begin(projectId: string, { canonicalCanvasId }: CanvasDocument): RunScope {
     const canvas = openCanvas();
+    state.setState({ comfyConfigNotice: null });
     run = { canvas, projectId, canvasId: textOf(canonicalCanvasId) || canvas.canvasId };
     return run;
   }
-  const configured = (document: CanvasDocument) =>
-    manager.get((execution) => applyExecutionSettings(execution, document));
 
   const runs: ClipRuns = {
     state,
@@ -196,7 +116,7 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
       state.setState({ pipelineCanvas: own.canvas });
       try {
         const document = await collaborators.prepareDocument(getDocument());
-        const execution = await configured(document);
+        const execution = await manager();
         const onNode: OnNode = (nodeId, patch) => {
           if (isShown(own)) collaborators.updateNode(nodeId, patch);
         };
@@ -218,7 +138,7 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
       const own = begin(remote?.projectId ?? projectId, remote?.document ?? getDocument());
       try {
         const document = remote?.document ?? (await collaborators.prepareDocument(getDocument()));
-        const execution = await configured(document);
+        const execution = await manager();
         await execution.executeSingleClip(document, clipId, clipUpdates(own), undefined, own.projectId);
       } catch (error) {
         tell(own, error);
@@ -232,7 +152,7 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
       const document = getDocument();
       const waiting = document.nodes.filter(isPendingClip);
       if (waiting.length === 0) return;
-      const execution = await configured(document);
+      const execution = await manager();
       const update = clipUpdates({ canvas: openCanvas(), projectId, canvasId });
       await Promise.allSettled(
         waiting.map((clip) => execution.takeUpClip(document, clip, update, projectId)),

@@ -126,12 +126,9 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     prepareDocument,
     commitResult,
     canPrepareGeneration: () => canPrepareGeneration(shownCanvas()),
-    connectionSettings: async () => objectOf(await getLocalBackend()?.comfyConnectionRead?.()),
     updateNode(nodeId, patch) {
       updateNodeOf({ open })(openCanvas(), nodeId, patch);
     },
-    publishOperation: publishMediaOperation,
-    clearOperation: clearMediaOperation,
     alert: (text) => showToast(text),
     manager: createExecutionManagerHolder(async () => {
       const { createExecutionManager } = await import('../../media-generation/clips/execution-manager.ts');

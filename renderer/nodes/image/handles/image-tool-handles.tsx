@@ -2,9 +2,11 @@ import { type PointerEvent, useRef } from 'react';
 import type { Size } from '../../../../config/contracts/canvas-document.ts';
 import { isFiniteNumber, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { cropRectangleSettings, imageCropRectangle } from '../../../../config/contracts/media/image-crop.ts';
+import type { MaskStroke } from '../../../../config/contracts/media/image-processing/strokes.ts';
 import type { TrackingQuad } from '../../../../config/contracts/media/video-tracking-recipe.ts';
 import { type HandleTarget, outpaintGeometry, selectedRectangle } from './handle-drag.ts';
 import { HandleGrip } from './handle-grip.tsx';
+import { maskStrokeOutlinePath } from './mask-stroke-outline.ts';
 import { SelectionFrame } from './selection-frame.tsx';
 import { StrokeCanvas } from './stroke-canvas.tsx';
 import { surfaceGesture, USUAL_BRUSH } from './surface-gestures.ts';
@@ -23,6 +25,8 @@ export interface ImageToolHandlesProps {
   disabled: boolean;
   onChange: (settings: JsonObject) => void;
   quad?: TrackingQuad;
+  /** Drawn on what lies in the quadrilateral, and moved along with it. */
+  quadStrokes?: readonly MaskStroke[];
   onQuadChange?: (quad: TrackingQuad) => void;
   onGesture?: (isUnderWay: boolean) => void;
 }
@@ -75,7 +79,7 @@ export function ImageToolHandles(props: ImageToolHandlesProps) {
       {tool === 'crop' && size && <CropFrame settings={settings} size={size} handles={handles} />}
       {tool === 'outpaint' && <ExtensionFrame settings={settings} size={size} handles={handles} />}
       {tool === 'watermark' && size && <WatermarkMarks settings={settings} size={size} handles={handles} />}
-      {quad && <QuadCorners quad={quad} handles={handles} />}
+      {quad && <QuadCorners quad={quad} strokes={props.quadStrokes ?? []} handles={handles} />}
     </div>
   );
 }
@@ -118,10 +122,22 @@ function ColorPick({ settings, selectionUrl }: { settings: JsonObject; selection
 
 const CORNERS = ['nw', 'ne', 'se', 'sw'] as const;
 
-function QuadCorners({ quad, handles }: { quad: TrackingQuad; handles: FrameProps['handles'] }) {
+interface QuadCornersProps {
+  quad: TrackingQuad;
+  strokes: readonly MaskStroke[];
+  handles: FrameProps['handles'];
+}
+
+function QuadCorners({ quad, strokes, handles }: QuadCornersProps) {
   return (
     <>
       <svg className="image-tool-quad" viewBox="0 0 1 1" preserveAspectRatio="none" aria-hidden="true">
+        <g transform="scale(0.01)">
+          {strokes.map((stroke, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: strokes have no names
+            <path key={index} data-mode={stroke.mode} d={maskStrokeOutlinePath(quad, stroke)} />
+          ))}
+        </g>
         <polygon points={quad.map((corner) => corner.join(',')).join(' ')} />
       </svg>
       {quad.map(([x, y], index) => (

@@ -110,6 +110,7 @@ export function TrackCompositePanel(props: VideoToolPanelProps) {
           settings={settings}
           disabled={disabled}
           quad={keyframeAt(target, time).quad}
+          quadStrokes={target.maskStrokes}
           onQuadChange={(quad) => changeTarget(withKeyframe(target, time, { quad }))}
           onChange={() => {}}
         />
