@@ -2,10 +2,8 @@
 // same change seen from another window. Runs in Node, on the engine that the page runs on. The aim is a frame: 16 ms.
 
 import { performance } from 'node:perf_hooks';
-import {
-  applyCanonicalPatch,
-  portableProjectDocument,
-} from '../config/canvas-model/document/canonical-document.ts';
+import { portableProjectDocument } from '../config/canvas-model/document/canonical-document.ts';
+import { applyCanonicalPatch } from '../config/canvas-model/document/canonical-patch.ts';
 import { moveCanvasNodes } from '../config/canvas-model/edits/change-lists.ts';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import { thrown } from '../config/contracts/failure.ts';

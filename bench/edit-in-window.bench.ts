@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
-import { createWorkerProjectStoreManager } from '../desktop/projects/project-repository.ts';
+import { createWorkerProjectStoreManager } from '../local-backend/repositories/manager/worker-manager.ts';
 import { buildApplication } from '../scripts/build-application.ts';
 import { gridDocument } from './canvas-page/documents.ts';
 

@@ -7,11 +7,13 @@ import { CHANNELS } from '../config/contracts/ipc-channels.ts';
 import { registerWindowIpc } from '../desktop/app/ipc/window-ipc.ts';
 import { createSaveDialogs } from '../desktop/app/save-handshake/save-dialogs.ts';
 import {
-  attachPersistenceWindow,
   createDesktopProjectPersistenceLifecycle,
-  createPersistenceAwareIpc,
   type DesktopPersistenceLifecycle,
 } from '../desktop/app/save-handshake/save-handshake.ts';
+import {
+  attachPersistenceWindow,
+  createPersistenceAwareIpc,
+} from '../desktop/app/save-handshake/save-handshake-attachments.ts';
 import {
   createDesktopWorkspaceWindows,
   type DesktopWorkspaceWindows,
@@ -21,7 +23,7 @@ import { registerProjectAuthorityIpc } from '../desktop/projects/project-authori
 import {
   createWorkerProjectStoreManager,
   type WorkerProjectStoreManager,
-} from '../desktop/projects/project-repository.ts';
+} from '../local-backend/repositories/manager/worker-manager.ts';
 import { buildBridge, buildScript } from '../scripts/build-bridge.ts';
 import { until } from './until.ts';
 import { openWindowSetup, type WindowSetup } from './window-setup.ts';

@@ -7,9 +7,9 @@ import { createSaveDialogs } from './save-handshake/save-dialogs.ts';
 import {
   createDesktopPersistenceLifecycle,
   type DesktopPersistenceLifecycle,
-  installPersistenceQuit,
   type SavingWindow,
 } from './save-handshake/save-handshake.ts';
+import { installPersistenceQuit } from './save-handshake/save-handshake-attachments.ts';
 
 export interface DesktopApplicationLifecycle {
   /** Completes when the first window opens. A second call answers the same start. */

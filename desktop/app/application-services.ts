@@ -15,9 +15,9 @@ import {
   createRuntimeAuthority,
   type RuntimeAuthority,
 } from '../../local-backend/runtime/runtime-authority.ts';
+import type { RuntimeState } from '../../local-backend/runtime/runtime-state-store.ts';
 import {
   createRuntimeSupervisor,
-  type RuntimeState,
   type RuntimeSupervisor,
 } from '../../local-backend/runtime/runtime-supervisor.ts';
 import { type CrashRecoveryManager, createCrashRecoveryManager } from '../release/crash-recovery.ts';

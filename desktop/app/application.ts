@@ -36,7 +36,10 @@ import { createFabrioRuntime } from './fabrio-runtime.ts';
 import { registerDesktopAgentBridgeIpc } from './ipc/agent-bridge-ipc.ts';
 import { registerDesktopApplicationIpc } from './ipc/application-ipc.ts';
 import { createKnowingIpc } from './ipc/knowing-ipc.ts';
-import { attachPersistenceWindow, createPersistenceAwareIpc } from './save-handshake/save-handshake.ts';
+import {
+  attachPersistenceWindow,
+  createPersistenceAwareIpc,
+} from './save-handshake/save-handshake-attachments.ts';
 import { createDesktopAgentBridgeLifecycle } from './server-process/server-child.ts';
 import { initialBridgePort } from './server-process/server-readiness.ts';
 import { createAgentBridgeRequestAuthority } from './server-process/server-requests.ts';

@@ -12,9 +12,9 @@ import type {
 } from '../../config/contracts/project-answers.ts';
 import { splitDocument } from '../../config/contracts/transfer/lazy-document.ts';
 import { canvas, textNode } from '../../local-backend/repositories/database/test-project.ts';
+import { createWorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import { createProjectDocuments } from '../../window-bridge/project-documents.ts';
 import { followProjects, forPages } from './document-delivery.ts';
-import { createWorkerProjectStoreManager } from './project-repository.ts';
 
 /** A page that reads the changes of these projects, behind the bridge's own way to the host. */
 function openWindow(...followed: string[]) {

@@ -1,6 +1,6 @@
 // How ComfyUI is reached and started, and what callers say when they take and return it.
 import type { ProcessIdentity } from '../runtime/helper-leases.ts';
-import type { RuntimeSpec } from '../runtime/runtime-supervisor.ts';
+import type { RuntimeSpec } from '../runtime/runtime-start.ts';
 
 export const COMFY_MANAGED_PORT = 18188;
 export const COMFY_EXTERNAL_PORT = 8188;

@@ -2,7 +2,8 @@
 import { resolve } from 'node:path';
 import { failure } from '../../config/contracts/failure.ts';
 import type { HelperProcess, ProcessIdentity } from '../runtime/helper-leases.ts';
-import type { RuntimeSpec, RuntimeState } from '../runtime/runtime-supervisor.ts';
+import type { RuntimeSpec } from '../runtime/runtime-start.ts';
+import type { RuntimeState } from '../runtime/runtime-state-store.ts';
 import {
   COMFY_EXTERNAL_PORT,
   COMFY_MANAGED_PORT,

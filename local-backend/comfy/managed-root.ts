@@ -13,8 +13,6 @@ import {
   readManagedRuntimeProfile,
 } from './runtime-profile.ts';
 
-export { isManagedRootReady } from './comfy-folders.ts';
-
 const WRAPPED = 'ComfyUI_windows_portable';
 /** A weight in "ComfyUI/models/loras/x" finds its ComfyUI. */
 const MAX_FOLDERS = 5;

@@ -9,12 +9,10 @@ import { isNonEmptyText } from '../../config/contracts/json-values.ts';
 import { discardFile, placeFileSync } from '../files/atomic-file.ts';
 import { sha256 } from '../files/catalog-files.ts';
 import { errorCode } from '../files/error-code.ts';
-import { comfyCore } from './comfy-folders.ts';
+import { comfyCore, isManagedRootReady } from './comfy-folders.ts';
 import { type CompatibilityFolder, inspectCompatibilityFolder } from './compatibility-folder.ts';
-import { isManagedRootReady, resolveManagedRoot } from './managed-root.ts';
+import { resolveManagedRoot } from './managed-root.ts';
 import { type IndexedModel, indexedFolders, type ModelKnowledge, rootCategories } from './model-folders.ts';
-
-export { CATEGORIES } from './model-folders.ts';
 
 export interface ExtraModelPaths extends Partial<ModelKnowledge> {
   managedRoot: string | undefined;

@@ -17,7 +17,8 @@ const {
   reviewedComfyProfile,
   verifyManagedRuntimeProfile,
 } = await import('./runtime-profile.ts');
-const { isManagedRootReady, managedComfyRootsNear, modelPackageComfyRoot, resolveManagedRoot } = await import(
+const { isManagedRootReady } = await import('./comfy-folders.ts');
+const { managedComfyRootsNear, modelPackageComfyRoot, resolveManagedRoot } = await import(
   './managed-root.ts'
 );
 

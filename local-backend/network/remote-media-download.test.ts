@@ -7,13 +7,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
 import { gzipSync } from 'node:zlib';
+import { publicLookup } from './public-lookup.ts';
 import {
   downloadRemoteMedia,
-  publicLookup,
   type RemoteMediaProgress,
   type RemoteMediaRequest,
-  validateRemoteUrl,
 } from './remote-media-download.ts';
+import { validateRemoteUrl } from './remote-url.ts';
 import { enterSmallInternet } from './test-public-network.ts';
 
 const internet = enterSmallInternet({

@@ -13,10 +13,6 @@ import { environmentDnsMode, type PublicLookupOptions, publicLookup } from './pu
 import { bareHost, validateRemoteUrl } from './remote-url.ts';
 import { isWithinDomain, VIDEO_PLATFORM } from './video-platform.ts';
 
-export { isPrivateAddress } from './address-class.ts';
-export { publicLookup } from './public-lookup.ts';
-export { validateRemoteUrl } from './remote-url.ts';
-
 export interface RemoteMediaRequest {
   url: string;
   /** Must not exist yet. */

@@ -2,7 +2,7 @@
 import { type IdleVerdict, inspectAgentBridgeChildren, probeAgentBridgeIdle } from './agent-bridge-idle.ts';
 import { reusableManagedRuntime } from './agent-bridge-status.ts';
 import type { Helper, HelperProcess } from './helper-leases.ts';
-import type { RuntimeState } from './runtime-supervisor.ts';
+import type { RuntimeState } from './runtime-state-store.ts';
 
 export interface AgentBridgeHelperOptions {
   /** Answers the ready server. */

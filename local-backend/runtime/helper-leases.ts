@@ -4,7 +4,9 @@
  * Decisions that follow a wait look again whether the process they were about is still the one that runs.
  */
 import { failure } from '../../config/contracts/failure.ts';
-import type { RuntimeSpec, RuntimeState, RuntimeSupervisor } from './runtime-supervisor.ts';
+import type { RuntimeSpec } from './runtime-start.ts';
+import type { RuntimeState } from './runtime-state-store.ts';
+import type { RuntimeSupervisor } from './runtime-supervisor.ts';
 
 export interface ProcessIdentity {
   pid: number;

@@ -3,7 +3,7 @@ import type { ComfyHealth, ComfyOutcome, ComfyRequest } from '../comfy/comfy-acc
 import { type ComfyHelperOptions, createComfyHelper } from '../comfy/comfy-helper.ts';
 import { type AgentBridgeHelperOptions, createAgentBridgeHelper } from './agent-bridge-helper.ts';
 import { createHelperLeases, type HelperLeasesOptions, type Leased } from './helper-leases.ts';
-import type { RuntimeState } from './runtime-supervisor.ts';
+import type { RuntimeState } from './runtime-state-store.ts';
 
 export type RuntimeLeaseRequest = { kind: 'agent-bridge' } | ComfyRequest;
 export type HelperKind = RuntimeLeaseRequest['kind'];

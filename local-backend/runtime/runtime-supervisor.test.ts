@@ -6,7 +6,8 @@ import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startChild } from '../processes/child-process.ts';
 import { isProcessAlive } from '../processes/process-alive.ts';
-import { createRuntimeSupervisor, type RuntimeSpec } from './runtime-supervisor.ts';
+import type { RuntimeSpec } from './runtime-start.ts';
+import { createRuntimeSupervisor } from './runtime-supervisor.ts';
 import { terminateOwnedProcess } from './runtimeProcessBoundary.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-supervisor-'));

@@ -26,9 +26,6 @@ import {
   type ProcessIdentity,
 } from './runtimeProcessBoundary.ts';
 
-export type { RuntimeReadiness, RuntimeSpec, StartedChild } from './runtime-start.ts';
-export type { RuntimeState } from './runtime-state-store.ts';
-
 export interface RuntimeSupervisorOptions {
   /** For the journals of state changes. */
   archiveDirectory: string;

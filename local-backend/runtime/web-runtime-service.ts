@@ -18,10 +18,10 @@ import {
   type RuntimeLeaseRequest,
   type RuntimeReleaseOptions,
 } from './runtime-authority.ts';
+import type { RuntimeState } from './runtime-state-store.ts';
 import {
   createRuntimeSupervisor,
   type RuntimeOutput,
-  type RuntimeState,
   type RuntimeSupervisor,
   type RuntimeSupervisorOptions,
 } from './runtime-supervisor.ts';

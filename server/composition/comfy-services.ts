@@ -1,6 +1,7 @@
 // The ComfyUI of this machine as the server lends it: where it lies, how it is started, and which workflows may run on it.
 import { join } from 'node:path';
 import { WebSocket } from 'ws';
+import { isManagedRootReady } from '../../local-backend/comfy/comfy-folders.ts';
 import { probeComfy, releaseComfyModels } from '../../local-backend/comfy/comfy-health.ts';
 import { createComfyPrewarm, type PrewarmCollaborators } from '../../local-backend/comfy/comfy-prewarm.ts';
 import {
@@ -12,7 +13,6 @@ import { resolveComfySpec } from '../../local-backend/comfy/comfy-spec.ts';
 import { createFrozenComfyPolicy } from '../../local-backend/comfy/frozen-policy.ts';
 import {
   discoverComfyRoot,
-  isManagedRootReady,
   resolveManagedRoot,
   startableRoot,
 } from '../../local-backend/comfy/managed-root.ts';

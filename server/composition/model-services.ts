@@ -6,10 +6,10 @@ import { MODEL_PRODUCT_CONFIGURATION_EVENT_ID } from '../../config/contracts/mod
 import { matchArtifactFile } from '../../config/contracts/models/product-projection.ts';
 import type { ModelRuntimeEvidence } from '../../config/contracts/models/runtime/runtime-scene.ts';
 import { unavailableService } from '../../config/contracts/unavailable-service.ts';
-import { embeddedPython } from '../../local-backend/comfy/comfy-folders.ts';
+import { embeddedPython, isManagedRootReady } from '../../local-backend/comfy/comfy-folders.ts';
 import type { ComfyConnection } from '../../local-backend/comfy/comfy-prewarm.ts';
 import { configuredManagedRoot, readLaunchArgs } from '../../local-backend/comfy/comfy-settings-files.ts';
-import { isManagedRootReady, resolveManagedRoot } from '../../local-backend/comfy/managed-root.ts';
+import { resolveManagedRoot } from '../../local-backend/comfy/managed-root.ts';
 import { syncComfyExtraModelPaths } from '../../local-backend/comfy/model-paths.ts';
 import { inspectModelProductRuntime } from '../../local-backend/comfy/product-evidence.ts';
 import type { LocalInferenceActivity } from '../../local-backend/inference/local-inference.ts';

@@ -19,8 +19,6 @@ import {
 } from './legacy-script.ts';
 import { hasLegacyCanvasIdentityMarkers, normalizeCanvasFileNodeIds } from './node-identity.ts';
 
-export { applyCanonicalPatch, patchPath, patchWithoutValidation } from './canonical-patch.ts';
-
 export interface ProjectionReport {
   document: CanvasDocument;
   /** A document with conflicts must not be stored. */

@@ -14,7 +14,7 @@ import {
 } from '../../contracts/json-values.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';
 import type { CanonicalPatchOperation } from '../../contracts/project-answers.ts';
-import { patchWithoutValidation } from '../document/canonical-document.ts';
+import { patchWithoutValidation } from '../document/canonical-patch.ts';
 import { nodesById } from '../document/document-index.ts';
 import { textDocumentId } from '../document/text-document-id.ts';
 import { type GroupRequest, groupCanvas, ungroupCanvas } from '../groups/groups.ts';

@@ -14,12 +14,6 @@ import type {
 import { flagsOf, isExitCommitted, refusalOf } from './save-states.ts';
 import { SAVE_FAILED } from './window-preparations.ts';
 
-export { assertStopped } from './exit-steps.ts';
-export {
-  attachPersistenceWindow,
-  createPersistenceAwareIpc,
-  installPersistenceQuit,
-} from './save-handshake-attachments.ts';
 export type * from './save-handshake-types.ts';
 
 export function createDesktopPersistenceLifecycle(

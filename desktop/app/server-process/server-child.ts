@@ -11,7 +11,8 @@ import {
   reusableManagedRuntime,
 } from '../../../local-backend/runtime/agent-bridge-status.ts';
 import type { RuntimeAuthority } from '../../../local-backend/runtime/runtime-authority.ts';
-import type { RuntimeState, RuntimeSupervisor } from '../../../local-backend/runtime/runtime-supervisor.ts';
+import type { RuntimeState } from '../../../local-backend/runtime/runtime-state-store.ts';
+import type { RuntimeSupervisor } from '../../../local-backend/runtime/runtime-supervisor.ts';
 import type { DesktopRuntime } from '../../runtime/desktop-runtime.ts';
 import {
   agentBridgeEnvironment,

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
-import type { RuntimeState } from '../../../local-backend/runtime/runtime-supervisor.ts';
+import type { RuntimeState } from '../../../local-backend/runtime/runtime-state-store.ts';
 import { createAgentBridgeRefreshAuthority } from './server-refresh.ts';
 
 test('a setting that changes while the server starts anew reaches it all the same', async () => {

@@ -1,6 +1,6 @@
 // Some settings reach the server only through its environment: after a change it is replaced, as soon as no call needs it.
 import { failure } from '../../../config/contracts/failure.ts';
-import type { RuntimeState } from '../../../local-backend/runtime/runtime-supervisor.ts';
+import type { RuntimeState } from '../../../local-backend/runtime/runtime-state-store.ts';
 
 export type RefreshOutcome =
   { pending: boolean; restarted: false } | { pending: false; restarted: true; state: RuntimeState };

@@ -5,7 +5,7 @@ import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { bridgeRequestTimeoutMs } from '../../../config/contracts/operations/media-operation-timeouts.ts';
 import { readAgentBridgeCredential } from '../../../local-backend/runtime/agent-bridge-credential.ts';
 import type { RuntimeAuthority } from '../../../local-backend/runtime/runtime-authority.ts';
-import type { RuntimeState } from '../../../local-backend/runtime/runtime-supervisor.ts';
+import type { RuntimeState } from '../../../local-backend/runtime/runtime-state-store.ts';
 import type { CrashRecoveryManager } from '../../release/crash-recovery.ts';
 import { AGENT_BRIDGE } from './server-child.ts';
 import type { AgentBridgeRefreshAuthority } from './server-refresh.ts';

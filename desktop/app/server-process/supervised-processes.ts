@@ -4,7 +4,8 @@ import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startChild } from '../../../local-backend/processes/child-process.ts';
 import { BRIDGE_STOP_MESSAGE } from '../../../local-backend/runtime/agent-bridge-process.ts';
-import type { RuntimeSpec, RuntimeState } from '../../../local-backend/runtime/runtime-supervisor.ts';
+import type { RuntimeSpec } from '../../../local-backend/runtime/runtime-start.ts';
+import type { RuntimeState } from '../../../local-backend/runtime/runtime-state-store.ts';
 import { terminateOwnedProcess } from '../../../local-backend/runtime/runtimeProcessBoundary.ts';
 import { AGENT_BRIDGE } from './server-child.ts';
 

@@ -224,5 +224,4 @@ function runningHubOutput(body: JsonObject): string | undefined {
   return url as string;
 }
 
-export { planMediaProviderRequest, planMediaProviderStatusRequest } from './plans/plan.ts';
 export { redact };

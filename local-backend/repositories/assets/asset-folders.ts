@@ -13,8 +13,9 @@ import {
   listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
-import { requireSnapshot, type StoredSnapshot } from '../canvases/snapshots.ts';
+import { requireSnapshot } from '../canvases/snapshots.ts';
 import { handOver } from '../canvases/stored-documents.ts';
+import type { StoredSnapshot } from '../canvases/stored-snapshot.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { revisionConflict } from '../writes/revisioned-write.ts';
 import { transact } from '../writes/transact.ts';

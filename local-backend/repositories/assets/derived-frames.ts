@@ -8,11 +8,12 @@ import { inferAssetMimeType } from '../../assets/media-types.ts';
 import { sha256 as digestOf } from '../../files/catalog-files.ts';
 import { hashFile } from '../../files/file-identity.ts';
 import { lastingForm } from '../database/canonical-form.ts';
+import { Unchanged } from '../database/saved-write.ts';
 import { mediaNodeData } from '../imports/media-node-data.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { trackGeneratedAssetChange } from '../writes/generated-output-epochs.ts';
 import { syncReadModels } from '../writes/read-models.ts';
-import { revisionedWrite, Unchanged } from '../writes/revisioned-write.ts';
+import { revisionedWrite } from '../writes/revisioned-write.ts';
 import { readAssetRow, registerAssetBlob, writeAssetRow } from './asset-rows.ts';
 import { usableArtifact } from './own-files.ts';
 

@@ -12,11 +12,12 @@ import { isMissing, recoverAssetNode } from '../assets/asset-recovery.ts';
 import { readCanvasAssets } from '../assets/asset-views.ts';
 import { canonicalForm } from '../database/canonical-form.ts';
 import type { PayloadFileReference } from '../database/payload-files.ts';
+import { Unchanged } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { carryTextDocuments, writesForNewTexts } from '../texts/canvas-text-documents.ts';
 import { writeSteppedText } from '../texts/text-document-storage.ts';
 import { syncReadModels } from '../writes/read-models.ts';
-import { revisionedWrite, Unchanged } from '../writes/revisioned-write.ts';
+import { revisionedWrite } from '../writes/revisioned-write.ts';
 import { readCanvasHistoryRow, writeCanvasHistoryRow } from './canvas-snapshots.ts';
 import {
   captureFileContentVersions,

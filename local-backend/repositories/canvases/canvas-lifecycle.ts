@@ -4,10 +4,10 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { readMeta, writeMeta } from '../database/meta-table.ts';
+import { savedWrite } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { appendLedger } from '../writes/ledger.ts';
 import { syncReadModels } from '../writes/read-models.ts';
-import { savedWrite } from '../writes/revisioned-write.ts';
 import { requireCanvasId } from './canvas-directory.ts';
 import { ensureIndex, soundIndex } from './canvas-directory-repair.ts';
 import {
@@ -18,7 +18,8 @@ import {
   scopedCanvasStore,
   writeCanvasRow,
 } from './canvas-snapshots.ts';
-import { requireSnapshot, type StoredSnapshot, snapshotPayload, writeSnapshot } from './snapshots.ts';
+import { requireSnapshot, writeSnapshot } from './snapshots.ts';
+import { type StoredSnapshot, snapshotPayload } from './stored-snapshot.ts';
 
 const RUNNING_STATUSES: ReadonlySet<unknown> = new Set([
   'running',

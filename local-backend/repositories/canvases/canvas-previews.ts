@@ -9,8 +9,8 @@ import {
 } from '../../../config/contracts/canvas-preview.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isFiniteNumber, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { savedWrite } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { savedWrite } from '../writes/revisioned-write.ts';
 
 export function setCanvasPreview(store: ProjectStore, canvasId: unknown, preview: unknown) {
   if (!isCanvasId(canvasId)) throw new Error('canvas_preview_invalid');

@@ -12,8 +12,6 @@ import {
 } from './canvas-snapshots.ts';
 import type { StoredSnapshot } from './stored-snapshot.ts';
 
-export { type StoredSnapshot, snapshotPayload } from './stored-snapshot.ts';
-
 /** Brings the image up to date with the file first, and puts a damaged canvas right. Nothing when the project has no first document yet. */
 export function readSnapshot(store: ProjectStore): StoredSnapshot | undefined {
   // A reload would pull the database out from under an open transaction.

@@ -21,7 +21,8 @@ import type { Operation } from '../../../config/contracts/operations/operation.t
 import { attachProjectCanvasStore } from '../canvases/canvas-collection.ts';
 import { ProjectDatabase } from '../database/engine.ts';
 import { canvas, openTestProject, textNode } from '../database/test-project.ts';
-import { assertProjectDisplayNameSafe, createProjectStoreManager } from './manager.ts';
+import { assertProjectDisplayNameSafe } from '../projects/project-metadata.ts';
+import { createProjectStoreManager } from './manager.ts';
 import { openProject } from './open-project.ts';
 import { validateStoredProject } from './stored-project.ts';
 

@@ -22,10 +22,6 @@ import { type PreparedImport, prepareImport } from './prepare-import.ts';
 import { createProjectAccess } from './project-access.ts';
 import { holdOf } from './project-hold.ts';
 
-export { applyCanonicalPatch } from '../../../config/canvas-model/document/canonical-document.ts';
-export { assertProjectDisplayNameSafe } from '../projects/project-metadata.ts';
-export { SCHEMA_VERSION } from '../projects/project-sidecar.ts';
-
 const SWEEP_INTERVAL_MS = 60_000;
 
 /** The operations on projects that every holder of a manager has, whichever thread does the work. */

@@ -6,7 +6,8 @@ import type { CanvasDocument } from '../../../config/contracts/canvas-document.t
 import { requireNewProjectId } from '../../../config/contracts/identifiers.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { canvasRevision, currentCanvasId, scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
-import { readSnapshot, requireSnapshot, type StoredSnapshot } from '../canvases/snapshots.ts';
+import { readSnapshot, requireSnapshot } from '../canvases/snapshots.ts';
+import type { StoredSnapshot } from '../canvases/stored-snapshot.ts';
 import { closeProjectStore, openProjectStore } from '../database/open-store.ts';
 import { restoredState } from '../database/restored-state.ts';
 import { type BootstrapAnswer, bootstrap } from '../projects/project-metadata.ts';

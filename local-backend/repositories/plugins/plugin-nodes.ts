@@ -9,9 +9,11 @@ import type {
   PluginStorageAnswer,
   PluginStorageRecord,
 } from '../../../config/contracts/plugin-answers.ts';
-import { requireSnapshot, type StoredSnapshot } from '../canvases/snapshots.ts';
+import { requireSnapshot } from '../canvases/snapshots.ts';
+import type { StoredSnapshot } from '../canvases/stored-snapshot.ts';
+import { Unchanged } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { revisionedWrite, Unchanged } from '../writes/revisioned-write.ts';
+import { revisionedWrite } from '../writes/revisioned-write.ts';
 import {
   COMFYUI_WORKFLOW_DRAFT_STORAGE_KEY,
   PLUGIN_EDITOR_DRAFT_STORAGE_KEY,

@@ -4,8 +4,9 @@ import { PLUGIN_ID, requirePluginId } from '../../../config/contracts/identifier
 import type { PluginEnabledAnswer, PluginEnabledState } from '../../../config/contracts/plugin-answers.ts';
 import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
+import { Unchanged } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { revisionedWrite, Unchanged } from '../writes/revisioned-write.ts';
+import { revisionedWrite } from '../writes/revisioned-write.ts';
 
 export function pluginState(store: ProjectStore, pluginId: unknown): PluginEnabledState {
   const id = requirePluginId(pluginId);

@@ -34,8 +34,6 @@ import {
 } from './portable-nodes.ts';
 import { portableValue } from './portable-values.ts';
 
-export type { ProjectFileAssetDescriptor } from './portable-nodes.ts';
-
 export const PROJECT_FILE_FORMAT = 'fabrio-project';
 export const PROJECT_FILE_VERSION = 1;
 export const MAX_TEXT_ASSET_BYTES = MAX_PROJECT_FILE_BYTES;

@@ -27,7 +27,8 @@ import type { ProjectStore } from '../projects/project-store.ts';
 import { namespaceCanvasTextDocuments } from '../texts/canvas-text-documents.ts';
 import { writeTextDocument } from '../texts/text-document-storage.ts';
 import { appendLedger } from '../writes/ledger.ts';
-import type { PortableProjectFile, ProjectFileAssetDescriptor } from './project-file-codec.ts';
+import type { ProjectFileAssetDescriptor } from './portable-nodes.ts';
+import type { PortableProjectFile } from './project-file-codec.ts';
 
 export interface ImportedCanvases {
   currentCanvasId: string;

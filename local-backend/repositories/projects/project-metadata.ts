@@ -5,11 +5,13 @@ import { hasControlCharacter, textOf } from '../../../config/contracts/json-valu
 import { MAX_GROUP_NAME_LENGTH } from '../../../config/contracts/limits.ts';
 import type { RevisionConflict, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { isInside } from '../../files/contained-path.ts';
-import { readSnapshot, requireSnapshot, snapshotPayload, writeSnapshot } from '../canvases/snapshots.ts';
+import { readSnapshot, requireSnapshot, writeSnapshot } from '../canvases/snapshots.ts';
+import { snapshotPayload } from '../canvases/stored-snapshot.ts';
 import { requireCanonicalForm } from '../database/canonical-form.ts';
+import { savedWrite, Unchanged } from '../database/saved-write.ts';
 import { appendLedger } from '../writes/ledger.ts';
 import { syncReadModels } from '../writes/read-models.ts';
-import { revisionedWrite, savedWrite, Unchanged } from '../writes/revisioned-write.ts';
+import { revisionedWrite } from '../writes/revisioned-write.ts';
 import type { ProjectStore } from './project-store.ts';
 
 const MAX_NAME_LENGTH = 256;

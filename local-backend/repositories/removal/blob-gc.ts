@@ -5,9 +5,9 @@ import { sha256 } from '../../files/catalog-files.ts';
 import { isInside } from '../../files/contained-path.ts';
 import { isOwnFile } from '../assets/own-files.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
+import { savedWrite } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { appendLedger } from '../writes/ledger.ts';
-import { savedWrite } from '../writes/revisioned-write.ts';
 import { filesInUse, gcPathKey } from './media-roots.ts';
 import { deleteRemovedFiles, noteRemovedFiles } from './removed-files.ts';
 

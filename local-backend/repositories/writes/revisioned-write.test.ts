@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { readSnapshot } from '../canvases/snapshots.ts';
+import { Unchanged } from '../database/saved-write.ts';
 import {
   canvas,
   contentsOf,
@@ -10,7 +11,7 @@ import {
   textNode,
   withFailingDisk,
 } from '../database/test-project.ts';
-import { revisionedWrite, Unchanged } from './revisioned-write.ts';
+import { revisionedWrite } from './revisioned-write.ts';
 import { canonicalPatch } from './transact.ts';
 
 const rename = (title: string) => [{ op: 'replace' as const, path: '/title', value: title }];

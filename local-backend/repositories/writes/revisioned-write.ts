@@ -6,12 +6,11 @@ import type {
   RevisionConflict,
   StoreWriteResult,
 } from '../../../config/contracts/project-answers.ts';
-import { requireSnapshot, type StoredSnapshot, writeSnapshot } from '../canvases/snapshots.ts';
+import { requireSnapshot, writeSnapshot } from '../canvases/snapshots.ts';
+import type { StoredSnapshot } from '../canvases/stored-snapshot.ts';
 import { savedWrite, Unchanged } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { appendLedger } from './ledger.ts';
-
-export { restoringOnFailure, savedWrite, Unchanged } from '../database/saved-write.ts';
 
 export interface WriteMoment {
   /** The addressed canvas before the write. */

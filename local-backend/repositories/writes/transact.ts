@@ -1,8 +1,7 @@
 // Writes of whole canvas documents, and of patches to them.
-import {
-  patchWithoutValidation,
-  portableProjectDocument,
-} from '../../../config/canvas-model/document/canonical-document.ts';
+
+import { portableProjectDocument } from '../../../config/canvas-model/document/canonical-document.ts';
+import { patchWithoutValidation } from '../../../config/canvas-model/document/canonical-patch.ts';
 import {
   buildCanvasDelta,
   isPresentationOnlyNodeUpdate,
@@ -32,7 +31,8 @@ import {
   readCanvasRow,
   scopedCanvasStore,
 } from '../canvases/canvas-snapshots.ts';
-import { requireSnapshot, type StoredSnapshot } from '../canvases/snapshots.ts';
+import { requireSnapshot } from '../canvases/snapshots.ts';
+import type { StoredSnapshot } from '../canvases/stored-snapshot.ts';
 import { requireCanonicalForm } from '../database/canonical-form.ts';
 import { copyPluginStorageScope } from '../plugins/plugin-node-storage.ts';
 import { isPluginEnabled } from '../plugins/plugin-states.ts';
