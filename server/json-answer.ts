@@ -1,8 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { jsonTextsOf } from '../config/contracts/transfer/lazy-document.ts';
 
-export type JsonWriter = typeof json;
-
 /** Writes the whole answer; an absent body is an empty one. */
 export function json(res: ServerResponse, status: number, body?: unknown): void {
   res.statusCode = status;

@@ -58,9 +58,6 @@ export interface HelperLeasesOptions<Request extends { kind: string }, Outcome> 
 }
 
 export type Leased = RuntimeState & { leaseCount: number };
-export type HelperLeases<Request extends { kind: string }, Outcome> = ReturnType<
-  typeof createHelperLeases<Request, Outcome>
->;
 
 interface Entry<Request, Outcome> {
   kind: string;

@@ -19,7 +19,6 @@ export interface DrawingScene {
 }
 
 export type DrawingLayer = DrawingShapeLayer | DrawingTextLayer | DrawingImageLayer | DrawingPathLayer;
-export type DrawingLayerType = DrawingLayer['type'];
 
 interface LayerBase {
   id: string;

@@ -67,8 +67,6 @@ const ROLES: ReadonlyMap<unknown, readonly string[]> = new Map([
 export const isCustomAsrModel = (engine: unknown): engine is string =>
   typeof engine === 'string' && CUSTOM_ENGINE.test(engine);
 
-export type AudioTranscription = ReturnType<typeof createAudioTranscription>;
-
 /** Fails when the tables contradict themselves. */
 export function createAudioTranscription(known: TranscriptionLanguages, shipped: AsrCatalogue) {
   const { supportedLanguages, chineseDialects } = known;

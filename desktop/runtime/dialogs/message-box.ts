@@ -1,5 +1,4 @@
 // A question or a notice with plain buttons.
-import type { AppWindow } from '../app-window.ts';
 import type { PageBridge } from '../page-script.ts';
 import type { DialogParts } from './dialog-parts.ts';
 import type { DialogRequest } from './dialog-window.ts';
@@ -15,8 +14,6 @@ export interface MessageOptions {
   /** The answer of Escape and of closing the box. */
   cancelId: number;
 }
-
-export type AskMessage = (owner: AppWindow | null, options: MessageOptions) => Promise<number>;
 
 export type NoticeOptions = Pick<MessageOptions, 'title' | 'message' | 'detail'>;
 

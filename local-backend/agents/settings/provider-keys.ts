@@ -45,8 +45,6 @@ export const originOf = (address: unknown): string => URL.parse(textOf(address))
 const variableOf = (provider: JsonObject): string =>
   textOf(objectOf(provider.credential).variable) || providerVariable(textOf(provider.id));
 
-export type ProviderKeys = ReturnType<typeof createProviderKeys>;
-
 export function createProviderKeys(file: string, storage: SecureStorage | undefined) {
   const unavailable = () => failure('AGENT_PROVIDER_SECURE_STORAGE_UNAVAILABLE');
 

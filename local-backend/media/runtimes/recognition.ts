@@ -36,10 +36,5 @@ export interface RecognizedTranscript extends Transcript {
   [more: string]: unknown;
 }
 
-/** Recognises speech; `createBundledAudioTranscriber` makes the one that chooses among all. */
-export interface Transcriber {
-  transcribe(job: RecognitionJob): Promise<RecognizedTranscript>;
-}
-
 export const TRANSCRIPT_FILE = 'transcript.json';
 export const MAX_TRANSCRIPT_BYTES = 8 * 1024 ** 2;

@@ -49,8 +49,6 @@ interface PendingRequest {
   stop(reason: Error): void;
 }
 
-export type WarmWorker = ReturnType<typeof createWarmWorker>;
-
 export function createWarmWorker() {
   let warm: WarmWorkerSession | undefined;
   /** Until its process has ended, nothing new is started. */

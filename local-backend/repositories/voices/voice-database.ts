@@ -41,8 +41,6 @@ interface Cached {
   snapshot?: VoiceLibrarySnapshot;
 }
 
-export type VoiceDatabase = ReturnType<typeof createVoiceDatabase>;
-
 const VERSION = 2;
 const MAX_ROOTS = 32;
 const SCHEMA = `

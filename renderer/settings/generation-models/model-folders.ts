@@ -5,8 +5,6 @@ import { LocalModelScannerState } from '../../model-routes/catalog/local-model-s
 import type { SettingsController } from '../dialog/settings-controller.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../model-catalog-event.ts';
 
-export type ModelFolders = ReturnType<typeof createModelFolders>;
-
 export const foldersIn = (text: string | undefined): string[] =>
   (text ?? '')
     .split(/[;\r\n]/)

@@ -6,8 +6,6 @@ import { type MemoryEntry, memoryEntriesIn, mergeMemory } from './memory-entry.t
 
 const ATTEMPTS = 4;
 
-export type UserMemory = ReturnType<typeof createUserMemory>;
-
 export function createUserMemory(backend: () => LocalBackend | undefined) {
   /** As it was last read or written. */
   let stored: { revision: number; entries: MemoryEntry[] } | null = null;

@@ -15,8 +15,6 @@ export interface LaunchText {
   message: { text: Said; role: 'status' | 'alert' } | null;
 }
 
-export type ComfyLaunchText = ReturnType<typeof createComfyLaunchText>;
-
 const CHANGED = 'COMFY_LAUNCH_ARGS_CHANGED_RECHECK';
 
 export function createComfyLaunchText(settings: SettingsController) {
