@@ -3,7 +3,8 @@ import { nodesById } from '../../config/canvas-model/document/document-index.ts'
 import { emptyMediaUploadKind } from '../../config/canvas-model/kinds/media-references.ts';
 import { canvasEdgePurpose } from '../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
-import { isFiniteNumber, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { objectOf } from '../../config/contracts/json-values.ts';
+import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import {
   type ConnectedMediaInputs,
   collectConnectedMediaInputs,
@@ -134,15 +135,13 @@ function imageSource(node: CanvasNode): ImageSourceOption[] {
   const media = nodeMediaReference(node);
   const shown = media?.kind ?? emptyMediaUploadKind(node);
   if (shown !== 'image' && shown !== 'video') return [];
-  const data = objectOf(node.data);
-  const index = isFiniteNumber(data.currentSlotIndex) ? data.currentSlotIndex : 0;
-  const slot = objectOf(listOf(data.slots)[index]);
-  const url = textOf(slot.url) || textOf(data.previewImageUrl) || textOf(data.videoUrl);
+  const { slots = [], currentSlotIndex = 0, previewImageUrl, videoUrl, clipTitle, title } = dataOf(node);
+  const url = slots[currentSlotIndex]?.url || previewImageUrl || videoUrl || '';
   if (!url && !media) return [];
   return [
     {
       id: node.id,
-      label: media?.title || textOf(data.clipTitle) || textOf(data.title) || node.id,
+      label: media?.title || clipTitle || title || node.id,
       url,
       kind: shown,
       ...(media ? { assetId: media.assetId } : {}),

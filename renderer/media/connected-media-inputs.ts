@@ -9,21 +9,13 @@ import {
 } from '../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { equalJson, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import type { CONNECTED_MEDIUM } from '../../config/contracts/node-data/generation.ts';
+import { dataOf } from '../../config/contracts/node-data/node-data.ts';
+import type { Of } from '../../config/contracts/schema.ts';
 
-export interface NodeMediaReference {
-  nodeId: string;
-  title: string;
-  kind: 'image' | 'audio' | 'video' | 'asset';
-  assetId: string;
-}
+export type ConnectedMediaReference = Of<typeof CONNECTED_MEDIUM>;
 
-export interface ConnectedMediaReference extends NodeMediaReference {
-  role?: 'first-frame' | 'last-frame' | 'reference';
-  derivedFrame?: 'last-frame';
-  /** The 3D model that a rendered view stands for. */
-  upstreamNodeId?: string;
-  modelViewRequired?: true;
-}
+export type NodeMediaReference = Pick<ConnectedMediaReference, 'nodeId' | 'title' | 'kind' | 'assetId'>;
 
 export interface ConnectedAttachment {
   nodeId: string;
@@ -95,18 +87,14 @@ export function collectConnectedMediaInputs(
 function referenceKind(node: CanvasNode): NodeMediaReference['kind'] {
   const known = mediaKindOf(node.type);
   if (known && known !== 'file') return known;
-  const data = objectOf(node.data);
-  const index = typeof data.currentSlotIndex === 'number' ? data.currentSlotIndex : 0;
-  const slot = objectOf(listOf(data.slots)[index]);
-  const mimeType =
-    textOf(slot.mimeType) || textOf(data.mimeType) || textOf(objectOf(data.generatedMediaMetadata).mimeType);
+  const { slots = [], currentSlotIndex = 0, mediaType, mimeType: own, generatedMediaMetadata } = dataOf(node);
+  const slot = slots[currentSlotIndex];
+  const mimeType = slot?.mimeType || own || textOf(generatedMediaMetadata?.mimeType);
   const kinds = ['image', 'audio', 'video'] as const;
   return (
     kinds.find(
       (kind) =>
-        mimeType.startsWith(`${kind}/`) ||
-        data.mediaType === kind ||
-        (kind === 'image' && slot.kind === kind),
+        mimeType.startsWith(`${kind}/`) || mediaType === kind || (kind === 'image' && slot?.kind === kind),
     ) ?? 'asset'
   );
 }
@@ -119,20 +107,19 @@ function modelView(
   target: CanvasNode | undefined,
   views: ReadonlyMap<string, string> | undefined,
 ): ConnectedMediaReference | undefined {
-  const data = objectOf(model.data);
+  const data = dataOf(model);
   const isModel =
-    textOf(data.mimeType).startsWith('model/') ||
+    data.mimeType?.startsWith('model/') ||
     data.mediaType === '3d' ||
-    [data.name, data.title, data.path].some((name) => MODEL_FILE.test(textOf(name)));
+    [data.name, data.title, data.path].some((name = '') => MODEL_FILE.test(name));
   if (reference.kind !== 'asset' || !isModel) return undefined;
 
   const named = views?.get(model.id);
   const isFourView = data.modelReferenceMode === 'four-view';
   const candidates = document.nodes.filter((node) => {
-    const provenance = objectOf(objectOf(node.data).provenance);
-    if (node.type !== 'image' || provenance.source !== 'model-fixed-camera-render') return false;
+    const { provenance, storyboardPlan: plan = {} } = dataOf(node);
+    if (node.type !== 'image' || provenance?.source !== 'model-fixed-camera-render') return false;
     if (provenance.sourceAssetId !== reference.assetId) return false;
-    const plan = objectOf(objectOf(node.data).storyboardPlan);
     if (named !== undefined) return true;
     if (isFourView) return !plan.referenceMode;
     if (!data.modelPreviewCamera || data.modelPreviewCameraAssetId !== reference.assetId) return true;
@@ -142,7 +129,7 @@ function modelView(
       equalJson(plan.modelRotationDegrees, data.modelRotation ?? [0, 0, 0])
     );
   });
-  const chosen = listOf(objectOf(objectOf(target?.data).mediaProductSelection).inputs).map(
+  const chosen = listOf(dataOf(target).mediaProductSelection?.inputs).map(
     (input) => objectOf(input).sourceNodeId,
   );
   const selected = candidates.filter(({ id }) => chosen.includes(id));

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { currentProjectMediaAssetId } from '../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
+import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { type AssetRequest, type AssetUrlState, createAssetUrls } from './project-asset-urls.ts';
 
@@ -37,10 +38,7 @@ export function useShownAddress(
   acquire: AcquireAddress,
 ): ProjectAssetObjectUrl {
   const assetId = currentProjectMediaAssetId(node);
-  const { contentVersion, available } = node.data as {
-    contentVersion?: string | number;
-    available?: boolean;
-  };
+  const { contentVersion, available } = dataOf(node);
   const [state, setState] = useState<AssetUrlState | null>(null);
   const [attempt, setAttempt] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt asks again

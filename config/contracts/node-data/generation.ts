@@ -1,5 +1,5 @@
 // From what a card makes its result, with which model and settings, and how that ended.
-import { anything, flag, list, number, object, optional, text } from '../schema.ts';
+import { anything, flag, list, number, object, oneOf, optional, otherwise, record, text } from '../schema.ts';
 
 export const GENERATION = {
   prompt: optional(text),
@@ -53,6 +53,14 @@ export const TOOLS = {
   imageActionProducts: optional(object),
   videoActionProducts: optional(object),
   storyboardSettings: optional(object),
+  /** From where a picture was taken of a 3D model. */
+  storyboardPlan: optional(
+    record({
+      referenceMode: optional(anything),
+      currentCamera: optional(anything),
+      modelRotationDegrees: optional(anything),
+    }),
+  ),
   foregroundContinuation: optional(object),
   imageLayer: optional(object),
   modelReferenceMode: optional(text),
@@ -61,10 +69,27 @@ export const TOOLS = {
   modelPreviewCameraAssetId: optional(text),
 };
 
+/** A medium that is linked with a card, as its model gets it. */
+export const CONNECTED_MEDIUM = record({
+  nodeId: otherwise('', text),
+  title: otherwise('', text),
+  kind: otherwise('asset', oneOf('image', 'audio', 'video', 'asset')),
+  assetId: otherwise('', text),
+  role: optional(oneOf('first-frame', 'last-frame', 'reference')),
+  derivedFrame: optional(oneOf('last-frame')),
+  /** The 3D model that a rendered view stands for. */
+  upstreamNodeId: optional(text),
+  modelViewRequired: optional(oneOf(true)),
+});
+
 /** What the request for a generation takes along from the cards that are linked with its own. */
 export const BOUND = {
+  /** The words of the card itself, to which those of the linked ones are added in `referenceText`. */
   connectedInputAuthoredText: optional(text),
   connectedInputNodeIds: optional(list(text)),
-  connectedInputAssets: optional(list(object)),
+  connectedInputAssets: optional(list(CONNECTED_MEDIUM)),
+  /** What a sound says that has no words of its own, and of whom it has them. */
+  connectedAudioText: optional(text),
+  audioTextSourceNodeIds: optional(list(text)),
   deriveAudioVoice: optional(anything),
 };

@@ -18,6 +18,7 @@ export const SLOT = otherwise(
   record({
     id: otherwise('', text),
     status: optional(text),
+    kind: optional(text),
     assetId: optional(text),
     url: optional(text),
     imageUrl: optional(text),
@@ -58,7 +59,7 @@ export const MEDIA = {
   filename: optional(text),
   webAssetKey: optional(text),
   /** Of the file's content, where that can change under the same id. */
-  contentVersion: optional(anything),
+  contentVersion: optional(either(text, number)),
   /** Which card's result this one is, or was copied from. */
   lineage: optional(object),
   mimeType: optional(text),

@@ -17,7 +17,6 @@ export const SPEECH = {
   emotion: optional(text),
   language: optional(text),
   audioControls: optional(object),
-  audioTextSourceNodeIds: optional(list(text)),
   audioDialogueDraft: optional(object),
   audioDialogueTake: optional(object),
   audioDialogueMix: optional(object),

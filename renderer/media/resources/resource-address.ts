@@ -1,6 +1,7 @@
 // The addresses of project assets and workspace files, written and read back.
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { isFiniteNumber, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { PLACEHOLDER_BASE } from './preview-kind.ts';
 
 /** Each member is there only when the address holds it. */
@@ -75,13 +76,13 @@ export function resourceAssetReadCandidates(request: {
 
 /** Empty for a node without an asset. */
 export function resourceAssetKey(node: { assetId?: unknown; data?: unknown; meta?: unknown }): string {
-  const data = objectOf(node.data);
-  const index = isFiniteNumber(data.currentSlotIndex) ? data.currentSlotIndex : 0;
+  const { assetId, assetSourceId, slots = [], currentSlotIndex = 0 } = dataOf(node);
   return (
     textOf(objectOf(node.meta).webAssetKey) ||
     textOf(node.assetId) ||
-    textOf(data.assetId) ||
-    textOf(data.assetSourceId) ||
-    textOf(objectOf(listOf(data.slots)[index]).assetId)
+    assetId ||
+    assetSourceId ||
+    slots[currentSlotIndex]?.assetId ||
+    ''
   );
 }

@@ -1,6 +1,6 @@
 // Which small picture stands for a node.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { nodeMediaReference } from '../connected-media-inputs.ts';
 import type { AssetRequest } from '../project-asset-urls.ts';
 
@@ -19,7 +19,7 @@ export type ThumbnailResult = { url: string; missing?: undefined } | { url?: und
 export function nodeThumbnailRequest(projectId: string, node: CanvasNode): ThumbnailRequest | undefined {
   const reference = nodeMediaReference(node);
   if (!reference || reference.kind === 'asset') return undefined;
-  const { contentVersion } = objectOf(node.data) as { contentVersion?: string | number };
+  const { contentVersion } = dataOf(node);
   const { assetId, kind: type } = reference;
   const media = { projectId, assetId, contentVersion };
   return { key: [projectId, type, assetId, contentVersion ?? ''].join(' '), type, media };
@@ -27,6 +27,6 @@ export function nodeThumbnailRequest(projectId: string, node: CanvasNode): Thumb
 
 /** Media that are known to be gone have no picture to wait for. */
 export function mayHaveThumbnail(node: CanvasNode): boolean {
-  const data = objectOf(node.data);
-  return data.available !== false && !data.assetMissing && data.status !== 'missing';
+  const { available, assetMissing, status } = dataOf(node);
+  return available !== false && !assetMissing && status !== 'missing';
 }
