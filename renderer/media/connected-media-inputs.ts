@@ -8,7 +8,7 @@ import {
   resolveConnectedInputSources,
 } from '../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../config/contracts/canvas-document.ts';
-import { equalJson, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { equalJson, textOf } from '../../config/contracts/json-values.ts';
 import type { CONNECTED_MEDIUM } from '../../config/contracts/node-data/generation.ts';
 import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import type { Of } from '../../config/contracts/schema.ts';
@@ -129,9 +129,7 @@ function modelView(
       equalJson(plan.modelRotationDegrees, data.modelRotation ?? [0, 0, 0])
     );
   });
-  const chosen = listOf(dataOf(target).mediaProductSelection?.inputs).map(
-    (input) => objectOf(input).sourceNodeId,
-  );
+  const chosen = dataOf(target).mediaProductSelection?.inputs?.map(({ sourceNodeId }) => sourceNodeId) ?? [];
   const selected = candidates.filter(({ id }) => chosen.includes(id));
   const view =
     candidates.find(({ id }) => id === named) ??

@@ -6,7 +6,7 @@ import { isModelFileNode } from '../../config/canvas-model/kinds/media-reference
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
 import { isDrawingAnimationNode } from '../../config/contracts/drawingAnimation.ts';
-import { objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { objectOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import {
   completeMediaRoute,
@@ -14,6 +14,7 @@ import {
   type MediaRouteMap,
   type MediaRouteSettings,
 } from '../../config/contracts/models/media-routes.ts';
+import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import type { GenerationModelOption } from './generation-model-option.ts';
 import { createMediaModelRoutesStore, type MediaModelRoutesStore } from './media-routes-store.ts';
@@ -106,8 +107,8 @@ export function mediaKindOfNode(node: RoutedNode): CloudMediaKind | undefined {
   return Object.hasOwn(KINDS, node.type) ? KINDS[node.type] : undefined;
 }
 
-export function nodeOwnMediaRoute({ data }: RoutedNode): MediaRoute | undefined {
-  const route = completeMediaRoute(objectOf(data).mediaRoute);
+export function nodeOwnMediaRoute(node: RoutedNode): MediaRoute | undefined {
+  const route = completeMediaRoute(dataOf(node).mediaRoute);
   return route && { ...route };
 }
 
@@ -157,9 +158,8 @@ export function modelOptionMatchesRoute(
   return wasCalledSo || (route.modelId === 'codex-native-image' && isOnlyNativeImage(option, options));
 }
 
-function selectedProductId({ data }: RoutedNode): string {
-  return textOf(objectOf(objectOf(data).mediaProductSelection).productId);
-}
+const selectedProductId = (node: RoutedNode): string | undefined =>
+  dataOf(node).mediaProductSelection?.productId;
 
 /** The choice for all canvases, else for this one, when it is for the product that the node has selected. */
 function selectedProductRoute(

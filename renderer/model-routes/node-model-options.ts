@@ -12,6 +12,7 @@ import type { Said } from '../../config/contracts/messages/message-table.ts';
 import { completeMediaRoute, type MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import type { ProductMode } from '../../config/contracts/models/model-product.ts';
 import type { ModelProductSelection } from '../../config/contracts/models/product-selection.ts';
+import { dataOf, type NodeData } from '../../config/contracts/node-data/node-data.ts';
 import type { ConnectedMediaReference } from '../media/connected-media-inputs.ts';
 import { modelSwitchParameterPatch } from '../media-actions/products/model-switch.ts';
 import {
@@ -134,17 +135,18 @@ const missingModel = (
 });
 
 function patchFor(
-  { data }: RoutedNode,
+  node: RoutedNode,
   previous: NodeModelProduct | undefined,
   selected: GenerationModelOption,
   references: readonly ConnectedMediaReference[],
 ): Record<string, unknown> {
   const { id: modelId, providerId, category: kind, workflowApi, product } = selected;
+  const data = dataOf(node);
   const selection = product && selectionFor(product, data, references);
   const operation = (selection && productMode(product, selection)?.operation) ?? toolOperation(data);
   const route = { providerId, modelId, kind, referenceCount: references.length, workflowApi };
   return {
-    ...(canReturnToModelPreparationEditing(data) && {
+    ...(canReturnToModelPreparationEditing(node.data) && {
       status: 'idle',
       progress: 0,
       errorMessage: undefined,
@@ -157,13 +159,13 @@ function patchFor(
 }
 
 /** A model that is told what to make takes connected pictures along; only a tool works on the node's own. */
-const toolOperation = ({ mediaActionId, operation }: RoutedNode['data']): 'edit' | 'generate' =>
+const toolOperation = ({ mediaActionId, operation }: NodeData): 'edit' | 'generate' =>
   mediaActionId && operation === 'edit' ? 'edit' : 'generate';
 
 /** The mode of the product that does what the node is at: a connected picture is there to be changed. */
 function selectionFor(
   product: NodeModelProduct,
-  data: RoutedNode['data'],
+  data: NodeData,
   references: readonly ConnectedMediaReference[],
 ): ModelProductSelection {
   if (product.nodeKind !== 'image') {

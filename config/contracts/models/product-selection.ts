@@ -1,32 +1,40 @@
 // What a node remembers of the model product that it generates with.
-import type { JsonObject } from '../json-values.ts';
-import type { ControlValues } from './model-controls.ts';
+import { byName, either, flag, list, number, type Of, object, optional, record, text } from '../schema.ts';
 
-export interface SelectedLora {
-  readonly id: string;
+const VALUES = byName(either(text, either(number, flag)));
+
+const LORA = record({
+  id: text,
   /** Only false switches it off. */
-  readonly enabled?: boolean;
-  readonly strengths?: ControlValues;
-}
+  enabled: optional(flag),
+  strengths: optional(VALUES),
+});
 
 /** Which connected node feeds which input of the mode. */
-export interface SelectedInput {
-  readonly inputId?: string;
-  readonly role: string;
-  readonly kind: string;
-  readonly sourceNodeId: string;
+const INPUT = record({
+  inputId: optional(text),
+  role: text,
+  kind: text,
+  sourceNodeId: text,
   /** Of a film: only false leaves its sound out. */
-  readonly includeAudio?: boolean;
-}
+  includeAudio: optional(flag),
+});
 
-export interface ModelProductSelection {
-  readonly productId: string;
-  readonly modeId: string;
+/** What an earlier version has stored may lack some of it. */
+export const STORED_SELECTION = record({
+  productId: optional(text),
+  modeId: optional(text),
   /** Of the configuration that the values were chosen for. */
-  readonly expectedConfigurationDigest?: string;
-  readonly parameters: ControlValues;
-  readonly loras: readonly SelectedLora[];
-  readonly inputs?: readonly SelectedInput[];
+  expectedConfigurationDigest: optional(text),
+  parameters: optional(VALUES),
+  loras: optional(list(LORA)),
+  inputs: optional(list(INPUT)),
   /** Of a clip: what else its run makes, and what it goes on from. */
-  readonly clipContext?: JsonObject;
-}
+  clipContext: optional(object),
+});
+
+export type SelectedLora = Of<typeof LORA>;
+export type SelectedInput = Of<typeof INPUT>;
+export type StoredSelection = Of<typeof STORED_SELECTION>;
+export type ModelProductSelection = StoredSelection &
+  Required<Pick<StoredSelection, 'productId' | 'modeId' | 'parameters' | 'loras'>>;

@@ -1,5 +1,37 @@
 // From what a card makes its result, with which model and settings, and how that ended.
-import { anything, flag, list, number, object, oneOf, optional, otherwise, record, text } from '../schema.ts';
+import { STORED_SELECTION } from '../models/product-selection.ts';
+import {
+  anything,
+  byName,
+  flag,
+  list,
+  number,
+  object,
+  oneOf,
+  optional,
+  otherwise,
+  record,
+  text,
+} from '../schema.ts';
+
+/** How the last attempt ended, and what may still come of it. */
+const FAILURE = record({
+  status: optional(text),
+  code: optional(text),
+  /** The code, as an earlier version named it. */
+  errorCode: optional(text),
+  retryGeneration: optional(flag),
+  providerId: optional(text),
+  runId: optional(text),
+  operationId: optional(text),
+  taskId: optional(anything),
+  cloudTask: optional(object),
+  recoverableOutputPath: optional(text),
+  /** What the engine said. */
+  failure: optional(object),
+  nodeFailure: optional(record({ runId: optional(text), operationId: optional(text) })),
+  generationRecipe: optional(anything),
+});
 
 export const GENERATION = {
   prompt: optional(text),
@@ -15,11 +47,12 @@ export const GENERATION = {
   durationSeconds: optional(anything),
   seed: optional(anything),
   steps: optional(anything),
+  quality: optional(text),
   /** What the model lets one set beyond these, by the name of the setting. */
   mediaControls: optional(object),
   modelParameterIntent: optional(object),
   mediaRoute: optional(object),
-  mediaProductSelection: optional(object),
+  mediaProductSelection: optional(STORED_SELECTION),
   videoInputMode: optional(object),
   loras: optional(anything),
   ipAdapterWeight: optional(anything),
@@ -30,7 +63,7 @@ export const GENERATION = {
   runId: optional(text),
   generationStatus: optional(text),
   generationMode: optional(text),
-  generationFailure: optional(object),
+  generationFailure: optional(FAILURE),
   generationRecipe: optional(object),
   errorReason: optional(text),
   errorReportedAt: optional(number),
@@ -44,14 +77,17 @@ export const GENERATION = {
   enableAudio: optional(flag),
 };
 
+/** With which model a tool was used last, by the id of its action. */
+const ACTION_PRODUCTS = byName(record({ route: optional(object), selection: optional(STORED_SELECTION) }));
+
 /** Tools that change a medium. */
 export const TOOLS = {
   editorTool: optional(anything),
   editorSettings: optional(object),
   editorRecipeActionId: optional(text),
   mediaActionId: optional(text),
-  imageActionProducts: optional(object),
-  videoActionProducts: optional(object),
+  imageActionProducts: optional(ACTION_PRODUCTS),
+  videoActionProducts: optional(ACTION_PRODUCTS),
   storyboardSettings: optional(object),
   /** From where a picture was taken of a 3D model. */
   storyboardPlan: optional(

@@ -110,6 +110,15 @@ export function readNodeData(data: unknown): NodeData {
   return reading;
 }
 
+/** The node with these members of its data changed. */
+export const withData = <Node extends { readonly data: object }>(
+  node: Node,
+  change: Stored<NodeData>,
+): Node => ({
+  ...node,
+  data: { ...node.data, ...change },
+});
+
 const NOTHING: NodeData = Object.freeze({});
 
 function soundPart(data: JsonObject): NodeData {

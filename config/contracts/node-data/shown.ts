@@ -4,6 +4,20 @@ import { anything, flag, list, number, object, optional, otherwise, record, text
 /** A colour, or a word. */
 const TAG = record({ name: text, kind: otherwise('keyword', text), color: otherwise('', text) });
 
+/** By what, and from which card or file, a card's content was made. */
+const PROVENANCE = record({
+  source: optional(text),
+  sourceNodeId: optional(text),
+  sourceAssetId: optional(text),
+  sourcePath: optional(text),
+  providerId: optional(text),
+  actionId: optional(text),
+  runId: optional(text),
+  promptId: optional(text),
+  operationId: optional(text),
+  colorMatch: optional(record({ referenceAssetId: optional(text) })),
+});
+
 export const SHOWN = {
   title: optional(text),
   name: optional(text),
@@ -23,5 +37,5 @@ export const SHOWN = {
   rotation: optional(number),
   /** What a card measured of its words. */
   displayContentHeight: optional(number),
-  provenance: optional(object),
+  provenance: optional(PROVENANCE),
 };

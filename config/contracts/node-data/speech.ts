@@ -16,6 +16,7 @@ export const SPEECH = {
   pitch: optional(number),
   emotion: optional(text),
   language: optional(text),
+  lyrics: optional(text),
   audioControls: optional(object),
   audioDialogueDraft: optional(object),
   audioDialogueTake: optional(object),

@@ -1,17 +1,16 @@
 // Which registered model performs an edit of a node. A node remembers for each action what it used last.
-import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
 import { completeMediaRoute, type MediaRoute } from '../../../config/contracts/models/media-routes.ts';
-import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
+import type {
+  ModelProductSelection,
+  StoredSelection,
+} from '../../../config/contracts/models/product-selection.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { nodeModelProduct } from '../products/product-readiness.ts';
-import {
-  productMode,
-  productSelectionForOperation,
-  type StoredSelection,
-} from '../products/product-selection.ts';
+import { productMode, productSelectionForOperation } from '../products/product-selection.ts';
 import {
   type MediaActionCapability,
   mediaActionWorkflowCapability,
@@ -38,19 +37,17 @@ export async function resolveRegisteredActionProduct(
   kind: string,
   actionId: string,
   route: MediaRoute | undefined,
-  data: JsonObject,
+  data: NodeData,
 ): Promise<ActionProduct | undefined> {
   if (!backend?.modelCatalog || !isResolved(kind, actionId, data)) return undefined;
   const { productRegistry: registry } = await backend.modelCatalog();
   if (registry?.status !== 'valid') return undefined;
-  const entries = objectOf(data[`${kind}ActionProducts`]);
+  const entries = (kind === 'video' ? data.videoActionProducts : data.imageActionProducts) ?? {};
   const stored = Object.hasOwn(entries, actionId) ? entries[actionId] : undefined;
-  const used = objectOf(stored);
-  const selection = used.selection ?? data.mediaProductSelection;
   const found = resolveImageActionProduct(
     actionId,
-    completeMediaRoute(used.route) ?? route,
-    isObject(selection) ? (selection as StoredSelection) : undefined,
+    completeMediaRoute(stored?.route) ?? route,
+    stored?.selection ?? data.mediaProductSelection,
     registry.products.map((product) => ({ id: product.id, product: nodeModelProduct(product, registry) })),
     stored !== undefined,
   );
@@ -60,10 +57,10 @@ export async function resolveRegisteredActionProduct(
   return found.route && isComplete ? found : undefined;
 }
 
-function isResolved(kind: string, actionId: string, { editorSettings }: JsonObject): boolean {
+function isResolved(kind: string, actionId: string, { editorSettings }: NodeData): boolean {
   const spec = mediaActionSpec(actionId);
   if (spec?.kind !== kind || spec.product === undefined) return false;
-  return kind === 'image' || objectOf(editorSettings).repairEngine === 'model';
+  return kind === 'image' || editorSettings?.repairEngine === 'model';
 }
 
 /**
@@ -73,7 +70,7 @@ function isResolved(kind: string, actionId: string, { editorSettings }: JsonObje
 export function resolveImageActionProduct(
   actionId: string,
   route: MediaRoute | undefined,
-  stored: StoredSelection,
+  stored: StoredSelection | undefined,
   products: readonly IdentifiedProduct[],
   isStored: boolean,
 ): ActionProduct {
@@ -97,7 +94,7 @@ function productForAction(
   product: NodeModelProduct,
   actionId: string,
   given: MediaRoute | undefined,
-  stored: StoredSelection,
+  stored: StoredSelection | undefined,
 ): ActionProduct {
   const { id } = product;
   const route: MediaRoute = {

@@ -11,6 +11,7 @@ import { mediaActionSpec } from '../../../config/contracts/media/media-actions.t
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { nodeMediaReference } from '../../media/connected-media-inputs.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { productMode } from '../products/product-selection.ts';
@@ -65,7 +66,7 @@ export function registeredRedrawPixels(
   if (product.executionProfile?.backend !== 'comfyui') return undefined;
   if (SIZES.some((name) => intent[name] !== undefined)) return undefined;
   const shown = nodeMediaReference(node)?.assetId;
-  const { sourceAssetId } = node.data;
+  const { sourceAssetId } = dataOf(node);
   if (!shown || (sourceAssetId && sourceAssetId !== shown)) return undefined;
 
   const { binding } = modelProductBaseTemplate(product.executionProfile, selection.modeId);

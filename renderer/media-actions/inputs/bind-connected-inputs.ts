@@ -6,8 +6,8 @@ import {
   mediaProviderProtocol,
 } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { listOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
 import {
   type ConnectedMediaInputs,
   type ConnectedMediaReference,
@@ -43,6 +43,7 @@ export function bindConnectedMediaInputs(
   workflowSlots: MediaInputSlot | readonly MediaInputSlot[] = [],
 ): BoundInputs {
   const { references } = inputs;
+  const own = dataOf(node);
   const unseen = references.filter(({ modelViewRequired }) => modelViewRequired);
   if (unseen.length > 0) throw unsupported(route, kind, unseen);
   const slots = [workflowSlots].flat() as readonly MediaInputSlot[];
@@ -69,28 +70,27 @@ export function bindConnectedMediaInputs(
     (operation === 'generate' ||
       (kind === 'image' &&
         operation === 'edit' &&
-        (!textOf(node.data.assetId) || (!node.data.mediaActionId && source?.upstreamNodeId !== undefined))));
+        (!own.assetId || (!own.mediaActionId && source?.upstreamNodeId !== undefined))));
   const conditions = isOnAdapter ? adapterConditions(node, kind, operation, references, adapterSlots) : [];
   requireConditions(conditions, adapterSlots);
 
-  const authored = textOf(node.data.connectedInputAuthoredText ?? node.data.referenceText);
-  const hadInputs = listOf(node.data.connectedInputAssets).length > 0;
-  const data: CanvasNode['data'] = {
-    ...node.data,
+  const { connectedInputAuthoredText, referenceText = '', connectedInputAssets = [] } = own;
+  const authored = connectedInputAuthoredText ?? referenceText;
+  const bound = withData(node, {
     referenceText: [authored, inputs.referenceText].filter(Boolean).join('\n\n').slice(0, MAX_REFERENCE_TEXT),
     connectedInputAuthoredText: authored,
     connectedInputNodeIds: inputs.nodeIds,
     connectedInputAssets: references,
-    ...((conditions.length > 0 || hadInputs) && {
+    ...((conditions.length > 0 || connectedInputAssets.length > 0) && {
       conditioning: conditions.map((each) => ({
         assetId: each.assetId,
         kind: each.kind,
         role: each.role ?? 'reference',
       })),
     }),
-  };
+  });
   return {
-    node: { ...node, data },
+    node: bound,
     ...(isSource && source && { sourceNodeId: source.nodeId, sourceAssetId: source.assetId }),
   };
 }
@@ -105,7 +105,7 @@ function adapterConditions(
 ): readonly ConnectedMediaReference[] {
   const isEdit = kind === 'image' && operation === 'edit' && references.length > 0;
   const edited = isEdit ? imageActionSourceAssetId(node) : '';
-  const showsModel = !node.data.mediaActionId && references[0]?.upstreamNodeId !== undefined;
+  const showsModel = !dataOf(node).mediaActionId && references[0]?.upstreamNodeId !== undefined;
   if (!edited || showsModel) return references;
   const own = { nodeId: node.id, title: '', kind: 'image', assetId: edited } as const;
   const others = references.filter(({ assetId }) => assetId !== edited);

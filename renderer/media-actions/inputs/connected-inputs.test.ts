@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { CapabilityProfile, ProductMode } from '../../../config/contracts/models/model-product.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { bindConnectedMediaInputs } from './bind-connected-inputs.ts';
 import { mode, picture, slot } from './example-inputs.ts';
@@ -134,7 +135,7 @@ test('the words of a node come before those that reach it', () => {
   const sound = { id: 'n', type: 'audio', position: { x: 0, y: 0 }, size: { width: 1, height: 1 } };
   const saying = (text: string) => withConnectedSpeech({ ...sound, data: { text } }, inputs);
   const { node, inputs: others } = saying('');
-  assert.equal(productPromptText(node.data), 'heard');
+  assert.equal(productPromptText(dataOf(node)), 'heard');
   assert.deepEqual([node.data.audioTextSourceNodeIds, others.references], [['s'], []]);
   assert.equal(saying('own').inputs, inputs);
 });

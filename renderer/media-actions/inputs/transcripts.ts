@@ -1,17 +1,18 @@
 // The words that a model speaks or reads: the node's own, else those of the nodes before it.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { isNonEmptyText, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  dataOf,
+  type NodeData,
+  type Stored,
+  withData,
+} from '../../../config/contracts/node-data/node-data.ts';
 import type { ConnectedAttachment, ConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
 
-type Data = Readonly<Record<string, unknown>>;
-
 /** What is written in the node itself, in the order in which a run reads it. */
-export const ownPromptText = (data: Data): string =>
-  [data.operation === 'edit' ? data.editInstruction : undefined, data.text, data.prompt].find(
-    isNonEmptyText,
-  ) ?? '';
+export const ownPromptText = ({ operation, editInstruction, text, prompt }: NodeData): string =>
+  (operation === 'edit' && editInstruction) || text || prompt || '';
 
-export function productPromptText(data: Data, inputs?: ConnectedMediaInputs): string {
+export function productPromptText(data: NodeData, inputs?: ConnectedMediaInputs): string {
   const written = ownPromptText(data);
   if (written) return written;
   const heard = inputs
@@ -19,7 +20,7 @@ export function productPromptText(data: Data, inputs?: ConnectedMediaInputs): st
         .map(({ text }) => text)
         .join('\n')
     : '';
-  return heard || textOf(data.connectedAudioText);
+  return heard || data.connectedAudioText || '';
 }
 
 /** A sound that is connected for its words is no sound to work on. */
@@ -42,15 +43,15 @@ export function withConnectedSpeech(
   inputs: ConnectedMediaInputs,
 ): { node: CanvasNode; inputs: ConnectedMediaInputs } {
   const { texts, nodeIds, inputs: others } = transcriptInputs(inputs);
-  if (ownPromptText(node.data) || texts.length === 0) return { node, inputs };
+  if (ownPromptText(dataOf(node)) || texts.length === 0) return { node, inputs };
   const spoken = { connectedAudioText: texts.join('\n'), audioTextSourceNodeIds: [...nodeIds] };
-  return { node: { ...node, data: { ...node.data, ...spoken } }, inputs: others };
+  return { node: withData(node, spoken), inputs: others };
 }
 
-export const transcriptTextPatch = (data: Data, text: string): Record<string, unknown> => ({
+export const transcriptTextPatch = ({ operation }: NodeData, text: string): Stored<NodeData> => ({
   text,
   prompt: text,
-  editInstruction: data.operation === 'edit' ? text : undefined,
+  editInstruction: operation === 'edit' ? text : undefined,
 });
 
 const transcriptsOf = ({ attachments, references }: ConnectedMediaInputs): ConnectedAttachment[] =>

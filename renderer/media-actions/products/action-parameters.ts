@@ -1,12 +1,10 @@
 // What a tool asks for in several settings, where the workflow of a model reads it as one text.
 import { panoramaProjectionState } from '../../../config/contracts/comfy/compiler/panorama-state.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { SOURCE_VIEW } from '../../../config/contracts/models/image-action-capabilities.ts';
 import type { ControlValues } from '../../../config/contracts/models/model-controls.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
-
-type Data = Readonly<Record<string, unknown>>;
 
 interface TextOfSettings {
   /** The control that takes the text. */
@@ -22,7 +20,7 @@ export function withActionParameters(
   { executionProfile }: Pick<NodeModelProduct, 'executionProfile'>,
   modeId: string,
   actionId: string | undefined,
-  settings: Data,
+  settings: JsonObject,
   given: ControlValues,
 ): ControlValues {
   const { binding = {} } = modelProductBaseTemplate(executionProfile, modeId);
@@ -34,9 +32,9 @@ export function withActionParameters(
 }
 
 function textOfAction(
-  binding: Data,
+  binding: JsonObject,
   actionId: string | undefined,
-  settings: Data,
+  settings: JsonObject,
 ): TextOfSettings | undefined {
   if (actionId === 'image.panorama') {
     const { sourceParameterId, sourceControls } = objectOf(

@@ -8,13 +8,13 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ModelProductConfiguration } from '../../../config/contracts/models/model-product.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import {
   type ConnectedMediaReference,
   collectConnectedMediaInputs,
 } from '../../media/connected-media-inputs.ts';
 import { productModeInputs } from '../inputs/product-mode-inputs.ts';
 import { productPromptText } from '../inputs/transcripts.ts';
-import { storedSelection } from './product-selection.ts';
 
 const FOLLOWED = ['model', 'lora'];
 const STAGE = 'director_stage';
@@ -65,13 +65,13 @@ export function holdsFile(
 
 /** The clip's own choice comes first, then its route, then the weights that are wired into it. */
 function clipProductId(
-  { data }: CanvasNode,
+  clip: CanvasNode,
   nodes: readonly CanvasNode[],
   configuration: ModelProductConfiguration,
 ): string {
   const { products, aliases } = configuration;
-  const { productId, modelId } = objectOf(objectOf(data).mediaRoute);
-  const named = [storedSelection(data)?.productId, productId, modelId].map(textOf);
+  const { mediaProductSelection, mediaRoute } = dataOf(clip);
+  const named = [mediaProductSelection?.productId, mediaRoute?.productId, mediaRoute?.modelId].map(textOf);
   const known = named
     .map((name) => aliases.find(({ id }) => id === name)?.productId ?? name)
     .find((name) => products.some(({ id }) => id === name));
@@ -98,7 +98,8 @@ export function clipProductSelection(
   const productId = clipProductId(clip, nodes, configuration);
   const product = configuration.products.find(({ id }) => id === productId)!;
   const profile = configuration.capabilityProfiles.find(({ id }) => id === product.capabilityProfileId)!;
-  const stored = storedSelection(clip.data);
+  const data = dataOf(clip);
+  const { mediaProductSelection: stored } = data;
   const own = stored?.productId === productId ? stored : undefined;
 
   const names = nodes.filter(({ type }) => type === 'lora').flatMap(weightNames);
@@ -108,7 +109,7 @@ export function clipProductSelection(
       ? wired.map(({ id }) => own?.loras?.find((lora) => lora.id === id) ?? { id })
       : (own?.loras ?? product.defaultLoras.map((id) => ({ id })));
   const staged = nodes.filter(({ type }) => type === STAGE).map(readCanvasNodeText);
-  const words = prompt ?? productPromptText(objectOf(clip.data));
+  const words = prompt ?? productPromptText(data);
   const firstMode = profile.modes.find(({ operation }) => operation === 'generate');
   const selection: ModelProductSelection = {
     productId,
@@ -122,7 +123,7 @@ export function clipProductSelection(
     ? [previousTailFrame, ...connected.filter(({ role }) => role !== 'first-frame')]
     : connected;
   // What goes on from another clip needs its last frame, whatever was chosen.
-  const choice = previousTailFrame ? undefined : objectOf(clip.data.videoInputMode);
+  const choice = previousTailFrame ? undefined : data.videoInputMode;
   const placed = productModeInputs(profile, selection, references, choice);
   const inputs = placed.active.map(({ nodeId: sourceNodeId, kind, role = 'reference' }) => ({
     sourceNodeId,

@@ -1,14 +1,12 @@
 // What a node forgets, and what it starts with, when another model takes over.
 import { mediaProviderProtocol } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { cloudWorkflowCapabilities } from '../../../config/contracts/cloud-workflow/request.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import { controlsOfMode, isSelectable } from '../../../config/contracts/models/parameter-intent.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
-
-type Data = Readonly<Record<string, unknown>>;
 
 export type NextRoute = Pick<MediaRoute, 'providerId' | 'modelId' | 'workflowApi'> & {
   kind: string;
@@ -94,7 +92,7 @@ export function modelSwitchParameterPatch(
   next: NodeModelProduct | undefined,
   selection: ModelProductSelection | undefined,
   route: NextRoute,
-  data: Data,
+  data: NodeData,
 ): Record<string, unknown> {
   const fields = [previous, next]
     .flatMap((product) => (product ? allControls(product) : []))
@@ -104,7 +102,7 @@ export function modelSwitchParameterPatch(
   const keepsVoice =
     route.providerId === 'local-adapter' &&
     route.modelId === 'local:cosyvoice' &&
-    /\.pt$/i.test(textOf(data.speakerVoicePath));
+    /\.pt$/i.test(data.speakerVoicePath ?? '');
   const isAudio = route.kind === 'audio' || next?.nodeKind === 'audio';
   return {
     ...absent([...OF_THE_CHOICE, ...cleared]),

@@ -3,7 +3,7 @@ import {
   mediaRatioDimensions,
   mediaResolutionLongestEdge,
 } from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
-import { isNonEmptyText, objectOf } from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText, type JsonObject } from '../../../config/contracts/json-values.ts';
 import {
   type ControlValue,
   type ControlValues,
@@ -21,31 +21,30 @@ import {
 } from '../../../config/contracts/models/parameter-intent.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { ratioAskedFor, sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { productPromptText } from '../inputs/transcripts.ts';
 
-type Data = Readonly<Record<string, unknown>>;
-
-const SPOKEN_FIELDS = ['text', 'prompt', 'connectedAudioText'];
-const MEASURED = [['width', 'height'], ['duration']];
+const MEASURED = [['width', 'height'], ['duration']] as const;
 
 export function productParameterValues(
   product: NodeModelProduct,
   selection: ModelProductSelection,
-  given: Data,
+  given: NodeData,
 ): ControlValues {
   const { capabilityProfile: profile, executionProfile: execution } = product;
   const { modeId } = selection;
   const controls = controlsOfMode(profile, modeId);
   const data = wishesOf(given, controls);
   const policy = modelProductBaseTemplate(execution, modeId).binding?.nodeParameterPolicy;
-  const { productId: chosenId = product.id } = objectOf(data.mediaProductSelection);
+  const { productId: chosenId = product.id } = data.mediaProductSelection ?? {};
   const startsFromDefaults =
     policy === 'declared-defaults-with-explicit-overrides' ||
     (policy === 'declared-defaults-on-product-change' && chosenId !== product.id);
-  const isSpoken =
-    product.nodeKind === 'audio' && SPOKEN_FIELDS.some((field) => typeof data[field] === 'string');
+  const words = [data.text, data.prompt, data.connectedAudioText];
+  const isSpoken = product.nodeKind === 'audio' && words.some((each) => each !== undefined);
+  const fields: JsonObject = data;
 
   const values: Record<string, ControlValue> = {
     ...activeStoredModelParameters(profile, modeId, selection.parameters),
@@ -55,7 +54,7 @@ export function productParameterValues(
     if (isSpoken && (nodeField === 'prompt' || nodeField === 'text')) values[id] = productPromptText(data);
     else if (policy !== undefined && Object.hasOwn(values, id)) continue;
     else if (startsFromDefaults && declared !== undefined) values[id] = declared;
-    else if (nodeField && isControlValue(data[nodeField])) values[id] = data[nodeField];
+    else if (nodeField && isControlValue(fields[nodeField])) values[id] = fields[nodeField];
   }
 
   const isGenerating = profile.modes.find(({ id }) => id === modeId)?.operation === 'generate';
@@ -70,14 +69,14 @@ export function productParameterValues(
 }
 
 /** A node notes what its media measure where a wish would stand, but for a clip. What its model can't make was none. */
-function wishesOf(data: Data, controls: readonly ModelControl[]): Data {
-  const typed = objectOf(data.modelParameterIntent);
-  const isRefused = (field: string) => {
+function wishesOf(data: NodeData, controls: readonly ModelControl[]): NodeData {
+  const typed = data.modelParameterIntent ?? {};
+  const isRefused = (field: (typeof MEASURED)[number][number]) => {
     const value = data[field];
     if (!isControlValue(value) || typed[field] !== undefined) return false;
     return controls.some((control) => control.nodeField === field && !takesValue(control, value));
   };
-  const isMeasured = isNonEmptyText(data.assetId) && data.generatedMediaMetadata === undefined;
+  const isMeasured = Boolean(data.assetId) && data.generatedMediaMetadata === undefined;
   const refused = isMeasured ? MEASURED.filter((fields) => fields.some(isRefused)) : [];
   return { ...data, ...Object.fromEntries(refused.flat().map((field) => [field, undefined])) };
 }
@@ -106,7 +105,7 @@ export function withParameter(
   selection: ModelProductSelection,
   { id, nodeField }: ModelControl,
   value: ControlValue | undefined,
-): Record<string, unknown> {
+): JsonObject {
   const { [id]: _, ...others } = selection.parameters;
   const parameters = value === undefined ? others : { ...others, [id]: value };
   return {
@@ -120,7 +119,7 @@ export function withRatio(
   { capabilityProfile }: NodeModelProduct,
   selection: ModelProductSelection,
   ratio: string,
-): Record<string, unknown> {
+): Stored<NodeData> {
   const sizes = controlsOfMode(capabilityProfile, selection.modeId)
     .filter(({ nodeField }) => nodeField === 'width' || nodeField === 'height')
     .map(({ id }) => id);

@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { finding } from '../../../config/contracts/failure.ts';
 import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
+import { readNodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
+import { picture } from '../inputs/example-inputs.ts';
 import { modelSwitchParameterPatch } from './model-switch.ts';
 import { productParameterValues, withRatio } from './product-parameters.ts';
 import { lacksOnlyVerification, modelProductPreparationProblems } from './product-readiness.ts';
@@ -153,7 +155,7 @@ test('a film is made from words alone when the user has chosen that, although a 
   const slot = { id: 'start', kind: 'image', role: 'first-frame', minimum: 1, maximum: 1 };
   const words = mode('words', 'generate');
   const product = painter([words, mode('picture', 'generate', { inputs: [slot] })], { nodeKind: 'video' });
-  const connectedInputAssets = [{ nodeId: 'a', title: 'a', kind: 'image', assetId: 'asset:a' }];
+  const connectedInputAssets = [picture('a')];
   const modeOf = (data: object) =>
     productSelectionForExecution(product, { ...data, connectedInputAssets }, 'generate').modeId;
   const initial = initialProductSelection(product);
@@ -212,5 +214,5 @@ test('a ratio that is chosen takes the place of a size in pixels', () => {
   const data = withRatio(product, selection, '16:9');
   const chosen = data.mediaProductSelection as typeof selection;
   assert.deepEqual([chosen.parameters, data.width], [{ steps: 8 }, undefined]);
-  assert.equal(productParameterValues(product, chosen, data).width, 1024);
+  assert.equal(productParameterValues(product, chosen, readNodeData(data)).width, 1024);
 });

@@ -1,6 +1,6 @@
 // How a node holds on to a model product: which of its modes, which values, which LoRAs.
 import { failure } from '../../../config/contracts/failure.ts';
-import { hasOnly, isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { hasOnly, isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ControlValue } from '../../../config/contracts/models/model-controls.ts';
 import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
 import {
@@ -10,20 +10,14 @@ import {
 import type {
   ModelProductSelection,
   SelectedLora,
+  StoredSelection,
 } from '../../../config/contracts/models/product-selection.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
-import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { productModeInputs } from '../inputs/product-mode-inputs.ts';
 import { withActionParameters } from './action-parameters.ts';
 import { productParameterValues } from './product-parameters.ts';
-
-type Data = Readonly<Record<string, unknown>>;
-/** What a node has stored: perhaps by an earlier version, so its parts may be missing. */
-export type StoredSelection = Partial<ModelProductSelection> | undefined;
-
-export const storedSelection = (data: Data): StoredSelection =>
-  isObject(data.mediaProductSelection) ? (data.mediaProductSelection as StoredSelection) : undefined;
 
 export const productMode = (
   { capabilityProfile }: NodeModelProduct,
@@ -55,8 +49,8 @@ const lorasOf = (ids: readonly string[] | undefined): SelectedLora[] | undefined
 
 export function nodeProductSelection(
   product: NodeModelProduct,
-  stored: StoredSelection,
-  data?: Data,
+  stored: StoredSelection | undefined,
+  data?: NodeData,
 ): ModelProductSelection {
   const initial = initialProductSelection(product);
   let selection = initial;
@@ -79,16 +73,15 @@ export function nodeProductSelection(
     selection = { ...selection, expectedConfigurationDigest: configurationDigest };
   }
   if (product.nodeKind !== 'video' || !data) return selection;
-  const references = listOf(data.connectedInputAssets) as ConnectedMediaReference[];
-  const choice = objectOf(data.videoInputMode);
-  return productModeInputs(product.capabilityProfile, selection, references, choice).selection;
+  const { connectedInputAssets = [], videoInputMode: choice } = data;
+  return productModeInputs(product.capabilityProfile, selection, connectedInputAssets, choice).selection;
 }
 
 export function selectModelProductMode(
   product: NodeModelProduct,
   selection: ModelProductSelection,
   mode: ProductMode,
-  stored: StoredSelection,
+  stored: StoredSelection | undefined,
 ): ModelProductSelection {
   const replacesLoras = mode.defaultLoras !== undefined && hasUntouchedLoras(product, selection, stored);
   return {
@@ -104,7 +97,7 @@ export const chosenModePatch = (
   product: NodeModelProduct,
   selection: ModelProductSelection,
   mode: ProductMode,
-): Record<string, unknown> => ({
+): Stored<NodeData> => ({
   mediaProductSelection: selectModelProductMode(product, selection, mode, selection),
   videoInputMode: { productId: product.id, modeId: mode.id },
 });
@@ -113,7 +106,7 @@ export const chosenModePatch = (
 function hasUntouchedLoras(
   product: NodeModelProduct,
   selection: ModelProductSelection,
-  stored: StoredSelection,
+  stored: StoredSelection | undefined,
 ): boolean {
   if (stored?.productId === product.id && stored.loras?.length === 0) return false;
   const defaults = productMode(product, selection)?.defaultLoras ?? product.defaultLoras;
@@ -138,7 +131,7 @@ function isAsDeclared({ loras = [] }: NodeModelProduct, lora: SelectedLora): boo
 
 export function productSelectionForOperation(
   product: NodeModelProduct,
-  stored: StoredSelection,
+  stored: StoredSelection | undefined,
   operation: string,
   mediaActionId?: string,
 ): ModelProductSelection {
@@ -174,13 +167,13 @@ const modeRequired = (text: string) => failure('MODEL_PRODUCT_MODE_SELECTION_REQ
 /** What a run is asked with: the node's own choice, completed by everything that it leaves to the product. */
 export function productSelectionForExecution(
   product: NodeModelProduct,
-  data: Data,
+  data: NodeData,
   operation: string,
 ): ModelProductSelection {
-  const actionId = operation === 'edit' ? textOf(data.mediaActionId) || undefined : undefined;
-  const chosen = productSelectionForOperation(product, storedSelection(data), operation, actionId);
+  const actionId = operation === 'edit' ? data.mediaActionId || undefined : undefined;
+  const chosen = productSelectionForOperation(product, data.mediaProductSelection, operation, actionId);
   const selection = operation === 'generate' ? nodeProductSelection(product, chosen, data) : chosen;
-  const settings = objectOf(data.editorSettings);
+  const { editorSettings: settings = {} } = data;
   const values = productParameterValues(product, selection, data);
   const parameters = withActionParameters(product, selection.modeId, actionId, settings, values);
   return projectVideoRegionTrackingSelection(product, { ...selection, parameters }, settings);
@@ -190,7 +183,7 @@ export function productSelectionForExecution(
 export function projectVideoRegionTrackingSelection(
   product: NodeModelProduct,
   selection: ModelProductSelection,
-  settings: Data = {},
+  settings: JsonObject = {},
 ): ModelProductSelection {
   const { binding } = modelProductBaseTemplate(product.executionProfile, selection.modeId);
   const isTracked =

@@ -2,8 +2,9 @@
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { nodeProductSelection, productSelectionForExecution, storedSelection } from './product-selection.ts';
+import { nodeProductSelection, productSelectionForExecution } from './product-selection.ts';
 import { readNodeModelProduct } from './read-product.ts';
 
 interface RoutedRequest {
@@ -29,13 +30,14 @@ export async function resolveRepairedNodeTarget<Request extends RoutedRequest>(
   if (product.nodeKind !== kind || (alias && alias.primaryArtifactId !== product.primaryArtifactId)) {
     throw failure('MODEL_PRODUCT_ALIAS_IDENTITY_MISMATCH');
   }
-  const stored = storedSelection(node.data);
+  const given = dataOf(node);
+  const { mediaProductSelection: stored } = given;
   if (stored?.productId && stored.productId !== route.modelId && stored.productId !== productId) {
     throw failure('MODEL_PRODUCT_ALIAS_SELECTION_MISMATCH');
   }
   const own = stored?.productId === productId ? stored : undefined;
   const candidates = product.capabilityProfile.modes.filter((mode) => mode.operation === operation);
-  const ofVideo = kind === 'video' ? nodeProductSelection(product, own, node.data) : undefined;
+  const ofVideo = kind === 'video' ? nodeProductSelection(product, own, given) : undefined;
   const mode = ofVideo
     ? candidates.find(({ id }) => id === ofVideo.modeId)
     : (candidates.find(({ id }) => id === own?.modeId) ??
@@ -46,7 +48,7 @@ export async function resolveRepairedNodeTarget<Request extends RoutedRequest>(
 
   const repaired = { ...route, modelId: productId, productId };
   const data = {
-    ...node.data,
+    ...given,
     mediaRoute: repaired,
     mediaProductSelection: {
       ...own,
@@ -58,7 +60,11 @@ export async function resolveRepairedNodeTarget<Request extends RoutedRequest>(
     },
   };
   const mediaProductSelection = productSelectionForExecution(product, data, operation);
-  return { ...request, route: repaired, node: { ...node, data: { ...data, mediaProductSelection } } };
+  return {
+    ...request,
+    route: repaired,
+    node: withData(node, { mediaRoute: repaired, mediaProductSelection }),
+  };
 }
 
 /** Waits for something that may be given up before it was submitted anywhere. */

@@ -1,5 +1,5 @@
 // Whether an action runs on this machine's own media tools or through a model, and with which settings.
-import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { projectNativeImageActionSettings } from '../../../config/contracts/media/image-action-settings.ts';
 import {
   imageProcessingAction,
@@ -7,6 +7,7 @@ import {
 } from '../../../config/contracts/media/image-processing/recipe.ts';
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
 import { projectSavedNativeImageActionSettings } from '../../../config/contracts/media/stored-image-settings.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 
 export interface MediaActionExecution {
   readonly native: boolean;
@@ -57,14 +58,13 @@ export function resolveStoredMediaActionExecution(
 export function isNativeMediaActionRequest(
   kind: string,
   operation: string,
-  nodeData: JsonObject,
+  { mediaActionId, editorSettings }: NodeData,
   routeCanEdit?: boolean,
   hasRoute = false,
 ): boolean {
-  const spec = operation === 'edit' ? mediaActionSpec(nodeData.mediaActionId) : undefined;
+  const spec = operation === 'edit' ? mediaActionSpec(mediaActionId) : undefined;
   if (!spec || spec.kind !== kind || spec.operation !== operation) return false;
-  const settings = objectOf(nodeData.editorSettings);
-  return resolveStoredMediaActionExecution(spec.id, settings, routeCanEdit, hasRoute).native;
+  return resolveStoredMediaActionExecution(spec.id, editorSettings, routeCanEdit, hasRoute).native;
 }
 
 function executionSettings(

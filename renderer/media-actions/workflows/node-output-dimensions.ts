@@ -4,7 +4,8 @@ import {
   mediaRatioDimensions,
   mediaResolutionLongestEdge,
 } from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
-import { isFiniteNumber, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { ratioAskedFor, sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
 import { buildStoryboardPlan, storyboardSheetSize } from '../storyboard/storyboard-plan.ts';
 import { workflowRatioDimensions } from './workflow-sizes.ts';
@@ -12,7 +13,7 @@ import { workflowRatioDimensions } from './workflow-sizes.ts';
 const USUAL = { video: { ratio: '16:9', edge: 576 }, other: { ratio: '1:1', edge: 512 } } as const;
 
 export function nodeOutputDimensions(
-  data: JsonObject,
+  data: NodeData,
   kind: string,
   workflowId = '',
   source?: Partial<Dimensions>,
@@ -23,7 +24,7 @@ export function nodeOutputDimensions(
     if (!isFiniteNumber(width) || !isFiniteNumber(height)) throw new Error('请填写有效的像素尺寸。');
     return { width, height };
   }
-  const settings = objectOf(data.editorSettings);
+  const { editorSettings: settings = {} } = data;
   if (data.mediaActionId === 'image.storyboard-grid') {
     const sheet = storyboardSize(data, settings);
     if (sheet) return sheet;
@@ -37,14 +38,14 @@ const isGiven = (value: unknown): boolean => value !== undefined && value !== nu
 
 const usualOf = (kind: string) => (kind === 'video' ? USUAL.video : USUAL.other);
 
-function storyboardSize(data: JsonObject, settings: JsonObject): Dimensions | undefined {
+function storyboardSize(data: NodeData, settings: JsonObject): Dimensions | undefined {
   const { storyboardCellRatio, storyboardOutputWidth, storyboardOutputHeight } = settings;
   if (storyboardCellRatio && storyboardOutputWidth && storyboardOutputHeight) {
     return storyboardSheetSize(buildStoryboardPlan(settings));
   }
-  const { productId, parameters } = objectOf(data.mediaProductSelection);
-  const chosen = objectOf(data.mediaRoute).productId;
-  const { width, height } = objectOf(parameters);
+  const { productId, parameters = {} } = data.mediaProductSelection ?? {};
+  const chosen = data.mediaRoute?.productId;
+  const { width, height } = parameters;
   if ((!isGiven(width) && !isGiven(height)) || (chosen && chosen !== productId)) return undefined;
   if (!isPositiveWhole(width) || !isPositiveWhole(height)) {
     throw new Error('分镜产品的输出宽高必须同时为正整数。');
@@ -55,7 +56,7 @@ function storyboardSize(data: JsonObject, settings: JsonObject): Dimensions | un
 const isPositiveWhole = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
 
 function ratioOf(
-  data: JsonObject,
+  data: NodeData,
   settings: JsonObject,
   kind: string,
   source: Partial<Dimensions> = {},
@@ -76,7 +77,7 @@ function requireRatio(ratio: unknown): string {
   return String(ratio);
 }
 
-function longestEdge(data: JsonObject, settings: JsonObject, kind: string): number {
+function longestEdge(data: NodeData, settings: JsonObject, kind: string): number {
   const isScaled = data.mediaActionId === 'image.enhance' || data.mediaActionId === 'image.panorama';
   return isScaled ? mediaResolutionLongestEdge(textOf(settings.resolution) || '2K') : usualOf(kind).edge;
 }

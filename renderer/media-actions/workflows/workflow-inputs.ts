@@ -9,6 +9,7 @@ import {
   audioControlValueValid,
 } from '../../../config/contracts/models/declared-controls.ts';
 import type { MediaSourceRole } from '../../../config/contracts/models/media-products.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import {
   type ResolvedWorkflowBinding,
   type WorkflowControl,
@@ -71,11 +72,11 @@ function checkInput(graph: JsonObject, { node_id, parameter, control, classType,
 /** What the node's own settings write into the graph; anything that the workflow doesn't offer is refused. */
 export function workflowControlValues(
   { controls = [] }: Pick<ResolvedWorkflowBinding, 'controls'>,
-  { mediaControls }: JsonObject,
+  { mediaControls = {} }: NodeData,
 ): ComfyInputValue[] {
   if (controls.length === 0) {
-    const isEmpty = mediaControls === undefined || (isObject(mediaControls) && isEmptyObject(mediaControls));
-    if (!isEmpty) throw new Error('当前工作流尚未确认这些模型参数，请刷新参数菜单后重试。');
+    if (Object.keys(mediaControls).length > 0)
+      throw new Error('当前工作流尚未确认这些模型参数，请刷新参数菜单后重试。');
     return [];
   }
   if (!audioControlValuesWellFormed(mediaControls)) throw new Error('当前模型参数无效。');
@@ -85,15 +86,13 @@ export function workflowControlValues(
   );
   if (issue) throw new Error(issue);
   return controls.flatMap(({ node_id, parameter, control, integer }) => {
-    const value = mediaControls?.[control.key];
+    const value = mediaControls[control.key];
     if (value === undefined) return [];
     const fits = audioControlValueValid(control, value) && (!integer || isOnIntegerGrid(control, value));
     if (!fits) throw failure('workflow_control_out_of_range', { label: control.label });
     return [{ node_id, parameter, value }];
   });
 }
-
-const isEmptyObject = (value: JsonObject) => Object.keys(value).length === 0;
 
 function isOnIntegerGrid(control: WorkflowControl['control'], value: unknown): boolean {
   if (!Number.isSafeInteger(value)) return false;

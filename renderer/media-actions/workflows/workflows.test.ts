@@ -83,7 +83,7 @@ test('a binding that extends another keeps its inputs and brings its own control
 
 test('a value of the user’s reaches the graph when the workflow offers it', () => {
   const key = steps!.control.key;
-  const written = (mediaControls: unknown) => workflowControlValues(binding, { mediaControls });
+  const written = (mediaControls: JsonObject) => workflowControlValues(binding, { mediaControls });
   assert.deepEqual(written({ [key]: 30 }), [{ node_id: '3', parameter: 'steps', value: 30 }]);
   assert.throws(() => written({ [key]: 30.5 }));
   assert.throws(() => written({ other: 1 }));

@@ -1,6 +1,6 @@
 // Gives several pictures and films the colours of one of them, one after another.
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { readStored } from './video-queue.ts';
 
@@ -21,7 +21,7 @@ const ACTIONS: Readonly<Record<string, string>> = {
   video: 'video.color-adjust',
 };
 const assetOf = (node: CanvasNode | undefined): string =>
-  node && Object.hasOwn(ACTIONS, node.type) ? textOf(node.data.assetId) : '';
+  (node && Object.hasOwn(ACTIONS, node.type) && dataOf(node).assetId) || '';
 
 export async function runColorMatchBatch(
   batch: ColorMatchBatch,
@@ -50,11 +50,11 @@ export async function runColorMatchBatch(
       const actionId = ACTIONS[target.type];
       const known = new Set(document.nodes.map(({ id }) => id));
       const editorSettings = { referenceAssetId, referenceFrameTime, matchFrameTime: 0 };
-      const data = { ...target.data, operation: 'edit', mediaActionId: actionId, editorSettings };
-      await generate(targetId, { ...target, data }, document);
+      const edit = { operation: 'edit', mediaActionId: actionId, editorSettings };
+      await generate(targetId, withData(target, edit), document);
       const made = (await read()).nodes.find((node) => {
-        const { actionId: by, sourceAssetId: of, colorMatch } = objectOf(node.data.provenance);
-        const isMatch = objectOf(colorMatch).referenceAssetId === referenceAssetId;
+        const { actionId: by, sourceAssetId: of, colorMatch } = dataOf(node).provenance ?? {};
+        const isMatch = colorMatch?.referenceAssetId === referenceAssetId;
         const isNew = !known.has(node.id) && node.type === target.type && assetOf(node) !== '';
         return isNew && by === actionId && of === sourceAssetId && isMatch;
       });

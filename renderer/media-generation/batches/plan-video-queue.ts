@@ -3,8 +3,9 @@
 import { withDescendants } from '../../../config/canvas-model/document/document-index.ts';
 import { mediaKindOf } from '../../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { isNonBlank, isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, objectOf } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
 
 export interface VideoQueuePlan {
@@ -21,17 +22,11 @@ export interface VideoQueuePlan {
 const WAITING = ['queued', 'generating'];
 const UNSETTLED = ['outcome-unknown', 'submitted', 'recoverable-output'];
 
-export function hasNodeMedia({ data }: CanvasNode): boolean {
-  const { slots, currentSlotIndex, assetId, videoUrl, fileUrl, url } = data;
-  const slot = objectOf(listOf(slots)[typeof currentSlotIndex === 'number' ? currentSlotIndex : 0]);
-  const places = [
-    assetId,
-    videoUrl,
-    fileUrl,
-    url,
-    ...(slot.status === 'ready' ? [slot.assetId, slot.url] : []),
-  ];
-  return places.some((place) => textOf(place) !== '');
+export function hasNodeMedia(node: CanvasNode): boolean {
+  const { slots = [], currentSlotIndex = 0, assetId, videoUrl, fileUrl, url } = dataOf(node);
+  const slot = slots[currentSlotIndex];
+  const isMade = slot?.status === 'ready' && (slot.assetId || slot.url);
+  return Boolean(assetId || videoUrl || fileUrl || url || isMade);
 }
 
 export function planVideoQueue(
@@ -45,13 +40,13 @@ export function planVideoQueue(
   const nodes = films
     .filter((node) => !hasNodeMedia(node))
     .sort(({ position: one }, { position: other }) => one.y - other.y || one.x - other.x);
-  const missingPrompt = nodes.filter((node) => !isNonBlank(node.data.prompt) && !routeOf(node)?.productId);
-  const retained = nodes.filter(({ data }) => {
-    const failure = isObject(data.generationFailure) ? data.generationFailure : {};
+  const missingPrompt = nodes.filter((node) => !isNonBlank(dataOf(node).prompt) && !routeOf(node)?.productId);
+  const retained = nodes.filter((node) => {
+    const { generationStatus, status = '', generationFailure: failure } = dataOf(node);
     return (
-      WAITING.includes(textOf(data.generationStatus) || textOf(data.status)) ||
-      UNSETTLED.includes(textOf(failure.status)) ||
-      Boolean(failure.recoverableOutputPath)
+      WAITING.includes(generationStatus || status) ||
+      UNSETTLED.includes(failure?.status ?? '') ||
+      Boolean(failure?.recoverableOutputPath)
     );
   });
   const unsupported = nodes.filter((node) => routeOf(node)?.providerId !== 'comfyui');

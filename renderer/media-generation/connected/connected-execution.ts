@@ -2,6 +2,7 @@
 // model has no place for is refused by name.
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import {
   type ConnectedMediaInputs,
@@ -90,8 +91,8 @@ export async function compileConnectedMediaExecution(
 
   /** An edit may have a model of its own, and an older route may name one that has become part of a product. */
   async function withActionProduct(asked: Compiled): Promise<Compiled> {
-    const { data } = asked.node;
-    const action = typeof data.mediaActionId === 'string' ? data.mediaActionId : '';
+    const data = dataOf(asked.node);
+    const { mediaActionId: action } = data;
     const product =
       operation === 'edit' && action
         ? await resolveRegisteredActionProduct(backend, kind, action, asked.route, data)
@@ -101,7 +102,7 @@ export async function compileConnectedMediaExecution(
       return {
         ...asked,
         route: mediaRoute,
-        node: { ...node, data: { ...data, mediaRoute, mediaProductSelection } },
+        node: withData(node, { mediaRoute, mediaProductSelection }),
       };
     }
     return asked.route && !asked.route.productId ? resolveRepairedNodeTarget(backend!, asked) : asked;

@@ -5,6 +5,7 @@ import type { CanvasDocument, CanvasNode, Point } from '../../../config/contract
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { equalJson } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { collectConnectedMediaInputs, nodeMediaReference } from '../../media/connected-media-inputs.ts';
 import { isUncertainImport } from '../../media/models/model-pictures.ts';
@@ -62,7 +63,8 @@ async function photographAll(
     const model = nodesById(document).get(modelId);
     const modelAssetId = model && nodeMediaReference(model)?.assetId;
     if (!model || !modelAssetId) throw failure('model_view_source_changed');
-    const { modelReferenceMode, modelRotation, modelPreviewCamera, modelPreviewCameraAssetId } = model.data;
+    const { modelReferenceMode, modelRotation, modelPreviewCamera, modelPreviewCameraAssetId } =
+      dataOf(model);
     const isFourView = modelReferenceMode === 'four-view';
     const isOwnCamera = modelPreviewCameraAssetId === modelAssetId;
     const { nodeId } = await photograph({

@@ -1,6 +1,6 @@
 // Words for a picture in which somebody takes over a pose or clothes: each reference is named by its number, with what it is for.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import type { ImageReferenceDraft } from '../../media/references/image-reference-draft.ts';
 import { imageReferenceCatalogName, type ReferenceKind } from '../../media/references/reference-library.ts';
@@ -17,9 +17,10 @@ const LAYOUT =
 
 /** Nothing for a node that takes over neither, nor for a tool that changes the picture which came of it. */
 export async function composeImageReferencePrompt(node: CanvasNode): Promise<ReferencePrompt | undefined> {
-  const draft = objectOf(node.data.imageReferenceDraft) as ImageReferenceDraft;
+  const { imageReferenceDraft = {}, operation, prompt: own = '' } = dataOf(node);
+  const draft = imageReferenceDraft as ImageReferenceDraft;
   const { original, pose, clothing, layout } = draft;
-  if ((!pose && !clothing) || node.data.operation === 'edit') return undefined;
+  if ((!pose && !clothing) || operation === 'edit') return undefined;
   const references: ConnectedMediaReference[] = [];
   const lines: string[] = [];
   const add = (assetId: string | undefined, title: string, text: string) => {
@@ -47,9 +48,9 @@ export async function composeImageReferencePrompt(node: CanvasNode): Promise<Ref
     lines.push(REDRESSED);
   }
   add(layout, '摆位参考', LAYOUT);
-  const parts = [textOf(node.data.prompt).trim(), ...lines, '只输出一张完整成图。'];
+  const parts = [own.trim(), ...lines, '只输出一张完整成图。'];
   const prompt = parts.filter(Boolean).join('\n');
-  return { node: { ...node, data: { ...node.data, prompt } }, references };
+  return { node: withData(node, { prompt }), references };
 }
 
 function poseText(name: string | undefined): string {

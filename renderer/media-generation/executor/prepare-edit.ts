@@ -2,14 +2,14 @@
 import { mediaPixelSize } from '../../../config/canvas-model/kinds/media-size.ts';
 import type { Dimensions } from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import {
-  isFiniteNumber,
-  isObject,
-  type JsonObject,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
+import {
+  dataOf,
+  type NodeData,
+  type Stored,
+  withData,
+} from '../../../config/contracts/node-data/node-data.ts';
 import { resolveRegisteredActionProduct } from '../../media-actions/edits/action-product.ts';
 import {
   imageActionPixelPatch,
@@ -42,7 +42,7 @@ const PANORAMA = 'image.panorama';
 export async function prepareEdit(run: NativeActionRun): Promise<PreparedEdit> {
   const { backend } = run;
   const { kind } = run.request;
-  const actionId = textOf(run.request.node.data.mediaActionId);
+  const { mediaActionId: actionId = '' } = dataOf(run.request.node);
   let request = await withActionProduct(run, actionId);
   if (actionId === STORYBOARD) request = await withStoryboard(run, request);
 
@@ -50,7 +50,7 @@ export async function prepareEdit(run: NativeActionRun): Promise<PreparedEdit> {
   const spec = mediaActionSpec(actionId);
   if (spec?.kind === kind) {
     const canEdit = routeCanEdit(route);
-    const settings = objectOf(node.data.editorSettings);
+    const { editorSettings: settings = {} } = dataOf(node);
     const execution = resolveStoredMediaActionExecution(actionId, settings, canEdit, route !== undefined);
     if (execution.native && (backend.mediaTransform ?? backend.mediaTransformStart)) {
       return { result: await runNativeAction({ ...run, request }, actionId, execution.settings) };
@@ -68,16 +68,15 @@ export async function prepareEdit(run: NativeActionRun): Promise<PreparedEdit> {
   return { request };
 }
 
-const withData = (request: PreparedGenerationRequest, data: JsonObject): PreparedGenerationRequest => ({
-  ...request,
-  node: { ...request.node, data: { ...request.node.data, ...data } },
-});
+const withSetting = (
+  request: PreparedGenerationRequest,
+  change: Stored<NodeData>,
+): PreparedGenerationRequest => ({ ...request, node: withData(request.node, change) });
 
-const intentOf = ({ node }: PreparedGenerationRequest): JsonObject =>
-  objectOf(node.data.modelParameterIntent);
+const intentOf = ({ node }: PreparedGenerationRequest): JsonObject => dataOf(node).modelParameterIntent ?? {};
 
 const withSize = (request: PreparedGenerationRequest, { width, height }: Dimensions) =>
-  withData(request, { width, height, modelParameterIntent: { ...intentOf(request), width, height } });
+  withSetting(request, { width, height, modelParameterIntent: { ...intentOf(request), width, height } });
 
 /** A node may keep a product of its own for an action. */
 async function withActionProduct(
@@ -85,17 +84,17 @@ async function withActionProduct(
   actionId: string,
 ): Promise<PreparedGenerationRequest> {
   const { kind, node } = given;
-  const found = await resolveRegisteredActionProduct(backend, kind, actionId, given.route, node.data);
+  const found = await resolveRegisteredActionProduct(backend, kind, actionId, given.route, dataOf(node));
   const request = found?.route
-    ? withData(
+    ? withSetting(
         { ...given, route: found.route },
         { mediaRoute: found.route, mediaProductSelection: found.selection },
       )
     : given;
   if (kind !== 'image') return request;
   const intent = intentOf(request);
-  const isRegistered = Boolean(request.route?.productId && isObject(request.node.data.mediaProductSelection));
-  const sized = withData(request, imageActionPixelPatch(node, actionId, isRegistered, intent));
+  const isRegistered = Boolean(request.route?.productId && dataOf(request.node).mediaProductSelection);
+  const sized = withSetting(request, imageActionPixelPatch(node, actionId, isRegistered, intent));
   if (actionId !== 'image.redraw') return sized;
   const size =
     found?.product && found.selection
@@ -109,7 +108,7 @@ function typedSize(request: PreparedGenerationRequest): Dimensions | undefined {
   const { width, height } = intentOf(request);
   const isOwnWorkflow = route?.source === 'local' && route.providerId === 'comfyui' && !route.productId;
   if (!isOwnWorkflow || width !== undefined || height !== undefined) return undefined;
-  const chosen = redrawPixelSelection(objectOf(node.data.editorSettings), redrawWorkflowPixels(route));
+  const chosen = redrawPixelSelection(dataOf(node).editorSettings ?? {}, redrawWorkflowPixels(route));
   if (chosen.issue !== undefined) {
     const code = chosen.suggested ? 'IMAGE_REDRAW_SIZE_UNSUPPORTED' : 'IMAGE_REDRAW_SIZE_INVALID';
     throw failure(code, { text: chosen.issue });
@@ -122,8 +121,8 @@ async function withStoryboard(
   request: PreparedGenerationRequest,
 ): Promise<PreparedGenerationRequest> {
   const { projectId, route, node } = request;
-  const settings = objectOf(node.data.editorSettings);
-  const assetId = textOf(node.data.sourceAssetId) || textOf(node.data.assetId);
+  const { editorSettings: settings = {}, sourceAssetId, assetId: shown = '' } = dataOf(node);
+  const assetId = sourceAssetId || shown;
   if (requireStoryboardImageSource(settings, assetId).assetId !== assetId) {
     throw failure('IMAGE_STORYBOARD_SOURCE_MISMATCH', { text: '分镜计划绑定的素材与本次执行源不一致' });
   }
@@ -142,19 +141,19 @@ async function withStoryboard(
     if (ratio !== undefined) {
       const editorSettings = { ...settings, storyboardRatio: ratio };
       const size = { width: undefined, height: undefined };
-      return withData(request, { editorSettings, ...size, aspectRatio: ratio, ratio });
+      return withSetting(request, { editorSettings, ...size, aspectRatio: ratio, ratio });
     }
   }
   const isTyped =
     settings.storyboardOutputWidth !== undefined || settings.storyboardOutputHeight !== undefined;
-  return isTyped ? withData(request, storyboardSheetSize(buildStoryboardPlan(settings))) : request;
+  return isTyped ? withSetting(request, storyboardSheetSize(buildStoryboardPlan(settings))) : request;
 }
 
 /** A model of a provider may decide the size of its pictures itself. */
 function withOutputSize(request: PreparedGenerationRequest, actionId: string): PreparedGenerationRequest {
   const { route, node, kind } = request;
-  const { data } = node;
-  const settings = objectOf(data.editorSettings);
+  const data = dataOf(node);
+  const { editorSettings: settings = {} } = data;
   const { width, height } = intentOf(request);
   if (storyboardRouteSettings(route, actionId)?.authority === 'provider-adapter') {
     const isAskedFor = [settings.resolution, width, height].some((each) => each !== undefined);
@@ -168,5 +167,5 @@ function withOutputSize(request: PreparedGenerationRequest, actionId: string): P
   if (!isOpen || actionId === ENHANCE) return sized;
   const ratio =
     actionId === PANORAMA ? (settings.panoramaAspect ?? '2:1') : (settings.storyboardRatio ?? '16:9');
-  return withData(sized, { aspectRatio: ratio, ratio });
+  return withSetting(sized, { aspectRatio: ratio, ratio });
 }

@@ -6,8 +6,9 @@ import {
 import { isModelFileNode } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasScope, LocalBackend } from '../../backend/local-backend.ts';
 import { resolveRepairedNodeTarget, untilCancelled } from '../../media-actions/products/route-repair.ts';
 import { normalizeComfyProductRoute } from '../../model-routes/media-routes.ts';
@@ -76,12 +77,12 @@ async function runRoads(
   const recovered = await collaborators.recoverEarlier({ ...shared, request: given });
   if (recovered) return recovered;
   if (recoveryOnly) {
-    state.retainedFailure = objectOf(node.data.generationFailure);
+    state.retainedFailure = dataOf(given.node).generationFailure ?? {};
     throw failure('MEDIA_RECOVERY_NOT_AVAILABLE', { text: '原任务没有可恢复的成品。' });
   }
 
   const isVoiceFile =
-    kind === 'audio' && operation === 'voice-change' && VOICE_FILE.test(textOf(node.data.speakerVoicePath));
+    kind === 'audio' && operation === 'voice-change' && VOICE_FILE.test(dataOf(node).speakerVoicePath ?? '');
   let request = isVoiceFile
     ? { ...given, route: VOICE_ROUTE }
     : await untilCancelled(withProduct(given, backend), given.signal);
@@ -119,7 +120,7 @@ function scopeOf(
 ): Pick<GenerationRun, 'sourceNodeId' | 'agentScope' | 'audio'> {
   const { node, kind, operation, requestSource, agentRequestId, workflowVoicePreview } = request;
   const sourceNodeId = sourceNodeOf(request);
-  const { audioTextSourceNodeIds, deriveAudioVoice } = node.data;
+  const { audioTextSourceNodeIds = [], deriveAudioVoice } = dataOf(node);
   const recipe = sourceNodeId === undefined ? undefined : audioGenerationRecipe(node);
   return {
     ...(sourceNodeId !== undefined && { sourceNodeId }),
@@ -129,9 +130,7 @@ function scopeOf(
         audio: {
           outputBinding: audioOutputBinding(operation, deriveAudioVoice === true ? 'derive' : undefined),
           ...(recipe && { generationRecipe: recipe }),
-          ...(listOf(audioTextSourceNodeIds).length > 0 && {
-            audioTextSourceNodeIds: audioTextSourceNodeIds as string[],
-          }),
+          ...(audioTextSourceNodeIds.length > 0 && { audioTextSourceNodeIds }),
         },
       }),
   };

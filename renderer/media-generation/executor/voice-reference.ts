@@ -1,7 +1,8 @@
 // Before a text is spoken in the voice of a recording, that recording becomes part of the project and its words part of the
 // node: the sound is then made from what the node says.
-import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { prepareVoiceReferenceConditioning } from '../../voices/reference/voice-conditioning.ts';
 import type { ConnectedReference, VoiceWorkflow } from '../../voices/reference/voice-reference-text.ts';
@@ -15,9 +16,9 @@ export async function withVoiceReference(
   request: PreparedGenerationRequest,
 ): Promise<PreparedGenerationRequest> {
   const { projectId, canvasId, node, route, operation, workflowVoicePreview } = request;
-  const { data } = node;
-  const path = textOf(data.speakerVoicePath);
-  const connectedReference = path || textOf(data.speakerVoice) ? undefined : referenceOf(data);
+  const data = dataOf(node);
+  const { speakerVoicePath: path = '', speakerVoice, conditioning = [] } = data;
+  const connectedReference = path || speakerVoice ? undefined : referenceOf(data);
   if (!speaks(request) || isVoiceWeight(path) || !(path || connectedReference)) return request;
   const voice = await prepareVoiceReferenceConditioning(
     backend,
@@ -34,7 +35,7 @@ export async function withVoiceReference(
     ? node
     : await writeBackReferenceTranscript(backend, projectId, node, canvasId, nodeFields);
   // Of several that are connected, the binding has placed each already.
-  const isBound = connectedReference && listOf(data.conditioning).length > 0;
+  const isBound = connectedReference && conditioning.length > 0;
   return { ...request, node: noted, voice: isBound ? { ...voice, conditioning: undefined } : voice };
 }
 
@@ -46,10 +47,7 @@ const speaks = ({ kind, operation, route }: PreparedGenerationRequest): boolean 
   !route.productId &&
   (route.providerId === 'local-adapter' || route.modelId.startsWith('workflow:'));
 
-function referenceOf({
-  connectedInputAssets,
-}: PreparedGenerationRequest['node']['data']): ConnectedReference | undefined {
-  const references = listOf(connectedInputAssets).filter(isObject);
+function referenceOf({ connectedInputAssets: references = [] }: NodeData): ConnectedReference | undefined {
   const found = connectedReferenceAudio({ references });
   return found?.nodeId ? { nodeId: found.nodeId, assetId: found.assetId } : undefined;
 }

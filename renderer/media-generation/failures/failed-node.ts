@@ -3,8 +3,9 @@ import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { isObject, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
 
-export type NodePatch = Readonly<Record<string, unknown>>;
+export type NodePatch = Readonly<Stored<NodeData>>;
 
 export const FINISHED = { errorMessage: '', errorReason: undefined, generationFailure: undefined };
 
@@ -13,7 +14,7 @@ export const readyStatus = ({ type }: CanvasNode): string => nodeKind(type)?.med
 
 /** As a node is while nothing is made for it. */
 export const restingStatus = (node: CanvasNode): string =>
-  textOf(node.data.assetId) ? readyStatus(node) : 'idle';
+  dataOf(node).assetId ? readyStatus(node) : 'idle';
 
 /** What the user did himself is no failure: the node is as it was, and says so. */
 export function failedNode(

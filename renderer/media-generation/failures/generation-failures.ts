@@ -18,7 +18,8 @@ import {
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
-import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
+import type { StoredSelection } from '../../../config/contracts/models/product-selection.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { isUncertainImport } from '../../media/models/model-pictures.ts';
 import type { GenerationRouteState, MediaGenerationRequest } from '../generation-request.ts';
 import { CANCELLED_STATES, isGenerationError } from './generation-errors.ts';
@@ -42,7 +43,7 @@ export interface GenerationFailureIdentity {
   kind: string;
   nodeFailure: ModelNodeFailure;
   /** Of a product's route. */
-  selection?: ModelProductSelection;
+  selection?: StoredSelection;
   diagnostic: { code: string };
   reason: 'configuration-error';
 }
@@ -184,7 +185,7 @@ function identityOf(
     reason: 'configuration-error',
     ...(providerId && { providerId }),
     ...(workflowId && { workflowId }),
-    ...(productId && { productId, selection: node.data.mediaProductSelection as ModelProductSelection }),
+    ...(productId && { productId, selection: dataOf(node).mediaProductSelection }),
   };
 }
 

@@ -4,13 +4,9 @@
  */
 import { isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import {
-  isNonEmptyText,
-  isObject,
-  type JsonObject,
-  objectOf,
-} from '../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
+import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { type GenerationRun, pageUpdate, placeBeside } from '../executor/generation-run.ts';
 import { comfyRunExecutionError, isGenerationError } from '../failures/generation-errors.ts';
 import { isOutcomeUnknown } from '../failures/node-failure.ts';
@@ -32,19 +28,19 @@ const RESULT_DELETED = 'PROVIDER_TASK_OUTPUT_UNAVAILABLE';
 const NO_KEPT_FILE = 'media_recovery_preserved_file_unavailable';
 
 export async function recoverEarlierAttempt(run: EarlierRun): Recovered {
-  const { node } = run.request;
-  const path = keptOutputPathOfNode(node.data);
+  const path = keptOutputPathOfNode(run.request.node.data);
   const kept = path === undefined ? undefined : await recoverKeptOutput(run, path);
   if (kept) return kept;
-  const failure = objectOf(node.data.generationFailure);
+  const data = dataOf(run.request.node);
+  const { generationFailure: failure = {} } = data;
   // What the tools of this machine do repeats nothing that a model was asked for.
   const repeatsNothing = !run.request.recoveryOnly && isNativeEdit(run.request);
   if (failure.retryGeneration !== false || repeatsNothing) return undefined;
   if (failure.providerId === 'codex-cli-image') return recoverCodexOperation(run);
-  if (isObject(failure.cloudTask)) return recoverCloudTask(run, failure);
-  if (!isOutcomeUnknown(node.data)) return undefined;
-  const runId = failure.runId ?? objectOf(failure.nodeFailure).runId ?? (await awaitedRunOf(run));
-  return isNonEmptyText(runId) ? recoverComfyRun(run, runId) : undefined;
+  if (failure.cloudTask) return recoverCloudTask(run, failure.cloudTask);
+  if (!isOutcomeUnknown(data)) return undefined;
+  const runId = failure.runId ?? failure.nodeFailure?.runId ?? (await awaitedRunOf(run));
+  return runId ? recoverComfyRun(run, runId) : undefined;
 }
 
 /** The answer to a submission may be lost, but its run is on record before ComfyUI hears of it. */
@@ -54,12 +50,11 @@ async function awaitedRunOf({ backend, request }: EarlierRun): Promise<string | 
   return listed?.runs.find(({ sourceNodeId }) => sourceNodeId === node.id)?.runId;
 }
 
-async function recoverKeptOutput({ backend, request, state }: EarlierRun, path: string): Recovered {
+async function recoverKeptOutput(run: EarlierRun, path: string): Recovered {
+  const { backend, request, state } = run;
   const { projectId, canvasId, node, kind, recoveryOnly, onOperation } = request;
-  const { generationFailure } = node.data;
-  const failure = isObject(generationFailure)
-    ? generationFailure
-    : { status: 'recoverable-output', recoverableOutputPath: path, retryGeneration: false };
+  const told = { status: 'recoverable-output', recoverableOutputPath: path, retryGeneration: false };
+  const failure: NonNullable<NodeData['generationFailure']> = dataOf(node).generationFailure ?? told;
   state.phase = 'settlement';
   state.retainedFailure = failure;
   onOperation?.(pageUpdate(node.id, 'committing'));
@@ -73,14 +68,14 @@ async function recoverKeptOutput({ backend, request, state }: EarlierRun, path: 
     // A file that isn't there, or isn't the project's, was never kept.
     if (failureOf(error).code !== NO_KEPT_FILE) throw error;
   }
-  forgetFailure(node.data, state);
+  forgetFailure(run);
   return undefined;
 }
 
 /** What was left of it has come to a node of its own: the one that was meant is still to be made. */
-function forgetFailure(data: JsonObject, state: EarlierRun['state']): void {
-  delete data.generationFailure;
-  delete data.errorMessage;
+function forgetFailure({ request, state }: EarlierRun): void {
+  const { generationFailure: _, errorMessage: _told, ...data } = request.node.data;
+  request.node = { ...request.node, data };
   delete state.retainedFailure;
   delete state.runId;
   state.phase = 'preparation';
@@ -89,15 +84,15 @@ function forgetFailure(data: JsonObject, state: EarlierRun['state']): void {
 async function recoverCodexOperation({ backend, request, state }: EarlierRun): Recovered {
   const { projectId, node } = request;
   if (codexOperationOf(node) === undefined) return undefined;
-  state.retainedFailure = objectOf(node.data.generationFailure);
+  state.retainedFailure = dataOf(node).generationFailure ?? {};
   return { ...(await recoverCodexImage(backend, projectId, node)), status: 'recovered' };
 }
 
-async function recoverCloudTask(run: EarlierRun, { cloudTask }: JsonObject): Recovered {
+async function recoverCloudTask(run: EarlierRun, cloudTask: JsonObject): Recovered {
   const { request } = run;
   request.onOperation?.(pageUpdate(request.node.id, 'model-inference'));
   try {
-    return await followCloudTask(run, cloudTask as KnownCloudTask);
+    return await followCloudTask(run, cloudTask as unknown as KnownCloudTask);
   } catch (error) {
     // The task is over, or its result was here and was deleted: whoever asks for a new picture gets one.
     const isOver =
@@ -109,7 +104,8 @@ async function recoverCloudTask(run: EarlierRun, { cloudTask }: JsonObject): Rec
   }
 }
 
-async function recoverComfyRun({ backend, request, state }: EarlierRun, runId: string): Recovered {
+async function recoverComfyRun(earlier: EarlierRun, runId: string): Recovered {
+  const { backend, request, state } = earlier;
   const { projectId, node, kind, recoveryOnly, onOperation } = request;
   const followed: FollowedRun = { backend, projectId, runId };
   const run = await backend.comfyRunWait?.({ projectId, runId, timeoutMs: LOOK_MS }).catch((error) => {
@@ -135,7 +131,7 @@ async function recoverComfyRun({ backend, request, state }: EarlierRun, runId: s
   if ('preview' in promoted) return undefined;
   const isHere = promoted.outputs.some(({ nodeId }) => nodeId === node.id);
   if (run.outputBinding === 'replace-source' && !isHere && !recoveryOnly) {
-    forgetFailure(node.data, state);
+    forgetFailure(earlier);
     return undefined;
   }
   const identity = { runId, ...(run.promptId && { promptId: run.promptId }) };

@@ -4,7 +4,8 @@ import type { SingleAssetImport } from '../../../config/contracts/asset-operatio
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
-import { objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import { withoutAbsent } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { placeBeside } from '../executor/generation-run.ts';
@@ -41,15 +42,16 @@ export async function importRetainedOutput(
     const stored = document.nodes.find(({ id }) => id === node.id);
     if (!stored) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
     // Another window may have asked for it at the same moment.
-    const there = document.nodes.find(
-      ({ data }) => data.assetId && objectOf(data.provenance).sourcePath === path,
-    );
+    const there = document.nodes.find((each) => {
+      const { assetId, provenance } = dataOf(each);
+      return assetId && provenance?.sourcePath === path;
+    });
     if (there) {
-      const { sourceNodeId = node.id } = objectOf(there.data.provenance);
+      const { assetId = '', provenance: { sourceNodeId = node.id } = {} } = dataOf(there);
       if (sourceNodeId !== node.id) status = 'of-original';
       return {
         ok: true,
-        assetId: textOf(there.data.assetId),
+        assetId,
         nodeId: there.id,
         revision,
         ledgerId: undefined,
@@ -73,7 +75,7 @@ export async function importRetainedOutput(
 
 /** Into the node that waits for it; beside it, where the node shows something or asks for another sound by now. */
 function importOf(node: CanvasNode, kind: CloudMediaKind, sourcePath: string) {
-  const { generationRecipe: recipe } = objectOf(node.data.generationFailure);
+  const recipe = dataOf(node).generationFailure?.generationRecipe;
   const { detached, output } = audioOutputBindingOfRecord({ recipe, ...REPLACES }, node, WANTED);
   const { generationRecipe, generationParametersUnknown } = output;
   const isWanted = kind !== 'audio' || !detached;

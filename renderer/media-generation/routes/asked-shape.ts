@@ -2,8 +2,8 @@
 // stand, and models refuse ratios that they don't know.
 import { mediaPixelSize } from '../../../config/canvas-model/kinds/media-size.ts';
 import type { CanvasNode, Size } from '../../../config/contracts/canvas-document.ts';
-import { isNonEmptyText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
+import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { mediaAspectRatio, sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
 import type { GenerationOperation } from '../generation-request.ts';
 
@@ -15,11 +15,11 @@ export function askedShape(
   node: CanvasNode,
   operation: GenerationOperation,
   { ratios = USUAL_RATIOS, side = ANY_SIDE }: { ratios?: readonly string[]; side?: typeof ANY_SIDE } = {},
-): JsonObject {
-  const { data } = node;
-  const intent = objectOf(data.modelParameterIntent);
+): NodeData {
+  const data = dataOf(node);
+  const intent = data.modelParameterIntent ?? {};
   const isTyped = ['width', 'height', 'aspectRatio', 'ratio'].some((name) => intent[name] !== undefined);
-  if (!isNonEmptyText(data.assetId) || isTyped) return data;
+  if (!data.assetId || isTyped) return data;
   const shown = mediaPixelSize(node);
   const unsized = { width: undefined, height: undefined };
   if (operation === 'edit') {

@@ -1,25 +1,21 @@
 // What a node's settings say to a cloud model, in the words that its provider takes them in.
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { MAX_GPT_IMAGE_REFERENCES } from '../../../config/contracts/cloud-media/provider-names.ts';
 import { mediaProviderProtocol } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import type {
   CloudMediaInput,
   CloudReference,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
-import {
-  isFiniteNumber,
-  type JsonObject,
-  objectOf,
-  textOf,
-  withoutAbsent,
-} from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, type JsonObject, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import { mediaDimensionsForRatio } from '../../../config/contracts/models/media-controls.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { ratioAskedFor } from '../../../config/contracts/values/aspect-ratio.ts';
 import {
   GPT_IMAGE_PROVIDERS,
   providerMediaCapabilities,
 } from '../../model-routes/capabilities/model-capabilities.ts';
-import type { MediaGenerationRequest } from '../generation-request.ts';
+import type { GenerationOperation, MediaGenerationRequest } from '../generation-request.ts';
 import { askedShape } from './asked-shape.ts';
 import { modelInput } from './model-input.ts';
 
@@ -33,24 +29,25 @@ const SIZES: ReadonlyMap<string, string> = new Map([
 ]);
 
 export function cloudInput(
-  given: Asked,
+  { node, kind, operation }: Asked,
   route: MediaRoute,
   references: readonly CloudReference[],
 ): CloudMediaInput {
-  const asked = given.kind === 'image' ? shaped(given, route) : given;
-  const { node, kind, operation } = asked;
-  const input: JsonObject = { ...modelInput(node.data, kind), operation };
+  const data = kind === 'image' ? shapedData(node, operation, route) : dataOf(node);
+  const input: JsonObject = { ...modelInput(data, kind), operation };
   const { audioTask, images: declared } = mediaProviderProtocol(route.providerId, route.modelId, kind) ?? {};
   if (kind === 'image') {
     const ofFamily = GPT_IMAGE_PROVIDERS.includes(route.providerId) ? MAX_GPT_IMAGE_REFERENCES : undefined;
     const most = declared || ofFamily;
     // The first one is edited; those that it was made from may still be connected.
     const taken = operation === 'edit' ? references.slice(0, most) : references;
-    return withoutAbsent({ ...input, size: sizeOf(asked, route), images: listed(taken) });
+    // Without a size the model chooses, as it should for a picture that is only changed.
+    const size = operation === 'generate' ? sizeOf(data, route) : undefined;
+    return withoutAbsent({ ...input, size, images: listed(taken) });
   }
   if (kind !== 'audio') {
     // That of a clip was planned.
-    const isMeasured = node.type !== 'clip' && textOf(node.data.assetId) !== '';
+    const isMeasured = node.type !== 'clip' && Boolean(data.assetId);
     const isUnwanted = isMeasured && !makesLength(route, input.duration);
     return withoutAbsent({
       ...input,
@@ -58,12 +55,12 @@ export function cloudInput(
       images: listed(references),
     });
   }
-  const voiceId = textOf(node.data.speakerVoice) || undefined;
+  const voiceId = data.speakerVoice || undefined;
   // A workflow takes its sound as all its media.
   if (operation === 'voice-change' && !route.workflowApi) {
     const sound = references.find((reference) => reference.kind === 'audio');
     const told = { audioBase64: sound?.base64, filename: sound?.name };
-    return withoutAbsent({ ...input, voiceId, ...told, voiceSettings: objectOf(node.data.audioControls) });
+    return withoutAbsent({ ...input, voiceId, ...told, voiceSettings: data.audioControls ?? {} });
   }
   return withoutAbsent({
     ...input,
@@ -72,10 +69,13 @@ export function cloudInput(
   });
 }
 
-function shaped(asked: Asked, { providerId, modelId: id }: MediaRoute): Asked {
-  const { node, operation } = asked;
+function shapedData(
+  node: CanvasNode,
+  operation: GenerationOperation,
+  { providerId, modelId: id }: MediaRoute,
+): NodeData {
   const ratios = providerMediaCapabilities('image', { id, providerId })?.ratios;
-  return { ...asked, node: { ...node, data: askedShape(node, operation, { ...(ratios && { ratios }) }) } };
+  return askedShape(node, operation, { ...(ratios && { ratios }) });
 }
 
 /** A film that is there may be of any length. Without one the model makes what is usual for it. */
@@ -89,9 +89,8 @@ function makesLength({ providerId, modelId: id }: MediaRoute, seconds: unknown):
 const listed = (references: readonly CloudReference[]) =>
   references.length > 0 ? [...references] : undefined;
 
-/** Without one the model chooses, as it should for a picture that is only changed. */
-function sizeOf({ node: { data }, operation }: Asked, { providerId, modelId: id }: MediaRoute) {
-  if (operation !== 'generate' || !GPT_IMAGE_PROVIDERS.includes(providerId)) return undefined;
+function sizeOf(data: NodeData, { providerId, modelId: id }: MediaRoute): string | undefined {
+  if (!GPT_IMAGE_PROVIDERS.includes(providerId)) return undefined;
   const { width, height } = data;
   if (isFiniteNumber(width) && isFiniteNumber(height)) return `${width}x${height}`;
   const ratio = ratioAskedFor(data);

@@ -5,8 +5,9 @@ import type {
   CloudReference,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { isNonEmptyText, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { DEFAULT_LONG_MEDIA_TIMEOUT_MS } from '../../../config/contracts/operations/media-operation-timeouts.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
@@ -195,14 +196,12 @@ async function references({
   node,
   operation,
 }: GenerationRun['request']): Promise<CloudReference[]> {
-  const { data } = node;
-  const connected = listOf(data.connectedInputAssets) as ConnectedMediaReference[];
-  const edited = operation === 'generate' ? '' : textOf(data.sourceAssetId) || textOf(data.assetId);
+  const { connectedInputAssets = [], sourceAssetId, assetId: shown } = dataOf(node);
+  const edited = operation !== 'generate' && (sourceAssetId || shown);
   const wanted = new Map<string, Partial<ConnectedMediaReference>>();
   if (edited) wanted.set(edited, { role: 'reference' });
-  for (const reference of connected) {
-    if (isNonEmptyText(reference.assetId) && !wanted.has(reference.assetId))
-      wanted.set(reference.assetId, reference);
+  for (const reference of connectedInputAssets) {
+    if (reference.assetId && !wanted.has(reference.assetId)) wanted.set(reference.assetId, reference);
   }
   return Promise.all(
     [...wanted].map(async ([assetId, { role = 'reference', title }]) => {

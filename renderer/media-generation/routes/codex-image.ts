@@ -6,8 +6,6 @@ import {
   isFiniteNumber,
   isNonEmptyText,
   isWholeNumber,
-  listOf,
-  objectOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
 import {
@@ -16,6 +14,7 @@ import {
   MAX_CODEX_REFERENCES,
 } from '../../../config/contracts/media/codex-image.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { ratioAskedFor } from '../../../config/contracts/values/aspect-ratio.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
@@ -127,11 +126,11 @@ export async function recoverCodexImage(
 }
 
 /** Of the failure that the node keeps, else of the picture that it shows. */
-export function codexOperationOf({ data }: Pick<CanvasNode, 'data'>): string | undefined {
-  const { operationId, nodeFailure } = objectOf(data.generationFailure);
-  const { source, providerId, operationId: made } = objectOf(data.provenance);
-  const isOwn = source === 'codex-cli-native-image' && providerId === PROVIDER;
-  return [operationId, objectOf(nodeFailure).operationId, isOwn && made].find(isNonEmptyText);
+export function codexOperationOf(node: Pick<CanvasNode, 'data'>): string | undefined {
+  const { generationFailure, provenance } = dataOf(node);
+  const { operationId, nodeFailure } = generationFailure ?? {};
+  const isOwn = provenance?.source === 'codex-cli-native-image' && provenance.providerId === PROVIDER;
+  return operationId || nodeFailure?.operationId || (isOwn && provenance.operationId) || undefined;
 }
 
 async function requireModel(
@@ -154,7 +153,7 @@ function imageInput(node: CanvasNode, edited: string | undefined): CodexImageReq
   if ((width === undefined) !== (height === undefined)) {
     throw failure('MEDIA_SIZE_INCOMPLETE', { text: '请同时填写宽度和高度，或重新选择画幅比例。' });
   }
-  const connected = listOf(data.connectedInputAssets).map((reference) => objectOf(reference).assetId);
+  const connected = (data.connectedInputAssets ?? []).map(({ assetId }) => assetId);
   const references = [...new Set([edited, ...connected].filter(isNonEmptyText))];
   const aspectRatio = ratioAskedFor(data);
   return {

@@ -1,7 +1,7 @@
 // Runs one ComfyUI node of the canvas with everything that is wired into it.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
 import { awaitComfyRun, promoteComfyRun } from './comfy-run.ts';
@@ -23,7 +23,7 @@ export async function runComfyNativeNode(
     canvasId,
     sourceNodeId: node.id,
     nativeCanvasGraph: true,
-    nativeNodeClass: textOf(node.data.comfyNodeClass),
+    nativeNodeClass: dataOf(node).comfyNodeClass ?? '',
   });
   if (!run.ok) throw thrown(run);
   const { runId } = run;

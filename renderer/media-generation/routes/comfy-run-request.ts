@@ -3,14 +3,9 @@ import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.
 import { classOf } from '../../../config/contracts/comfy/prompt-graph.ts';
 import type { ComfyRunRequest } from '../../../config/contracts/comfy/run-requests.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import {
-  isObject,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { type MediaInputSlot, placeReferences } from '../../media-actions/inputs/bind-connected-inputs.ts';
@@ -75,7 +70,8 @@ function slotsOf(workflowId: string, graph: JsonObject): WorkflowMediaSlot[] {
 export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunRequest> {
   const { backend, request, route, sourceNodeId, agentScope, audio } = run;
   const { projectId, canvasId, node, kind, operation, workflowVoicePreview, clip } = request;
-  const { data } = node;
+  const data = dataOf(node);
+  const { connectedInputAssets: references = [], voiceAdjustment } = data;
   const shared: ComfyRunRequest = {
     projectId,
     canvasId,
@@ -85,9 +81,8 @@ export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunReque
     sourceNodeId: workflowVoicePreview ? request.sourceNodeId : sourceNodeId,
     ...(workflowVoicePreview && { audioPreview: 'voice' }),
     ...(clip && { clipTaskId: clip.taskId }),
-    ...(kind === 'audio' && isObject(data.voiceAdjustment) && { voiceAdjustment: data.voiceAdjustment }),
+    ...(kind === 'audio' && voiceAdjustment && { voiceAdjustment }),
   };
-  const references = listOf(data.connectedInputAssets) as ConnectedMediaReference[];
   if (route.productId) {
     const { selection } = await readProductRun(backend, route.productId, request, references);
     return { ...shared, productSelection: selection, ...(operation === 'edit' && regionEditRequest(node)) };
@@ -107,10 +102,7 @@ export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunReque
 }
 
 /** A workflow that was reviewed for voices says where it takes the text. */
-function spokenValues(
-  { workflowBinding }: VoiceConditioning,
-  data: JsonObject,
-): ComfyInputValue[] | undefined {
+function spokenValues({ workflowBinding }: VoiceConditioning, data: NodeData): ComfyInputValue[] | undefined {
   const { prompt, seed } = objectOf(workflowBinding);
   if (!isObject(prompt)) return undefined;
   const values = [{ ...prompt, value: workflowPrompt(data, 'audio') }];
@@ -132,7 +124,7 @@ function imitatedVoice(
   };
 }
 
-function inputValues({ id, graph }: RoutedWorkflow, data: JsonObject, kind: string): ComfyInputValue[] {
+function inputValues({ id, graph }: RoutedWorkflow, data: NodeData, kind: string): ComfyInputValue[] {
   const binding = resolvedWorkflowBinding(id);
   if (!binding) return [...foundInputValues(graph, { data, kind }), ...ownControlValues(graph, data)];
   checkWorkflowInputBindings(graph, binding);
@@ -140,7 +132,7 @@ function inputValues({ id, graph }: RoutedWorkflow, data: JsonObject, kind: stri
 }
 
 /** A key says which input it belongs to, so that nothing else about the workflow has to be known. */
-function ownControlValues(graph: JsonObject, { mediaControls }: JsonObject): ComfyInputValue[] {
+function ownControlValues(graph: JsonObject, { mediaControls = {} }: NodeData): ComfyInputValue[] {
   const places = new Map(
     Object.entries(graph).flatMap(([node_id, node]) =>
       Object.keys(objectOf(objectOf(node).inputs)).map((parameter) => [
@@ -149,7 +141,7 @@ function ownControlValues(graph: JsonObject, { mediaControls }: JsonObject): Com
       ]),
     ),
   );
-  return Object.entries(objectOf(mediaControls)).map(([key, value]) => {
+  return Object.entries(mediaControls).map(([key, value]) => {
     const place = places.get(key);
     if (!place) {
       const text = '当前工作流尚未确认这些模型参数，请刷新参数菜单后重试。';
@@ -163,10 +155,10 @@ function ownControlValues(graph: JsonObject, { mediaControls }: JsonObject): Com
 function sourceOf(
   { slots }: RoutedWorkflow,
   references: readonly ConnectedMediaReference[],
-  edited: JsonObject | undefined,
+  edited: NodeData | undefined,
   kind: string,
 ): Partial<ComfyRunRequest> {
-  const ownAsset = edited && (textOf(edited.sourceAssetId) || textOf(edited.assetId));
+  const ownAsset = edited && (edited.sourceAssetId || edited.assetId);
   const ownSlot = slots.find((slot) => slot.kind === kind);
   if (ownAsset && ownSlot) return selected(ownSlot, ownAsset);
   const { placed } = placeReferences(slots, references);

@@ -1,18 +1,12 @@
 // The road over the models that run on this machine by an adapter.
 
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import {
-  isNonEmptyText,
-  isObject,
-  type JsonObject,
-  listOf,
-  textOf,
-  withoutAbsent,
-} from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText, type JsonObject, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import {
   NATIVE_SPEECH,
   NATIVE_VOICE_CONVERSION,
 } from '../../../config/contracts/media/audio-voice-catalog.ts';
+import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { VoiceConditioning } from '../../voices/reference/voice-conditioning.ts';
 import {
   aborted,
@@ -36,7 +30,8 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
   const { projectId, canvasId, node, kind, operation, progressId, audioBatch } = request;
   const { modelAdapterGenerate } = backend;
   if (!modelAdapterGenerate) throw failure('MODEL_ADAPTER_AUTHORITY_UNAVAILABLE');
-  const { voiceAdjustment } = node.data;
+  const data = dataOf(node);
+  const { voiceAdjustment } = data;
   const asked = {
     projectId,
     canvasId,
@@ -48,14 +43,14 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
     ...audio,
     position: placeBeside(node),
     input: {
-      ...adapterInput(kind === 'image' ? askedShape(node, operation) : node.data, kind),
+      ...adapterInput(kind === 'image' ? askedShape(node, operation) : data, kind),
       ...(request.voice && imitatedVoice(request.voice)),
     } as JsonObject,
-    ...(kind === 'audio' && isObject(voiceAdjustment) && { voiceAdjustment }),
+    ...(kind === 'audio' && voiceAdjustment && { voiceAdjustment }),
     ...(audioBatch && { audioBatch }),
   };
   // A sound has a length once it is made, but a voice can't be told how long to speak.
-  const isMeasured = textOf(node.data.assetId) !== '';
+  const isMeasured = Boolean(data.assetId);
   if (BUILT_IN_VOICES.includes(route.modelId)) {
     if (operation === 'voice-change') asked.input = withoutStyle(asked.input);
     if (isMeasured) asked.input = withoutFindings(asked.input);
@@ -104,18 +99,17 @@ const imitatedVoice = ({ conditioning, voicePath, voiceText }: VoiceConditioning
   ...(conditioning && { conditioning }),
 });
 
-function adapterInput(data: JsonObject, kind: string): JsonObject {
-  const { conditioning, speakerVoicePath, speakerVoice, speakerVoiceText, sourceAssetId } = data;
-  const textOrNothing = (value: unknown) => (isNonEmptyText(value) ? value : undefined);
+function adapterInput(data: NodeData, kind: string): JsonObject {
+  const { conditioning = [], speakerVoicePath, speakerVoice, speakerVoiceText, sourceAssetId } = data;
   return withoutAbsent({
     ...modelInput(data, kind),
-    conditioning: listOf(conditioning).length > 0 ? conditioning : undefined,
-    sourceAssetId: textOrNothing(sourceAssetId),
+    conditioning: conditioning.length > 0 ? conditioning : undefined,
+    sourceAssetId: sourceAssetId || undefined,
     ...(kind === 'audio' && {
-      voicePath: textOrNothing(speakerVoicePath),
-      voiceText: textOrNothing(speakerVoiceText),
+      voicePath: speakerVoicePath || undefined,
+      voiceText: speakerVoiceText || undefined,
       // A voice that is a file needs no name beside it.
-      voice: speakerVoicePath ? undefined : textOrNothing(speakerVoice),
+      voice: (!speakerVoicePath && speakerVoice) || undefined,
     }),
   });
 }

@@ -4,17 +4,17 @@ import {
   isFiniteNumber,
   isNonEmptyText,
   type JsonObject,
-  objectOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { ratioAskedFor } from '../../../config/contracts/values/aspect-ratio.ts';
 import { generationPrompt } from '../executor/generation-prompt.ts';
 
-const TEXTS = ['negativePrompt', 'resolution', 'emotion', 'language', 'lyrics', 'quality'];
-const NUMBERS = ['width', 'height', 'seed', 'speed', 'pitch'];
+const TEXTS = ['negativePrompt', 'resolution', 'emotion', 'language', 'lyrics', 'quality'] as const;
+const NUMBERS = ['width', 'height', 'seed', 'speed', 'pitch'] as const;
 
-export function modelInput(data: JsonObject, kind: string): JsonObject {
-  const controls = objectOf(kind === 'audio' ? data.audioControls : data.mediaControls);
+export function modelInput(data: NodeData, kind: string): JsonObject {
+  const controls = (kind === 'audio' ? data.audioControls : data.mediaControls) ?? {};
   return withoutAbsent({
     prompt: generationPrompt(data, kind),
     ...picked(data, TEXTS, isNonEmptyText),
@@ -26,12 +26,16 @@ export function modelInput(data: JsonObject, kind: string): JsonObject {
 }
 
 /** A film of ten seconds measures 10.04, and that has taken the place of what was asked for. */
-function durationAskedFor(data: JsonObject): number {
+function durationAskedFor(data: NodeData): number {
   const seconds = data.durationSeconds ?? data.duration;
   if (!isFiniteNumber(seconds) || seconds <= 0) return 0;
-  const isMeasured = isNonEmptyText(data.assetId) && !Number.isInteger(seconds * 10);
+  const isMeasured = Boolean(data.assetId) && !Number.isInteger(seconds * 10);
   return isMeasured ? Math.round(seconds) : seconds;
 }
 
-const picked = (data: JsonObject, names: readonly string[], isSet: (value: unknown) => boolean): JsonObject =>
+const picked = (
+  data: NodeData,
+  names: readonly (keyof NodeData)[],
+  isSet: (value: unknown) => boolean,
+): JsonObject =>
   Object.fromEntries(names.filter((name) => isSet(data[name])).map((name) => [name, data[name]]));

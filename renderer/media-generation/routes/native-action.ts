@@ -7,6 +7,7 @@ import type {
   MediaTransformRequest,
   MediaTransformResult,
 } from '../../../config/contracts/media/media-transform.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { imageActionSourceAssetId } from '../../media-actions/edits/action-source.ts';
 import { isNativeMediaActionRequest } from '../../media-actions/registry/native-execution.ts';
@@ -61,12 +62,12 @@ export async function runNativeAction(
 
 /** Whether a request needs no model. Throws for settings that can't be used. */
 export const isNativeEdit = ({ kind, operation, node, route }: MediaGenerationRequest): boolean =>
-  isNativeMediaActionRequest(kind, operation, node.data, routeCanEdit(route), route !== undefined);
+  isNativeMediaActionRequest(kind, operation, dataOf(node), routeCanEdit(route), route !== undefined);
 
 function sourceAssetOf({ request: { node, kind } }: NativeActionRun): string {
   if (kind === 'image') return imageActionSourceAssetId(node);
-  const own = [node.data.assetId, node.assetId, node.data.sourceAssetId].map(textOf);
-  return (kind === 'audio' ? own : [own[2], own[0]]).find(Boolean) ?? '';
+  const { assetId, sourceAssetId } = dataOf(node);
+  return (kind === 'audio' ? assetId || node.assetId || sourceAssetId : sourceAssetId || assetId) ?? '';
 }
 
 async function transformed(

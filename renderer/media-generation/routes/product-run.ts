@@ -1,12 +1,12 @@
 // With what a model product is run for a node: its values, and which node feeds which of its inputs.
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
 import type {
   ModelProductSelection,
   SelectedInput,
 } from '../../../config/contracts/models/product-selection.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { productModeInputs } from '../../media-actions/inputs/product-mode-inputs.ts';
@@ -31,7 +31,7 @@ export async function readProductRun(
   references: readonly ConnectedMediaReference[],
 ): Promise<ProductRun> {
   const product = await readNodeModelProduct(backend, productId);
-  const data = { ...node.data, connectedInputAssets: references };
+  const data = { ...dataOf(node), connectedInputAssets: references };
   const written = productSelectionForExecution(product, data, operation);
   // Connected texts are only added to a prompt, and most modes need one.
   const isWordless =
@@ -41,12 +41,11 @@ export async function readProductRun(
   const selection = operation === 'edit' ? withRepairedInterval(product, chosen, data) : chosen;
   const mode = productMode(product, selection);
   if (!mode) return { selection, references };
-  const choice = objectOf(node.data.videoInputMode);
-  const placed = productModeInputs(product.capabilityProfile, selection, references, choice);
+  const placed = productModeInputs(product.capabilityProfile, selection, references, data.videoInputMode);
   const connected = connectedInputs(mode, placed.active, selection.inputs);
   const inputs = withinPlaces(mode, [...ownInput(node, mode, operation), ...connected]);
   const isStoryboard = mode.mediaActionId === 'image.storyboard-grid';
-  const storyboardGrid = isStoryboard ? storyboardCells(objectOf(node.data.editorSettings)) : undefined;
+  const storyboardGrid = isStoryboard ? storyboardCells(data.editorSettings ?? {}) : undefined;
   return {
     selection: { ...selection, inputs, ...(storyboardGrid && { storyboardGrid }) },
     mode,

@@ -2,12 +2,13 @@
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { ComfyRunRequest } from '../../../config/contracts/comfy/run-requests.ts';
-import { isFiniteNumber, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { IMAGE_REGION_EDITS } from '../../../config/contracts/media/media-actions.ts';
 import { projectNativeVideoActionSettings } from '../../../config/contracts/media/video-action-settings.ts';
 import type { ControlValue } from '../../../config/contracts/models/model-controls.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
+import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 
 const VIDEO_REPAIR = 'video.erase-subtitle';
@@ -15,10 +16,9 @@ const VIDEO_REPAIR = 'video.erase-subtitle';
 export function regionEditRequest(
   node: CanvasNode,
 ): Pick<ComfyRunRequest, 'mediaActionId' | 'imageAnnotation' | 'videoAnnotation'> {
-  const mediaActionId = textOf(node.data.mediaActionId);
+  const { mediaActionId, editorSettings: settings = {} } = dataOf(node);
   if (!mediaActionId) return {};
   const sourceAssetId = currentProjectMediaAssetId(node);
-  const settings = objectOf(node.data.editorSettings);
   if (IMAGE_REGION_EDITS.includes(mediaActionId)) {
     return { mediaActionId, imageAnnotation: { sourceAssetId, actionId: mediaActionId, settings } };
   }
@@ -33,12 +33,12 @@ const videoRepairSettings = (settings: JsonObject): JsonObject =>
 export function withRepairedInterval(
   product: NodeModelProduct,
   selection: ModelProductSelection,
-  { mediaActionId, editorSettings, duration: length }: JsonObject,
+  { mediaActionId, editorSettings, duration: length }: NodeData,
 ): ModelProductSelection {
   const { binding } = modelProductBaseTemplate(product.executionProfile, selection.modeId);
   const { startParameterId, durationParameterId } = objectOf(binding?.videoRegionMask);
   if (mediaActionId !== VIDEO_REPAIR || !startParameterId || !durationParameterId) return selection;
-  const { eraseStartTime, eraseEndTime } = objectOf(editorSettings);
+  const { eraseStartTime, eraseEndTime } = editorSettings ?? {};
   const start = isFiniteNumber(eraseStartTime) ? eraseStartTime : 0;
   const end = isFiniteNumber(eraseEndTime) ? eraseEndTime : length;
   const interval: Record<string, ControlValue> = { [String(startParameterId)]: start };

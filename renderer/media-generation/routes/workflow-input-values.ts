@@ -7,14 +7,14 @@ import {
   isObject,
   type JsonObject,
   objectOf,
-  textOf,
 } from '../../../config/contracts/json-values.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { nodeOutputDimensions } from '../../media-actions/workflows/node-output-dimensions.ts';
 import { resolvedWorkflowBinding } from '../../media-actions/workflows/workflow-bindings.ts';
 import { workflowPrompt } from '../executor/generation-prompt.ts';
 
 interface Generated {
-  readonly data: JsonObject;
+  readonly data: NodeData;
   readonly kind: string;
 }
 
@@ -47,13 +47,13 @@ export function reviewedInputValues(workflowId: string, { data, kind }: Generate
   return inputs.map(({ node_id, parameter, value }) => ({ node_id, parameter, value: all[value] }));
 }
 
-function requestValues(data: JsonObject, kind: string, workflowId: string) {
+function requestValues(data: NodeData, kind: string, workflowId: string) {
   const numberOf = (value: unknown, otherwise: number) => Number(value) || otherwise;
   const within = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
   const seconds = numberOf(data.durationSeconds ?? data.duration, 5);
   return {
     prompt: workflowPrompt(data, kind),
-    negativePrompt: textOf(data.negativePrompt),
+    negativePrompt: data.negativePrompt ?? '',
     length: framesOf(seconds, frameGridOf(workflowId)),
     steps: Math.round(within(numberOf(data.steps, kind === 'image' ? 4 : 8), 1, 50)),
     seed: seedAskedFor(data),
@@ -63,7 +63,7 @@ function requestValues(data: JsonObject, kind: string, workflowId: string) {
 }
 
 /** For a 0 the server draws one. */
-export const seedAskedFor = ({ seed }: JsonObject): number => Math.round(Math.max(0, Number(seed) || 0));
+export const seedAskedFor = ({ seed }: NodeData): number => Math.round(Math.max(0, Number(seed) || 0));
 
 const frameGridOf = (workflowId: string): unknown => objectOf(resolvedWorkflowBinding(workflowId)).frameGrid;
 

@@ -18,13 +18,10 @@ import { declaredControl } from '../../../config/contracts/models/declared-contr
 import type { MediaRoute, MediaRouteMap } from '../../../config/contracts/models/media-routes.ts';
 import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import { controlsOfMode, isSelectable } from '../../../config/contracts/models/parameter-intent.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { productPromptText } from '../../media-actions/inputs/transcripts.ts';
 import { productParameterValues } from '../../media-actions/products/product-parameters.ts';
-import {
-  nodeProductSelection,
-  productMode,
-  storedSelection,
-} from '../../media-actions/products/product-selection.ts';
+import { nodeProductSelection, productMode } from '../../media-actions/products/product-selection.ts';
 import { nodeFieldControls } from '../capabilities/capability-controls.ts';
 import { type CapabilityBackend, loadModelMediaCapabilities } from '../capabilities/load-capabilities.ts';
 import { providerMediaCapabilities } from '../capabilities/model-capabilities.ts';
@@ -62,7 +59,7 @@ export async function nodeGenerationConfiguration(
 ): Promise<NodeParameterConfiguration> {
   const kind = configurableKindOfNode(node);
   if (!kind) return unselected('image');
-  const hasOwn = Boolean(nodeOwnMediaRoute(node) ?? storedSelection(node.data)?.productId);
+  const hasOwn = Boolean(nodeOwnMediaRoute(node) ?? dataOf(node).mediaProductSelection?.productId);
   const lastUsed = hasOwn
     ? {}
     : objectOf(objectOf(objectOf(await ask('/api/comfyui/connection')).mediaModelRoutes).lastUsed);
@@ -102,14 +99,14 @@ async function routeConfiguration(
 ): Promise<NodeParameterConfiguration> {
   const modelCatalog = objectOf(await ask('/api/models'));
   const options = optionsOf(modelCatalog);
-  const productId = route.productId ?? storedSelection(node.data)?.productId;
+  const productId = route.productId ?? dataOf(node).mediaProductSelection?.productId;
   const option =
     options.find(({ product }) => product && product.id === productId) ??
     options.find((each) => modelOptionMatchesRoute(each, route, options));
-  const data = objectOf(node.data);
+  const data = dataOf(node);
   if (option?.product) {
     const { product } = option;
-    const selection = nodeProductSelection(product, storedSelection(data), data);
+    const selection = nodeProductSelection(product, data.mediaProductSelection, data);
     const mode = productMode(product, selection);
     const controls = controlsOfMode(product.capabilityProfile, selection.modeId).filter(isSelectable);
     const known = productParameterValues(product, selection, data);
@@ -138,9 +135,10 @@ async function routeConfiguration(
     (await loadModelMediaCapabilities(backendOf(ask), kind, model as GenerationModelOption).pending).caps ??
     {};
   const controls = [...nodeFields(caps), ...(caps.controls ?? []).map(declaredControl)];
-  const stored = objectOf(kind === 'audio' ? data.audioControls : data.mediaControls);
+  const fields: JsonObject = data;
+  const stored = (kind === 'audio' ? data.audioControls : data.mediaControls) ?? {};
   const currentValue = ({ id, nodeField, default: initial }: ModelControl) =>
-    (nodeField ? data[nodeField] : stored[id]) ?? initial;
+    (nodeField ? fields[nodeField] : stored[id]) ?? initial;
   const value = withoutAbsent(
     Object.fromEntries(controls.map((control) => [control.id, currentValue(control)])),
   );
@@ -207,7 +205,7 @@ async function audioConfiguration(
   configuration: NodeParameterConfiguration,
   route: MediaRoute | undefined,
 ): Promise<NodeParameterConfiguration> {
-  const data = objectOf(node.data);
+  const data = dataOf(node);
   const { voiceCatalog, modelCatalog = {}, caps } = configuration;
   const audioModelOptions = optionsOf(modelCatalog).filter(({ category }) => category === 'audio');
   const option = audioModelOptions.find(
@@ -221,7 +219,7 @@ async function audioConfiguration(
     .filter(([name]) => !(name in (caps ?? {})) || (name !== 'speed' && name !== 'pitch'))
     .map(([id, range]): ModelControl => ({ id, label: id, type: 'number', ...range }));
 
-  const voicePath = textOf(data.speakerVoicePath);
+  const { speakerVoicePath: voicePath = '' } = data;
   const takesRecording = voiceCatalog?.referenceAudio === true;
   const incompatibleReference =
     voiceCatalog?.status === 'ready' && !takesRecording && RECORDING.test(voicePath);
@@ -236,7 +234,7 @@ async function audioConfiguration(
   const { allowManual, voices = [], voiceRequired } = voiceCatalog ?? {};
   const hasVoice = (allowManual || voices.length > 0) && voiceRequired !== false;
   const offered = new Set(voiceAdjustmentFields.map(({ id }) => id));
-  const adjusted = Object.entries(objectOf(data.voiceAdjustment)).filter(([name]) => offered.has(name));
+  const adjusted = Object.entries(data.voiceAdjustment ?? {}).filter(([name]) => offered.has(name));
   const { providerId = '', modelId = '' } = route ?? {};
   const value = withoutAbsent({
     ...configuration.value,
@@ -244,7 +242,7 @@ async function audioConfiguration(
     referenceVoiceId,
     text: productPromptText(data),
     model: { providerId, modelId },
-    speakerVoice: hasVoice ? textOf(data.speakerVoice) : undefined,
+    speakerVoice: hasVoice ? (data.speakerVoice ?? '') : undefined,
   });
   return withoutAbsent({
     ...configuration,

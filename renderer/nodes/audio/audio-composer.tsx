@@ -2,8 +2,9 @@ import { type ReactNode, type RefObject, useRef, useState } from 'react';
 import { cloudWorkflowCapabilities } from '../../../config/contracts/cloud-workflow/request.ts';
 import { pick, textOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { readNodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { nodeProductSelection, storedSelection } from '../../media-actions/products/product-selection.ts';
+import { nodeProductSelection } from '../../media-actions/products/product-selection.ts';
 import {
   changedControlValues,
   controlValuesOf,
@@ -129,6 +130,7 @@ const PRODUCT_WORDS = { music: '音乐描述', native: '配音正文', audio: '�
 
 function productParts({ option, catalog, ...props }: OfOption & { catalog: VoiceCatalogView }): ModelParts {
   const { data, disabled = false, onUpdate } = props;
+  const known = readNodeData(data);
   const product = option.product!;
   const modes = productAudioModes(product);
   const stored = textOf(data.voiceGenerationMode) || 'native';
@@ -141,8 +143,8 @@ function productParts({ option, catalog, ...props }: OfOption & { catalog: Voice
     settings: (
       <ProductSettings
         product={product}
-        selection={nodeProductSelection(product, storedSelection(data), data)}
-        data={data}
+        selection={nodeProductSelection(product, known.mediaProductSelection, known)}
+        data={known}
         disabled={disabled}
         actionPrefix="canvas.audio-node"
         onUpdate={onUpdate}

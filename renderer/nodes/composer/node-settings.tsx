@@ -1,5 +1,6 @@
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { nodeProductSelection, storedSelection } from '../../media-actions/products/product-selection.ts';
+import { nodeProductSelection } from '../../media-actions/products/product-selection.ts';
 import type { ModelMediaCapabilities } from '../../model-routes/capabilities/use-model-media-capabilities.ts';
 import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -18,11 +19,11 @@ export interface NodeSettingsProps {
 /** What the node's model lets one set, or why that is not known. */
 export function NodeSettings({ node, kind, option, capabilities, disabled, onUpdate }: NodeSettingsProps) {
   const t = useTranslate();
-  const { data } = node;
+  const data = dataOf(node);
   const common = { data, disabled, onUpdate, actionPrefix: `canvas.${kind}-node` };
   const { product } = option;
   if (product) {
-    const selection = nodeProductSelection(product, storedSelection(data), data);
+    const selection = nodeProductSelection(product, data.mediaProductSelection, data);
     return <ProductSettings {...common} product={product} selection={selection} />;
   }
   const { capabilities: declared, message, retryAdaptation } = capabilities;

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import {
   productParameterValues,
@@ -25,7 +26,7 @@ import './composer.css';
 export interface ProductSettingsProps {
   product: NodeModelProduct;
   selection: ModelProductSelection;
-  data: Record<string, unknown>;
+  data: NodeData;
   disabled: boolean;
   actionPrefix: string;
   onUpdate: (patch: Record<string, unknown>) => void;
@@ -115,7 +116,7 @@ export function ProductSettings(props: ProductSettingsProps) {
 function valuesOf(
   product: NodeModelProduct,
   selection: ModelProductSelection,
-  data: Record<string, unknown>,
+  data: NodeData,
 ): ModelProductSelection['parameters'] {
   try {
     return productParameterValues(product, selection, data);

@@ -2,8 +2,8 @@ import { useState } from 'react';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
@@ -49,9 +49,9 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
   const models = useNodeModels(node, kind);
   const operation = useMediaOperation(node.id, { projectId, canvasId });
   const [failure, setFailure] = useState<Failure | null>(null);
-  const { data } = node;
+  const data = dataOf(node);
   // A text that was there before the prompt would be read first.
-  const hasText = kind === 'audio' || textOf(data.text) !== '';
+  const hasText = kind === 'audio' || Boolean(data.text);
   const prompt = usePromptDraft(projectId, ownPromptText(data), (text) =>
     update(hasText ? transcriptTextPatch(data, text) : { prompt: text }),
   );

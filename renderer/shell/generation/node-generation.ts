@@ -4,6 +4,7 @@ import type { CloudMediaTask } from '../../../config/contracts/cloud-media/provi
 import { failure } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { readNodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
@@ -252,7 +253,7 @@ const hasTrace = (node: CanvasNode): boolean => {
  * at that very moment can have kept it out.
  */
 const isForUser = ({ route }: MediaGenerationRequest, failed: NodePatch): boolean =>
-  isOutdatedResult(failed) && route?.source !== 'cloud';
+  isOutdatedResult(readNodeData(failed)) && route?.source !== 'cloud';
 
 const TO_FOLLOW_UP: readonly unknown[] = ['recoverable-output', 'outcome-unknown', 'submitted'];
 

@@ -1,7 +1,7 @@
 // Writes what became of a generation into its node, also when another canvas is open by now.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf, thrown } from '../../../config/contracts/failure.ts';
-import { objectOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import type { NodePatch } from '../../media-generation/failures/failed-node.ts';
@@ -26,7 +26,7 @@ export function createNodeResults({ backend, updateOpenNode, storing, pause }: N
     scope: CanvasScope & { projectId: string },
     nodeId: string,
     patch: NodePatch,
-    payload: NodePatch = {},
+    payload: JsonObject = {},
   ): Promise<void> {
     const { projectOpen, projectCanonicalPatch } = backend(scope) ?? {};
     if (!projectOpen || !projectCanonicalPatch) {

@@ -1,7 +1,8 @@
 // Which tools a picture is offered: those that this machine or the node's model can do.
-import { type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
+import { listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 import { MEDIA_ACTIONS, type MediaActionSpec } from '../../../../config/contracts/media/media-actions.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import type { NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
 import {
   type ActionProduct,
@@ -57,7 +58,7 @@ export const TOOLS_AT_ONCE: OfferedTools = new Map(
 export async function offeredImageTools(
   backend: Pick<LocalBackend, 'modelCatalog'> | undefined,
   route: MediaRoute | undefined,
-  data: JsonObject,
+  data: NodeData,
 ): Promise<OfferedTools> {
   const offered = new Map<string, OfferedTool>(TOOLS_AT_ONCE);
   const { imageOperations } = (await backend?.modelCatalog?.('image')) ?? {};

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
@@ -17,7 +18,7 @@ export function useOfferedTools(node: CanvasNode): OfferedTools {
     let isWanted = true;
     const find = () => {
       const route = resolveNodeMediaRoute(node, objectOf(editing.getDocument().settings), 'image');
-      offeredImageTools(getLocalBackend(), route, node.data).then(
+      offeredImageTools(getLocalBackend(), route, dataOf(node)).then(
         (found) => isWanted && setOffered(found),
         (reason) => console.warn('[image tools] the models could not be read', reason),
       );

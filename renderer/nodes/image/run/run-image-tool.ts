@@ -3,6 +3,7 @@ import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts
 import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { normalizeImageGridReplacementSettings } from '../../../../config/contracts/media/image-grid-split.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import {
   type ActionProduct,
@@ -95,7 +96,7 @@ async function preparedSettings(
   }
   if (usesNativeMediaRuntime(actionId, settings)) return { settings, product: {} };
   const product =
-    (await resolveRegisteredActionProduct(store.backend, 'image', actionId, route, node.data)) ?? {};
+    (await resolveRegisteredActionProduct(store.backend, 'image', actionId, route, dataOf(node))) ?? {};
   const { capabilities } = product;
   const normalized = chosenActionSettings(capabilities, actionId, settings);
   if (actionId === STORYBOARD && capabilities) {

@@ -1,7 +1,8 @@
 // A new shot that a model makes out of a film after a description.
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { ProductMode } from '../../../../config/contracts/models/model-product.ts';
-import { nodeProductSelection, storedSelection } from '../../../media-actions/products/product-selection.ts';
+import type { NodeData } from '../../../../config/contracts/node-data/node-data.ts';
+import { nodeProductSelection } from '../../../media-actions/products/product-selection.ts';
 import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
 import { productRoute } from '../tools/model-repair.ts';
 
@@ -12,7 +13,7 @@ export const makesEffects = (mode: ProductMode): boolean =>
   mode.preferredForPromptEffects === true && filmInput(mode) !== undefined;
 
 /** What the new shot starts with. */
-export function videoEffectShot(filmId: string, data: JsonObject, product: NodeModelProduct): JsonObject {
+export function videoEffectShot(filmId: string, data: NodeData, product: NodeModelProduct): JsonObject {
   const mode = product.capabilityProfile.modes.find(makesEffects)!;
   const { id: inputId, role, kind } = filmInput(mode)!;
   return {
@@ -20,7 +21,7 @@ export function videoEffectShot(filmId: string, data: JsonObject, product: NodeM
     prompt: '',
     mediaRoute: productRoute(product),
     mediaProductSelection: {
-      ...nodeProductSelection(product, storedSelection(data)),
+      ...nodeProductSelection(product, data.mediaProductSelection),
       modeId: mode.id,
       parameters: {},
       inputs: [{ inputId, role, kind, sourceNodeId: filmId }],

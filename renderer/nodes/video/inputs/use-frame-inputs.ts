@@ -1,8 +1,8 @@
-import { objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { productModeInputs } from '../../../media-actions/inputs/product-mode-inputs.ts';
-import { nodeProductSelection, storedSelection } from '../../../media-actions/products/product-selection.ts';
+import { nodeProductSelection } from '../../../media-actions/products/product-selection.ts';
 import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
 import { type FrameInput, type FrameRole, withFrameInputs } from '../derived/derived-nodes.ts';
 import { framesPatch, withSoundOf } from './selected-inputs.ts';
@@ -18,9 +18,9 @@ export function useFrameInputs(node: ProjectedNode, product: NodeModelProduct | 
   const { editing, edits, locked } = useCanvasCards();
   const { update } = useNodeEdits(node.id);
   const { references } = useConnectedInputs(node.id);
-  const { data } = node;
-  const selection = product && nodeProductSelection(product, storedSelection(data), data);
-  const choice = objectOf(data.videoInputMode);
+  const data = dataOf(node);
+  const selection = product && nodeProductSelection(product, data.mediaProductSelection, data);
+  const choice = data.videoInputMode;
   const taken =
     product && selection && productModeInputs(product.capabilityProfile, selection, references, choice);
   const active = taken?.active ?? [];
@@ -41,7 +41,7 @@ export function useFrameInputs(node: ProjectedNode, product: NodeModelProduct | 
     selection,
     /** The picture is where the film begins or ends, or only something to look at. */
     setVideoFrameImage(role: FrameRole, sourceNodeId: string, url: string) {
-      if (locked || UNDER_WAY.includes(textOf(data.status))) return;
+      if (locked || UNDER_WAY.includes(data.status)) return;
       edits.begin();
       try {
         const others = (['first-frame', 'last-frame'] as const)

@@ -1,10 +1,10 @@
 // Some models repair a part of a film after a description.
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import type { ProductMode } from '../../../../config/contracts/models/model-product.ts';
+import { readNodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import {
   nodeProductSelection,
   selectModelProductMode,
-  storedSelection,
 } from '../../../media-actions/products/product-selection.ts';
 import type {
   GenerationModelOption,
@@ -62,7 +62,7 @@ function modelRepairPatch(
   product: NodeModelProduct,
   prefers: (mode: ProductMode, product: NodeModelProduct) => boolean = repairsFilms,
 ): JsonObject {
-  const stored = storedSelection(data);
+  const stored = readNodeData(data).mediaProductSelection;
   const selection = nodeProductSelection(product, stored);
   const { modes } = product.capabilityProfile;
   const mode = modes.find((each) => prefers(each, product)) ?? modes.find(repairsFilms)!;

@@ -1,6 +1,7 @@
 import type { RefObject } from 'react';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { withoutAbsent } from '../../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import type { NodeModelProduct } from '../../../model-routes/generation-model-option.ts';
@@ -45,7 +46,7 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
     return { time: currentTime, duration: Number.isFinite(duration) ? duration : undefined };
   };
   const createVideoEffectShot = (product: NodeModelProduct) => {
-    const request = videoEffectShot(node.id, node.data, product);
+    const request = videoEffectShot(node.id, dataOf(node), product);
     const shot = effectShotNode(editing.getDocument(), node, request);
     edits.addNodes([shot.node], shot.edges);
   };
