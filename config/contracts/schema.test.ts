@@ -44,6 +44,14 @@ test('reading keeps all that can be shown, and the very object where nothing is 
   assert.equal(s.read(s.either(s.text, SLOT), sound.slots[0]), sound.slots[0]);
 });
 
+test('a list names the code of the part at fault, and its own when it is too long', () => {
+  const ids = s.coded('ids_invalid', s.list(s.coded('id_invalid', s.text), 1, 2));
+  assert.throws(() => s.required(ids, ['a', 4], 'other'), { message: 'id_invalid' });
+  assert.throws(() => s.required(ids, ['a', 'b', 'c'], 'other'), { message: 'ids_invalid' });
+  assert.throws(() => s.required(ids, undefined, 'other'), { message: 'ids_invalid' });
+  assert.equal(s.holds(s.loose<string>(), 4), true);
+});
+
 test('a closed record refuses names that it does not know', () => {
   const span = s.closed({ start: s.count, end: s.optional(s.count) });
   assert.equal(s.holds(span, { start: 1 }), true);

@@ -53,6 +53,8 @@ export const flag = kind((value): value is boolean => typeof value === 'boolean'
 export const object = kind<JsonObject>(isObject);
 /** Whatever JSON holds. Who uses it checks it. */
 export const anything: Schema<unknown> = { test: (value) => value !== undefined, known: (value) => value };
+/** The same where callers are told what to send: whoever takes it converts it, or has rules of its own for it. */
+export const loose = <T>(): Schema<T> => ({ test: () => true, known: (value) => value as T | undefined });
 
 export const oneOf = <const Value extends string | number | boolean | null>(...values: readonly Value[]) =>
   kind((value): value is Value => values.includes(value as Value));
@@ -149,8 +151,10 @@ export const list = <T>(
     if (known.every((each, index) => each === value[index] && each !== undefined)) return value;
     return known.filter((each) => each !== undefined);
   },
-  fault: (value) =>
-    Array.isArray(value) ? schema.fault?.(value.find((each) => !schema.test(each))) : undefined,
+  fault(value) {
+    const at = Array.isArray(value) ? value.findIndex((each) => !schema.test(each)) : -1;
+    return at < 0 ? undefined : schema.fault?.((value as unknown[])[at]);
+  },
 });
 
 /** Records or values by names of any kind. */

@@ -1,6 +1,7 @@
 // What agents leave in a project, which providers they use, and what they may do on this machine.
 import { projectIdFrom } from '../identifiers.ts';
 import { type JsonObject, objectOf } from '../json-values.ts';
+import { loose, object } from '../schema.ts';
 import { type InProject, inProject, nothing, perhapsInProject, projectAlone } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
@@ -8,21 +9,21 @@ export const AGENTS = {
   projectUpdateAgentConversationView: operation({
     channel: 'project:agent-conversation-view',
     route: 'POST /api/agent/conversations/view',
-    input: inProject(),
+    input: inProject(object),
     store: 'updateAgentConversationView',
     service: 'agentSessionService.updateConversationView',
   }),
   projectAgentSessionIndex: operation({
     channel: 'project:agent-session-index',
     route: 'GET /api/agent/session-index?projectId',
-    input: perhapsInProject(),
+    input: perhapsInProject(object),
     store: { method: 'agentSessionIndex', with: projectAlone },
     service: 'agentSessionService.sessionIndex',
   }),
   projectAgentConversation: operation({
     channel: 'project:agent-conversation',
     route: 'GET /api/agent/conversation?projectId&conversationId&includeMetadata',
-    input: inProject<{ conversationId: string; includeMetadata?: boolean }>(),
+    input: inProject(loose<{ conversationId: string; includeMetadata?: boolean }>()),
     store: {
       method: 'getAgentConversation',
       with: (payload) => withArgument(payload, payload.includeMetadata ? payload : payload.conversationId),
@@ -32,49 +33,49 @@ export const AGENTS = {
   projectDeleteAgentConversation: operation({
     channel: 'project:agent-conversation-delete',
     route: 'POST /api/agent/conversations/delete',
-    input: inProject(),
+    input: inProject(object),
     store: 'deleteAgentConversation',
     service: 'agentSessionService.deleteConversation',
   }),
   projectUpsertAgentConversation: operation({
     channel: 'project:agent-conversation-upsert',
     route: 'POST /api/agent/conversations/upsert',
-    input: inProject(),
+    input: inProject(object),
     store: 'upsertAgentConversation',
     service: 'agentSessionService.upsertConversation',
   }),
   projectUpsertAgentRun: operation({
     channel: 'project:agent-run-upsert',
     route: 'POST /api/agent/runs/upsert',
-    input: inProject(),
+    input: inProject(object),
     store: 'upsertAgentRun',
     service: 'agentSessionService.upsertRun',
   }),
   projectCheckpointAgentController: operation({
     channel: 'project:agent-controller-checkpoint',
     route: 'POST /api/agent/sessions/checkpoint',
-    input: inProject(),
+    input: inProject(object),
     store: 'checkpointAgentController',
     service: 'agentSessionService.checkpoint',
   }),
   projectAgentRuns: operation({
     channel: 'project:agent-runs',
     route: 'GET /api/agent/runs?projectId&limit&kind&threadKey&actionThreadKey&callIds&summary',
-    input: perhapsInProject<JsonObject>(),
+    input: perhapsInProject(object),
     store: { method: 'listAgentRuns', with: (payload) => withArgument(payload, runQuery(payload)) },
     service: 'agentSessionService.listRuns',
   }),
   projectAgentRun: operation({
     channel: 'project:agent-run',
     route: 'GET /api/agent/runs/:requestId?projectId',
-    input: inProject<{ requestId: string }>(),
+    input: inProject(loose<{ requestId: string }>()),
     store: { method: 'getAgentRun', with: (payload) => withArgument(payload, payload.requestId) },
     service: 'agentSessionService.getRun',
   }),
   projectAgentConversations: operation({
     channel: 'project:agent-conversations',
     route: 'GET /api/agent/conversations?projectId&limit',
-    input: perhapsInProject<{ limit?: number }>(),
+    input: perhapsInProject(loose<{ limit?: number }>()),
     store: { method: 'listAgentConversations', with: (payload) => withArgument(payload, payload.limit) },
     service: 'agentSessionService.listConversations',
   }),

@@ -32,10 +32,11 @@ import type {
   GeneratedMediaRefusal,
 } from '../models/adapter-requests.ts';
 import type { RecordedWrite, RevisionConflict } from '../project-answers.ts';
-import { inProject, type OnCanvas, record } from './inputs.ts';
+import { loose } from '../schema.ts';
+import { given, inProject, type OnCanvas } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
-const asset = inProject<OnCanvas & JsonObject>();
+const asset = inProject(loose<OnCanvas & JsonObject>());
 
 export const ASSETS = {
   projectUpsertAsset: operation({
@@ -65,7 +66,7 @@ export const ASSETS = {
   projectAssetSetHidden: operation({
     channel: 'project:asset-hidden',
     route: 'POST /api/assets/visibility',
-    input: inProject<OnCanvas & ChangeOfAsset & { hidden: boolean }>(),
+    input: inProject(loose<OnCanvas & ChangeOfAsset & { hidden: boolean }>()),
     answer: answers<CanvasWriteAnswer>(),
     store: 'setAssetHidden',
     service: 'assetService.setHidden',
@@ -74,7 +75,7 @@ export const ASSETS = {
     channel: 'project:asset-purge',
     route: 'POST /api/assets/purge',
     scope: 'canvas',
-    input: inProject<OnCanvas & ChangeOfAsset>(),
+    input: inProject(loose<OnCanvas & ChangeOfAsset>()),
     answer: answers<CanvasWriteAnswer>(),
     store: 'purgeAsset',
     service: 'assetService.purge',
@@ -82,7 +83,7 @@ export const ASSETS = {
   projectAssetFolderCreate: operation({
     channel: 'project:asset-folder-create',
     route: 'POST /api/assets/folders/create',
-    input: inProject<OnCanvas & AssetFolderChange & { name: string }>(),
+    input: inProject(loose<OnCanvas & AssetFolderChange & { name: string }>()),
     answer: answers<CanvasWriteAnswer>(),
     store: 'createAssetFolder',
     service: 'assetService.createFolder',
@@ -90,7 +91,7 @@ export const ASSETS = {
   projectAssetFolderRename: operation({
     channel: 'project:asset-folder-rename',
     route: 'POST /api/assets/folders/rename',
-    input: inProject<OnCanvas & AssetFolderChange & { name: string }>(),
+    input: inProject(loose<OnCanvas & AssetFolderChange & { name: string }>()),
     answer: answers<CanvasWriteAnswer>(),
     store: 'renameAssetFolder',
     service: 'assetService.renameFolder',
@@ -98,7 +99,7 @@ export const ASSETS = {
   projectAssetFolderDelete: operation({
     channel: 'project:asset-folder-delete',
     route: 'POST /api/assets/folders/delete',
-    input: inProject<OnCanvas & AssetFolderChange>(),
+    input: inProject(loose<OnCanvas & AssetFolderChange>()),
     answer: answers<CanvasWriteAnswer>(),
     store: 'deleteAssetFolder',
     service: 'assetService.deleteFolder',
@@ -106,7 +107,7 @@ export const ASSETS = {
   projectAssetSetFolder: operation({
     channel: 'project:asset-set-folder',
     route: 'POST /api/assets/folders/assign',
-    input: inProject<OnCanvas & ChangeOfAsset & { folderId: string | null }>(),
+    input: inProject(loose<OnCanvas & ChangeOfAsset & { folderId: string | null }>()),
     answer: answers<CanvasWriteAnswer>(),
     store: 'setAssetFolder',
     service: 'assetService.setFolder',
@@ -114,7 +115,7 @@ export const ASSETS = {
   projectAssetUpdateMetadata: operation({
     channel: 'project:asset-metadata-update',
     route: 'PATCH /api/assets/:assetId/metadata',
-    input: assetMetadataUpdateFrom,
+    input: { from: assetMetadataUpdateFrom },
     answer: answers<AssetUpdateAnswer>(),
     store: {
       method: 'updateManagedAsset',
@@ -126,7 +127,7 @@ export const ASSETS = {
     channel: 'project:asset-promote',
     route: 'POST /api/assets/promote',
     scope: 'canvas',
-    input: inProject<OnCanvas & AssetPromotion>(),
+    input: inProject(loose<OnCanvas & AssetPromotion>()),
     answer: answers<CanvasWriteAnswer>(),
     store: 'promoteAsset',
     service: 'assetService.promote',
@@ -135,7 +136,7 @@ export const ASSETS = {
     channel: 'project:asset-import',
     route: 'POST /api/assets/import',
     scope: 'canvas',
-    input: inProject<OnCanvas & SingleAssetImport>(),
+    input: inProject(loose<OnCanvas & SingleAssetImport>()),
     answer: answers<AssetImported | RevisionConflict>(),
     store: 'importAsset',
     service: 'fileService.importExternal',
@@ -144,7 +145,7 @@ export const ASSETS = {
     channel: 'project:asset-import-owned-file',
     route: 'POST /api/assets/import-owned-file',
     scope: 'canvas',
-    input: inProject<OnCanvas & OwnedFileImport>(),
+    input: inProject(loose<OnCanvas & OwnedFileImport>()),
     answer: answers<OwnedFileImported>(),
     store: 'importOwnedFile',
     service: 'assetService.importOwnedFile',
@@ -153,7 +154,7 @@ export const ASSETS = {
     channel: 'project:asset-import-batch',
     route: 'POST /api/assets/import-batch',
     scope: 'canvas',
-    input: assetImportBatchFrom,
+    input: { from: assetImportBatchFrom },
     answer: answers<AssetsImported | RevisionConflict>(),
     store: 'importAssets',
     service: 'fileService.importExternalBatch',
@@ -167,7 +168,7 @@ export const ASSET_FILES = {
   projectRelinkAssetBytes: operation({
     channel: 'project:asset-relink-bytes',
     route: 'POST /api/assets/relink',
-    input: inProject<RelinkedBytes>(),
+    input: inProject(loose<RelinkedBytes>()),
     answer: answers<AssetUpdateAnswer>(),
     service: 'fileService.relink',
   }),
@@ -176,7 +177,7 @@ export const ASSET_FILES = {
     channel: 'project:materialize-generated-bytes',
     route: 'POST /api/media/materialize-generated-bytes',
     scope: 'canvas',
-    input: record<GeneratedBytes>(),
+    input: given(loose<GeneratedBytes>()),
     maxBodyBytes: LONGEST_TEXT,
     answer: answers<GeneratedMediaReceipt | GeneratedMediaRefusal>(),
     service: 'artifactService.materializeGeneratedBytes',
@@ -187,7 +188,7 @@ export const ASSET_FILES = {
   projectFileContentRead: operation({
     channel: 'web-page:content-read',
     route: 'GET /api/files/content?projectId&assetId',
-    input: inProject<{ assetId: string }>(),
+    input: inProject(loose<{ assetId: string }>()),
     answer: answers<FileContent>(),
     service: 'fileService.readContent',
   }),
@@ -195,7 +196,7 @@ export const ASSET_FILES = {
     channel: 'web-page:content-write',
     route: 'PUT /api/files/content',
     scope: 'canvas',
-    input: inProject<OnCanvas & FileContentWrite>(),
+    input: inProject(loose<OnCanvas & FileContentWrite>()),
     answer: answers<AssetUpdateAnswer>(),
     service: 'fileService.writeContent',
   }),
@@ -267,19 +268,19 @@ export const ASSET_ROUTES = {
   fileRename: serverOperation({
     route: 'POST /api/files/rename',
     service: 'fileService.rename',
-    input: inProject<ChangeOfAsset & { newName: string }>(),
+    input: inProject(loose<ChangeOfAsset & { newName: string }>()),
     answer: answers<AssetUpdateAnswer>(),
   }),
   fileDelete: serverOperation({
     route: 'POST /api/files/delete',
     service: 'fileService.delete',
-    input: inProject<ChangeOfAsset>(),
+    input: inProject(loose<ChangeOfAsset>()),
     answer: answers<FileChangeAnswer>(),
   }),
   fileRestore: serverOperation({
     route: 'POST /api/files/restore',
     service: 'fileService.restore',
-    input: inProject<ChangeOfAsset>(),
+    input: inProject(loose<ChangeOfAsset>()),
     answer: answers<FileChangeAnswer>(),
   }),
   upload: serverOperation({
@@ -290,18 +291,18 @@ export const ASSET_ROUTES = {
   uploadCommit: serverOperation({
     route: 'POST /api/upload/commit',
     service: 'fileService.commit',
-    input: inProject<OnCanvas & UploadCommit>(),
+    input: inProject(loose<OnCanvas & UploadCommit>()),
     answer: answers<UploadCommitAnswer>(),
   }),
   uploadFinalize: serverOperation({
     route: 'POST /api/upload/commit/finalize',
-    input: inProject<{ operationId: string }>(),
+    input: inProject(loose<{ operationId: string }>()),
     answer: answers<UploadReleased>(),
     service: 'fileService.finalize',
   }),
   uploadAbort: serverOperation({
     route: ['POST /api/upload/commit/abort', 'POST /api/upload/staging/delete'],
-    input: inProject<{ operationId?: string; paths: string[] }>(),
+    input: inProject(loose<{ operationId?: string; paths: string[] }>()),
     answer: answers<UploadReleased>(),
     service: 'fileService.abort',
   }),

@@ -5,14 +5,15 @@ import type {
   BrowserImportQueued,
   BrowserImportRequest,
 } from '../browser-import.ts';
-import { nothing, record } from './inputs.ts';
+import { loose } from '../schema.ts';
+import { given, nothing } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
 export const BROWSER_IMPORTS = {
   approveBrowserImport: operation({
     channel: 'browser-import:approve',
     route: 'POST /api/browser-import/approve',
-    input: record<BrowserImportApproval>(),
+    input: given(loose<BrowserImportApproval>()),
     answer: answers<BrowserImportAnswer>(),
     service: 'browserImportService.approve',
     timeout: 'none',
@@ -21,7 +22,7 @@ export const BROWSER_IMPORTS = {
   rejectBrowserImport: operation({
     channel: 'browser-import:reject',
     route: 'POST /api/browser-import/reject',
-    input: record<{ requestId: string }>(),
+    input: given(loose<{ requestId: string }>()),
     answer: answers<{ ok: true; rejected: boolean }>(),
     service: { method: 'browserImportService.reject', with: ({ requestId }) => [requestId] },
   }),
@@ -43,7 +44,7 @@ export const BROWSER_IMPORTS = {
 export const BROWSER_IMPORT_ROUTES = {
   enqueueBrowserImport: serverOperation({
     route: 'POST /api/browser-import/enqueue',
-    input: record<{ url: string }>(),
+    input: given(loose<{ url: string }>()),
     answer: answers<BrowserImportQueued>(),
     service: { method: 'browserImportService.enqueueUrl', with: ({ url }) => [url] },
   }),

@@ -1,6 +1,7 @@
 // A canvas as everyone but the workspace page reaches it: agents, integrations, plug-ins and the phone.
 import type { RevisionConflict, StoreWriteResult } from '../project-answers.ts';
-import { inProject, type OnCanvas, record } from './inputs.ts';
+import { loose } from '../schema.ts';
+import { given, inProject, type OnCanvas } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
 export const CANVAS_TEXTS = {
@@ -33,12 +34,12 @@ export const CANVAS_TEXTS = {
 export const CANVAS_ROUTES = {
   canvasGet: serverOperation({
     route: 'GET /api/canvas?projectId&canvasId',
-    input: record<{ projectId?: string; canvasId?: string }>(),
+    input: given(loose<{ projectId?: string; canvasId?: string }>()),
     service: { method: 'canvasService.get', with: ({ projectId, canvasId }) => [projectId, { canvasId }] },
   }),
   canvasSelectionGet: serverOperation({
     route: 'GET /api/canvas/selection?projectId',
-    input: record<{ projectId?: string }>(),
+    input: given(loose<{ projectId?: string }>()),
     service: { method: 'canvasService.getSelection', with: ({ projectId }) => [projectId] },
   }),
   canvasNodes: serverOperation({
@@ -84,9 +85,9 @@ export const CANVAS_ROUTES = {
 export const CANVAS_ANCHORS = {
   canvasLoreAnchor: serverOperation({
     route: 'POST /api/canvas/lore-anchor',
-    input: inProject<
-      OnCanvas & { nodeId: string; anchor: Record<string, unknown>; expectedRevision: number }
-    >(),
+    input: inProject(
+      loose<OnCanvas & { nodeId: string; anchor: Record<string, unknown>; expectedRevision: number }>(),
+    ),
     answer: answers<StoreWriteResult | RevisionConflict>(),
     service: 'canvasService.setLoreAnchor',
   }),

@@ -32,7 +32,7 @@ export function callService(
 const nameOf = (target: Call<unknown>) => (typeof target === 'string' ? target : target.method);
 
 function checked(operation: Operation, payload: unknown): unknown {
-  return operation.input ? operation.input(payload) : payload;
+  return operation.input ? operation.input.from(payload) : payload;
 }
 
 function call(

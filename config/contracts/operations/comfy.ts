@@ -13,10 +13,11 @@ import type {
   ComfyRunRequest,
   ComfySoundPreview,
 } from '../comfy/run-requests.ts';
-import { type InProject, nothing, perhapsInProject, record } from './inputs.ts';
+import { loose } from '../schema.ts';
+import { given, type InProject, nothing, perhapsInProject } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
-const run = record<ComfyRunRequest>();
+const run = given(loose<ComfyRunRequest>());
 
 export const COMFY_CONNECTION = {
   comfyConnectionRead: operation({
@@ -78,7 +79,7 @@ export const COMFY = {
   comfyRunWait: operation({
     channel: 'comfy-run:wait',
     route: 'POST /api/comfyui/runs/:runId/wait',
-    input: record<ComfyRunOfProject & { timeoutMs?: number }>(),
+    input: given(loose<ComfyRunOfProject & { timeoutMs?: number }>()),
     answer: answers<ComfyRunReceipt>(),
     service: 'comfyRunService.wait',
     timeout: 'long-media',
@@ -86,28 +87,28 @@ export const COMFY = {
   comfyRunStatus: operation({
     channel: 'comfy-run:status',
     route: 'GET /api/comfyui/runs/:runId?projectId',
-    input: record<ComfyRunOfProject>(),
+    input: given(loose<ComfyRunOfProject>()),
     answer: answers<ComfyRunReceipt>(),
     service: 'comfyRunService.status',
   }),
   comfyRunList: operation({
     channel: 'comfy-run:list',
     route: 'GET /api/comfyui/runs?projectId&awaited',
-    input: perhapsInProject<InProject & { awaited?: boolean }>(),
+    input: perhapsInProject(loose<InProject & { awaited?: boolean }>()),
     answer: answers<{ projectId: string; runs: ComfyRunReceipt[] }>(),
     service: 'comfyRunService.list',
   }),
   comfyRunRecover: operation({
     channel: 'comfy-run:recover',
     route: 'POST /api/comfyui/runs/recover',
-    input: perhapsInProject<InProject>(),
+    input: perhapsInProject(loose<InProject>()),
     answer: answers<ComfyRunRecovery>(),
     service: 'comfyRunService.recover',
   }),
   comfyRunCancel: operation({
     channel: 'comfy-run:cancel',
     route: 'POST /api/comfyui/runs/:runId/cancel',
-    input: record<ComfyRunOfProject & { allowGlobalInterrupt?: boolean }>(),
+    input: given(loose<ComfyRunOfProject & { allowGlobalInterrupt?: boolean }>()),
     answer: answers<ComfyRunCancelled>(),
     service: 'comfyRunService.cancel',
   }),
@@ -115,7 +116,7 @@ export const COMFY = {
     channel: 'comfy-output:promote',
     route: 'POST /api/comfyui/outputs/promote',
     scope: 'canvas',
-    input: record<ComfyOutputPromotion>(),
+    input: given(loose<ComfyOutputPromotion>()),
     answer: answers<ComfyOutputsPromoted | ComfySoundPreview>(),
     service: 'comfyOutputService.promote',
   }),

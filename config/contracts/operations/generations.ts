@@ -1,10 +1,11 @@
 // The records of generation tasks.
 import type { JsonObject } from '../json-values.ts';
 import type { RecordedWrite, RevisionConflict } from '../project-answers.ts';
+import { loose } from '../schema.ts';
 import { inProject, type OnCanvas } from './inputs.ts';
 import { answers, operation } from './operation.ts';
 
-const task = inProject<OnCanvas & JsonObject>();
+const task = inProject(loose<OnCanvas & JsonObject>());
 
 export const GENERATIONS = {
   projectUpsertGenerationTask: operation({

@@ -1,5 +1,5 @@
-// How operations check what comes from outside. The type is what callers send; the project is checked here, everything
-// else where it is used.
+// How operations check what comes from outside: by a schema, from which follows what callers send and services get.
+import { failure } from '../failure.ts';
 import {
   projectIdFrom,
   requirePayload,
@@ -7,9 +7,13 @@ import {
   requireProjectId,
   requireProjectPayload,
 } from '../identifiers.ts';
-import type { JsonObject } from '../json-values.ts';
+import { holds, type Schema } from '../schema.ts';
 
-export type Input<Payload> = (value: unknown) => Payload;
+/** An object, since of a function TypeScript would infer the type too late for the operation's other members. */
+export interface Check<Payload> {
+  /** Answers what came from outside, or throws. */
+  from(value: unknown): Payload;
+}
 
 export interface InProject {
   /** The default project when absent. */
@@ -22,44 +26,54 @@ export interface OnCanvas extends InProject {
 }
 
 /** For operations that take nothing, whatever they are called with. */
-export const nothing = (): void => undefined;
+export const nothing: Check<void> = { from: () => undefined };
 
-/** A record. */
-export const record =
-  <Payload extends object>(): Input<NoInfer<Payload>> =>
-  (value) =>
-    requirePayload(value) as Payload;
+/** A record of no project. */
+export const given = <Payload extends object>(schema: Schema<Payload>): Check<Payload> => ({
+  from: (value) => checked(schema, requirePayload(value)),
+});
 
 /** A record that names its project, or means the default one. */
-export const inProject =
-  <Payload extends object = JsonObject>(): Input<InProject & NoInfer<Payload>> =>
-  (value) =>
-    requireProjectPayload(value) as InProject & Payload;
+export const inProject = <Payload extends object>(schema: Schema<Payload>): Check<InProject & Payload> => ({
+  from: (value) => checked(schema, requireProjectPayload(value)),
+});
 
 /** A record that must name its project. */
-export const inNamedProject =
-  <Payload extends object = object>(): Input<{ projectId: string } & NoInfer<Payload>> =>
-  (value) => {
+export const inNamedProject = <Payload extends object>(
+  schema: Schema<Payload>,
+): Check<{ projectId: string } & Payload> => ({
+  from(value) {
     const payload = requirePayload(value);
-    requireProjectId(payload.projectId);
-    return payload as { projectId: string } & Payload;
-  };
+    const projectId = requireProjectId(payload.projectId);
+    return checked(schema, payload) as { projectId: typeof projectId } & Payload;
+  },
+});
 
 /** No record at all counts as an empty one. */
-export const perhapsInProject =
-  <Payload extends object = JsonObject>(): Input<InProject & NoInfer<Payload>> =>
-  (value) => {
+export const perhapsInProject = <Payload extends object>(
+  schema: Schema<Payload>,
+): Check<InProject & Payload> => ({
+  from(value) {
     projectIdFrom(value);
-    return (value ?? {}) as InProject & Payload;
-  };
+    return checked(schema, value ?? {});
+  },
+});
 
-export const ofPlugin =
-  <Payload extends object = JsonObject>(): Input<InProject & { pluginId: string } & NoInfer<Payload>> =>
-  (value) => {
+export const ofPlugin = <Payload extends object>(
+  schema: Schema<Payload>,
+): Check<InProject & { pluginId: string } & Payload> => ({
+  from(value) {
     const payload = requireProjectPayload(value);
-    requirePluginId(payload.pluginId);
-    return payload as InProject & { pluginId: string } & Payload;
-  };
+    const pluginId = requirePluginId(payload.pluginId);
+    return checked(schema, payload) as { pluginId: typeof pluginId } & Payload;
+  },
+});
 
 /** The usual arguments of a method that needs nothing but the project. */
 export const projectAlone = (input: InProject): [string] => [projectIdFrom(input)];
+
+/** Callers get the code of the member at fault. */
+function checked<Payload>(schema: Schema<Payload>, payload: unknown): Payload {
+  if (holds(schema, payload)) return payload;
+  throw failure(schema.fault?.(payload) ?? 'project_authority_payload_invalid');
+}

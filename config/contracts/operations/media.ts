@@ -51,10 +51,11 @@ import type {
   VoiceRecordingSaved,
 } from '../media/voice-library.ts';
 import type { NativeImageCatalog } from '../models/native-image-catalog.ts';
-import { inProject, nothing, record } from './inputs.ts';
+import { loose } from '../schema.ts';
+import { given, inProject, nothing } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
-const transform = record<MediaTransformRequest>();
+const transform = given(loose<MediaTransformRequest>());
 
 /** Which tool is asked, and how, is up to the settings alone. */
 function imageCatalogView(value?: unknown): { view?: string } | undefined {
@@ -68,7 +69,7 @@ export const MEDIA = {
   mediaInspect: operation({
     channel: 'media:inspect',
     route: 'POST /api/media/inspect?view',
-    input: record<MediaInspectionRequest>(),
+    input: given(loose<MediaInspectionRequest>()),
     answer: answers<MediaInspectionAnswer>(),
     service: 'mediaInspectionService.inspect',
     refusesOtherVerbs: true,
@@ -76,7 +77,7 @@ export const MEDIA = {
   mediaAnalyzeVideo: operation({
     channel: 'media:vexlo-video',
     route: 'POST /api/media/vexlo-video',
-    input: (value): VexloVideoAnalysisRequest => value as VexloVideoAnalysisRequest,
+    input: { from: (value): VexloVideoAnalysisRequest => value as VexloVideoAnalysisRequest },
     answer: answers<VexloVideoAnalysisReport>(),
     service: 'vexloVideoAnalysis.analyze',
     timeout: 'none',
@@ -86,7 +87,7 @@ export const MEDIA = {
     channel: 'media:derive-last-frame',
     route: 'POST /api/media/frame-asset',
     scope: 'canvas',
-    input: record<DerivedLastFrameRequest>(),
+    input: given(loose<DerivedLastFrameRequest>()),
     answer: answers<DerivedLastFrameResult>(),
     service: 'mediaInspectionService.deriveLastFrame',
     refusesOtherVerbs: true,
@@ -95,7 +96,7 @@ export const MEDIA = {
   audioVoiceCatalog: operation({
     channel: 'media:voices',
     route: 'POST /api/media/voices',
-    input: (value): AudioVoiceQuery => value as AudioVoiceQuery,
+    input: { from: (value): AudioVoiceQuery => value as AudioVoiceQuery },
     answer: answers<AudioVoiceCatalog>(),
     service: 'voiceCatalogService.read',
     refusesOtherVerbs: true,
@@ -105,28 +106,28 @@ export const MEDIA = {
   projectSaveVoiceRecording: operation({
     channel: 'media:voice-recordings',
     route: 'POST /api/media/voice-recordings',
-    input: inProject<VoiceRecording>(),
+    input: inProject(loose<VoiceRecording>()),
     answer: answers<VoiceRecordingSaved>(),
     service: 'fileService.saveVoiceRecording',
   }),
   voiceLibraryList: operation({
     channel: 'media:voice-library-list',
     route: 'GET /api/media/voice-library?view',
-    input: (value): { view?: string } => objectOf(value),
+    input: { from: (value): { view?: string } => objectOf(value) },
     answer: answers<VoiceLibrarySnapshot>(),
     service: 'fileService.voiceLibraryList',
   }),
   voiceLibraryUpdate: operation({
     channel: 'media:voice-library-update',
     route: 'POST /api/media/voice-library',
-    input: (value): VoiceLibraryUpdate => value as VoiceLibraryUpdate,
+    input: { from: (value): VoiceLibraryUpdate => value as VoiceLibraryUpdate },
     answer: answers<VoiceLibrarySnapshot>(),
     service: 'fileService.voiceLibraryUpdate',
   }),
   scanVoiceDirectory: operation({
     channel: 'voice:scan-directory',
     route: 'POST /api/media/voice-directories',
-    input: record<{ directory: string }>(),
+    input: given(loose<{ directory: string }>()),
     answer: answers<VoiceFileEntry[]>(),
     service: 'fileService.scanVoiceDirectory',
   }),
@@ -156,18 +157,18 @@ export const MEDIA = {
   }),
   submitMediaGeneration: operation({
     channel: 'media-provider-request:submit',
-    input: record<MediaProviderSubmitRequest>(),
+    input: given(loose<MediaProviderSubmitRequest>()),
     answer: answers<MediaProviderSubmitResult>(),
   }),
   queryMediaGeneration: operation({
     channel: 'media-provider-request:status',
-    input: record<MediaProviderTaskQuery>(),
+    input: given(loose<MediaProviderTaskQuery>()),
     answer: answers<MediaProviderQueryResult>(),
   }),
   codexImageCatalog: operation({
     channel: 'media:codex-image-catalog',
     route: 'POST /api/media/codex-image/catalog?view',
-    input: imageCatalogView,
+    input: { from: imageCatalogView },
     answer: answers<NativeImageCatalog>(),
     service: 'codexImageGenerationService.catalog',
   }),
@@ -175,7 +176,7 @@ export const MEDIA = {
     channel: 'media:codex-image-generate',
     route: 'POST /api/media/codex-image/generate',
     scope: 'canvas',
-    input: record<CodexImageRequest>(),
+    input: given(loose<CodexImageRequest>()),
     answer: answers<CodexImageReceipt>(),
     service: 'codexImageGenerationService.generate',
   }),
@@ -183,7 +184,7 @@ export const MEDIA = {
     channel: 'media:codex-image-recover',
     route: 'POST /api/media/codex-image/recover',
     scope: 'canvas',
-    input: record<CodexImageRecovery>(),
+    input: given(loose<CodexImageRecovery>()),
     answer: answers<CodexImageReceipt>(),
     service: 'codexImageGenerationService.recover',
   }),
@@ -207,14 +208,14 @@ export const MEDIA = {
   mediaTransformStatus: operation({
     channel: 'media:transform-status',
     route: 'POST /api/media/transform/status',
-    input: record<OperationOfProject>(),
+    input: given(loose<OperationOfProject>()),
     answer: answers<MediaTransformStarted>(),
     service: 'mediaTransformService.status',
   }),
   mediaTransformCancel: operation({
     channel: 'media:transform-cancel',
     route: 'POST /api/media/transform/cancel',
-    input: record<OperationOfProject>(),
+    input: given(loose<OperationOfProject>()),
     answer: answers<MediaTransformCancelled>(),
     service: 'mediaTransformService.cancel',
   }),
@@ -222,27 +223,27 @@ export const MEDIA = {
   stageDirectorSnapshotBatch: operation({
     channel: 'director:snapshot-stage',
     route: 'POST /api/snapshots/director',
-    input: record<SnapshotBatch>(),
+    input: given(loose<SnapshotBatch>()),
     answer: answers<StagedSnapshots | DirectorComparisonFailure>(),
     service: 'snapshotStagingService.stage',
   }),
   stagePreviewSnapshotBatch: operation({
     channel: 'preview:snapshot-stage',
     route: 'POST /api/snapshots/preview',
-    input: record<SnapshotBatch>(),
+    input: given(loose<SnapshotBatch>()),
     answer: answers<StagedSnapshots | DirectorComparisonFailure>(),
     service: 'snapshotStagingService.stage',
   }),
   directorModelCompare: operation({
     channel: 'director:model-compare',
     route: 'POST /api/director/model-compare',
-    input: record<DirectorComparisonRequest>(),
+    input: given(loose<DirectorComparisonRequest>()),
     answer: answers<DirectorComparisonMetrics | DirectorComparisonFailure>(),
     service: 'directorModelCompareService.compare',
   }),
   cancelDirectorModelCompare: operation({
     channel: 'director:model-compare-cancel',
-    input: String,
+    input: { from: String },
     answer: answers<{ ok: boolean; error?: string }>(),
   }),
   selectDirectorModel: operation({
@@ -255,24 +256,24 @@ export const MEDIA = {
     channel: 'clip:export',
     route: 'POST /api/clip/export',
     scope: 'canvas',
-    input: record<ClipExportRequest>(),
+    input: given(loose<ClipExportRequest>()),
     answer: answers<ClipExportResult>(),
     service: 'clipExportService.export',
     timeout: 'long-media',
   }),
   openAvatarWorkbench: operation({
     channel: 'avatar-workbench:open',
-    input: record<{ projectId: string; canvasId: string; nodeId: string; assetId: string }>(),
+    input: given(loose<{ projectId: string; canvasId: string; nodeId: string; assetId: string }>()),
     answer: answers<{ opened: true }>(),
   }),
   probeMedia: operation({
     channel: 'media:probe',
-    input: String,
+    input: { from: String },
     answer: answers<DesktopProbeResult>(),
   }),
   readMediaBytes: operation({
     channel: 'media:read-bytes',
-    input: String,
+    input: { from: String },
     answer: answers<MediaBytes>(),
   }),
   selectMediaFiles: operation({
@@ -282,27 +283,27 @@ export const MEDIA = {
   }),
   analyzeSilences: operation({
     channel: 'media:analyze-silences',
-    input: record<SilenceRequest>(),
+    input: given(loose<SilenceRequest>()),
     answer: answers<SilenceAnalysis>(),
   }),
   renderWaveform: operation({
     channel: 'media:render-waveform',
-    input: record<WaveformRequest>(),
+    input: given(loose<WaveformRequest>()),
     answer: answers<CanvasWriteAnswer>(),
   }),
   captureFrame: operation({
     channel: 'media:capture-frame',
-    input: record<{ input: string; atSec?: number }>(),
+    input: given(loose<{ input: string; atSec?: number }>()),
     answer: answers<CapturedFrame>(),
   }),
   renderMaster: operation({
     channel: 'media:render-master',
-    input: record<{ inputs: readonly string[]; format?: string }>(),
+    input: given(loose<{ inputs: readonly string[]; format?: string }>()),
     answer: answers<MasterRenderResult>(),
   }),
   renderTimeline: operation({
     channel: 'media:render-timeline',
-    input: record<TimelineRenderRequest>(),
+    input: given(loose<TimelineRenderRequest>()),
     answer: answers<TimelineRenderResult>(),
   }),
   renderMotionScript: operation({ channel: 'media:render-motion-script' }),
@@ -312,7 +313,7 @@ export const MEDIA = {
 export const VOICE_FILES = {
   describeVoiceFiles: serverOperation({
     route: 'POST /api/media/voice-files',
-    input: record<{ paths: readonly string[] }>(),
+    input: given(loose<{ paths: readonly string[] }>()),
     answer: answers<VoiceFileEntry[]>(),
     service: 'fileService.describeVoiceFiles',
   }),

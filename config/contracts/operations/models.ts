@@ -22,7 +22,8 @@ import type {
   ModelProductConfigureRequest,
   ModelProductRegistrySnapshot,
 } from '../models/registry/registry-snapshot.ts';
-import { nothing, record } from './inputs.ts';
+import { loose } from '../schema.ts';
+import { given, nothing } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
 interface ModelPreflight {
@@ -51,7 +52,7 @@ export const MODELS = {
   qwenAudioRuntimeRegister: operation({
     channel: 'model-adapter:qwen-voice-clone-register',
     route: 'POST /api/model-adapters/qwen-voice-clone/register',
-    input: qwenRuntime,
+    input: { from: qwenRuntime },
     service: {
       method: 'modelAdapterService.registerQwenRuntime',
       with: ({ configuration, ...expected }) => [configuration, expected],
@@ -60,7 +61,7 @@ export const MODELS = {
   modelCatalogConfigure: operation({
     channel: 'model-catalog:configure',
     route: 'PUT /api/models/config',
-    input: record<ModelCatalogChange>(),
+    input: given(loose<ModelCatalogChange>()),
     service: 'modelCatalogService.configure',
   }),
   modelProductConfiguration: operation({
@@ -78,7 +79,7 @@ export const MODELS = {
   modelProductInspect: operation({
     channel: 'model-products:inspect',
     route: 'POST /api/models/products/inspect',
-    input: record<ModelProductInspectRequest>(),
+    input: given(loose<ModelProductInspectRequest>()),
     answer: answers<ModelProductInspection>(),
     service: 'modelCatalogService.inspectProduct',
     timeout: 'long-media',
@@ -86,14 +87,14 @@ export const MODELS = {
   modelProductConfigure: operation({
     channel: 'model-products:configure',
     route: 'PUT /api/models/products/config',
-    input: record<ModelProductConfigureRequest>(),
+    input: given(loose<ModelProductConfigureRequest>()),
     answer: answers<ModelProductConfigureReceipt>(),
     service: 'modelCatalogService.configureProducts',
   }),
   modelSourceSearch: operation({
     channel: 'model-source:search',
     route: 'GET /api/models/search?q=query',
-    input: record<{ query?: unknown }>(),
+    input: given(loose<{ query?: unknown }>()),
     service: { method: 'modelSourceService.search', with: ({ query }) => [query] },
   }),
   modelSourceDownload: operation({
@@ -128,14 +129,14 @@ export const MODELS = {
   modelAdapterInspect: operation({
     channel: 'model-adapter:inspect',
     route: 'POST /api/model-adapters/inspect',
-    input: record<{ modelId?: unknown }>(),
+    input: given(loose<{ modelId?: unknown }>()),
     answer: answers<{ compatibility?: Partial<AdapterCompatibility> }>(),
     service: { method: 'modelAdapterService.inspect', with: ({ modelId }) => [modelId] },
   }),
   modelAdapterRegister: operation({
     channel: 'model-adapter:register',
     route: 'POST /api/model-adapters/register',
-    input: record<{ manifest?: unknown; expectedSourceDigest?: string; prepareModelId?: string }>(),
+    input: given(loose<{ manifest?: unknown; expectedSourceDigest?: string; prepareModelId?: string }>()),
     service: {
       method: 'modelAdapterService.register',
       with: ({ manifest, expectedSourceDigest, prepareModelId }) => [
@@ -147,7 +148,7 @@ export const MODELS = {
   modelAdapterPreflight: operation({
     channel: 'model-adapter:preflight',
     route: 'POST /api/model-adapters/preflight',
-    input: record<ModelPreflight>(),
+    input: given(loose<ModelPreflight>()),
     service: {
       method: 'modelAdapterService.preflight',
       with: ({ modelId, operation, runProbe, prepareSpeech }) => [
@@ -163,7 +164,7 @@ export const MODELS = {
     channel: 'model-adapter:generate',
     route: 'POST /api/model-adapters/generate',
     scope: 'canvas',
-    input: record<ModelAdapterRequest>(),
+    input: given(loose<ModelAdapterRequest>()),
     answer: answers<ModelAdapterReceipt | GeneratedMediaRefusal>(),
     service: 'modelAdapterService.generate',
     timeout: 'long-media',
@@ -171,7 +172,7 @@ export const MODELS = {
 
   scanModelDirectory: operation({
     channel: 'model:scan-directory',
-    input: String,
+    input: { from: String },
     answer: answers<ModelCatalogEntry[]>(),
   }),
   selectModelDirectory: operation({ channel: 'model:select-directory', input: nothing }),

@@ -7,7 +7,7 @@
  *      projectCanvasRename: operation({
  *        channel: 'project:canvas-rename',
  *        route: 'POST /api/projects/:projectId/canvases/:canvasId/rename',
- *        input: inProject<OnCanvas & { displayName: string }>(),
+ *        input: inProject(loose<OnCanvas & { displayName: string }>()),
  *        answer: answers<{ projectId: string; renamed: boolean }>(),
  *        store: 'renameCanvas',
  *      }),
@@ -16,6 +16,8 @@
  *    "…_UNAVAILABLE" code until then.
  * 3. Call it: `getLocalBackend()?.projectCanvasRename?.({ … })`.
  */
+
+import type { Check } from './inputs.ts';
 
 export type Verb = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
@@ -43,8 +45,8 @@ export interface Operation<Input = unknown, Answer = unknown> {
   readonly route?: Route | readonly Route[];
   /** A page's view of one canvas fills in that canvas. */
   readonly scope?: 'canvas';
-  /** Checks what came from outside: answers it, or throws. Absent while nothing is known of it. */
-  input?(value: unknown): Input;
+  /** What came from outside is checked by it first. Absent while nothing is known of it. */
+  readonly input?: Check<Input>;
   readonly answer?: Answers<Answer>;
   /** Carried out by the project store manager, in the host and in the server. Called with project id and input. */
   readonly store?: Call<Input>;

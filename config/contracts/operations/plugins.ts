@@ -13,16 +13,17 @@ import type {
 } from '../plugin-answers.ts';
 import type { PluginManifestRecord } from '../plugin-manifest.ts';
 import type { RevisionConflict } from '../project-answers.ts';
-import { nothing, type OnCanvas, ofPlugin, record } from './inputs.ts';
+import { loose, object } from '../schema.ts';
+import { given, nothing, type OnCanvas, ofPlugin } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
-const plugin = ofPlugin<OnCanvas & JsonObject>();
+const plugin = ofPlugin(loose<OnCanvas & JsonObject>());
 
 export const PROJECT_PLUGINS = {
   projectPluginState: operation({
     channel: 'project:plugin-state',
     route: 'POST /api/plugins/state',
-    input: ofPlugin<JsonObject>(),
+    input: ofPlugin(object),
     answer: answers<PluginEnabledState>(),
     store: { method: 'pluginState', with: (payload) => [projectIdFrom(payload), payload.pluginId] },
     service: 'pluginService.state',
@@ -120,7 +121,7 @@ export const PLUGINS = {
   }),
 };
 
-const file = record<{ pluginId: string; path: string }>();
+const file = given(loose<{ pluginId: string; path: string }>());
 
 export const PLUGIN_FILE_ROUTES = {
   pluginStaticFile: serverOperation({

@@ -19,7 +19,8 @@ import type {
   RevisionConflict,
   StoreWriteResult,
 } from '../project-answers.ts';
-import { inNamedProject, inProject, nothing, perhapsInProject, projectAlone, record } from './inputs.ts';
+import { loose, object } from '../schema.ts';
+import { given, inNamedProject, inProject, nothing, perhapsInProject, projectAlone } from './inputs.ts';
 import { answers, operation } from './operation.ts';
 
 /** Which canvas of the file is the active one, and how it is looked at. */
@@ -42,7 +43,7 @@ export const PROJECTS = {
   projectCoverAssets: operation({
     channel: 'project:cover-assets',
     route: 'GET /api/projects/:projectId/cover-assets',
-    input: inNamedProject(),
+    input: inNamedProject(object),
     answer: answers<{ assetId: string }[]>(),
     store: {
       method: 'readProjectCoverAssets',
@@ -56,7 +57,7 @@ export const PROJECTS = {
     // Without its verb, the path of a project named "deleted" lists the deleted ones.
     route: ['GET /api/projects/:projectId/open?canvasId', 'GET /api/projects/:projectId?canvasId'],
     scope: 'canvas',
-    input: inNamedProject<{ canvasId?: string }>(),
+    input: inNamedProject(loose<{ canvasId?: string }>()),
     answer: answers<ProjectSnapshot>(),
     store: {
       method: 'openProject',
@@ -66,7 +67,7 @@ export const PROJECTS = {
   projectMemoryPresence: operation({
     channel: 'project:memory-presence',
     route: 'POST /api/projects/:projectId/memory-presence',
-    input: inNamedProject<{ token: string; active: boolean; probe?: boolean }>(),
+    input: inNamedProject(loose<{ token: string; active: boolean; probe?: boolean }>()),
     answer: answers<{ ok?: boolean; canRelease?: boolean }>(),
     store: {
       method: 'setProjectPresence',
@@ -76,7 +77,7 @@ export const PROJECTS = {
   projectCreate: operation({
     channel: 'project:create',
     route: 'POST /api/projects',
-    input: inNamedProject<{ initialDocument: CanvasDocument }>(),
+    input: inNamedProject(loose<{ initialDocument: CanvasDocument }>()),
     answer: answers<ProjectSnapshot>(),
     store: {
       method: 'createProject',
@@ -86,7 +87,7 @@ export const PROJECTS = {
   projectRename: operation({
     channel: 'project:rename',
     route: 'POST /api/projects/:projectId/rename',
-    input: inNamedProject<{ displayName: string; expectedRevision: number }>(),
+    input: inNamedProject(loose<{ displayName: string; expectedRevision: number }>()),
     answer: answers<MetadataWrite>(),
     store: {
       method: 'updateProjectMetadata',
@@ -96,7 +97,7 @@ export const PROJECTS = {
   projectSetGroup: operation({
     channel: 'project:set-group',
     route: 'POST /api/projects/:projectId/group',
-    input: inNamedProject<{ groupName: string | null; expectedRevision: number }>(),
+    input: inNamedProject(loose<{ groupName: string | null; expectedRevision: number }>()),
     answer: answers<MetadataWrite>(),
     store: {
       method: 'updateProjectMetadata',
@@ -113,7 +114,7 @@ export const PROJECTS = {
   projectDelete: operation({
     channel: 'project:delete',
     route: 'POST /api/projects/:projectId/delete',
-    input: inNamedProject<{ expectedRevision?: number }>(),
+    input: inNamedProject(loose<{ expectedRevision?: number }>()),
     answer: answers<ProjectDeletion>(),
     store: {
       method: 'deleteProject',
@@ -123,14 +124,14 @@ export const PROJECTS = {
   projectRestoreDeleted: operation({
     channel: 'project:restore-deleted',
     route: 'POST /api/projects/restore-deleted',
-    input: record<{ deletionId: string }>(),
+    input: given(loose<{ deletionId: string }>()),
     answer: answers<ProjectSnapshot & { ok: true }>(),
     store: { method: 'restoreDeletedProject', with: ({ deletionId }) => [deletionId] },
   }),
   projectMove: operation({
     channel: 'project:move',
     route: 'POST /api/projects/:projectId/move',
-    input: inNamedProject<{ nextProjectId: string }>(),
+    input: inNamedProject(loose<{ nextProjectId: string }>()),
     answer: answers<ProjectMoved>(),
     store: {
       method: 'moveProject',
@@ -140,28 +141,28 @@ export const PROJECTS = {
   projectArchive: operation({
     channel: 'project:archive',
     route: 'POST /api/projects/:projectId/archive',
-    input: inNamedProject(),
+    input: inNamedProject(object),
     answer: answers<ProjectArchiveAnswer>(),
     store: { method: 'archiveProject', with: projectAlone },
   }),
   projectRestoreArchive: operation({
     channel: 'project:restore-archive',
     route: 'POST /api/projects/restore',
-    input: record<{ archivePath: string }>(),
+    input: given(loose<{ archivePath: string }>()),
     answer: answers<ProjectSnapshot & { ok: true }>(),
     store: { method: 'restoreArchive', with: ({ archivePath }) => [archivePath] },
   }),
   projectExportFile: operation({
     channel: 'project:export-file',
     route: 'POST /api/projects/:projectId/export-file',
-    input: inNamedProject<ExportChoice>(),
+    input: inNamedProject(loose<ExportChoice>()),
     answer: answers<ProjectFileExport>(),
     store: 'exportProjectFile',
   }),
   projectSaveBackup: operation({
     channel: 'project:save-backup',
     route: 'POST /api/projects/:projectId/save-backup',
-    input: inNamedProject<ExportChoice & { directory?: string }>(),
+    input: inNamedProject(loose<ExportChoice & { directory?: string }>()),
     answer: answers<ProjectBackup>(),
     store: 'saveProjectBackup',
     exitPersistence: 'optional-snapshot',
@@ -169,14 +170,14 @@ export const PROJECTS = {
   projectValidateBackupDirectory: operation({
     channel: 'project:validate-backup-directory',
     route: 'POST /api/projects/backup/validate-directory',
-    input: record<{ directory?: string; projectId?: string }>(),
+    input: given(loose<{ directory?: string; projectId?: string }>()),
     answer: answers<BackupDirectory>(),
     store: { method: 'validateProjectBackupDirectory', with: (payload) => [payload] },
   }),
   projectImportFile: operation({
     channel: 'project:import-file',
     route: 'POST /api/projects/import-file',
-    input: record<{ content: string; projectId?: string }>(),
+    input: given(loose<{ content: string; projectId?: string }>()),
     answer: answers<ProjectFileImport>(),
     store: { method: 'importProjectFile', with: (payload) => [payload] },
     maxBodyBytes: 66 * 1024 * 1024,
@@ -184,48 +185,48 @@ export const PROJECTS = {
   projectQuarantine: operation({
     channel: 'project:quarantine',
     route: 'POST /api/projects/:projectId/quarantine',
-    input: inNamedProject(),
+    input: inNamedProject(object),
     answer: answers<ProjectQuarantined>(),
     store: { method: 'quarantineProject', with: projectAlone },
   }),
   projectBootstrap: operation({
     channel: 'project:bootstrap',
     route: 'POST /api/projects/bootstrap',
-    input: inProject<{ initialDocument: CanvasDocument }>(),
+    input: inProject(loose<{ initialDocument: CanvasDocument }>()),
     answer: answers<ProjectSnapshot>(),
     store: { method: 'bootstrap', with: (payload) => [projectIdFrom(payload), payload.initialDocument] },
   }),
   projectFlush: operation({
     channel: 'project:flush',
     route: 'POST /api/projects/:projectId/flush',
-    input: perhapsInProject(),
+    input: perhapsInProject(object),
     store: { method: 'flush', with: projectAlone },
   }),
   projectExportDocument: operation({
     channel: 'project:export-document',
     route: 'GET /api/projects/:projectId/export',
-    input: perhapsInProject(),
+    input: perhapsInProject(object),
     answer: answers<string>(),
     store: { method: 'exportDocument', with: projectAlone },
   }),
   projectDiagnostics: operation({
     channel: 'project:diagnostics',
     route: 'GET /api/projects/:projectId/diagnostics',
-    input: perhapsInProject(),
+    input: perhapsInProject(object),
     answer: answers<JsonObject & { revision: number; projectDirectory: string }>(),
     store: { method: 'diagnostics', with: projectAlone },
   }),
   projectReadModels: operation({
     channel: 'project:read-models',
     route: 'GET /api/projects/:projectId/read-models',
-    input: perhapsInProject(),
+    input: perhapsInProject(object),
     answer: answers<ProjectReadModels>(),
     store: { method: 'readModels', with: projectAlone },
   }),
   projectLedger: operation({
     channel: 'project:ledger',
     route: 'GET /api/projects/:projectId/ledger?limit',
-    input: perhapsInProject<{ limit?: number }>(),
+    input: perhapsInProject(loose<{ limit?: number }>()),
     answer: answers<LedgerEntry[]>(),
     store: {
       method: 'listLedger',

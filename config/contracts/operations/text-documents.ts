@@ -1,5 +1,6 @@
 // The texts of text nodes, and their versions.
 import type { RevisionConflict, StoreWriteResult } from '../project-answers.ts';
+import { loose } from '../schema.ts';
 import type {
   TextDocument,
   TextDocumentVersion,
@@ -18,20 +19,20 @@ export const TEXT_DOCUMENTS = {
   projectTextDocumentRead: operation({
     channel: 'project:text-document-read',
     route: 'POST /api/projects/text-document/read',
-    input: inProject<TextDocumentRequest>(),
+    input: inProject(loose<TextDocumentRequest>()),
     answer: answers<(InProject & TextDocument) | null>(),
     store: 'readTextDocument',
   }),
   projectTextDocumentWrite: operation({
     channel: 'project:text-document-write',
     route: 'POST /api/projects/text-document/write',
-    input: inProject<TextDocumentRequest>(),
+    input: inProject(loose<TextDocumentRequest>()),
     answer: answers<WrittenTextDocument>(),
     store: 'writeTextDocument',
   }),
 };
 
-const version = inNamedProject<TextDocumentRequest>();
+const version = inNamedProject(loose<TextDocumentRequest>());
 
 /** The host has no versions of texts: its pages ask the server too. */
 export const TEXT_DOCUMENT_VERSIONS = {

@@ -1,4 +1,6 @@
 // The web: searched, read, and brought onto the canvas.
+
+import { loose } from '../schema.ts';
 import type { WebPageFetchResult, WebSearchResponse } from '../web-answers.ts';
 import {
   FRAME_HEADERS,
@@ -9,7 +11,7 @@ import {
   type WebPageSelection,
   type WebPageSelectionRequest,
 } from '../web-page.ts';
-import { type OnCanvas, record } from './inputs.ts';
+import { given, type OnCanvas } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
 /** The fault is another server's. */
@@ -19,7 +21,7 @@ export const WEB_PAGES = {
   webSearch: operation({
     channel: 'web-search:query',
     route: 'GET /api/web/search?q=query&maxResults',
-    input: record<{ query: string; maxResults?: number }>(),
+    input: given(loose<{ query: string; maxResults?: number }>()),
     answer: answers<WebSearchResponse>(),
     service: {
       method: 'webSearchService.search',
@@ -33,7 +35,7 @@ export const WEB_PAGES = {
   webFetch: operation({
     channel: 'web-page:fetch',
     route: 'GET /api/web/fetch?url&maxChars',
-    input: record<{ url: string; maxChars?: number }>(),
+    input: given(loose<{ url: string; maxChars?: number }>()),
     answer: answers<WebPageFetchResult>(),
     service: 'webPageFetchService.fetchPage',
     statuses: OUTSIDE,
@@ -41,7 +43,7 @@ export const WEB_PAGES = {
   webPagePrepareFrame: operation({
     channel: 'web-page:frame',
     route: 'POST /api/web-pages/frame',
-    input: record<{ html: string }>(),
+    input: given(loose<{ html: string }>()),
     answer: answers<{ url: string }>(),
     service: 'webPageService.prepareFrame',
     refusesOtherVerbs: true,
@@ -49,7 +51,7 @@ export const WEB_PAGES = {
   webPageReleaseFrame: operation({
     channel: 'web-page:frame-release',
     route: 'POST /api/web-pages/frame-release',
-    input: record<{ framePath: string }>(),
+    input: given(loose<{ framePath: string }>()),
     answer: answers<{ ok: true }>(),
     service: 'webPageService.releaseFrame',
     refusesOtherVerbs: true,
@@ -58,7 +60,7 @@ export const WEB_PAGES = {
     channel: 'web-page:create',
     route: 'POST /api/web-pages/create',
     scope: 'canvas',
-    input: record<WebPageCreation>(),
+    input: given(loose<WebPageCreation>()),
     answer: answers<WebPageCreated>(),
     service: 'webPageService.createWebPage',
     refusesOtherVerbs: true,
@@ -67,7 +69,7 @@ export const WEB_PAGES = {
     channel: 'web-page:selection',
     route: 'POST /api/web-pages/selection',
     scope: 'canvas',
-    input: record<WebPageSelectionRequest>(),
+    input: given(loose<WebPageSelectionRequest>()),
     answer: answers<WebPageSelection>(),
     service: 'webPageService.prepareSelection',
     refusesOtherVerbs: true,
@@ -76,7 +78,7 @@ export const WEB_PAGES = {
     channel: 'web-page:extract',
     route: 'POST /api/web-pages/extract',
     scope: 'canvas',
-    input: record<WebPageExtraction>(),
+    input: given(loose<WebPageExtraction>()),
     answer: answers<WebPageExtracted>(),
     service: 'webPageService.extractSelection',
     refusesOtherVerbs: true,
@@ -85,7 +87,7 @@ export const WEB_PAGES = {
     channel: 'web-page:cancel',
     route: 'POST /api/web-pages/cancel',
     scope: 'canvas',
-    input: record<OnCanvas & { selectionId: string }>(),
+    input: given(loose<OnCanvas & { selectionId: string }>()),
     answer: answers<{ ok: true; cancelled: boolean }>(),
     service: 'webPageService.cancelSelection',
     refusesOtherVerbs: true,
@@ -95,7 +97,7 @@ export const WEB_PAGES = {
 export const WEB_PAGE_ROUTES = {
   webPageFrame: serverOperation({
     route: 'GET /api/web-pages/frame/:key',
-    input: record<{ key: string }>(),
+    input: given(loose<{ key: string }>()),
     service: {
       method: 'webPageService.readFrame',
       with: ({ key }) => [key],
