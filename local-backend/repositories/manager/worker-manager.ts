@@ -127,7 +127,7 @@ export function createWorkerProjectStoreManager(
   // Every other operation is the worker's. It finds them by name, so that this thread loads no store.
   return new Proxy(own, {
     get(members, name) {
-      const isOwn = name in members || typeof name === 'symbol' || name === 'then';
+      const isOwn = name in members || typeof name === 'symbol' || name === 'then' || name === 'dispose';
       return isOwn ? Reflect.get(members, name) : (...args: unknown[]) => call(name, args);
     },
   }) as unknown as WorkerProjectStoreManager;
