@@ -1,7 +1,7 @@
 // How a record is said: once, as a schema. Its type (`Of`), its check (`holds`, `required`) and its reading (`read`) follow
 // from it. Members that a schema doesn't name are allowed, and stay. Neither check nor reading copies what is sound, so
 // that unchanged parts of a document stay the same objects.
-import { isCount, isFiniteNumber, isObject, type JsonObject } from './json-values.ts';
+import { hasControlCharacter, isCount, isFiniteNumber, isObject, type JsonObject } from './json-values.ts';
 
 export interface Schema<T> {
   /** Whether the value is exactly what was said, limits included. */
@@ -67,6 +67,9 @@ export const where = <T>(schema: Schema<T>, rule: (value: T) => boolean): Schema
 });
 
 export const textUpTo = (most: number): Schema<string> => where(text, (value) => value.length <= most);
+/** A text of one line that one can show: not empty, and without blanks at its ends. */
+export const labelUpTo = (most: number): Schema<string> =>
+  where(textUpTo(most), (value) => value !== '' && value.trim() === value && !hasControlCharacter(value));
 export const textLike = (pattern: RegExp): Schema<string> => where(text, (value) => pattern.test(value));
 export const between = (least: number, most: number): Schema<number> =>
   where(number, (value) => value >= least && value <= most);
@@ -151,11 +154,13 @@ export const list = <T>(
     if (known.every((each, index) => each === value[index] && each !== undefined)) return value;
     return known.filter((each) => each !== undefined);
   },
-  fault(value) {
-    const at = Array.isArray(value) ? value.findIndex((each) => !schema.test(each)) : -1;
-    return at < 0 ? undefined : schema.fault?.((value as unknown[])[at]);
-  },
+  fault: (value) => (Array.isArray(value) ? faultAmong(schema, value) : undefined),
 });
+
+function faultAmong(schema: Schema<unknown>, values: readonly unknown[]): string | undefined {
+  const index = values.findIndex((each) => !schema.test(each));
+  return index < 0 ? undefined : schema.fault?.(values[index]);
+}
 
 /** Records or values by names of any kind. */
 export const byName = <T>(schema: Schema<T>): Schema<Readonly<Record<string, T>>> => ({
@@ -166,6 +171,7 @@ export const byName = <T>(schema: Schema<T>): Schema<Readonly<Record<string, T>>
     if (entries.every(([name, each]) => each === value[name])) return value as Record<string, T>;
     return Object.fromEntries(entries.filter(([, each]) => each !== undefined)) as Record<string, T>;
   },
+  fault: (value) => (isObject(value) ? faultAmong(schema, Object.values(value)) : undefined),
 });
 
 /** The first of them that holds; for reading, the first that knows the value. */

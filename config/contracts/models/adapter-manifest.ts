@@ -1,4 +1,5 @@
 // How the local models of one family are run: which files it takes, what it makes, and how its worker is reached.
+import * as s from '../schema.ts';
 import type { AdapterPackageFacts } from './adapter-package.ts';
 import type { AudioControlCapabilities } from './audio-controls.ts';
 import type { MediaControlCapabilities } from './media-controls.ts';
@@ -10,27 +11,44 @@ export type AdapterKind = 'image' | 'video' | 'audio' | '3d' | 'llm';
 export type AdapterOperation = 'generate' | 'edit' | 'voice-change';
 export type RuntimeEngine = 'independent' | 'comfyui-library';
 
-export type ConditioningKind = 'image' | 'video' | 'audio';
-export type ConditioningRole = 'reference' | 'first-frame' | 'last-frame';
+export const MAX_CONDITIONING_ITEMS = 8;
 
 /** Media that steer a generation, and how many of them a model takes. */
-export interface ConditioningCapability {
-  readonly kind: ConditioningKind;
-  readonly roles: readonly ConditioningRole[];
-  readonly maxItems: number;
-  readonly inputFormat?: 'wav';
+const CONDITIONING = s.closed({
+  kind: s.oneOf('image', 'video', 'audio'),
+  roles: s.list(s.oneOf('reference', 'first-frame', 'last-frame'), 1),
+  maxItems: s.wholeBetween(1, MAX_CONDITIONING_ITEMS),
+  inputFormat: s.optional(s.oneOf('wav')),
+});
+/** One for each kind of media. */
+export const CONDITIONING_CAPABILITIES = s.where(
+  s.list(s.where(CONDITIONING, fitsKind), 0, 3),
+  (entries) => new Set(entries.map(({ kind }) => kind)).size === entries.length,
+);
+
+export type ConditioningCapability = s.Of<typeof CONDITIONING>;
+export type ConditioningKind = ConditioningCapability['kind'];
+export type ConditioningRole = ConditioningCapability['roles'][number];
+
+function fitsKind({ kind, roles, inputFormat }: ConditioningCapability): boolean {
+  return (
+    (inputFormat === undefined || kind === 'audio') &&
+    new Set(roles).size === roles.length &&
+    (kind === 'image' || roles.every((role) => role === 'reference'))
+  );
 }
 
-export interface AdapterVoice {
-  readonly id: string;
-  readonly name: string;
-  readonly kind: 'builtin' | 'cloned';
-  readonly language?: string;
-  readonly accent?: string;
-  readonly gender?: string;
-  readonly age?: string;
-  readonly description?: string;
-}
+export const ADAPTER_VOICE = s.closed({
+  id: s.labelUpTo(120),
+  name: s.labelUpTo(120),
+  kind: s.oneOf('builtin', 'cloned'),
+  language: s.optional(s.labelUpTo(40)),
+  accent: s.optional(s.labelUpTo(40)),
+  gender: s.optional(s.labelUpTo(40)),
+  age: s.optional(s.labelUpTo(40)),
+  description: s.optional(s.labelUpTo(240)),
+});
+export type AdapterVoice = s.Of<typeof ADAPTER_VOICE>;
 
 export interface AdapterVoiceCatalog {
   readonly voices: readonly AdapterVoice[];

@@ -1,5 +1,6 @@
 // What marks a local weight file, and how an adapter recognises a model that is a folder of several weights.
-import { clone, hasOnly, isNonEmptyText, isObject, type JsonObject } from '../json-values.ts';
+import { clone, isObject } from '../json-values.ts';
+import * as s from '../schema.ts';
 import { isUnsafeName } from '../values/plain-json.ts';
 
 /** In lower case: a file's own extension is lowered before it is looked up here. */
@@ -12,44 +13,48 @@ export const MODEL_EXTENSIONS: ReadonlySet<string> = new Set([
   '.bin',
 ]);
 
-const ROLES = [
-  'model',
-  'text-encoder',
-  'vae',
-  'audio-tokenizer',
-  'adapter',
-  'diffusion',
-  'controlnet',
-  'upscale',
-] as const;
-export type AdapterComponentRole = (typeof ROLES)[number];
-
-/** The layout of a package. All paths are relative to the package's folder, with "/" between their segments. */
-export interface AdapterPackageFacts {
-  readonly schemaVersion: 1;
-  /** JSON files, and what each must hold. */
-  readonly metadata: readonly { readonly path: string; readonly values: JsonObject }[];
-  /** Folders that each hold at least one of the named weight files. */
-  readonly components: readonly AdapterPackageComponent[];
-  readonly requiredFiles?: readonly string[];
-}
-
-export interface AdapterPackageComponent {
-  readonly path: string;
-  readonly role: AdapterComponentRole;
-  readonly weights: readonly string[];
-}
-
 const MAX_ENTRIES = 16;
-const MAX_REQUIRED_FILES = 32;
 const MAX_VALUE_MEMBERS = 32;
 const MAX_VALUE_LEVELS = 8;
 const SAFE_KEY = /^[A-Za-z_][A-Za-z0-9_]{0,79}$/;
 
+/** Relative to the package's folder, with "/" between its segments. */
+const PATH = s.where(s.textUpTo(160), isPackagePath);
+const METADATA = s.closed({
+  path: s.where(PATH, (path) => path.endsWith('.json')),
+  values: s.where(s.object, (values) => Object.keys(values).length > 0 && isBoundedJson(values, 1)),
+});
+/** A folder that holds at least one of the named weight files. */
+const COMPONENT = s.closed({
+  path: PATH,
+  role: s.oneOf(
+    'model',
+    'text-encoder',
+    'vae',
+    'audio-tokenizer',
+    'adapter',
+    'diffusion',
+    'controlnet',
+    'upscale',
+  ),
+  weights: s.list(s.where(PATH, isWeightName), 1, MAX_ENTRIES),
+});
+const PACKAGE = s.closed({
+  schemaVersion: s.oneOf(1),
+  /** JSON files, and what each must hold. */
+  metadata: s.list(METADATA, 1, MAX_ENTRIES),
+  components: s.where(s.list(COMPONENT, 1, MAX_ENTRIES), areApart),
+  requiredFiles: s.optional(s.list(PATH, 0, 32)),
+});
+
+export type AdapterPackageComponent = s.Of<typeof COMPONENT>;
+export type AdapterComponentRole = AdapterPackageComponent['role'];
+/** The layout of a package. */
+export type AdapterPackageFacts = s.Of<typeof PACKAGE>;
+
 export function validateAdapterPackage(value: unknown): Readonly<AdapterPackageFacts> | undefined {
   if (value === undefined) return undefined;
-  if (!isAdapterPackage(value)) throw new Error('model_adapter_package_invalid');
-  return Object.freeze(clone(value));
+  return Object.freeze(clone(s.required(PACKAGE, value, 'model_adapter_package_invalid')));
 }
 
 /** Whether a metadata file holds what is expected of it; it may hold more. */
@@ -70,56 +75,23 @@ export function packageMetadataMatches(actual: unknown, expected: unknown): bool
   );
 }
 
-function isAdapterPackage(value: unknown): value is AdapterPackageFacts {
-  if (!hasOnly(value, ['schemaVersion', 'metadata', 'components', 'requiredFiles'])) return false;
-  const { schemaVersion, metadata, components, requiredFiles = [] } = value;
-  return (
-    schemaVersion === 1 &&
-    isListUpTo(metadata, MAX_ENTRIES, isMetadata) &&
-    isListUpTo(components, MAX_ENTRIES, isComponent) &&
-    areApart(components) &&
-    components.filter(({ role }) => role === 'model').length === 1 &&
-    Array.isArray(requiredFiles) &&
-    requiredFiles.length <= MAX_REQUIRED_FILES &&
-    requiredFiles.every(isPackagePath)
-  );
-}
-
-function isMetadata(value: unknown): value is AdapterPackageFacts['metadata'][number] {
-  return (
-    hasOnly(value, ['path', 'values']) &&
-    isPackagePath(value.path) &&
-    value.path.endsWith('.json') &&
-    isObject(value.values) &&
-    Object.keys(value.values).length > 0 &&
-    isBoundedJson(value.values, 1)
-  );
-}
-
-function isComponent(value: unknown): value is AdapterPackageComponent {
-  return (
-    hasOnly(value, ['path', 'role', 'weights']) &&
-    isPackagePath(value.path) &&
-    ROLES.some((role) => role === value.role) &&
-    isListUpTo(value.weights, MAX_ENTRIES, isWeightName)
-  );
-}
-
-/** No folder twice, and none inside another. */
+/** One model, no folder twice, and none inside another. */
 function areApart(components: readonly AdapterPackageComponent[]): boolean {
-  return components.every(({ path }, index) =>
-    components.every((other, place) => place === index || !`${path}/`.startsWith(`${other.path}/`)),
+  return (
+    components.filter(({ role }) => role === 'model').length === 1 &&
+    components.every(({ path }, index) =>
+      components.every((other, place) => place === index || !`${path}/`.startsWith(`${other.path}/`)),
+    )
   );
 }
 
-function isWeightName(value: unknown): value is string {
-  if (!isPackagePath(value) || value.includes('/')) return false;
-  return [...MODEL_EXTENSIONS].some((extension) => value.endsWith(extension));
+function isWeightName(name: string): boolean {
+  return !name.includes('/') && [...MODEL_EXTENSIONS].some((extension) => name.endsWith(extension));
 }
 
-function isPackagePath(value: unknown): value is string {
-  if (!isNonEmptyText(value) || value.length > 160 || /[\\\0:*?]/.test(value)) return false;
-  return value.split('/').every((segment) => segment !== '' && segment !== '.' && segment !== '..');
+function isPackagePath(path: string): boolean {
+  if (/[\\\0:*?]/.test(path)) return false;
+  return path.split('/').every((segment) => segment !== '' && segment !== '.' && segment !== '..');
 }
 
 function isBoundedJson(value: unknown, level: number): boolean {
@@ -133,8 +105,4 @@ function isBoundedJson(value: unknown, level: number): boolean {
     (Array.isArray(value) || Object.keys(value).every((key) => SAFE_KEY.test(key) && !isUnsafeName(key))) &&
     members.every((member) => isBoundedJson(member, level + 1))
   );
-}
-
-function isListUpTo<T>(value: unknown, limit: number, test: (entry: unknown) => entry is T): value is T[] {
-  return Array.isArray(value) && value.length > 0 && value.length <= limit && value.every(test);
 }

@@ -1,6 +1,6 @@
 // The settings that adapters, providers and workflows declare in their own files. A declaration is passed on as it stands;
 // what looks at one of its controls reads it into the form that all settings of a model have.
-import { hasControlCharacter, hasOnly, isObject, isTextUpTo, pick } from '../json-values.ts';
+import { hasOnly, isObject, isTextUpTo, pick } from '../json-values.ts';
 import * as s from '../schema.ts';
 import {
   CONTROL_VALUE,
@@ -19,10 +19,7 @@ const RESERVED_KEYS = ['speed', 'pitch', 'emotion', 'duration', ...UNSAFE_KEYS];
 const PLAIN_TEXT = '^[^\\u0000-\\u0008\\u000b\\u000c\\u000e-\\u001f\\u007f]*$';
 const plainText = new RegExp(PLAIN_TEXT);
 
-const LABEL = s.where(
-  s.text,
-  (text) => isTextUpTo(text, 80) && text !== '' && text.trim() === text && !hasControlCharacter(text),
-);
+const LABEL = s.labelUpTo(80);
 const OPTION = s.closed({ value: LABEL, label: LABEL });
 const OPTIONS = s.where(
   s.list(OPTION, 1, 32),

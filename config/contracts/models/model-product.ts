@@ -2,6 +2,8 @@
 // data. No rule here knows a model, a backend or a mode by its name.
 import type { JsonObject } from '../json-values.ts';
 import type { ControlValue, ControlValues, ModelControl } from './model-controls.ts';
+import type { ModelRuntimePolicy } from './runtime/runtime-policy.ts';
+import type { WeightInspectionRule } from './weights/weight-structure.ts';
 
 /** Merging, patching and checking go through the collections in this order. */
 export const COLLECTIONS = Object.freeze([
@@ -59,22 +61,6 @@ export interface ArtifactFile {
   readonly runtimeName?: string;
   readonly runtimeCategories?: readonly string[];
   readonly inspection?: WeightInspectionRule;
-}
-
-/** The structure that a weight file must have. */
-export interface WeightInspectionRule {
-  readonly format: string;
-  readonly headerSha256?: string;
-  readonly contentSha256?: string;
-  readonly tensorCount?: number;
-  readonly requiredTensors?: readonly RequiredTensor[];
-  readonly dtypeCounts?: Readonly<Record<string, number>>;
-}
-
-export interface RequiredTensor {
-  readonly name: string;
-  readonly shape?: readonly number[];
-  readonly dtypes?: readonly string[];
 }
 
 export interface CapabilityProfile {
@@ -201,68 +187,6 @@ export interface ModelAlias {
   readonly id: string;
   readonly productId: string;
   readonly primaryArtifactId?: string;
-}
-
-/** What reviewed sources say that a product's weights need of the machine. */
-export interface ModelRuntimePolicy {
-  readonly schemaVersion: 1;
-  readonly reviewedProfileId?: string;
-  readonly disablePinnedMemoryOnWindowsRocm?: boolean;
-  readonly requirements: readonly RuntimeRequirement[];
-  readonly sources: readonly {
-    readonly url: string;
-    readonly sourceKind: string;
-    readonly versionScope: string;
-  }[];
-  readonly alternatives?: readonly {
-    readonly productId: string;
-    readonly label: string;
-    readonly reason: string;
-  }[];
-  readonly tuning?: readonly RuntimeTuning[];
-  readonly notes?: readonly string[];
-  readonly hardwareGuidance?: {
-    readonly backends: readonly string[];
-    readonly scope: string;
-    readonly referenceVramGiB?: number;
-  };
-  readonly configurationFit?: {
-    readonly recipes: readonly ConfigurationRecipe[];
-    readonly attentionAdvice: string;
-  };
-}
-
-export interface RuntimeRequirement {
-  readonly artifactId: string;
-  readonly format: string;
-  readonly operations: readonly string[];
-  readonly loaders?: readonly string[];
-  readonly backends?: readonly string[];
-  readonly minimumComputeCapability?: readonly [major: number, minor: number];
-}
-
-export interface RuntimeTuning {
-  readonly parameter: string;
-  readonly value: ControlValue;
-  readonly reason: string;
-  readonly automatic: boolean;
-  readonly requiresOperations: readonly string[];
-}
-
-/** A combination that the model's author recommends. */
-export interface ConfigurationRecipe {
-  readonly id: string;
-  readonly label: string;
-  readonly loraIds: readonly string[];
-  readonly expectations: readonly {
-    readonly classType: string;
-    readonly parameter: string;
-    readonly oneOf: readonly ControlValue[];
-    readonly transform?: 'sigma-intervals' | 'sigma-sequence';
-  }[];
-  readonly reason: string;
-  readonly minimumComfyVersion?: string;
-  readonly strengths?: Readonly<Record<string, number>>;
 }
 
 /**

@@ -9,17 +9,17 @@ import {
   type JsonObject,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import type {
-  ConditioningCapability,
-  ConditioningKind,
-  ConditioningRole,
+import {
+  CONDITIONING_CAPABILITIES,
+  type ConditioningCapability,
+  type ConditioningKind,
+  type ConditioningRole,
+  MAX_CONDITIONING_ITEMS,
 } from '../../../config/contracts/models/adapter-manifest.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
-
-export const MAX_CONDITIONING_ITEMS = 8;
+import { required } from '../../../config/contracts/schema.ts';
 
 const KINDS: readonly unknown[] = ['image', 'video', 'audio'];
-const ROLES: readonly unknown[] = ['reference', 'first-frame', 'last-frame'];
 const FRAMES: readonly unknown[] = ['first-frame', 'last-frame'];
 const MAX_LEVELS = 16;
 const MEDIA_FIELDS = new Set(
@@ -71,11 +71,8 @@ export interface ConditioningRequest {
 }
 
 export function validateConditioningCapabilities(value: unknown = []): readonly ConditioningCapability[] {
-  const entries = Array.isArray(value) && value.length <= 3 ? value : undefined;
-  const kinds = new Set(entries?.map((entry) => entry?.kind));
-  if (!entries || kinds.size !== entries.length || !entries.every(isCapability)) {
-    throw new Error('model_adapter_conditioning_capabilities_invalid');
-  }
+  const code = 'model_adapter_conditioning_capabilities_invalid';
+  const entries = required(CONDITIONING_CAPABILITIES, value, code);
   return Object.freeze(
     entries.map(({ kind, roles, maxItems, inputFormat }) =>
       Object.freeze({
@@ -85,22 +82,6 @@ export function validateConditioningCapabilities(value: unknown = []): readonly 
         ...(inputFormat && { inputFormat }),
       }),
     ),
-  );
-}
-
-function isCapability(value: unknown): value is ConditioningCapability {
-  if (!hasOnly(value, ['kind', 'roles', 'maxItems', 'inputFormat'])) return false;
-  const { kind, roles, maxItems, inputFormat } = value;
-  return (
-    KINDS.includes(kind) &&
-    isWholeNumber(maxItems) &&
-    maxItems >= 1 &&
-    maxItems <= MAX_CONDITIONING_ITEMS &&
-    (inputFormat === undefined || (inputFormat === 'wav' && kind === 'audio')) &&
-    Array.isArray(roles) &&
-    roles.length > 0 &&
-    new Set(roles).size === roles.length &&
-    roles.every((role) => (kind === 'image' ? ROLES.includes(role) : role === 'reference'))
   );
 }
 

@@ -1,27 +1,27 @@
 // The voices that an adapter offers, as its manifest or its worker declares them.
 import {
-  hasControlCharacter,
   hasOnly,
   isAbsentOr,
   isBoolean,
-  isTextUpTo,
   type JsonObject,
+  pick,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
-import type {
-  AdapterVoice,
-  AdapterVoiceCatalog,
-  ConditioningCapability,
+import {
+  ADAPTER_VOICE,
+  type AdapterVoice,
+  type AdapterVoiceCatalog,
+  type ConditioningCapability,
 } from '../../../config/contracts/models/adapter-manifest.ts';
 import {
   type AudioControlCapabilities,
   validateAudioCapabilities,
 } from '../../../config/contracts/models/audio-controls.ts';
+import { holds } from '../../../config/contracts/schema.ts';
 
 export const MAX_ADAPTER_VOICES = 256;
 
 const TASKS: readonly unknown[] = ['speech', 'voice-change', 'music'];
-const METADATA = { language: 40, accent: 40, gender: 40, age: 40, description: 240 } as const;
 const FIELDS = [
   'voices',
   'task',
@@ -103,20 +103,9 @@ function hasValidShape(value: JsonObject): boolean {
 }
 
 function validVoice(value: unknown): AdapterVoice {
-  ensure(hasOnly(value, ['id', 'name', 'kind', ...Object.keys(METADATA)]));
-  const { id, name, kind } = value;
-  ensure(isCleanText(id, 120) && isCleanText(name, 120) && (kind === 'builtin' || kind === 'cloned'));
-  const metadata = Object.entries(METADATA)
-    .filter(([field]) => value[field] !== undefined)
-    .map(([field, limit]) => {
-      ensure(isCleanText(value[field], limit));
-      return [field, value[field]];
-    });
-  return Object.freeze({ id, name, kind, ...Object.fromEntries(metadata) });
-}
-
-function isCleanText(value: unknown, limit: number): value is string {
-  return isTextUpTo(value, limit) && value !== '' && value.trim() === value && !hasControlCharacter(value);
+  ensure(holds(ADAPTER_VOICE, value));
+  const names = Object.keys(ADAPTER_VOICE.members) as (keyof AdapterVoice)[];
+  return Object.freeze(pick(value, names)) as unknown as AdapterVoice;
 }
 
 function ensure(condition: boolean): asserts condition {

@@ -18,11 +18,11 @@ import { type ControlValues, isControlValue } from '../../../config/contracts/mo
 import type {
   CapabilityProfile,
   ExecutionProfile,
-  ModelRuntimePolicy,
   ProductMode,
   TemplateBinding,
 } from '../../../config/contracts/models/model-product.ts';
 import type { ConfigurationFitTemplate } from '../../../config/contracts/models/runtime/product-runtime.ts';
+import type { ModelRuntimePolicy } from '../../../config/contracts/models/runtime/runtime-policy.ts';
 import { selectModelProductTemplate } from '../../../config/contracts/models/template-binding.ts';
 import {
   type FrozenComfyPolicy,

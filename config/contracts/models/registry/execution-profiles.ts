@@ -1,7 +1,7 @@
 import { hasOnly, isFiniteNumber, isObject, type JsonObject, listOf } from '../../json-values.ts';
 import { validateWorkflowMediaActionCapabilities } from '../media-products.ts';
-import type { ExecutionProfile, ModelRuntimePolicy } from '../model-product.ts';
-import { validateModelRuntimePolicy } from '../runtime/runtime-policy.ts';
+import type { ExecutionProfile } from '../model-product.ts';
+import { type ModelRuntimePolicy, validateModelRuntimePolicy } from '../runtime/runtime-policy.ts';
 import { validateStoryboardCameraConditioning } from '../storyboard/camera-conditioning.ts';
 import {
   modelProductTemplateArtifactDependencies,

@@ -1,9 +1,9 @@
 // How the chosen combination of weights, LoRAs and settings compares with what the model's author recommends. It advises:
 // no status of the product depends on it.
 import type { ControlValue } from '../model-controls.ts';
-import type { ConfigurationRecipe, ModelRuntimePolicy } from '../model-product.ts';
 import type { ConfigurationFitTemplate, ModelRuntimeContext } from './product-runtime.ts';
 import type { Fitness, RuntimeFitnessCheck } from './runtime-checks.ts';
+import type { ConfigurationRecipe, ModelRuntimePolicy } from './runtime-policy.ts';
 import { isVersionAtLeast } from './runtime-policy.ts';
 import type { RuntimeScene } from './runtime-scene.ts';
 

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ModelRuntimePolicy } from '../model-product.ts';
 import {
   evaluateModelRuntime,
   type ModelRuntimeContext,
   modelPerformanceTuningCandidates,
   resolveModelPerformanceTuning,
 } from './product-runtime.ts';
+import type { ModelRuntimePolicy } from './runtime-policy.ts';
 import { isVersionAtLeast } from './runtime-policy.ts';
 import type { ModelRuntimeEvidence } from './runtime-scene.ts';
 

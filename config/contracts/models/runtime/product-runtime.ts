@@ -1,7 +1,7 @@
 // Whether this machine suits a product, as far as the evidence goes. What isn't known is "unknown": it forbids nothing.
 import type { JsonObject } from '../../json-values.ts';
 import type { ControlValue, ModelControl } from '../model-controls.ts';
-import type { ModelRuntimePolicy, RuntimeTuning, TemplateBinding } from '../model-product.ts';
+import type { TemplateBinding } from '../model-product.ts';
 import { configurationFitChecks } from './configuration-fit.ts';
 import {
   alternativesCheck,
@@ -13,7 +13,7 @@ import {
   storageChecks,
   strategyCheck,
 } from './runtime-checks.ts';
-import { validateModelRuntimePolicy } from './runtime-policy.ts';
+import { type ModelRuntimePolicy, type RuntimeTuning, validateModelRuntimePolicy } from './runtime-policy.ts';
 import {
   type ModelRuntimeEvidence,
   type OperationRoute,

@@ -1,5 +1,5 @@
 // What is shown of a machine's fitness for a product, one finding at a time.
-import type { RuntimeRequirement } from '../model-product.ts';
+import type { RuntimeRequirement } from './runtime-policy.ts';
 import type { RuntimeScene, StoredWeight } from './runtime-scene.ts';
 
 export type Fitness = 'supported' | 'unsupported' | 'unknown';

@@ -1,111 +1,88 @@
 // The reviewed facts about what a product's weights need of the machine.
 import profiles from '../../../comfy-runtime-profiles.json' with { type: 'json' };
-import {
-  isAbsentOr,
-  isBoolean,
-  isFiniteNumber,
-  isObject,
-  isText,
-  type JsonObject,
-} from '../../json-values.ts';
-import type { ModelRuntimePolicy } from '../model-product.ts';
+import { isText } from '../../json-values.ts';
+import * as s from '../../schema.ts';
+import { CONTROL_VALUE } from '../model-controls.ts';
 
-type Test = (value: unknown) => boolean;
-
-const reviewedProfileIds: ReadonlySet<unknown> = new Set(
+const reviewedProfileIds: ReadonlySet<string> = new Set(
   (profiles.profiles as readonly { id: string; replaces?: readonly string[] }[]).flatMap(
     ({ id, replaces = [] }) => [id, ...replaces],
   ),
 );
 
-export function validateModelRuntimePolicy(policy: unknown): ModelRuntimePolicy {
-  if (!isPolicy(policy)) throw new Error('MODEL_RUNTIME_POLICY_INVALID');
-  return policy as unknown as ModelRuntimePolicy;
-}
+const REQUIREMENT = s.record({
+  artifactId: s.text,
+  format: s.text,
+  operations: s.list(s.textLike(/^[a-z][a-z0-9_]{0,95}$/), 0, 16),
+  loaders: s.optional(s.list(s.textLike(/^[a-zA-Z][a-zA-Z0-9_]{0,95}$/), 0, 16)),
+  backends: s.optional(s.list(s.textLike(/^[a-z][a-z0-9-]{0,63}$/), 1, 8)),
+  /** Its major and minor number. */
+  minimumComputeCapability: s.optional(s.list(s.wholeBetween(0, 99), 2, 2)),
+});
 
-const isControlValue: Test = (value) => isText(value) || isFiniteNumber(value) || isBoolean(value);
-const matches =
-  (pattern: RegExp): Test =>
-  (value) =>
-    isText(value) && pattern.test(value);
-const optional =
-  (test: Test): Test =>
-  (value) =>
-    value === undefined || test(value);
-const listOf =
-  (test: Test, minimum = 0, maximum = Infinity): Test =>
-  (value) =>
-    Array.isArray(value) && value.length >= minimum && value.length <= maximum && value.every(test);
-/** A record whose members pass; it may have others. */
-function recordOf(members: Readonly<Record<string, Test>>): Test {
-  const tests = Object.entries(members);
-  return (value) => isObject(value) && tests.every(([name, test]) => test(value[name]));
-}
-
-const isVersionPart: Test = (value) => Number.isInteger(value) && Number(value) >= 0 && Number(value) <= 99;
-
-const isRequirement: Test = (value) =>
-  recordOf({
-    artifactId: isText,
-    format: isText,
-    operations: listOf(matches(/^[a-z][a-z0-9_]{0,95}$/), 0, 16),
-    loaders: optional(listOf(matches(/^[a-zA-Z][a-zA-Z0-9_]{0,95}$/), 0, 16)),
-    backends: optional(listOf(matches(/^[a-z][a-z0-9-]{0,63}$/), 1, 8)),
-    minimumComputeCapability: optional(listOf(isVersionPart, 2, 2)),
-  })(value) && hasOwnScale(value as JsonObject);
-
-/** Only one maker counts its devices this way. */
-const hasOwnScale = ({ minimumComputeCapability, backends }: JsonObject): boolean =>
-  minimumComputeCapability === undefined ||
-  (Array.isArray(backends) && backends.length === 1 && backends[0] === 'nvidia-cuda');
-
-const isRecipe = recordOf({
-  id: isText,
-  label: isText,
-  loraIds: listOf(isText),
-  expectations: listOf(
-    recordOf({
-      classType: isText,
-      parameter: isText,
-      oneOf: listOf(isControlValue, 1, 16),
-      transform: optional(matches(/^sigma-(?:intervals|sequence)$/)),
+/** A combination that the model's author recommends. */
+const RECIPE = s.record({
+  id: s.text,
+  label: s.text,
+  loraIds: s.list(s.text),
+  expectations: s.list(
+    s.record({
+      classType: s.text,
+      parameter: s.text,
+      oneOf: s.list(CONTROL_VALUE, 1, 16),
+      transform: s.optional(s.oneOf('sigma-intervals', 'sigma-sequence')),
     }),
     1,
     16,
   ),
-  reason: isText,
-  minimumComfyVersion: optional((value) => versionOf(value) !== undefined),
-  strengths: optional((value) => isObject(value) && Object.values(value).every(isFiniteNumber)),
+  reason: s.text,
+  minimumComfyVersion: s.optional(s.where(s.text, (version) => versionOf(version) !== undefined)),
+  strengths: s.optional(s.byName(s.number)),
 });
 
-const isPolicy = recordOf({
-  schemaVersion: (value) => value === 1,
-  reviewedProfileId: optional((value) => reviewedProfileIds.has(value)),
-  disablePinnedMemoryOnWindowsRocm: (value) => isAbsentOr(value, isBoolean),
-  requirements: listOf(isRequirement, 1, 32),
-  sources: listOf(recordOf({ url: matches(/^https:\/\//), sourceKind: isText, versionScope: isText }), 1, 16),
-  alternatives: optional(listOf(recordOf({ productId: isText, label: isText, reason: isText }))),
-  tuning: optional(
-    listOf(
-      recordOf({
-        parameter: isText,
-        value: isControlValue,
-        reason: isText,
-        automatic: isBoolean,
-        requiresOperations: listOf(isText, 1),
-      }),
-    ),
+const TUNING = s.record({
+  parameter: s.text,
+  value: CONTROL_VALUE,
+  reason: s.text,
+  automatic: s.flag,
+  requiresOperations: s.list(s.text, 1),
+});
+
+const POLICY = s.record({
+  schemaVersion: s.oneOf(1),
+  reviewedProfileId: s.optional(s.where(s.text, (id) => reviewedProfileIds.has(id))),
+  disablePinnedMemoryOnWindowsRocm: s.optional(s.flag),
+  requirements: s.list(s.where(REQUIREMENT, hasOwnScale), 1, 32),
+  sources: s.list(
+    s.record({ url: s.textLike(/^https:\/\//), sourceKind: s.text, versionScope: s.text }),
+    1,
+    16,
   ),
-  notes: optional(listOf(isText)),
-  hardwareGuidance: optional(
-    recordOf({
-      backends: listOf(isText, 1, 8),
-      scope: isText,
-      referenceVramGiB: optional((value) => isFiniteNumber(value) && value > 0),
+  alternatives: s.optional(s.list(s.record({ productId: s.text, label: s.text, reason: s.text }))),
+  tuning: s.optional(s.list(TUNING)),
+  notes: s.optional(s.list(s.text)),
+  hardwareGuidance: s.optional(
+    s.record({
+      backends: s.list(s.text, 1, 8),
+      scope: s.text,
+      referenceVramGiB: s.optional(s.where(s.number, (size) => size > 0)),
     }),
   ),
-  configurationFit: optional(recordOf({ recipes: listOf(isRecipe, 1, 16), attentionAdvice: isText })),
+  configurationFit: s.optional(s.record({ recipes: s.list(RECIPE, 1, 16), attentionAdvice: s.text })),
 });
+
+export type RuntimeRequirement = s.Of<typeof REQUIREMENT>;
+export type RuntimeTuning = s.Of<typeof TUNING>;
+export type ConfigurationRecipe = s.Of<typeof RECIPE>;
+export type ModelRuntimePolicy = s.Of<typeof POLICY>;
+
+export const validateModelRuntimePolicy = (policy: unknown): ModelRuntimePolicy =>
+  s.required(POLICY, policy, 'MODEL_RUNTIME_POLICY_INVALID');
+
+/** Only one maker counts its devices this way. */
+function hasOwnScale({ minimumComputeCapability, backends = [] }: RuntimeRequirement): boolean {
+  return minimumComputeCapability === undefined || (backends.length === 1 && backends[0] === 'nvidia-cuda');
+}
 
 const VERSION = /^(\d+)\.(\d+)(?:\.(\d+))?(?:\+[^\s]+)?$/;
 

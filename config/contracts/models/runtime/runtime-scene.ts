@@ -1,7 +1,7 @@
 // What is known of the machine, its Python environment and the running ComfyUI, read in the light of a product's policy.
 import { type JsonObject, listOf } from '../../json-values.ts';
-import type { ModelRuntimePolicy, RuntimeRequirement } from '../model-product.ts';
 import type { ModelRuntimeContext } from './product-runtime.ts';
+import type { ModelRuntimePolicy, RuntimeRequirement } from './runtime-policy.ts';
 
 /** A member that is missing isn't known. */
 export interface ModelRuntimeEvidence {
@@ -78,7 +78,7 @@ export interface RuntimeScene {
   readonly allRoutesKnown: boolean;
   readonly hasFallback: boolean;
   routeOf(this: void, operation: string): OperationRoute;
-  reaches(this: void, minimum: readonly [number, number]): boolean;
+  reaches(this: void, minimum: readonly number[]): boolean;
   registered(this: void, loader: string): boolean | undefined;
 }
 
@@ -93,8 +93,8 @@ export function runtimeScene(
   const executionBackend = evidence.executionBackend || evidence.backend || '';
   const architecture = evidence.architecture ?? '';
   const computeCapability = capabilityOf(architecture);
-  const reaches = (minimum: readonly [number, number]): boolean =>
-    computeCapability !== undefined && computeCapability >= minimum[0] * 100 + minimum[1];
+  const reaches = ([major = 0, minor = 0]: readonly number[]): boolean =>
+    computeCapability !== undefined && computeCapability >= major * 100 + minor;
 
   function constraintOf(kernel: string, operation: string) {
     const constraints = own(evidence.kitchen, kernel)?.constraints;

@@ -1,14 +1,7 @@
 // The structure that the registry declares of a weight file, against what a reader found in it.
 import { failure } from '../../failure.ts';
-import {
-  equalJson,
-  isCount,
-  isNonEmptyText,
-  isObject,
-  isTextUpTo,
-  type JsonObject,
-} from '../../json-values.ts';
-import type { WeightInspectionRule } from '../model-product.ts';
+import { equalJson, isNonEmptyText, isObject, type JsonObject } from '../../json-values.ts';
+import * as s from '../../schema.ts';
 import { isWrittenDigest } from '../registry/record-values.ts';
 
 export interface WeightStructureSummary {
@@ -23,27 +16,33 @@ export interface WeightStructureSummary {
 }
 
 const MAX_TENSORS = 100_000;
-const MAX_REQUIRED_TENSORS = 256;
-const MAX_DIMENSIONS = 32;
+
+const DIGEST = s.where(s.text, isWrittenDigest);
+const TENSOR = s.record({
+  name: s.coded('tensor.name', s.where(s.textUpTo(2048), isNonEmptyText)),
+  shape: s.coded('tensor.shape', s.optional(s.list(s.count, 0, 32))),
+  dtypes: s.coded('tensor.dtypes', s.optional(s.list(s.where(s.text, isNonEmptyText), 1))),
+});
+/** The structure that a weight file must have. */
+const RULE = s.record({
+  format: s.coded('format', s.where(s.text, isNonEmptyText)),
+  headerSha256: s.coded('headerSha256', s.optional(DIGEST)),
+  contentSha256: s.coded('contentSha256', s.optional(DIGEST)),
+  tensorCount: s.coded('tensorCount', s.optional(s.wholeBetween(1, MAX_TENSORS))),
+  requiredTensors: s.coded('requiredTensors', s.optional(s.list(s.coded('tensor.name', TENSOR), 0, 256))),
+  dtypeCounts: s.coded(
+    'dtypeCounts',
+    s.optional(s.byName(s.coded('dtypeCount', s.wholeBetween(0, MAX_TENSORS)))),
+  ),
+});
+
+export type WeightInspectionRule = s.Of<typeof RULE>;
 
 /** Answers the rule itself, or throws with the name of the first field that is wrong. */
 export function validateWeightInspection(rule: unknown): WeightInspectionRule {
-  const ensure: Ensure = (holds, field) => {
-    if (!holds) throw failure('MODEL_WEIGHT_INSPECTION_RULE_INVALID', { field: `inspection.${field}` });
-  };
-  ensure(isObject(rule) && isNonEmptyText(rule.format), 'format');
-  const { headerSha256, contentSha256, tensorCount, requiredTensors = [], dtypeCounts } = rule as JsonObject;
-  ensure(headerSha256 === undefined || isWrittenDigest(headerSha256), 'headerSha256');
-  ensure(contentSha256 === undefined || isWrittenDigest(contentSha256), 'contentSha256');
-  ensure(tensorCount === undefined || isTensorCount(tensorCount, 1), 'tensorCount');
-  ensure(Array.isArray(requiredTensors) && requiredTensors.length <= MAX_REQUIRED_TENSORS, 'requiredTensors');
-  for (const tensor of requiredTensors as unknown[]) requireTensor(tensor, ensure);
-  if (dtypeCounts !== undefined) {
-    ensure(isObject(dtypeCounts), 'dtypeCounts');
-    for (const count of Object.values(dtypeCounts as JsonObject))
-      ensure(isTensorCount(count, 0), 'dtypeCount');
-  }
-  return rule as unknown as WeightInspectionRule;
+  if (s.holds(RULE, rule)) return rule;
+  const field = `inspection.${RULE.fault?.(rule) ?? 'format'}`;
+  throw failure('MODEL_WEIGHT_INSPECTION_RULE_INVALID', { field });
 }
 
 /** Everything in which a file differs from its declaration. */
@@ -75,19 +74,3 @@ export function matchWeightStructure(
   }
   return issues;
 }
-
-type Ensure = (holds: boolean, field: string) => void;
-
-function requireTensor(value: unknown, ensure: Ensure): void {
-  ensure(isObject(value) && isNonEmptyText(value.name) && isTextUpTo(value.name, 2048), 'tensor.name');
-  const { shape, dtypes } = value as JsonObject;
-  const isShape = (dimensions: unknown) =>
-    Array.isArray(dimensions) && dimensions.length <= MAX_DIMENSIONS && dimensions.every(isCount);
-  ensure(shape === undefined || isShape(shape), 'tensor.shape');
-  const areTypes = (types: unknown) =>
-    Array.isArray(types) && types.length > 0 && types.every(isNonEmptyText);
-  ensure(dtypes === undefined || areTypes(dtypes), 'tensor.dtypes');
-}
-
-const isTensorCount = (value: unknown, minimum: number): boolean =>
-  isCount(value) && value >= minimum && value <= MAX_TENSORS;
