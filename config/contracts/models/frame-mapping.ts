@@ -1,6 +1,20 @@
 import { failure } from '../failure.ts';
 import { isFiniteNumber } from '../json-values.ts';
-import type { FrameMapping } from './model-product.ts';
+import * as s from '../schema.ts';
+import { RECORD_ID } from './registry/record-values.ts';
+
+/** Turns the length that a person sets into the frames that a model makes. */
+export const FRAME_MAPPING = s.record({
+  durationParameter: RECORD_ID,
+  frameParameter: RECORD_ID,
+  fps: s.where(s.number, (fps) => fps > 0),
+  grid: s.record({
+    step: s.wholeBetween(1, Number.MAX_SAFE_INTEGER),
+    offset: s.where(s.number, Number.isSafeInteger),
+  }),
+  rounding: s.optional(s.oneOf('nearest', 'floor', 'ceil')),
+});
+export type FrameMapping = s.Of<typeof FRAME_MAPPING>;
 
 const ROUNDINGS: Readonly<Record<string, (value: number) => number>> = {
   nearest: Math.round,

@@ -4,17 +4,16 @@ import { failure } from '../failure.ts';
 import { isBoolean, isFiniteNumber, isNonBlank, isText, type JsonObject } from '../json-values.ts';
 import * as s from '../schema.ts';
 import { isOnGrid } from '../values/number-grid.ts';
-import { areRecords, isRecordId } from './registry/record-values.ts';
+import { areRecords, RECORD_ID } from './registry/record-values.ts';
 
 export const CONTROL_VALUE = s.either(s.text, s.either(s.number, s.flag));
-const NAME = s.where(s.text, isRecordId);
 const WORDS = s.optional(s.anything as s.Schema<string>);
 
 /** In the order in which a declaration is checked. */
 const MEMBERS = {
-  id: NAME,
+  id: RECORD_ID,
   /** A type other than "number", "integer", "string" and "boolean" accepts the values of its choices. */
-  type: NAME,
+  type: RECORD_ID,
   label: s.where(s.text, isNonBlank),
   minimum: s.optional(s.number),
   maximum: s.optional(s.number),
@@ -32,10 +31,10 @@ const MEMBERS = {
   default: s.optional(s.anything as s.Schema<s.Of<typeof CONTROL_VALUE>>),
   choices: s.optional(s.list(s.record({ value: CONTROL_VALUE, label: s.text }), 1)),
   /** The name by which an agent asks for it. */
-  intentField: s.optional(NAME),
+  intentField: s.optional(RECORD_ID),
   required: s.optional(s.flag),
   /** The field of the canvas node that carries the value. */
-  nodeField: s.optional(NAME),
+  nodeField: s.optional(RECORD_ID),
   purpose: WORDS,
   unit: WORDS,
   maxLength: s.optional(s.count),

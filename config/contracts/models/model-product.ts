@@ -1,7 +1,9 @@
 // The registry of local model products: what can run, with which weights, through which reviewed workflow. All of it is
 // data. No rule here knows a model, a backend or a mode by its name.
 import type { JsonObject } from '../json-values.ts';
+import type { FrameMapping } from './frame-mapping.ts';
 import type { ControlValue, ControlValues, ModelControl } from './model-controls.ts';
+import type { ModeInputSlot, ModeOutput } from './registry/capability-profiles.ts';
 import type { ModelRuntimePolicy } from './runtime/runtime-policy.ts';
 import type { WeightInspectionRule } from './weights/weight-structure.ts';
 
@@ -81,18 +83,10 @@ export interface ProductMode {
   readonly preferredForPromptEffects?: boolean;
   readonly mediaActionId?: string;
   readonly inputs: readonly ModeInputSlot[];
-  readonly outputs: readonly { readonly kind: string; readonly role: string }[];
+  readonly outputs: readonly ModeOutput[];
   readonly controls: readonly ModelControl[];
   readonly parameterPresets?: readonly ParameterPresetGroup[];
   readonly totalMaximum?: number;
-}
-
-export interface ModeInputSlot {
-  readonly id: string;
-  readonly kind: string;
-  readonly role: string;
-  readonly minimum: number;
-  readonly maximum: number;
 }
 
 export interface ParameterPresetGroup {
@@ -130,14 +124,6 @@ export interface ExecutionProfile {
   readonly frameMapping?: FrameMapping;
   readonly clipRatioDimensions?: Readonly<Record<string, ControlValues>>;
   readonly clipControlFields?: Readonly<Record<string, string>>;
-}
-
-export interface FrameMapping {
-  readonly durationParameter: string;
-  readonly frameParameter: string;
-  readonly fps: number;
-  readonly grid: { readonly step: number; readonly offset: number };
-  readonly rounding?: 'nearest' | 'floor' | 'ceil';
 }
 
 /** Ties a mode to a reviewed workflow, or to the one of another mode. What else it holds is the compiler's to read. */

@@ -1,5 +1,6 @@
 // A model product and pictures that are connected to its node, for tests.
-import type { ModeInputSlot, ProductMode } from '../../../config/contracts/models/model-product.ts';
+import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
+import type { ModeInputSlot } from '../../../config/contracts/models/registry/capability-profiles.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 

@@ -1,10 +1,21 @@
 import { isNonBlank, isObject, type JsonObject, listOf } from '../../json-values.ts';
+import * as s from '../../schema.ts';
 import { controlValue, type ModelControl, requireControls } from '../model-controls.ts';
 import { type RegistryCheck, type RegistryRecord, registryFailure, settledRecords } from './check.ts';
-import { isDistinctList, isRecordId } from './record-values.ts';
+import { isDistinctList, isRecordId, RECORD_ID } from './record-values.ts';
 
 const ACTION_ID = /^(?:image|audio|video|3d)\.[a-z][a-z-]{0,47}$/;
 const MAX_PRESET_OPTIONS = 16;
+
+const OUTPUT = s.record({ kind: RECORD_ID, role: RECORD_ID });
+/** What a mode takes, and how many of it. */
+const SLOT = s.where(
+  s.record({ id: RECORD_ID, ...OUTPUT.members, minimum: s.count, maximum: s.count }),
+  ({ minimum, maximum }) => maximum >= minimum,
+);
+
+export type ModeOutput = s.Of<typeof OUTPUT>;
+export type ModeInputSlot = s.Of<typeof SLOT>;
 
 export function requireCapabilityProfile(profile: RegistryRecord, check: RegistryCheck): void {
   if (settledRecords.has(profile)) {
@@ -46,8 +57,8 @@ function requireMode(mode: RegistryRecord, check: RegistryCheck): void {
   );
   check.ensureRecords(inputs, 'mode.inputs');
   check.ensure(Array.isArray(outputs) && outputs.length > 0, 'mode.outputs');
-  check.ensure(inputs.every(isInputSlot), 'mode.input');
-  check.ensure((outputs as unknown[]).every(hasKindAndRole), 'mode.output');
+  check.ensure(inputs.every(SLOT.test), 'mode.input');
+  check.ensure((outputs as unknown[]).every(OUTPUT.test), 'mode.output');
 }
 
 function requireDefaultLoras({ defaultLoras }: RegistryRecord, check: RegistryCheck): void {
@@ -65,16 +76,6 @@ const generatesFrom = ({ operation, inputs }: JsonObject, kind?: string): boolea
       Number(slot.maximum) > 0 &&
       (kind === undefined || slot.kind === kind),
   );
-
-const hasKindAndRole = (value: unknown): value is JsonObject =>
-  isObject(value) && isRecordId(value.kind) && isRecordId(value.role);
-
-const isInputSlot = (slot: unknown): boolean =>
-  hasKindAndRole(slot) &&
-  Number.isSafeInteger(slot.minimum) &&
-  Number(slot.minimum) >= 0 &&
-  Number.isSafeInteger(slot.maximum) &&
-  Number(slot.maximum) >= Number(slot.minimum);
 
 function requirePresets(groups: unknown, controls: readonly ModelControl[], check: RegistryCheck): void {
   if (groups === undefined) return;

@@ -1,4 +1,6 @@
-import { hasOnly, isFiniteNumber, isObject, type JsonObject, listOf } from '../../json-values.ts';
+import { hasOnly, isObject, type JsonObject, listOf } from '../../json-values.ts';
+import { holds } from '../../schema.ts';
+import { FRAME_MAPPING } from '../frame-mapping.ts';
 import { validateWorkflowMediaActionCapabilities } from '../media-products.ts';
 import type { ExecutionProfile } from '../model-product.ts';
 import { type ModelRuntimePolicy, validateModelRuntimePolicy } from '../runtime/runtime-policy.ts';
@@ -14,7 +16,6 @@ const NODE_PARAMETER_POLICIES: readonly unknown[] = [
   'declared-defaults-with-explicit-overrides',
   'declared-defaults-on-product-change',
 ];
-const ROUNDINGS: readonly unknown[] = [undefined, 'nearest', 'floor', 'ceil'];
 const CAMERA_BY_TEXT = 'trained-angle-text-conditioning';
 const CAMERA_FORMAT = 'trained-camera-descriptor-v1';
 
@@ -40,7 +41,7 @@ export function requireExecutionProfile(profile: RegistryRecord, check: Registry
       if (isObject(binding)) requireBinding(binding, bindings, check);
     }
   }
-  check.ensure(frameMapping === undefined || isFrameMapping(frameMapping), 'execution.frameMapping');
+  check.ensure(frameMapping === undefined || holds(FRAME_MAPPING, frameMapping), 'execution.frameMapping');
 }
 
 function requireRuntimeSelection({ runtimeSelection, backend }: RegistryRecord, check: RegistryCheck): void {
@@ -143,19 +144,4 @@ function passes(check: () => unknown): boolean {
   } catch {
     return false;
   }
-}
-
-function isFrameMapping(value: unknown): boolean {
-  if (!isObject(value) || !isObject(value.grid)) return false;
-  const { fps, grid } = value;
-  return (
-    isRecordId(value.durationParameter) &&
-    isRecordId(value.frameParameter) &&
-    isFiniteNumber(fps) &&
-    fps > 0 &&
-    Number.isSafeInteger(grid.step) &&
-    Number(grid.step) > 0 &&
-    Number.isSafeInteger(grid.offset) &&
-    ROUNDINGS.includes(value.rounding)
-  );
 }

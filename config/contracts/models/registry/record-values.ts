@@ -1,11 +1,13 @@
 // The values that every record of the registry is made of.
 import { isObject, type JsonObject } from '../../json-values.ts';
+import * as s from '../../schema.ts';
 
 /** Names that every object has are left out. */
-const RECORD_ID = /^(?!prototype$|constructor$)[A-Za-z0-9][A-Za-z0-9._:/-]{0,239}$/;
+const ID = /^(?!prototype$|constructor$)[A-Za-z0-9][A-Za-z0-9._:/-]{0,239}$/;
 
-export const isRecordId = (value: unknown): value is string =>
-  typeof value === 'string' && RECORD_ID.test(value);
+export const isRecordId = (value: unknown): value is string => typeof value === 'string' && ID.test(value);
+
+export const RECORD_ID = s.where(s.text, isRecordId);
 
 /** Objects that each have an id of their own. */
 export function areRecords(
