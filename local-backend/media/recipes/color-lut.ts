@@ -1,5 +1,7 @@
 // Where the colour table of an adjustment comes from: a file of the project, or another picture whose colours are matched.
+
 import { readFile, rm, stat } from 'node:fs/promises';
+import { failure } from '../../../config/contracts/failure.ts';
 import { IDENTIFIER } from '../../../config/contracts/identifiers.ts';
 import { isDigest, isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { MAX_LUT_BYTES } from '../../../config/contracts/limits.ts';
@@ -66,18 +68,18 @@ async function matchedSettings(request: ColorLutRequest): Promise<JsonObject> {
   const { referenceAssetId, lutAssetId, lutData, lutName, colorStyle } = settings;
   const isAlone = [lutAssetId, lutData, lutName, colorStyle].every((look) => !look);
   if (!isAlone || typeof referenceAssetId !== 'string' || !IDENTIFIER.test(referenceAssetId)) {
-    throw new Error('请单独使用参考调色，不要同时叠加其他 LUT。');
+    throw failure('color_reference_with_lut');
   }
   const times = [settings.matchFrameTime ?? 0, settings.referenceFrameTime ?? 0];
   if (!times.every((time) => isFiniteNumber(time) && time >= 0 && time <= LATEST_FRAME)) {
-    throw new Error('参考调色的时间点无效。');
+    throw failure('color_reference_time_invalid');
   }
   const reference = await readAsset(referenceAssetId);
   const media = [source, reference];
-  if (!media.every(isMatchable)) throw new Error('参考调色素材不可用，请重新选择。');
+  if (!media.every(isMatchable)) throw failure('color_reference_missing');
   const { sha256 } = media[1]!.asset;
   const { referenceAssetSha256 = sha256 } = settings;
-  if (referenceAssetSha256 !== sha256) throw new Error('参考调色素材已改变，请重新选择。');
+  if (referenceAssetSha256 !== sha256) throw failure('color_reference_changed');
 
   const { digestOf } = digests;
   await requireUnchanged(media, digestOf);
@@ -105,7 +107,7 @@ async function requireUnchanged(
 ): Promise<void> {
   for (const { asset, file } of media) {
     const { sha256 } = await digestOf(file);
-    if (sha256 !== asset.sha256) throw new Error('参考调色素材内容已改变，请重新导入。');
+    if (sha256 !== asset.sha256) throw failure('color_reference_file_changed');
   }
 }
 

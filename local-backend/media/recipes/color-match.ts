@@ -1,5 +1,6 @@
 // Gives a picture the colour character of another one: both are measured in a space whose three channels are independent
 // (after Reinhard and others, 2001), and a colour table carries the difference over.
+import { failure } from '../../../config/contracts/failure.ts';
 
 type Triple = readonly [number, number, number];
 
@@ -31,7 +32,7 @@ const TO_RGB: readonly Triple[] = [
 /** Of the packed red, green and blue bytes of one frame. */
 export function colorStatistics(bytes: Uint8Array): ColorStatistics {
   if (bytes.length === 0 || bytes.length % 3 !== 0 || bytes.length > MOST_BYTES) {
-    throw new Error('调色分析帧无效。');
+    throw failure('color_reference_unreadable');
   }
   const mean = [0, 0, 0];
   const squares = [0, 0, 0];

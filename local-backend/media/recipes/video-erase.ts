@@ -1,5 +1,7 @@
 // Removes a subtitle track from a video, or fills a part of its picture from what lies around it.
+
 import { dirname } from 'node:path';
+import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { linkedSubtitleAssetId } from '../subtitle-file.ts';
 import type { ActionRun, MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
@@ -16,7 +18,7 @@ export async function planVideoErase(run: ActionRun): Promise<MediaTransformPlan
   const { eraseMode = 'track', eraseStartTime, eraseEndTime } = run.settings;
   if (eraseMode === 'track') return [withoutSubtitleTrack(run)];
   if (eraseMode === 'subtitle' || eraseMode === 'inpaint') return [await repairedByModels(run)];
-  if (eraseMode !== 'region') throw new Error('请选择字幕轨删除、自动识别修复或指定区域修补。');
+  if (eraseMode !== 'region') throw failure('subtitle_erasure_unknown');
   const output = run.place('video.mp4');
   const filter = withEvenSides(run.source, regionFilter(run.settings, run.source));
   const time = eraseStartTime === undefined ? {} : { startTime: eraseStartTime, endTime: eraseEndTime };
@@ -37,7 +39,7 @@ export async function planVideoErase(run: ActionRun): Promise<MediaTransformPlan
 async function repairedByModels(run: ActionRun): Promise<MediaTransformPlan> {
   const { source, settings, signal, place, progress } = run;
   const { subtitleTranscriber } = run.runtimes;
-  if (!subtitleTranscriber) throw new Error('自动字幕消除的专用模型服务未正确装配。');
+  if (!subtitleTranscriber) throw failure('subtitle_erasure_program_missing');
   progress('processing', 5);
   const output = place('video.mp4');
   const provenance = await subtitleTranscriber.removeBurned({
@@ -71,11 +73,11 @@ export function regionFilter(
   const [left, top, across, down] = region as [number, number, number, number];
   const isInside =
     left >= 0 && top >= 0 && across > 0 && down > 0 && left + across <= 100 && top + down <= 100;
-  if (!region.every(isFiniteNumber) || !isInside) throw new Error('请指定视频内有效的字幕修补区域。');
+  if (!region.every(isFiniteNumber) || !isInside) throw failure('subtitle_area_invalid');
   const [x, w] = [left, across].map((percent) => Math.round((percent * width) / 100)) as [number, number];
   const [y, h] = [top, down].map((percent) => Math.round((percent * height) / 100)) as [number, number];
   const hasBorder = Math.min(x, y, w, h) >= BORDER && x + w <= width - BORDER && y + h <= height - BORDER;
-  if (!hasBorder) throw new Error('修补区域需在视频四边至少保留 2 像素，以便采样周围画面。');
+  if (!hasBorder) throw failure('subtitle_area_at_edge');
   return `delogo=x=${x}:y=${y}:w=${w}:h=${h}:show=0${timeClause(settings, duration)}`;
 }
 
@@ -83,14 +85,14 @@ export function regionFilter(
 function timeClause({ eraseStartTime: start, eraseEndTime: end }: JsonObject, duration: number): string {
   if (start === undefined && end === undefined) return '';
   if (!isFiniteNumber(start) || !isFiniteNumber(end) || start < 0 || end <= start || !(end <= duration)) {
-    throw new Error('请指定视频时长内有效的字幕修补起止时间。');
+    throw failure('subtitle_times_invalid');
   }
   return `:enable='gte(t,${plain(start)})*lt(t,${plain(end)})'`;
 }
 
 function withoutSubtitleTrack({ source, place }: ActionRun): MediaTransformPlan {
   if (!linkedSubtitleAssetId(source.asset) && !source.streams?.includes('subtitle')) {
-    throw new Error('视频没有独立字幕轨。画面中的字幕请使用“指定区域修补”，不能通过删除字幕轨消除。');
+    throw failure('subtitle_track_missing');
   }
   const output = place('video.mp4');
   const streams = ['-map', '0:v:0', '-map', '0:a?', '-c', 'copy', '-sn', '-movflags', '+faststart'];

@@ -1,8 +1,10 @@
 // Subtitles for a video: heard in its sound or taken from a file, and shown in its picture or linked to it.
+
 import { constants } from 'node:fs';
 import { copyFile, writeFile } from 'node:fs/promises';
 import { dirname, extname } from 'node:path';
 import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { AudioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
 import type { RecognizedTranscript } from '../runtimes/recognition.ts';
@@ -40,7 +42,7 @@ export async function subtitlePlans(run: ActionRun): Promise<MediaTransformPlan[
 
   const isEditable = subtitleRenderMode === 'editable';
   if (subtitleOutput === 'attachment') {
-    if (subtitleAssetId === undefined || isEditable) throw new Error('请先选择现有字幕再导出带字幕视频。');
+    if (subtitleAssetId === undefined || isEditable) throw failure('subtitles_required');
     const hidden = { attachOnly: true, metadata: { hidden: true } } as const;
     return [{ ...subtitleBurnPlan(source, file, place('video.mp4')), ...hidden, provenance }];
   }
@@ -78,7 +80,7 @@ export function bindSubtitleItems(
   const [video, file, ...others] = items;
   if (items.length === 1 && video?.attachOnly) return;
   if (video?.kind !== 'video' || file?.kind !== 'file' || others.length > 0) {
-    throw new Error('字幕输出尚未齐备，未保存部分结果。');
+    throw failure('subtitles_incomplete');
   }
   if (mode === 'editable') {
     const { assetId, metadata: { mimeType } = {} } = file;
@@ -97,7 +99,7 @@ export function bindSubtitleItems(
 
 export function requireMeasured({ width, height, duration }: SourceMedia): void {
   if (!width || !height || !Number.isFinite(duration)) {
-    throw new Error('无法读取视频信息，请重新选择原视频。');
+    throw failure('subtitle_film_unreadable');
   }
 }
 
@@ -116,7 +118,7 @@ async function existing({ source, readSubtitles }: ActionRun, id: string): Promi
 
 async function heard(run: ActionRun): Promise<SubtitleText> {
   const { source, place, transcode, progress } = run;
-  if (!source.streams?.includes('audio')) throw new Error('视频没有音轨，无法识别语音生成字幕。');
+  if (!source.streams?.includes('audio')) throw failure('subtitle_film_silent');
   const audio = place('speech.wav');
   await transcode(speechAudioArgs(source.file, audio));
   progress('transcribing', 20);
@@ -132,7 +134,7 @@ async function listen(run: ActionRun, audio: string): Promise<RecognizedTranscri
   const watched = { ...job, onExecutionTelemetry: tell };
   if (settings.recognizer === undefined) {
     if (!runtimes.subtitleTranscriber) {
-      throw new Error('字幕语音识别服务未正确装配，请检查本地语音识别环境。');
+      throw failure('subtitle_recogniser_missing');
     }
     return runtimes.subtitleTranscriber.transcribe(watched);
   }

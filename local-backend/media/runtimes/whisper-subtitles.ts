@@ -1,6 +1,8 @@
 // Recognises speech with a Whisper model of the user's, by a program of its own for each recording.
+
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { failure } from '../../../config/contracts/failure.ts';
 import {
   isDigest,
   isNonEmptyText,
@@ -63,7 +65,7 @@ export function createVideoSubtitleRuntime(options: WhisperOptions = {}) {
     const { engine, model, threads } = isObject(given) ? given : ({} as JsonObject);
     const isSound = engine === 'whisper' && isObject(model) && isNonEmptyText(model.fileName);
     const sha256 = isSound && String(model.sha256).toLowerCase();
-    if (!isSound || !isDigest(sha256)) throw new Error('字幕识别配置无效。');
+    if (!isSound || !isDigest(sha256)) throw failure('whisper_configuration_invalid');
     return { model: { fileName: model.fileName as string, sha256 }, threads };
   }
 
@@ -76,10 +78,10 @@ export function createVideoSubtitleRuntime(options: WhisperOptions = {}) {
       join(homedir(), '.cache', 'whisper', fileName),
     ]);
     if (!executable || !worker || !model) {
-      throw new Error('字幕识别需要本地 Whisper 环境和模型，请配置语音识别 Python 与权重路径。');
+      throw failure('whisper_missing');
     }
     if ((await proveModel(model, sha256)) !== 'proven') {
-      throw new Error('字幕识别权重不完整或与配置不一致，请检查原模型文件。');
+      throw failure('whisper_model_mismatch');
     }
     return { executable, worker, model, settings };
   }
@@ -127,13 +129,12 @@ export function createVideoSubtitleRuntime(options: WhisperOptions = {}) {
           if (pid !== undefined) job.onWorker?.(pid);
           tell({ accelerator: 'cpu', phase: '语音识别中' });
         },
-        failed: (words) =>
-          new Error('字幕识别失败，请检查本地 Whisper 环境和权重。', { cause: words.slice(-MAX_CAUSE) }),
+        failed: (words) => failure('whisper_failed', {}, { cause: words.slice(-MAX_CAUSE) }),
       });
       if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
       tell({ accelerator: 'cpu', phase: '读取语音识别结果' });
       const text = smallTextOf(output, MAX_TRANSCRIPT_BYTES);
-      if (text === undefined) throw new Error('字幕识别没有返回有效结果。');
+      if (text === undefined) throw failure('whisper_answer_invalid');
       const transcript: JsonObject = JSON.parse(text);
       const heard = textOf(transcript.language);
       return {

@@ -6,6 +6,7 @@
 
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import {
   panoramaRepairGeometryOf,
@@ -86,12 +87,12 @@ export async function panoramaRepairContext({
       isPresentAsset(baseAsset) &&
       baseAsset.artifactPath &&
       isFile(storage.resolveAsset(projectId, baseAsset.artifactPath));
-    if (!isThere) throw new Error('已有极区修补结果不可用，禁止重新推理覆盖历史。');
+    if (!isThere) throw failure('panorama_repair_unreadable');
     const isRecorded =
       made.actionId === ACTION &&
       made.sourceAssetId === rootAssetId &&
       Array.isArray(made.panoramaCompletedPoles);
-    if (!isRecorded) throw new Error('极区完成状态缺少权威资产回执，禁止信任仅写在节点上的状态。');
+    if (!isRecorded) throw failure('panorama_repair_unproven');
   }
   const history = previous ? panoramaRepairHistory(made) : {};
   const geometry = panoramaRepairGeometryOf(recipe);
@@ -208,7 +209,7 @@ export async function settlePanoramaRepair(
       async validateSnapshot(snapshot) {
         await input.validateSnapshot?.(snapshot);
         if (snapshot.document.nodes.some(isRepairOf(rootAssetId))) {
-          throw new Error('另一窗口已保存该全景的修补结果；当前补丁已保留，不创建重复节点。');
+          throw failure('panorama_repair_saved_elsewhere');
         }
       },
     });

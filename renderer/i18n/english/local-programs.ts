@@ -47,54 +47,7 @@ export const LOCAL_PROGRAMS_ENGLISH: Readonly<Record<string, string>> = {
   '参考录音的自动识别结果未通过校验，请查看音色准备状态。':
     'What is said in the recording was not understood. Look at the voice in the library.',
 
-  '字幕识别配置无效。': 'The settings of the listening model are damaged.',
-  '字幕识别需要本地 Whisper 环境和模型，请配置语音识别 Python 与权重路径。':
-    'Subtitles from speech need Whisper. Name its Python and its model in the settings.',
-  '字幕识别权重不完整或与配置不一致，请检查原模型文件。':
-    'The listening model is incomplete. Install it again.',
-  '字幕识别失败，请检查本地 Whisper 环境和权重。':
-    'The listening model failed. Check its Python and its files.',
-  '字幕识别没有返回有效结果。': 'The listening model answered nothing usable.',
-  '字幕识别结果的时间码无效。': 'The listening model returned wrong times.',
-  '字幕识别结果包含无效文字。': 'The listening model returned damaged words.',
-  '视频中没有识别到可用语音，没有生成字幕。': 'Nobody speaks in this film. There are no subtitles.',
-  语音识别超时: 'Listening took too long',
   语音识别失败: 'Listening failed',
 
-  '自动字幕修复配置无效。':
-    'Removing subtitles needs models of your own. Name them in config/media-tools.json.',
-  '字幕识别区域取整后超出原视频边界，请向内调整。': 'The marked area leaves the picture. Make it smaller.',
-  '自动字幕消除没有返回有效处理记录。': 'Removing the subtitles failed.',
-  '自动字幕消除结果与原时间轴或遮罩记录不一致。': 'Removing the subtitles failed: frames are missing.',
-  '自动字幕消除需要 PP-OCRv4 与 LaMa 权重，请配置共享模型目录。':
-    'Removing subtitles needs PP-OCRv4 and LaMa. Add the folder that holds them.',
-  '自动字幕消除需要现有 Python（OpenCV、ONNXRuntime、PyTorch）和 FFmpeg。':
-    'Removing subtitles needs a Python with OpenCV, ONNX Runtime and PyTorch, and FFmpeg.',
   '自动字幕消除超过处理时间限制。': 'Removing the subtitles took too long. Choose a part of the film.',
-  '字幕修复权重大小与配置不一致。': 'A model for subtitles is not the reviewed one. Install it again.',
-  '字幕修复权重校验失败，请检查原模型文件。':
-    'A model for subtitles is not the reviewed one. Install it again.',
-  '请指定视频内至少 16 像素宽高的字幕识别区域。': 'Mark an area of at least 16 × 16 pixels.',
-  '请指定原视频时间轴内有效的字幕修复起止时间。': 'Choose a part that lies within the film.',
-
-  '视频跟踪需要本地 CPU Python（OpenCV、NumPy、Pillow）和 FFmpeg，请检查处理环境。':
-    'This needs a Python with OpenCV, NumPy and Pillow. Name it in FABRIO_VIDEO_TRACKING_PYTHON.',
-  '请配置贴面文字使用的中文字体路径。': 'Texts need a font. Name one in FABRIO_VIDEO_TRACKING_FONT.',
-  '校正关键帧超出视频时长。': 'A correction lies after the end of the film.',
-  '无法读取视频时间轴，或视频超出跟踪处理范围。': 'The frames of this film can’t be read.',
-  '当前本地跟踪支持 10 分钟以内、至多 18000 帧、每秒不超过 120 帧的视频。':
-    'Films of up to 10 minutes, 18,000 frames and 120 frames per second can be worked on.',
-  '源视频尺寸超出本地安全解码范围，请先缩小视频副本后处理；原素材会保留。':
-    'The picture is too large. Make a smaller copy first.',
-  '请先将旋转元数据应用到视频画面，再进行跟踪。': 'This film is only marked as turned. Make a copy that is.',
-  '当前跟踪需要从零开始的恒定帧率，请先转换视频时间轴。':
-    'The frames of this film don’t follow each other evenly. Make a copy of a constant frame rate.',
-
-  '请在已完成跟踪与局部合成的视频节点上导出；原视频不需要重新跟踪。':
-    'Choose a film that “Track and compose” has made.',
-  '当前视频已改变，请重新选择已保存的跟踪结果。': 'The film has changed. Choose the tracked one again.',
-  '跟踪数据对应的原视频身份已改变。': 'The film that was tracked has changed.',
-  '跟踪数据对应的原视频内容已改变。': 'The film that was tracked has changed.',
-  '未找到唯一对应的已保存跟踪数据；不会重新执行跟踪。': 'The tracking data of this film are gone.',
-  '已保存的跟踪数据内容已改变。': 'The tracking data of this film have changed.',
 };

@@ -40,9 +40,4 @@ export const TRACKING_ENGLISH: Readonly<Record<string, string>> = {
     'Add an effect, or let the picture follow the object. So far nothing would change.',
   '跟踪设置过大，请减少校正关键帧。': 'There are too many corrections. Remove some.',
   '每个对象需设置 1 至 128 个校正关键帧。': 'An object can have up to 128 corrections.',
-  '视频跟踪处理环境不可用。': 'The program that follows things in films can’t be used.',
-  '跟踪方案对应的原视频已改变，请重新选择跟踪区域。': 'The film has changed. Mark its objects again.',
-  '处理期间原视频发生变化，请重新执行。': 'The film changed meanwhile. Start again.',
-  '所选贴面图片已不可用。': 'The chosen picture is gone.',
-  '贴面图片不能超过 32 MB。': 'The picture is larger than 32 MB.',
 };

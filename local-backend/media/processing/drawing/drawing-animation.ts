@@ -1,4 +1,5 @@
 // Makes a film of a drawing, and saves it beside the drawing together with the scene that it shows.
+
 import { mkdir, stat, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import {
@@ -7,6 +8,7 @@ import {
   isDrawingAnimationNode,
   normalizeDrawingScene,
 } from '../../../../config/contracts/drawingAnimation.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { MAX_LAYER_PICTURE_BYTES } from '../../../../config/contracts/limits.ts';
 import type { MediaTransformResult } from '../../../../config/contracts/media/media-transform.ts';
@@ -82,9 +84,9 @@ export async function drawingAnimationPlans(
   const alpha = format === 'mov-alpha';
   const layerPixels = scene.layers.map(({ width, height }) => Math.ceil(width) * Math.ceil(height));
   if (layerPixels.reduce((sum, pixels) => sum + pixels, 0) > MOST_LAYER_PIXELS) {
-    throw new Error('绘图动画：视频导出图层缓存总面积不能超过 1600 万像素。');
+    throw failure('drawing_film_layers_too_large');
   }
-  if (!renderer) throw new Error('绘图动画处理环境不可用。');
+  if (!renderer) throw failure('drawing_film_program_missing');
   const { images, imageHashes } = await picturesOf(scene, given);
   await mkdir(workDir, { recursive: true });
 
@@ -107,7 +109,7 @@ export async function drawingAnimationPlans(
     if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
     for (const [assetId, file] of Object.entries(images)) {
       if ((await hashInBlocks(file)).sha256 !== imageHashes[assetId]) {
-        throw new Error('导出期间动画图片发生变化，请重新执行。');
+        throw failure('drawing_film_picture_changed');
       }
     }
   } catch (error) {
@@ -146,8 +148,9 @@ async function picturesOf({ layers }: DrawingScene, { projectId, ...files }: Dra
   for (const layer of layers) {
     if (layer.type !== 'image' || Object.hasOwn(images, layer.assetId)) continue;
     const found = await readStoredAsset(files, projectId, layer.assetId);
-    if (found?.asset.kind !== 'image') throw new Error('动画使用的项目图片已不可用。');
-    if ((await stat(found.file)).size > MAX_LAYER_PICTURE_BYTES) throw new Error('动画图片不能超过 32 MB。');
+    if (found?.asset.kind !== 'image') throw failure('drawing_film_picture_missing');
+    if ((await stat(found.file)).size > MAX_LAYER_PICTURE_BYTES)
+      throw failure('drawing_film_picture_too_large');
     images[layer.assetId] = found.file;
     imageHashes[layer.assetId] = (await hashInBlocks(found.file)).sha256;
   }

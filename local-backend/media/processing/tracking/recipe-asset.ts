@@ -1,5 +1,7 @@
 // A way of following things that was saved as a file of the project.
+
 import { open } from 'node:fs/promises';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { isDigest, isObject, textOf } from '../../../../config/contracts/json-values.ts';
 import {
   normalizeVideoTrackingRecipe,
@@ -31,12 +33,12 @@ export async function readSavedRecipe(
     Number.isInteger(size) &&
     size >= 2 &&
     size <= LARGEST;
-  if (!isUsable) throw new Error('已保存的跟踪方案 JSON 资产不可用或超过 64 KiB。');
+  if (!isUsable) throw failure('tracking_recipe_unavailable');
   const content = await readSmallFile(file, size);
-  if (sha256(content) !== digest) throw new Error('已保存的跟踪方案内容已改变，请重新导入后再处理。');
+  if (sha256(content) !== digest) throw failure('tracking_recipe_changed');
   const saved: unknown = JSON.parse(content.toString('utf8').replace(/^\uFEFF/, ''));
   const recipe = normalizeVideoTrackingRecipe((isObject(saved) && saved.recipe) || saved);
-  if (!recipe.sourceSha256) throw new Error('引用的跟踪方案必须绑定原视频 SHA256。');
+  if (!recipe.sourceSha256) throw failure('tracking_recipe_unbound');
   return { recipe, provenance: { trackingRecipeAssetId: assetId, trackingRecipeAssetSha256: digest } };
 }
 
@@ -45,11 +47,11 @@ async function readSmallFile(path: string, size: number): Promise<Buffer> {
   try {
     const found = await file.stat();
     if (!found.isFile() || found.size !== size) {
-      throw new Error('已保存的跟踪方案文件大小已改变或超过 64 KiB。');
+      throw failure('tracking_recipe_size_changed');
     }
     const { buffer, bytesRead } = await file.read(Buffer.alloc(LARGEST + 1), 0, LARGEST + 1, 0);
     if (bytesRead < 2 || bytesRead > LARGEST) {
-      throw new Error('跟踪方案 JSON 不能超过 64 KiB；请引用方案正文，不要引用完整逐帧轨迹档案。');
+      throw failure('tracking_recipe_too_large');
     }
     return buffer.subarray(0, bytesRead);
   } finally {

@@ -1,6 +1,8 @@
 // Follows things through a video of the project: a film with the effects on them, and where they were in every frame.
+
 import { mkdir, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { MAX_LAYER_PICTURE_BYTES } from '../../../../config/contracts/limits.ts';
 import type {
   VideoTrackingRecipe,
@@ -23,12 +25,12 @@ export async function trackingPlans(run: ActionRun): Promise<MediaTransformPlan[
       ? await readSavedRecipe(settings.trackingRecipeAssetId, run)
       : { recipe: settings.trackingRecipe, provenance: {} };
   const { videoTracker } = runtimes;
-  if (!videoTracker) throw new Error('视频跟踪处理环境不可用。');
+  if (!videoTracker) throw failure('tracking_program_missing');
 
   const stored = (await run.readAsset(source.asset.assetId))?.file ?? source.file;
   const sourceSha256 = (await hashInBlocks(stored)).sha256;
   if (saved.recipe.sourceSha256 && saved.recipe.sourceSha256 !== sourceSha256) {
-    throw new Error('跟踪方案对应的原视频已改变，请重新选择跟踪区域。');
+    throw failure('tracking_film_changed');
   }
   const recipe: VideoTrackingRecipe = { ...saved.recipe, sourceSha256 };
   const images = await picturesOf(recipe, run);
@@ -42,7 +44,7 @@ export async function trackingPlans(run: ActionRun): Promise<MediaTransformPlan[
   );
   if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
   if ((await hashInBlocks(stored)).sha256 !== sourceSha256) {
-    throw new Error('处理期间原视频发生变化，请重新执行。');
+    throw failure('tracking_film_changed_meanwhile');
   }
   const provenance = { sourceSha256, recipeSha256, engine: 'opencv-cpu', ...saved.provenance };
   const made = { prepared: true, provenance } as const;
@@ -74,8 +76,8 @@ async function picturesOf(
   for (const { type, assetId } of targets.flatMap(({ layers }) => layers)) {
     if (type !== 'image' || assetId === undefined || Object.hasOwn(images, assetId)) continue;
     const found = await readAsset(assetId);
-    if (found?.asset.kind !== 'image') throw new Error('所选贴面图片已不可用。');
-    if ((await stat(found.file)).size > MAX_LAYER_PICTURE_BYTES) throw new Error('贴面图片不能超过 32 MB。');
+    if (found?.asset.kind !== 'image') throw failure('tracking_picture_missing');
+    if ((await stat(found.file)).size > MAX_LAYER_PICTURE_BYTES) throw failure('tracking_picture_too_large');
     images[assetId] = found.file;
   }
   return images;

@@ -1,5 +1,7 @@
 // Takes what was followed through a video to other programs. Nothing is followed again: it is all in the saved data.
+
 import { open, writeFile } from 'node:fs/promises';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { isDigest, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
@@ -18,12 +20,12 @@ interface Stored {
 const FORMATS: readonly string[] = [...CORNER_PIN_FORMATS, 'mocha-sfx', 'json'];
 const LARGEST = 32 * 1024 * 1024;
 const ACTION = 'video.track-composite';
-const ORIGINAL_CHANGED = '跟踪数据对应的原视频身份已改变。';
+const ORIGINAL_CHANGED = 'tracked_film_exchanged';
 
 export async function trackingExportPlans(run: ActionRun): Promise<MediaTransformPlan[]> {
   const { settings, source, signal, place } = run;
   const format = textOf(settings.trackingExportFormat) || FORMATS[0]!;
-  if (!FORMATS.includes(format)) throw new Error('请选择受支持的跟踪数据导出格式。');
+  if (!FORMATS.includes(format)) throw failure('tracking_export_format_unsupported');
   const composite = await readComposite(source);
   const original = await readOriginal(run);
   const data = await readTrackingData(run);
@@ -61,7 +63,7 @@ export async function trackingExportPlans(run: ActionRun): Promise<MediaTransfor
   }
   for (const { file, sha256: before } of [composite, original, data]) {
     if ((await hashInBlocks(file)).sha256 !== before) {
-      throw new Error('导出期间视频或跟踪数据发生变化，导出文件已保留，尚未提交。');
+      throw failure('tracking_export_changed_meanwhile');
     }
   }
   return plans;
@@ -70,19 +72,19 @@ export async function trackingExportPlans(run: ActionRun): Promise<MediaTransfor
 async function readComposite({ asset, file }: ActionRun['source']): Promise<Stored> {
   const { actionId, sourceSha256, recipeSha256 } = objectOf(asset.provenance);
   if (actionId !== ACTION || !isDigest(sourceSha256) || !isDigest(recipeSha256)) {
-    throw new Error('请在已完成跟踪与局部合成的视频节点上导出；原视频不需要重新跟踪。');
+    throw failure('tracking_export_film_untracked');
   }
   const { sha256: digest } = await hashInBlocks(file);
-  if (asset.sha256 !== digest) throw new Error('当前视频已改变，请重新选择已保存的跟踪结果。');
+  if (asset.sha256 !== digest) throw failure('tracking_export_film_changed');
   return { asset, file, sha256: digest };
 }
 
 async function readOriginal({ source, readAsset }: ActionRun): Promise<Stored> {
   const { sourceAssetId, sourceSha256 } = objectOf(source.asset.provenance);
   const found = await readAsset(textOf(sourceAssetId));
-  if (found?.asset.kind !== 'video' || found.asset.sha256 !== sourceSha256) throw new Error(ORIGINAL_CHANGED);
+  if (found?.asset.kind !== 'video' || found.asset.sha256 !== sourceSha256) throw failure(ORIGINAL_CHANGED);
   const { sha256: digest } = await hashInBlocks(found.file);
-  if (digest !== sourceSha256) throw new Error('跟踪数据对应的原视频内容已改变。');
+  if (digest !== sourceSha256) throw failure('tracked_film_changed');
   return { ...found, sha256: digest };
 }
 
@@ -101,16 +103,16 @@ async function readTrackingData({ source, readAsset, listAssets, signal }: Actio
   });
   const found = matches[0] && (await readAsset(matches[0].assetId));
   if (!found || new Set(matches.map((asset) => asset.sha256)).size !== 1) {
-    throw new Error('未找到唯一对应的已保存跟踪数据；不会重新执行跟踪。');
+    throw failure('tracking_data_missing');
   }
   const bytes = await readWhole(found.file, Number(found.asset.size), signal);
   const digest = sha256(bytes);
-  if (digest !== found.asset.sha256) throw new Error('已保存的跟踪数据内容已改变。');
+  if (digest !== found.asset.sha256) throw failure('tracking_data_changed');
   let trace: unknown;
   try {
     trace = JSON.parse(bytes.toString('utf8'));
   } catch {
-    throw new Error('跟踪数据不是有效的 JSON，原数据已保留。');
+    throw failure('tracking_data_damaged');
   }
   return { ...found, sha256: digest, bytes, trace };
 }
@@ -120,7 +122,7 @@ async function readWhole(path: string, size: number, signal?: AbortSignal): Prom
   try {
     const found = await file.stat();
     if (!found.isFile() || found.size !== size || size < 2 || size > LARGEST) {
-      throw new Error('已保存的跟踪数据大小已改变或超过安全读取范围。');
+      throw failure('tracking_data_too_large');
     }
     const buffer = Buffer.alloc(size + 1);
     let filled = 0;
@@ -130,7 +132,7 @@ async function readWhole(path: string, size: number, signal?: AbortSignal): Prom
       filled += bytesRead;
       if (bytesRead === 0 || filled > size) break;
     }
-    if (filled !== size) throw new Error('已保存的跟踪数据大小已改变。');
+    if (filled !== size) throw failure('tracking_data_size_changed');
     return buffer.subarray(0, size);
   } finally {
     await file.close();

@@ -1,4 +1,5 @@
 // Where each followed object was in each frame of a video, as the tracking program writes it down.
+import { failure } from '../../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   isObject,
@@ -32,7 +33,7 @@ export function validateTrackingTrace(
   provenance: { sourceSha256?: unknown; recipeSha256?: unknown },
 ): VideoTrackingTrace {
   if (isTrace(objectOf(trace), provenance)) return trace as VideoTrackingTrace;
-  throw new Error('跟踪数据的来源、时间轴或四角记录不完整，原视频与数据已保留。');
+  throw failure('tracking_data_incomplete');
 }
 
 function isTrace(

@@ -71,7 +71,7 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
     );
     const needsFont = layers.some(({ type }) => type === 'text');
     if (!interpreter || !worker || !ffmpeg || (needsFont && !font)) {
-      throw new Error('绘图动画导出需要本地 CPU Python（Pillow）、中文字体和 FFmpeg，请检查处理环境。');
+      throw failure('drawing_film_tools_missing');
     }
     return { interpreter, worker, font, ffmpeg };
   }

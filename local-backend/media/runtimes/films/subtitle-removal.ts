@@ -73,15 +73,15 @@ export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOption
   const { ffmpegCandidates = candidates('ffmpeg'), ffprobeCandidates = candidates('ffprobe') } = options;
 
   async function provenModel(declared: unknown): Promise<string> {
-    if (!isModelDeclaration(declared)) throw new Error('字幕修复模型声明无效。');
+    if (!isModelDeclaration(declared)) throw failure('subtitle_model_undeclared');
     const { fileName, sha256, size } = declared;
     const file = findModel({ category: CATEGORY, fileName }, options, [
       within(resourceRoot, 'models', CATEGORY, fileName),
     ]);
-    if (!file) throw new Error('自动字幕消除需要 PP-OCRv4 与 LaMa 权重，请配置共享模型目录。');
-    if ((await stat(file)).size !== size) throw new Error('字幕修复权重大小与配置不一致。');
+    if (!file) throw failure('subtitle_models_missing');
+    if ((await stat(file)).size !== size) throw failure('subtitle_model_size_mismatch');
     if ((await proveModel(file, sha256)) !== 'proven') {
-      throw new Error('字幕修复权重校验失败，请检查原模型文件。');
+      throw failure('subtitle_model_mismatch');
     }
     return file;
   }
@@ -98,7 +98,7 @@ export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOption
     }
     const [ffmpeg, ffprobe] = [firstUsableBinary(ffmpegCandidates), firstUsableBinary(ffprobeCandidates)];
     if (!python || !worker || !ffmpeg || !ffprobe) {
-      throw new Error('自动字幕消除需要现有 Python（OpenCV、ONNXRuntime、PyTorch）和 FFmpeg。');
+      throw failure('subtitle_removal_tools_missing');
     }
     return { python, worker, ffmpeg, ffprobe, settings, models };
   }
@@ -179,17 +179,17 @@ export function validateRemovalSelection(
     top + down <= 100 &&
     (across * width) / 100 >= SMALLEST_SIDE &&
     (down * height) / 100 >= SMALLEST_SIDE;
-  if (!isRegion) throw new Error('请指定视频内至少 16 像素宽高的字幕识别区域。');
+  if (!isRegion) throw failure('subtitle_search_area_too_small');
   const pixels = (percent: number, side: number) => Math.round((percent * side) / 100);
   const isInside =
     pixels(left, width) + pixels(across, width) <= width &&
     pixels(top, height) + pixels(down, height) <= height;
-  if (!isInside) throw new Error('字幕识别区域取整后超出原视频边界，请向内调整。');
+  if (!isInside) throw failure('subtitle_search_area_outside');
   const { eraseStartTime: start, eraseEndTime: end } = selection;
   if (start === undefined && end === undefined) return;
   const isTime = isFiniteNumber(start) && isFiniteNumber(end) && start >= 0 && end > start;
   if (!isTime || end > expectedFrames / fps + TOLERANCE) {
-    throw new Error('请指定原视频时间轴内有效的字幕修复起止时间。');
+    throw failure('subtitle_search_times_invalid');
   }
 }
 
@@ -214,7 +214,7 @@ function removalSettings(given: unknown): RemovalSettings {
     isFiniteNumber(gap) &&
     gap > 0 &&
     gap <= 2;
-  if (!isSound) throw new Error('自动字幕修复配置无效。');
+  if (!isSound) throw failure('subtitle_removal_unconfigured');
   return settings as RemovalSettings;
 }
 
@@ -227,7 +227,7 @@ function isModelDeclaration(declared: unknown): declared is ModelDeclaration {
 
 function readTrace(file: string): JsonObject {
   const text = smallTextOf(file, MAX_TRACE_BYTES);
-  if (text === undefined) throw new Error('自动字幕消除没有返回有效处理记录。');
+  if (text === undefined) throw failure('subtitle_removal_unrecorded');
   return objectOf(JSON.parse(text));
 }
 
@@ -246,11 +246,11 @@ function removalRecord(
     frames === timeline.expectedFrames &&
     Boolean(detectedBoxes) &&
     maskedPixels === Number(temporalPixels) + Number(modelPixels);
-  if (!isWhole) throw new Error('自动字幕消除结果与原时间轴或遮罩记录不一致。');
+  if (!isWhole) throw failure('subtitle_removal_incomplete');
   const usedModel = Number(modelPixels) > 0;
   const isExpected = !usedModel || settings.device === 'auto' || device === settings.device;
   if ((device !== 'cpu' && device !== 'cuda') || !isExpected) {
-    throw new Error('字幕修复实际运行设备与配置不一致。');
+    throw failure('subtitle_removal_device_changed');
   }
   const isRegion = selection.eraseMode === 'inpaint';
   const digest = (role: Role) => (isObject(settings[role]) ? settings[role].sha256 : undefined);

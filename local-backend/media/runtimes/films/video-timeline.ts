@@ -1,4 +1,5 @@
 // Measures a video frame by frame, for programs that draw all of its frames anew: they need every frame at its time.
+import { failure } from '../../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { runCaptured } from '../../../processes/captured-run.ts';
 import { singleFile } from '../../../processes/single-file.ts';
@@ -45,7 +46,7 @@ export async function readTimeline(
   });
   if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
   if (probed.exit.code !== 0 || probed.endedBy) {
-    throw new Error('无法读取视频时间轴，或视频超出跟踪处理范围。');
+    throw failure('film_timeline_unreadable');
   }
   return timelineOf(JSON.parse(probed.stdout.toString('utf8')), generatedRegion);
 }
@@ -60,32 +61,32 @@ export function timelineOf(report: unknown, generatedRegion = false): VideoTimel
     Number(objectOf(frame).best_effort_timestamp_time ?? Number.NaN),
   );
   const ensure = (holds: boolean, film: string, region = film) => {
-    if (!holds) throw new Error(generatedRegion ? region : film);
+    if (!holds) throw failure(generatedRegion ? region : film);
   };
 
   const seconds = Number(objectOf(format).duration ?? 0);
   const isShort = fps <= 120 && times.length <= MAX_FRAMES && !(seconds > 600);
   ensure(
     Number.isFinite(fps) && fps > 0 && times.length > 0 && (generatedRegion || isShort),
-    '当前本地跟踪支持 10 分钟以内、至多 18000 帧、每秒不超过 120 帧的视频。',
-    '模型结果时间轴不可读；原结果保留。',
+    'film_too_long_to_track',
+    'region_result_unreadable',
   );
   const [width, height] = [Number(stream.width), Number(stream.height)];
   const isSide = (side: number) =>
     Number.isInteger(side) && (generatedRegion ? side > 0 : side >= 16 && side <= 16_384);
   ensure(
     isSide(width) && isSide(height) && (generatedRegion || width * height <= MAX_PIXELS),
-    '源视频尺寸超出本地安全解码范围，请先缩小视频副本后处理；原素材会保留。',
+    'film_too_large_to_track',
   );
-  ensure(generatedRegion || !isTurned(stream), '请先将旋转元数据应用到视频画面，再进行跟踪。');
+  ensure(generatedRegion || !isTurned(stream), 'film_marked_as_turned');
   const isSteady = times.every(
     (time, index) =>
       Number.isFinite(time) && (index === 0 || Math.abs(time - times[index - 1]! - 1 / fps) <= TOLERANCE),
   );
   ensure(
     isSteady && (generatedRegion || Math.abs(times[0]!) <= TOLERANCE),
-    '当前跟踪需要从零开始的恒定帧率，请先转换视频时间轴。',
-    '模型结果没有可确认的恒定帧率；原结果保留。',
+    'film_frames_uneven',
+    'region_result_uneven',
   );
 
   const scale = Math.min(

@@ -64,7 +64,7 @@ export function createVideoTrackingRuntime(options: VideoTrackingOptions = {}) {
     const ffmpeg = binary('ffmpeg', options.ffmpegCandidates);
     const ffprobe = binary('ffprobe', options.ffprobeCandidates);
     if (!python || !worker || !ffmpeg || !ffprobe) {
-      throw new Error('视频跟踪需要本地 CPU Python（OpenCV、NumPy、Pillow）和 FFmpeg，请检查处理环境。');
+      throw failure('tracking_tools_missing');
     }
     return { python, worker, font, ffmpeg, ffprobe };
   }
@@ -77,7 +77,7 @@ export function createVideoTrackingRuntime(options: VideoTrackingOptions = {}) {
     const { python, worker, font, ffmpeg, ffprobe } = resolveRuntime();
     const { source, output, workDir, recipe, generatedRegion } = job;
     if (!generatedRegion && !font && recipe.targets.some(hasText)) {
-      throw new Error('请配置贴面文字使用的中文字体路径。');
+      throw failure('tracking_font_missing');
     }
     const film = generatedRegion?.editedSource ?? source;
     const isRegion = generatedRegion !== undefined;
@@ -150,6 +150,6 @@ const hasText = ({ layers }: VideoTrackingRecipe['targets'][number]): boolean =>
 function requireKeyframes({ targets }: VideoTrackingRecipe, { fps, expectedFrames }: VideoTimeline): void {
   const times = targets.flatMap(({ keyframes }) => keyframes.map(({ time }) => time));
   if (times.some((time) => Math.round(time * fps) >= expectedFrames)) {
-    throw new Error('校正关键帧超出视频时长。');
+    throw failure('tracking_correction_outside');
   }
 }

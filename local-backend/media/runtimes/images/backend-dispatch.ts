@@ -1,7 +1,9 @@
 // Hands a picture to a program or model that finds its subject or takes it apart. That it was asked is written down before, so
 // that nobody asks twice when the answer is lost.
+
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import {
   isNonEmptyText,
   type JsonObject,
@@ -59,7 +61,7 @@ export async function dispatchLayers(chosen: ChosenBackend, stage: Stage): Promi
   const { adapter, declaration } = chosen;
   const { request, dimensions } = stage;
   if (!adapter?.prepareLayers) {
-    throw new Error('逐元素拆分工具尚未接通，请由 Agent 完成模型接入；原图已保留。');
+    throw failure('element_tool_missing');
   }
   const receipt = await beginDispatch(chosen, stage, { outputKind: 'source-layers' });
   return receipt.keptOnFailure(async () => {

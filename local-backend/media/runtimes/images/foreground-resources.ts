@@ -1,5 +1,7 @@
 // The model that finds the subject of a picture, how it is fed, and the Python that it runs in. Nothing is loaded here.
+
 import { basename, isAbsolute, join, relative, resolve } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import {
   isDigest,
   isFiniteNumber,
@@ -135,7 +137,7 @@ function productModel(
   }
   const root = managedModels(managedRoot);
   const model = resolve(root, path);
-  if (model === resolve(root) || !isInside(resolve(root), model)) throw new Error('图片抠图产品路径无效。');
+  if (model === resolve(root) || !isInside(resolve(root), model)) throw failure('foreground_model_outside');
   const { sha256, bytes } = file;
   const profile = { ...adapterConfiguration, id, productId, sha256, ...(bytes !== undefined && { bytes }) };
   return { model, path, profile };

@@ -1,7 +1,9 @@
 // Prepares the picture from which a 3D shape is made: its subject alone.
+
 import { mkdtemp, readFile, rm, rmdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, parsedJson } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { runWorker } from '../run-worker.ts';
@@ -55,7 +57,7 @@ export function createImageForegroundRuntime(options: ImageForegroundOptions) {
       ...([root, undefined, undefined, getModelIndex, folders] as const),
     );
     const python = env.FABRIO_IMAGE_PYTHON || managed.python;
-    if (!python) throw new Error('三维参考图处理需要已配置的本地运行环境。');
+    if (!python) throw failure('model_view_program_missing');
     const folder = await mkdtemp(join(tmpdir(), 'fabrio-shape-reference-'));
     const output = join(folder, 'prepared.png');
     try {
@@ -78,7 +80,7 @@ export function createImageForegroundRuntime(options: ImageForegroundOptions) {
         (method === profile.method || method === 'source-alpha') &&
         Array.isArray(providers) &&
         providers.every((provider) => provider === 'CPUExecutionProvider');
-      if (!isOurs) throw new Error('三维参考图处理身份校验失败。');
+      if (!isOurs) throw failure('model_view_changed');
       return { bytes, extension: '.png', preparation };
     } finally {
       await rm(output, { force: true });
@@ -103,6 +105,6 @@ export const executePreparation: ExecutePreparation = async (command, args, { en
     },
   });
   const report = parsedJson(stdout.trim());
-  if (!isObject(report)) throw new Error('三维参考图前景处理结果无效。');
+  if (!isObject(report)) throw failure('model_view_foreground_invalid');
   return report;
 };

@@ -245,7 +245,7 @@ async function boundsOf(
   program: PictureProgram,
 ): Promise<JsonObject> {
   const region = imageGridReplacementRegion(width, height, cell);
-  if (!isText(editedSource) || !isDigest(editedSha256)) throw new Error('请选择当前工程中的替换图片。');
+  if (!isText(editedSource) || !isDigest(editedSha256)) throw failure('replacement_picture_required');
   const given = await program.inspect(editedSource, { sha256: editedSha256 });
   if (given.width !== region.width || given.height !== region.height) {
     const [wanted, chosen] = [region, given].map((size) => `${size.width}×${size.height}`) as [
@@ -270,7 +270,7 @@ function requireSizes(
   }
   const tool = TOOLS[operation];
   if (tool?.takesEdited && (!isText(editedSource) || !isDigest(editedSha256))) {
-    throw new Error('局部编辑缺少有效的模型结果。');
+    throw failure('local_edit_result_missing');
   }
   if (!tool?.ofAnnotation && !isPictureSize({ width, height })) {
     throw failure('image_tool_size_unsupported', { text: '图片尺寸超过当前工具支持范围。' });

@@ -1,5 +1,7 @@
 // Holds what the picture program says it has done against the job, and against the files that are there.
+
 import { join } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import {
   isWholeNumber,
   type JsonObject,
@@ -30,7 +32,7 @@ export async function readProcessingReport(
   job: ReportedJob,
 ): Promise<Pick<ImageProcessingResult, 'outputs' | 'provenance' | 'mask'>> {
   const text = smallTextOf(join(job.workDir, 'result.json'), MAX_REPORT_BYTES);
-  if (text === undefined) throw new Error('图片工具没有返回有效输出记录。');
+  if (text === undefined) throw failure('picture_tool_record_invalid');
   const report = objectOf(JSON.parse(text));
   const roles = expectedRoles(job.operation, report);
   const provenance = objectOf(report.provenance);
@@ -43,7 +45,7 @@ export async function readProcessingReport(
     Array.isArray(providers) &&
     providers.every((provider) => provider === 'CPUExecutionProvider') &&
     outputs.length === roles.length;
-  if (!isOurs) throw new Error('图片工具输出身份不一致。');
+  if (!isOurs) throw failure('picture_tool_output_exchanged');
   const size = expectedSize(job, provenance);
   const checked: ImageProcessingOutput[] = [];
   for (const [index, output] of outputs.entries()) {
@@ -63,7 +65,7 @@ function expectedRoles(operation: string, { outputs }: JsonObject): string[] {
     new Set(roles).size === roles.length &&
     roles.every((role) => LAYER_ROLE.test(role)) &&
     roles.at(-1) === 'layer-preview';
-  if (!isList) throw new Error('图片图层输出记录无效。');
+  if (!isList) throw failure('picture_tool_layers_invalid');
   return roles;
 }
 
@@ -92,10 +94,10 @@ async function checkedOutput(
     isSide(width) &&
     isSide(height) &&
     width * height <= maximumPixels;
-  if (!isExpected) throw new Error('图片工具输出格式无效。');
+  if (!isExpected) throw failure('picture_tool_format_invalid');
   const path = join(workDir, file);
   const stored = await pngSize(path);
-  if (stored?.width !== width || stored.height !== height) throw new Error('图片工具实际输出尺寸不一致。');
+  if (stored?.width !== width || stored.height !== height) throw failure('picture_tool_size_mismatch');
   return { ...output, role, file, width, height, path };
 }
 

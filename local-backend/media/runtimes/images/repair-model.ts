@@ -53,7 +53,7 @@ export function findRepairModel(
 export function findProjection(directory: unknown, managedRoot: string): string {
   const isBelow =
     isNonEmptyText(directory) && !isAbsolute(directory) && !directory.split(/[\\/]/).includes('..');
-  if (!isBelow) throw new Error('全景投影配置路径无效。');
+  if (!isBelow) throw failure('panorama_component_outside');
   const folder = join(managedRoot, directory);
   if (!managedRoot || !PROJECTION_FILES.every((file) => isFile(join(folder, file)))) {
     const text = '请通过配置修复已安装的全景投影组件，原图不会被修改。';

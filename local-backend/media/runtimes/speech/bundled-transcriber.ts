@@ -119,14 +119,14 @@ export function createBundledAudioTranscriber(options: BundledTranscriberOptions
     ): Promise<WhisperRuntime | undefined> {
       const model = selected ?? (await modelFor(settings));
       if (!isLoadable(model)) return legacy.resolveRuntime();
-      if (!isFile(script) || !isFile(python)) throw new Error('安装包缺少内置语音识别程序');
+      if (!isFile(script) || !isFile(python)) throw failure('speech_program_missing');
       const weightsRoot = weightsRootOf(model);
       for (const [file, sha256] of Object.entries(model.files)) {
         const proof = await proveModel(join(weightsRoot, file), sha256);
         if (proof === 'different') {
           throw failure('speech_model_damaged', { file, text: `内置语音模型校验失败：${file}` });
         }
-        if (proof === 'changed') throw new Error('语音模型在校验中发生变化');
+        if (proof === 'changed') throw failure('speech_model_changed_meanwhile');
       }
       return undefined;
     },

@@ -110,7 +110,7 @@ export function createRecognitionWorker({ idleMs = IDLE_MS, timeoutMs = TIMEOUT_
         };
         const gone = worker.closed.then(() => {
           if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
-          if (isLate) throw new Error('语音识别超时');
+          if (isLate) throw failure('speech_recognition_timeout');
           throw failure('speech_program_ended', { text: `识别进程退出 ${worker.errors}` });
         });
         gone.catch(() => {});

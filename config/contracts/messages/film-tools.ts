@@ -1,0 +1,157 @@
+import type { MessageTable } from './message-table.ts';
+
+/** The tools that work on films: tracking, drawn animations, colours. */
+export const FILM_TOOL_MESSAGES: MessageTable = {
+  drawing_film_layers_too_large: [
+    '绘图动画：视频导出图层缓存总面积不能超过 1600 万像素。',
+    'Drawing: its layers have more than 16 million pixels together. Make some of them smaller.',
+  ],
+  drawing_film_program_missing: [
+    '绘图动画处理环境不可用。',
+    'The program that makes films of drawings can’t be used.',
+  ],
+  drawing_film_picture_changed: [
+    '导出期间动画图片发生变化，请重新执行。',
+    'A picture of the animation changed meanwhile. Start again.',
+  ],
+  drawing_film_picture_missing: ['动画使用的项目图片已不可用。', 'A picture of this animation is gone.'],
+  drawing_film_picture_too_large: [
+    '动画图片不能超过 32 MB。',
+    'A picture in an animation can have 32 MB at most.',
+  ],
+  drawing_film_tools_missing: [
+    '绘图动画导出需要本地 CPU Python（Pillow）、中文字体和 FFmpeg，请检查处理环境。',
+    'This needs FFmpeg, a Python with Pillow and a font. Name them in FABRIO_DRAWING_PYTHON and FABRIO_DRAWING_FONT.',
+  ],
+  tracking_recipe_unavailable: [
+    '已保存的跟踪方案 JSON 资产不可用或超过 64 KiB。',
+    'The saved tracking is gone, or larger than 64 KiB.',
+  ],
+  tracking_recipe_changed: [
+    '已保存的跟踪方案内容已改变，请重新导入后再处理。',
+    'The saved tracking has changed. Import it again.',
+  ],
+  tracking_recipe_unbound: [
+    '引用的跟踪方案必须绑定原视频 SHA256。',
+    'The saved tracking doesn’t say for which film it is.',
+  ],
+  tracking_recipe_size_changed: [
+    '已保存的跟踪方案文件大小已改变或超过 64 KiB。',
+    'The saved tracking has changed, or is larger than 64 KiB.',
+  ],
+  tracking_recipe_too_large: [
+    '跟踪方案 JSON 不能超过 64 KiB；请引用方案正文，不要引用完整逐帧轨迹档案。',
+    'The saved tracking is larger than 64 KiB. Choose the settings, not the data of every frame.',
+  ],
+  tracking_program_missing: [
+    '视频跟踪处理环境不可用。',
+    'The program that follows things in films can’t be used.',
+  ],
+  tracking_film_changed: [
+    '跟踪方案对应的原视频已改变，请重新选择跟踪区域。',
+    'The film has changed. Mark its objects again.',
+  ],
+  tracking_film_changed_meanwhile: [
+    '处理期间原视频发生变化，请重新执行。',
+    'The film changed meanwhile. Start again.',
+  ],
+  tracking_picture_missing: ['所选贴面图片已不可用。', 'The chosen picture is gone.'],
+  tracking_picture_too_large: ['贴面图片不能超过 32 MB。', 'The picture is larger than 32 MB.'],
+  tracking_tools_missing: [
+    '视频跟踪需要本地 CPU Python（OpenCV、NumPy、Pillow）和 FFmpeg，请检查处理环境。',
+    'This needs a Python with OpenCV, NumPy and Pillow. Name it in FABRIO_VIDEO_TRACKING_PYTHON.',
+  ],
+  tracking_font_missing: [
+    '请配置贴面文字使用的中文字体路径。',
+    'Texts need a font. Name one in FABRIO_VIDEO_TRACKING_FONT.',
+  ],
+  tracking_correction_outside: ['校正关键帧超出视频时长。', 'A correction lies after the end of the film.'],
+  tracking_export_format_unsupported: [
+    '请选择受支持的跟踪数据导出格式。',
+    'Choose a format for the tracking data.',
+  ],
+  tracking_export_changed_meanwhile: [
+    '导出期间视频或跟踪数据发生变化，导出文件已保留，尚未提交。',
+    'The film or its tracking data changed meanwhile. Start again.',
+  ],
+  tracking_export_film_untracked: [
+    '请在已完成跟踪与局部合成的视频节点上导出；原视频不需要重新跟踪。',
+    'Choose a film that “Track and compose” has made.',
+  ],
+  tracking_export_film_changed: [
+    '当前视频已改变，请重新选择已保存的跟踪结果。',
+    'The film has changed. Choose the tracked one again.',
+  ],
+  tracked_film_changed: ['跟踪数据对应的原视频内容已改变。', 'The film that was tracked has changed.'],
+  tracked_film_exchanged: ['跟踪数据对应的原视频身份已改变。', 'The film that was tracked has changed.'],
+  tracking_data_missing: [
+    '未找到唯一对应的已保存跟踪数据；不会重新执行跟踪。',
+    'The tracking data of this film are gone.',
+  ],
+  tracking_data_changed: ['已保存的跟踪数据内容已改变。', 'The tracking data of this film have changed.'],
+  tracking_data_damaged: [
+    '跟踪数据不是有效的 JSON，原数据已保留。',
+    'The tracking data of this film are damaged.',
+  ],
+  tracking_data_too_large: [
+    '已保存的跟踪数据大小已改变或超过安全读取范围。',
+    'The tracking data of this film have changed, or are too large.',
+  ],
+  tracking_data_size_changed: [
+    '已保存的跟踪数据大小已改变。',
+    'The tracking data of this film have changed.',
+  ],
+  tracking_data_incomplete: [
+    '跟踪数据的来源、时间轴或四角记录不完整，原视频与数据已保留。',
+    'The tracking data don’t belong to this film, or are incomplete.',
+  ],
+  color_reference_with_lut: [
+    '请单独使用参考调色，不要同时叠加其他 LUT。',
+    'Take the colours of a reference or of a LUT, not of both.',
+  ],
+  color_reference_time_invalid: [
+    '参考调色的时间点无效。',
+    'The chosen moment of the reference can’t be used.',
+  ],
+  color_reference_missing: [
+    '参考调色素材不可用，请重新选择。',
+    'The reference for the colours is gone. Choose another.',
+  ],
+  color_reference_changed: [
+    '参考调色素材已改变，请重新选择。',
+    'The reference for the colours has changed. Choose it again.',
+  ],
+  color_reference_file_changed: [
+    '参考调色素材内容已改变，请重新导入。',
+    'The file of the reference has changed. Import it again.',
+  ],
+  color_reference_unreadable: ['调色分析帧无效。', 'The colours of the reference can’t be read.'],
+  film_timeline_unreadable: [
+    '无法读取视频时间轴，或视频超出跟踪处理范围。',
+    'The frames of this film can’t be read.',
+  ],
+  film_too_long_to_track: [
+    '当前本地跟踪支持 10 分钟以内、至多 18000 帧、每秒不超过 120 帧的视频。',
+    'Films of up to 10 minutes, 18,000 frames and 120 frames per second can be worked on.',
+  ],
+  film_too_large_to_track: [
+    '源视频尺寸超出本地安全解码范围，请先缩小视频副本后处理；原素材会保留。',
+    'The picture is too large. Make a smaller copy first.',
+  ],
+  film_marked_as_turned: [
+    '请先将旋转元数据应用到视频画面，再进行跟踪。',
+    'This film is only marked as turned. Make a copy that is.',
+  ],
+  film_frames_uneven: [
+    '当前跟踪需要从零开始的恒定帧率，请先转换视频时间轴。',
+    'The frames of this film don’t follow each other evenly. Make a copy of a constant frame rate.',
+  ],
+  region_result_unreadable: [
+    '模型结果时间轴不可读；原结果保留。',
+    'The frames of the model’s result can’t be read. The result is kept.',
+  ],
+  region_result_uneven: [
+    '模型结果没有可确认的恒定帧率；原结果保留。',
+    'The frames of the model’s result don’t follow each other evenly. The result is kept.',
+  ],
+};
