@@ -1,5 +1,6 @@
 // Drafts of the clip editor are large and change little: after a stored commit, a draft travels as the difference.
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
+import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import { createJSONDelta } from '../../config/contracts/transfer/json-delta.ts';
 
 type Fields = Record<string, unknown>;
@@ -46,7 +47,7 @@ export function committedBaseline(payload: Fields, answer: Fields): DezuDezuruDr
     (one) => one.id === payload.nodeId,
   );
   const state = node?.data?.legacyPluginState;
-  if (!names || node?.type !== 'file' || node.data.pluginId !== 'clip-studio' || !isRecord(state))
+  if (!names || node?.type !== 'file' || dataOf(node).pluginId !== 'clip-studio' || !isRecord(state))
     return null;
   return { baseline, state };
 }

@@ -86,7 +86,14 @@ export const SHOT = {
   endTime: optional(anything),
   extensionMode: optional(text),
   clipRecipe: optional(text),
-  pendingClipRun: optional(object),
+  pendingClipRun: optional(
+    record({
+      runId: optional(text),
+      taskId: optional(text),
+      /** Of what the run was begun with. */
+      recipe: optional(text),
+    }),
+  ),
 };
 
 export const STICKER = { emoji: optional(text) };

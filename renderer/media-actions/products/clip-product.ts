@@ -5,7 +5,7 @@ import {
 } from '../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
 import type { ModelProductConfiguration } from '../../../config/contracts/models/model-product.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
@@ -46,8 +46,8 @@ export function clipConfigurationNodes(document: CanvasDocument, clip: CanvasNod
 
 const fileName = (path: string): string => path.replaceAll('\\', '/').split('/').at(-1)!;
 
-const weightNames = ({ data }: CanvasNode): string[] =>
-  Object.values(objectOf(data))
+const weightNames = (node: CanvasNode): string[] =>
+  Object.values(dataOf(node))
     .map(textOf)
     .filter((text) => WEIGHT.test(text))
     .map(fileName);

@@ -5,6 +5,7 @@ import type { Point, Size } from '../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { sha256BytesHex, sha256Hex } from '../../../config/contracts/values/sha256.ts';
@@ -216,10 +217,12 @@ async function findExport(
     (wanted.sha256 === undefined || asset.sha256 === wanted.sha256);
   const marked = Object.entries(models?.assets ?? {}).filter(isWanted);
   const assetIds = marked.length > 0 ? marked.map(([assetId]) => assetId) : [wanted.assetId];
-  const node = snapshot.document.nodes.find(
-    ({ data }) => data.assetId && assetIds.includes(textOf(data.assetId)),
-  );
-  return node && { assetId: textOf(node.data.assetId), nodeId: node.id, revision: snapshot.revision };
+  for (const node of snapshot.document.nodes) {
+    const { assetId } = dataOf(node);
+    if (assetId && assetIds.includes(assetId))
+      return { assetId, nodeId: node.id, revision: snapshot.revision };
+  }
+  return undefined;
 }
 
 async function assetOf(

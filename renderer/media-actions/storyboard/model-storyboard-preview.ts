@@ -1,6 +1,6 @@
 // Opens a 3D model so that its storyboard can be planned and photographed.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { resourceModelRotation } from '../../media/resources/model-view.ts';
 import { resourceModelFormat } from '../../media/resources/preview-kind.ts';
 import { resourceAssetHref } from '../../media/resources/resource-address.ts';
@@ -17,10 +17,9 @@ export function modelStoryboardPreview(
   href: string,
   given: StoryboardSettings,
 ): ResourcePreviewRequest {
-  const data = objectOf(modelNode.data);
-  const label = textOf(data.name) || textOf(data.title) || '3D 模型';
-  const mimeType = textOf(data.mimeType);
-  const names = [textOf(data.path), textOf(data.title), label];
+  const { name, title = '', path = '', mimeType = '', modelRotation } = dataOf(modelNode);
+  const label = name || title || '3D 模型';
+  const names = [path, title, label];
   const fileName = names.find((name) => resourceModelFormat('', name)) ?? label;
   const format = resourceModelFormat(href, fileName, mimeType);
   if (!format) throw new Error('当前素材不是可预览的 3D 模型');
@@ -38,6 +37,6 @@ export function modelStoryboardPreview(
     sourceNodeId: modelNode.id,
     label,
     storyboardSettings: { ...settings, storyboardShots: storyboardShotPlan(settings) },
-    modelRotation: resourceModelRotation(data.modelRotation),
+    modelRotation: resourceModelRotation(modelRotation),
   };
 }

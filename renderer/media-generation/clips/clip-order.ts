@@ -1,8 +1,8 @@
 // In which order the clips of a canvas are made: by their time, and each after the one whose last frame it goes on from.
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
 import { compareClipStartTime } from '../../../config/contracts/media/clip-timeline-order.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 
 export const CLIP = 'clip';
 const TAIL_PORT = 'in_prev_tail_frame';
@@ -14,8 +14,10 @@ export interface ClipOrder {
 }
 
 /** Names the clip that is to blame. */
-export const clipFailure = (code: string, { id, data }: CanvasNode) =>
-  failure(code, { clip: id, title: textOf(data.clipTitle) || textOf(data.title) || id });
+export function clipFailure(code: string, clip: CanvasNode) {
+  const { clipTitle, title } = dataOf(clip);
+  return failure(code, { clip: clip.id, title: clipTitle || title || clip.id });
+}
 
 export function clipsByTime({ nodes }: Pick<CanvasDocument, 'nodes'>): CanvasNode[] {
   return nodes.filter(({ type }) => type === CLIP).toSorted(compareClipStartTime);
@@ -38,7 +40,7 @@ export function clipPredecessors(document: CanvasDocument, only?: string): Map<s
     predecessors.set(target.id, source);
   }
   for (const [index, clip] of clips.entries()) {
-    const isContinued = isAsked(clip) && clip.data.extensionMode === 'continuation';
+    const isContinued = isAsked(clip) && dataOf(clip).extensionMode === 'continuation';
     if (!isContinued || predecessors.has(clip.id)) continue;
     const before = clips[index - 1];
     if (!before) throw clipFailure('clip_predecessor_missing', clip);

@@ -6,6 +6,7 @@ import type { ControlValues } from '../../../config/contracts/models/model-contr
 import type { ModelProductConfiguration } from '../../../config/contracts/models/model-product.ts';
 import { controlsOfMode } from '../../../config/contracts/models/parameter-intent.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { collectConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
@@ -85,12 +86,13 @@ function canvasSettings(
   return Object.fromEntries(Object.entries(given).filter(([name]) => taken.includes(name)));
 }
 
-function clipContext({ id, data }: CanvasNode, composition: JsonObject, tail: ClipTailFrame | undefined) {
-  const hasSound = composition.audioOutput !== undefined && typeof data.enableAudio === 'boolean';
+function clipContext(clip: CanvasNode, composition: JsonObject, tail: ClipTailFrame | undefined) {
+  const { enableAudio } = dataOf(clip);
+  const hasSound = composition.audioOutput !== undefined && enableAudio !== undefined;
   return {
-    clipId: id,
+    clipId: clip.id,
     saveTailFrame: composition.tail !== undefined,
-    ...(hasSound && { enableAudio: data.enableAudio }),
+    ...(hasSound && { enableAudio }),
     ...(tail && { continuationSourceNodeId: tail.nodeId, continuationRunId: tail.runId }),
   };
 }

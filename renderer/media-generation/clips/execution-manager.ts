@@ -6,7 +6,8 @@ import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canva
 import { comfyClipRunId } from '../../../config/contracts/comfy/comfy-clip-run-identity.ts';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
-import { isFiniteNumber, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { withRevisionRetries } from '../executor/revision-retries.ts';
@@ -19,8 +20,7 @@ import { clipForRun, clipRecipe, clipRoute } from './clip-request.ts';
 import { type ClipOutputs, type ClipTailFrame, clipOutputsOf, tailReference } from './clip-tail.ts';
 import { createLifecycleClient, type LifecycleAuthority, type PendingClipRun } from './lifecycle-client.ts';
 
-type NodeData = Readonly<Record<string, unknown>>;
-export type NodeUpdate = (nodeId: string, data: NodeData) => unknown;
+export type NodeUpdate = (nodeId: string, change: Stored<NodeData>) => unknown;
 
 export interface ExecutionManagerOptions {
   readonly lifecycleAuthority?: LifecycleAuthority;
@@ -67,19 +67,18 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
   }
 
   /** Of a film that was made before. */
-  async function madeBefore(scope: CanvasScope, { data }: CanvasNode): Promise<ClipOutputs | undefined> {
-    const runId = textOf(objectOf(data.provenance).runId);
+  async function madeBefore(scope: CanvasScope, clip: CanvasNode): Promise<ClipOutputs | undefined> {
+    const { provenance, assetId } = dataOf(clip);
+    const runId = provenance?.runId;
     const run = runId ? await readRun(scope, runId) : undefined;
     // Another film may have been put into the clip since.
-    const isShown = listOf(run?.materializedOutputs).some(
-      (output) => objectOf(output).assetId === data.assetId,
-    );
+    const isShown = listOf(run?.materializedOutputs).some((output) => objectOf(output).assetId === assetId);
     return run?.status === 'succeeded' && isShown ? clipOutputsOf(run) : undefined;
   }
 
   /** A film from the same things. It may have come in since all clips were ordered: another window had begun it. */
   async function madeAlike(scope: CanvasScope, clip: CanvasNode, recipe: string) {
-    const isAlike = ({ data }: CanvasNode) => data.clipRecipe === recipe;
+    const isAlike = (each: CanvasNode) => dataOf(each).clipRecipe === recipe;
     if (isAlike(clip)) return madeBefore(scope, clip);
     const now = await options.backendOf(scope)?.projectOpen?.({ projectId: scope.projectId! });
     const stored = now?.document.nodes.find(({ id }) => id === clip.id);
@@ -127,8 +126,10 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     const backend = options.backendOf(scope);
     let pending = known;
     // A run that is taken up keeps what it was made from.
-    const begun = objectOf(clip.data.pendingClipRun);
-    const recipe = isSubmitted ? textOf(begun.recipe) : clipRecipe(document, clip, previousTailFrame);
+    const { pendingClipRun } = dataOf(clip);
+    const recipe = isSubmitted
+      ? (pendingClipRun?.recipe ?? '')
+      : clipRecipe(document, clip, previousTailFrame);
     try {
       const node = isSubmitted ? clip : await clipForRun(backend, document, clip, previousTailFrame);
       pending ??= await begin(projectId, canvasId, clip.id);
@@ -173,10 +174,10 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
   }
 
   /** What a window that is gone may have begun, and whether the server has heard of it. */
-  async function pendingOf(document: CanvasDocument, { id, data }: CanvasNode, projectId: string) {
-    const pending = await lifecycle.pendingClipRun(projectId, id, document.canonicalCanvasId);
+  async function pendingOf(document: CanvasDocument, clip: CanvasNode, projectId: string) {
+    const pending = await lifecycle.pendingClipRun(projectId, clip.id, document.canonicalCanvasId);
     const run = pending && (await readRun({ projectId }, pending.runId));
-    const isAwaited = textOf(objectOf(data.pendingClipRun).runId) !== '';
+    const isAwaited = Boolean(dataOf(clip).pendingClipRun?.runId);
     if (!pending || !run || isAwaited || !FRUITLESS.includes(run.status)) {
       return { pending, isSubmitted: run !== undefined };
     }
@@ -226,7 +227,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     const scope = { projectId, ...(canvasId && { canvasId }) };
     let isAnyMade = false;
     const studio = document.nodes.find(({ type }) => type === STUDIO);
-    const show = (data: NodeData) => studio && onNodeUpdate(studio.id, data);
+    const show = (change: Stored<NodeData>) => studio && onNodeUpdate(studio.id, change);
     let current = first;
     try {
       await show({ status: 'rendering', progress: 10 });
@@ -245,12 +246,9 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
       }
       await show({ status: 'rendering', progress: 90 });
     } catch (error) {
-      const { status, progress } = objectOf(studio?.data);
+      const { status, progress = 0 } = dataOf(studio);
       const isReady = status === 'ready';
-      await show({
-        status: isReady ? 'ready' : 'idle',
-        progress: isReady && isFiniteNumber(progress) ? progress : 0,
-      });
+      await show({ status: isReady ? 'ready' : 'idle', progress: isReady ? progress : 0 });
       const blamed = clipsByTime(document).find(({ id }) => id === failureOf(error).values.clip) ?? current;
       const route = clipRoute(document, blamed);
       recordGenerationFailure(
@@ -279,7 +277,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
         await executeSingleClip(document, clip.id, onClipUpdate, undefined, projectId);
         return;
       }
-      const status = textOf(clip.data.assetId) ? 'completed' : 'idle';
+      const status = dataOf(clip).assetId ? 'completed' : 'idle';
       await onClipUpdate(clip.id, { status, generationStatus: undefined, pendingClipRun: undefined });
     },
   });

@@ -1,7 +1,8 @@
 // With which files and settings the maker's video model makes the clips of a canvas: its model nodes say it.
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { NIMBRA_CONTINUITY_WORKFLOW_MANIFEST } from '../../../config/contracts/comfy/nimbra-continuity.ts';
-import { isFiniteNumber, isNonEmptyText } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 
 type FileRole = 'unet' | 'textEncoder' | 'videoVae' | 'audioVae' | 'lora';
 type Setting = 'steps' | 'resolution' | 'cfg' | 'sampler' | 'scheduler';
@@ -31,11 +32,9 @@ const SOURCES = [
   ...(['steps', 'resolution', 'cfg', 'sampler', 'scheduler'] as const),
 ];
 
-const fileOf = (value: unknown, otherwise: string): string =>
-  typeof value === 'string' && FILE.test(value) ? value : otherwise;
+const fileOf = (value = '', otherwise: string): string => (FILE.test(value) ? value : otherwise);
 const numberOf = (value: unknown, otherwise: number): number => (isFiniteNumber(value) ? value : otherwise);
 const within = (value: number, low: number, high: number): number => Math.min(high, Math.max(low, value));
-const textOr = (value: unknown, otherwise: string): string => (isNonEmptyText(value) ? value : otherwise);
 const allFrom = (source: string) =>
   Object.fromEntries(SOURCES.map((name) => [name, source])) as GenerationModelConfiguration['sources'];
 
@@ -58,9 +57,10 @@ export function resolveGenerationModelConfiguration({
     sources: allFrom('default'),
   };
   const ofType = (wanted: string) => nodes.filter(({ type }) => type === wanted);
-  const isBundle = ({ data }: CanvasNode) => (data.componentRole ?? 'bundle') === 'bundle';
+  const isBundle = (node: CanvasNode) => (dataOf(node).componentRole ?? 'bundle') === 'bundle';
 
-  for (const { id, data } of ofType('model').filter(isBundle)) {
+  for (const node of ofType('model').filter(isBundle)) {
+    const data = dataOf(node);
     Object.assign(found, {
       unet: fileOf(data.unetModel ?? data.modelPath, found.unet),
       textEncoder: fileOf(data.textEncoderModel, found.textEncoder),
@@ -72,24 +72,26 @@ export function resolveGenerationModelConfiguration({
       width: numberOf(data.width, found.width),
       height: numberOf(data.height, found.height),
       cfg: within(numberOf(data.cfg, found.cfg), 0, 20),
-      sampler: textOr(data.sampler, found.sampler),
-      scheduler: textOr(data.scheduler, found.scheduler),
-      sources: allFrom(`model:${id}`),
+      sampler: data.sampler || found.sampler,
+      scheduler: data.scheduler || found.scheduler,
+      sources: allFrom(`model:${node.id}`),
     });
   }
-  for (const { id, data } of ofType('model')) {
-    const role = COMPONENTS[String(data.componentRole)];
-    const file = fileOf(data.modelPath ?? data.modelId, '');
+  for (const node of ofType('model')) {
+    const { componentRole = '', modelPath, modelId } = dataOf(node);
+    const role = COMPONENTS[componentRole];
+    const file = fileOf(modelPath ?? modelId, '');
     if (!role || !file) continue;
     found[role] = file;
-    found.sources[role] = `component:${id}`;
+    found.sources[role] = `component:${node.id}`;
   }
-  for (const { id, data } of ofType('lora')) {
-    const file = fileOf(data.loraPath ?? data.loraModel, '');
-    if (data.isBypassed || !file) continue;
+  for (const node of ofType('lora')) {
+    const { loraPath, loraModel, isBypassed, modelWeight } = dataOf(node);
+    const file = fileOf(loraPath ?? loraModel, '');
+    if (isBypassed || !file) continue;
     found.lora = file;
-    found.loraStrength = within(numberOf(data.modelWeight, 1), 0, 2);
-    found.sources.lora = `lora:${id}`;
+    found.loraStrength = within(numberOf(modelWeight, 1), 0, 2);
+    found.sources.lora = `lora:${node.id}`;
   }
   return found;
 }

@@ -1,8 +1,8 @@
 // Has ready what a generation will ask for: the voices of speech models, and what picture and film models can be told.
 import type { CanvasNode, CanvasSettings } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { GenerationModelOption } from '../generation-model-option.ts';
 import { catalogModelOptions } from '../generation-model-options.ts';
 import { mediaKindOfNode, resolveNodeMediaRoute } from '../media-routes.ts';
@@ -104,8 +104,8 @@ async function fewAtOnce(loads: readonly Load[]): Promise<void> {
 const hasOwnCapabilities = ({ providerId, workflowId }: CapabilityModel): boolean =>
   providerId === 'local-adapter' || (providerId === 'comfyui' && Boolean(workflowId));
 
-function selectedVoiceFile({ data }: CanvasNode, modelId: string): string | undefined {
-  const path = textOf(data.speakerVoicePath);
+function selectedVoiceFile(node: CanvasNode, modelId: string): string | undefined {
+  const { speakerVoicePath: path = '' } = dataOf(node);
   const isVoice = /\.pth$/i.test(path) || (modelId === 'local:cosyvoice' && /\.pt$/i.test(path));
   return isVoice ? path : undefined;
 }

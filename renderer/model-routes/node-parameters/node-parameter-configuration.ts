@@ -13,6 +13,7 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import {
@@ -67,7 +68,7 @@ const NODE_GONE = '节点已删除，请重新选择';
 const EXPIRED = '节点参数已过期，请重新读取';
 const CHANGED = '节点或模型已更改，请重新读取参数';
 
-const titleOf = ({ data }: CanvasNode): string => textOf(data.title);
+const titleOf = (node: CanvasNode): string => dataOf(node).title ?? '';
 
 export function createNodeParameterConfiguration({
   request,
@@ -108,7 +109,7 @@ export function createNodeParameterConfiguration({
       const nodes = document.nodes.flatMap((node) => {
         const kind = configurableKindOfNode(node);
         if (!kind) return [];
-        return [{ id: node.id, label: titleOf(node) || textOf(node.data.name) || KIND_LABELS[kind], kind }];
+        return [{ id: node.id, label: titleOf(node) || dataOf(node).name || KIND_LABELS[kind], kind }];
       });
       return { projectId, canvasId, canvasName, revision, nodes };
     },
@@ -156,7 +157,7 @@ export function createNodeParameterConfiguration({
       if (!isSame) throw new Error(CHANGED);
       validateArguments(schemaFor(configuration), { ...configuration.value, ...values }, 'parameters');
       const voices = values.referenceVoiceId ? await readVoiceLibrary(ask) : [];
-      const nodeData = writtenNodeData(objectOf(node.data), configuration, values, voices);
+      const nodeData = writtenNodeData(node.data, configuration, values, voices);
       if (preview) return { nodeData };
 
       const { revision: expectedRevision, canvasDocumentHash: expectedCanvasDocumentHash } = snapshot;

@@ -2,6 +2,7 @@
 import { equalJson, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
 import type { ControlValue, ModelControl } from '../../../config/contracts/models/model-controls.ts';
+import { type NodeData, readNodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { transcriptTextPatch } from '../../media-actions/inputs/transcripts.ts';
 import { withParameter } from '../../media-actions/products/product-parameters.ts';
 import { applyVoiceReferenceSource, voiceReferenceSource } from '../../voices/voice-selection.ts';
@@ -9,11 +10,11 @@ import { mediaRouteFromOption } from '../media-routes.ts';
 import type { NodeParameterConfiguration } from './node-parameters.ts';
 
 export function writtenNodeData(
-  before: JsonObject,
+  before: Stored<NodeData>,
   configuration: NodeParameterConfiguration,
   values: JsonObject,
   voices: readonly VoiceLibraryEntry[],
-): JsonObject {
+): Stored<NodeData> {
   const changed = (id: string) => id in values && !equalJson(values[id], configuration.value[id]);
   const controls = configuration.controls.filter((control) => changed(control.id));
   let { selection } = configuration;
@@ -28,7 +29,7 @@ export function writtenNodeData(
   }
   if (!configuration.audioConfiguration) return data;
 
-  if (changed('text')) data = { ...data, ...transcriptTextPatch(data, textOf(values.text)) };
+  if (changed('text')) data = { ...data, ...transcriptTextPatch(readNodeData(data), textOf(values.text)) };
   if (changed('voiceAdjustment')) data = { ...data, voiceAdjustment: values.voiceAdjustment };
   if (changed('speakerVoice')) data = { ...data, speakerVoice: values.speakerVoice };
   if (changed('model')) data = { ...data, ...routeOf(configuration, objectOf(values.model)) };
@@ -43,7 +44,7 @@ export function writtenNodeData(
 }
 
 function ownField(
-  data: JsonObject,
+  data: Stored<NodeData>,
   { kind }: NodeParameterConfiguration,
   { id, nodeField }: ModelControl,
   value: ControlValue,
