@@ -46,8 +46,7 @@ export function committedBaseline(payload: Fields, answer: Fields): DezuDezuruDr
   const node = (answer.document as CanvasDocument | undefined)?.nodes?.find(
     (one) => one.id === payload.nodeId,
   );
-  const state = node?.data?.legacyPluginState;
-  if (!names || node?.type !== 'file' || dataOf(node).pluginId !== 'clip-studio' || !isRecord(state))
-    return null;
+  const { pluginId, legacyPluginState: state } = dataOf(node);
+  if (!names || node?.type !== 'file' || pluginId !== 'clip-studio' || !state) return null;
   return { baseline, state };
 }

@@ -49,8 +49,8 @@ type Generation = RecordOf<typeof GENERATION>;
 type Tools = RecordOf<typeof TOOLS>;
 type Speech = RecordOf<typeof SPEECH>;
 type Written = RecordOf<typeof WRITTEN>;
-type MadeMedia = Shown & Media & Generation & Tools;
-type Sound = MadeMedia & Speech & Pick<Written, 'text'>;
+type MadeMedia = Shown & Media & Generation & Tools & Pick<Written, 'text'>;
+type Sound = MadeMedia & Speech;
 type Shot = MadeMedia & RecordOf<typeof SHOT>;
 
 export interface DataByKind {

@@ -78,8 +78,8 @@ test('what a model cannot take is named, and nothing is dropped in silence', () 
   });
   const bound = bind(comfy, inputs(picture('a')));
   assert.deepEqual([bound.sourceNodeId, bound.sourceAssetId], ['a', 'asset:a']);
-  assert.equal(bound.node.data.referenceText, 'own\n\ntheirs');
-  assert.equal(node.data.referenceText, 'own');
+  assert.equal(dataOf(bound.node).referenceText, 'own\n\ntheirs');
+  assert.equal(dataOf(node).referenceText, 'own');
 
   const nine = inputs(...Array.from({ length: 9 }, (_, index) => picture(`p${index}`)));
   assert.throws(() => bind(adapter, nine, { ...one, maxItems: 20 }), {
@@ -87,7 +87,7 @@ test('what a model cannot take is named, and nothing is dropped in silence', () 
   });
   const again = bind(comfy, inputs(picture('a'))).node;
   const twice = bindConnectedMediaInputs(again, 'image', 'generate', comfy, inputs(picture('a')), [], one);
-  assert.equal(twice.node.data.referenceText, 'own\n\ntheirs');
+  assert.equal(dataOf(twice.node).referenceText, 'own\n\ntheirs');
 });
 
 test('a local model edits the picture of the node, not the one that it was made from', () => {
@@ -100,7 +100,7 @@ test('a local model edits the picture of the node, not the one that it was made 
     const bound = bindConnectedMediaInputs(
       ...([node as unknown as CanvasNode, 'image', 'edit', route, inputs, slots] as const),
     );
-    return (bound.node.data.conditioning as { assetId: string }[]).map(({ assetId }) => assetId);
+    return (dataOf(bound.node).conditioning as { assetId: string }[]).map(({ assetId }) => assetId);
   };
   assert.deepEqual(edited(1), ['asset:own']);
   assert.deepEqual(edited(4), ['asset:own', 'asset:a', 'asset:b']);
@@ -114,7 +114,8 @@ test('a workflow in the cloud takes a medium for each of its fields, whatever it
   const route = { source: 'cloud', providerId: 'runninghub', modelId: 'film', workflowApi } as MediaRoute;
   const bind = (...references: ConnectedMediaReference[]) => {
     const inputs = { nodeIds: [], referenceText: '', references, attachments: [] };
-    return bindConnectedMediaInputs(node, 'video', 'generate', route, inputs).node.data.connectedInputAssets;
+    return dataOf(bindConnectedMediaInputs(node, 'video', 'generate', route, inputs).node)
+      .connectedInputAssets;
   };
   assert.deepEqual(bind(picture('a', 'first-frame')), [picture('a', 'first-frame')]);
   assert.throws(() => bind(picture('a'), picture('b')), { code: 'MEDIA_GRAPH_INPUT_UNSUPPORTED' });
@@ -136,6 +137,6 @@ test('the words of a node come before those that reach it', () => {
   const saying = (text: string) => withConnectedSpeech({ ...sound, data: { text } }, inputs);
   const { node, inputs: others } = saying('');
   assert.equal(productPromptText(dataOf(node)), 'heard');
-  assert.deepEqual([node.data.audioTextSourceNodeIds, others.references], [['s'], []]);
+  assert.deepEqual([dataOf(node).audioTextSourceNodeIds, others.references], [['s'], []]);
   assert.equal(saying('own').inputs, inputs);
 });

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { registerPersistenceParticipant, requireUnblocked } from '../../persistence/persistence-registry.ts';
 import { runColorMatchBatch } from './color-match-batch.ts';
 import { planVideoQueue } from './plan-video-queue.ts';
@@ -133,10 +134,10 @@ test('colours are taken over from one picture as long as it is the same', async 
     onProgress: () => {},
   };
   let count = 0;
-  const generate = async (sourceAssetId: string, { data }: CanvasNode) => {
+  const generate = async (sourceAssetId: string, node: CanvasNode) => {
     count += 1;
-    const { actionId: _, ...colorMatch } = data.editorSettings as { actionId?: string };
-    const provenance = { actionId: data.mediaActionId, sourceAssetId, colorMatch };
+    const { editorSettings: colorMatch, mediaActionId: actionId } = dataOf(node);
+    const provenance = { actionId, sourceAssetId, colorMatch };
     add(film(`${sourceAssetId}-${count}`, 0, 0, { assetId: `new-${sourceAssetId}`, provenance }));
   };
   assert.deepEqual(await runColorMatchBatch({ ...batch, generate }), {

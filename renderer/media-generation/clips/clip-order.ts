@@ -1,37 +1,40 @@
 // In which order the clips of a canvas are made: by their time, and each after the one whose last frame it goes on from.
-import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode, NodeOf } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { compareClipStartTime } from '../../../config/contracts/media/clip-timeline-order.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 
-export const CLIP = 'clip';
+export type Clip = NodeOf<'clip'>;
+
 const TAIL_PORT = 'in_prev_tail_frame';
 
 export interface ClipOrder {
-  readonly clips: readonly CanvasNode[];
+  readonly clips: readonly Clip[];
   /** By the id of the clip that goes on from it. */
-  readonly predecessors: ReadonlyMap<string, CanvasNode>;
+  readonly predecessors: ReadonlyMap<string, Clip>;
 }
 
+const isClip = (node: CanvasNode): node is Clip => node.type === 'clip';
+
 /** Names the clip that is to blame. */
-export function clipFailure(code: string, clip: CanvasNode) {
+export function clipFailure(code: string, clip: Clip) {
   const { clipTitle, title } = dataOf(clip);
   return failure(code, { clip: clip.id, title: clipTitle || title || clip.id });
 }
 
-export function clipsByTime({ nodes }: Pick<CanvasDocument, 'nodes'>): CanvasNode[] {
-  return nodes.filter(({ type }) => type === CLIP).toSorted(compareClipStartTime);
+export function clipsByTime({ nodes }: Pick<CanvasDocument, 'nodes'>): Clip[] {
+  return nodes.filter(isClip).toSorted(compareClipStartTime);
 }
 
 /**
  * A link says it, or the clip itself: then it is the one before it in time. Whoever asks for one clip alone isn't told what is
  * wrong with the others.
  */
-export function clipPredecessors(document: CanvasDocument, only?: string): Map<string, CanvasNode> {
+export function clipPredecessors(document: CanvasDocument, only?: string): Map<string, Clip> {
   const clips = clipsByTime(document);
-  const isAsked = ({ id }: CanvasNode) => only === undefined || id === only;
+  const isAsked = ({ id }: Clip) => only === undefined || id === only;
   const byId = new Map(clips.map((clip) => [clip.id, clip]));
-  const predecessors = new Map<string, CanvasNode>();
+  const predecessors = new Map<string, Clip>();
   for (const { targetPortId, targetNodeId, sourceNodeId } of document.edges) {
     const target = byId.get(targetNodeId);
     if (targetPortId !== TAIL_PORT || !target || !isAsked(target)) continue;
@@ -51,10 +54,10 @@ export function clipPredecessors(document: CanvasDocument, only?: string): Map<s
 
 export function orderClips(document: CanvasDocument): ClipOrder {
   const predecessors = clipPredecessors(document);
-  const placed = new Set<CanvasNode>();
+  const placed = new Set<Clip>();
   for (const clip of clipsByTime(document)) {
-    const chain = new Set<CanvasNode>();
-    for (let at: CanvasNode | undefined = clip; at && !placed.has(at); at = predecessors.get(at.id)) {
+    const chain = new Set<Clip>();
+    for (let at: Clip | undefined = clip; at && !placed.has(at); at = predecessors.get(at.id)) {
       if (chain.has(at)) throw clipFailure('clip_continuation_cycle', at);
       chain.add(at);
     }

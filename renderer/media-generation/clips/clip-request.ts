@@ -1,12 +1,12 @@
 // With what one clip is made: the model, LoRAs and stage that are wired into it, and the last frame that it goes on from.
-import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { ControlValues } from '../../../config/contracts/models/model-controls.ts';
 import type { ModelProductConfiguration } from '../../../config/contracts/models/model-product.ts';
 import { controlsOfMode } from '../../../config/contracts/models/parameter-intent.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { collectConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
@@ -19,49 +19,46 @@ import { videoAudioComposition } from '../../media-actions/products/product-sele
 import { readNodeModelProduct } from '../../media-actions/products/read-product.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+import type { Clip } from './clip-order.ts';
 import { type ClipTailFrame, tailReference } from './clip-tail.ts';
 import { resolveGenerationModelConfiguration } from './generation-model-configuration.ts';
 
 type Backend = LocalBackend | undefined;
 
-export const clipRoute = (document: CanvasDocument, clip: CanvasNode): MediaRoute | undefined =>
+export const clipRoute = (document: CanvasDocument, clip: Clip): MediaRoute | undefined =>
   resolveNodeMediaRoute(clip, objectOf(document.settings), 'video');
 
 /** The clip as its run sees it. */
 export async function clipForRun(
   backend: Backend,
   document: CanvasDocument,
-  clip: CanvasNode,
+  clip: Clip,
   tail: ClipTailFrame | undefined,
-): Promise<CanvasNode> {
+): Promise<Clip> {
   // What an earlier run has left is taken up by its task.
-  const { generationFailure: _, ...data } = clip.data;
+  const fresh = withData(clip, { generationFailure: undefined });
   const route = clipRoute(document, clip);
   const isWired = clipConfigurationNodes(document, clip).some(({ type }) => type === 'model');
   const snapshot = await backend?.modelProductConfiguration?.();
   const isOwnWorkflow = route && !route.productId && !isWired;
-  if (!backend || isOwnWorkflow || snapshot?.status !== 'valid') return { ...clip, data };
+  if (!backend || isOwnWorkflow || snapshot?.status !== 'valid') return fresh;
 
-  const given = { ...clip, data: { ...data, ...(route && { mediaRoute: route }) } };
+  const given = route ? withData(fresh, { mediaRoute: route }) : fresh;
   const frame = tail && tailReference(tail);
   const selection = clipProductSelection(document, given, snapshot.configuration, frame);
   const { productId, modeId } = selection;
   const product = await readNodeModelProduct(backend, productId);
   const composition = videoAudioComposition(product, modeId);
   const settings = canvasSettings(document, snapshot.configuration, product, selection);
-  return {
-    ...clip,
-    data: {
-      ...data,
-      prompt: selection.parameters.prompt,
-      mediaRoute: { source: 'local', providerId: 'comfyui', modelId: productId, productId },
-      mediaProductSelection: {
-        ...selection,
-        parameters: { ...settings, ...selection.parameters },
-        ...(composition !== undefined && { clipContext: clipContext(clip, objectOf(composition), tail) }),
-      },
+  return withData(fresh, {
+    prompt: selection.parameters.prompt,
+    mediaRoute: { source: 'local', providerId: 'comfyui', modelId: productId, productId },
+    mediaProductSelection: {
+      ...selection,
+      parameters: { ...settings, ...selection.parameters },
+      ...(composition !== undefined && { clipContext: clipContext(clip, objectOf(composition), tail) }),
     },
-  };
+  });
 }
 
 /** The model nodes of a canvas set what the clip leaves open, where they are about its model. */
@@ -86,7 +83,7 @@ function canvasSettings(
   return Object.fromEntries(Object.entries(given).filter(([name]) => taken.includes(name)));
 }
 
-function clipContext(clip: CanvasNode, composition: JsonObject, tail: ClipTailFrame | undefined) {
+function clipContext(clip: Clip, composition: JsonObject, tail: ClipTailFrame | undefined) {
   const { enableAudio } = dataOf(clip);
   const hasSound = composition.audioOutput !== undefined && enableAudio !== undefined;
   return {
@@ -117,7 +114,7 @@ const MADE_FROM = [
 /** Changes with everything that the clip is made from, and with nothing else. */
 export function clipRecipe(
   document: CanvasDocument,
-  clip: CanvasNode,
+  clip: Clip,
   tail: Pick<ClipTailFrame, 'assetId'> | undefined,
 ): string {
   const { data } = clip;

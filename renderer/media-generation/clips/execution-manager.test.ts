@@ -1,22 +1,23 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { Clip } from './clip-order.ts';
 import { clipRecipe } from './clip-request.ts';
 import { createExecutionManager } from './execution-manager.ts';
 
-const clip = (id: string, startTime: number): CanvasNode => ({
+const clip = (id: string, startTime: number): Clip => ({
   id,
   type: 'clip',
   position: { x: 0, y: 0 },
   size: { width: 1, height: 1 },
   data: { prompt: id, startTime, endTime: startTime + 5 },
 });
-const canvas = (...nodes: CanvasNode[]) =>
+const canvas = (...nodes: Clip[]) =>
   ({ version: 10, title: '', nodes, edges: [], canonicalCanvasId: 'a' }) as unknown as CanvasDocument;
 
 /** With the film of its run, and what that was made from. */
-function filled(node: CanvasNode): CanvasNode {
+function filled(node: Clip): Clip {
   const made = { assetId: `film-${node.id}`, provenance: { runId: node.id } };
   return { ...node, data: { ...node.data, ...made, clipRecipe: clipRecipe(canvas(node), node, undefined) } };
 }

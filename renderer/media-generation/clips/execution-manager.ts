@@ -2,7 +2,7 @@
  * Makes the clips of a canvas, one after another, each on ComfyUI by one run of the server. A window that is closed, an answer
  * that is lost or a second click therefore never makes a second film: whoever comes next goes on with the same run.
  */
-import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { comfyClipRunId } from '../../../config/contracts/comfy/comfy-clip-run-identity.ts';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
@@ -15,7 +15,7 @@ import { failedNode } from '../failures/failed-node.ts';
 import { describeGenerationFailure, recordGenerationFailure } from '../failures/generation-failures.ts';
 import type { ClipOfRun } from '../generation-request.ts';
 import { followNodeRun } from '../recovery/awaited-runs.ts';
-import { clipFailure, clipPredecessors, clipsByTime, orderClips } from './clip-order.ts';
+import { type Clip, clipFailure, clipPredecessors, clipsByTime, orderClips } from './clip-order.ts';
 import { clipForRun, clipRecipe, clipRoute } from './clip-request.ts';
 import { type ClipOutputs, type ClipTailFrame, clipOutputsOf, tailReference } from './clip-tail.ts';
 import { createLifecycleClient, type LifecycleAuthority, type PendingClipRun } from './lifecycle-client.ts';
@@ -28,7 +28,7 @@ export interface ExecutionManagerOptions {
   readonly announce?: (notice: { kind: 'media'; projectId: string; taskId: string }) => unknown;
   backendOf(scope?: CanvasScope): LocalBackend | undefined;
   /** Makes the film of a clip and brings it into the clip. */
-  generate(scope: CanvasScope, clip: CanvasNode, document: CanvasDocument, run: ClipOfRun): Promise<unknown>;
+  generate(scope: CanvasScope, clip: Clip, document: CanvasDocument, run: ClipOfRun): Promise<unknown>;
 }
 
 export type ExecutionManager = ReturnType<typeof createExecutionManager>;
@@ -67,7 +67,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
   }
 
   /** Of a film that was made before. */
-  async function madeBefore(scope: CanvasScope, clip: CanvasNode): Promise<ClipOutputs | undefined> {
+  async function madeBefore(scope: CanvasScope, clip: Clip): Promise<ClipOutputs | undefined> {
     const { provenance, assetId } = dataOf(clip);
     const runId = provenance?.runId;
     const run = runId ? await readRun(scope, runId) : undefined;
@@ -77,11 +77,11 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
   }
 
   /** A film from the same things. It may have come in since all clips were ordered: another window had begun it. */
-  async function madeAlike(scope: CanvasScope, clip: CanvasNode, recipe: string) {
-    const isAlike = (each: CanvasNode) => dataOf(each).clipRecipe === recipe;
+  async function madeAlike(scope: CanvasScope, clip: Clip, recipe: string) {
+    const isAlike = (each: Clip) => dataOf(each).clipRecipe === recipe;
     if (isAlike(clip)) return madeBefore(scope, clip);
     const now = await options.backendOf(scope)?.projectOpen?.({ projectId: scope.projectId! });
-    const stored = now?.document.nodes.find(({ id }) => id === clip.id);
+    const stored = now && clipsByTime(now.document).find(({ id }) => id === clip.id);
     return stored && isAlike(stored) ? madeBefore(scope, stored) : undefined;
   }
 
@@ -114,7 +114,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
 
   async function runClip(
     document: CanvasDocument,
-    clip: CanvasNode,
+    clip: Clip,
     onClipUpdate: NodeUpdate,
     previousTailFrame: ClipTailFrame | undefined,
     projectId: string,
@@ -174,7 +174,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
   }
 
   /** What a window that is gone may have begun, and whether the server has heard of it. */
-  async function pendingOf(document: CanvasDocument, clip: CanvasNode, projectId: string) {
+  async function pendingOf(document: CanvasDocument, clip: Clip, projectId: string) {
     const pending = await lifecycle.pendingClipRun(projectId, clip.id, document.canonicalCanvasId);
     const run = pending && (await readRun({ projectId }, pending.runId));
     const isAwaited = Boolean(dataOf(clip).pendingClipRun?.runId);
@@ -268,7 +268,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     /** Begins nothing: a clip whose run never reached the server waits for it no more. */
     async takeUpClip(
       document: CanvasDocument,
-      clip: CanvasNode,
+      clip: Clip,
       onClipUpdate: NodeUpdate,
       projectId: string,
     ): Promise<void> {

@@ -82,7 +82,7 @@ async function photographAll(
     const isSame =
       now !== undefined &&
       nodeMediaReference(now)?.assetId === modelAssetId &&
-      LOOK.every((field) => equalJson(now.data[field], model.data[field]));
+      LOOK.every((field) => equalJson(dataOf(now)[field], dataOf(model)[field]));
     if (!isSame) throw failure('model_view_changed_meanwhile');
     views.set(modelId, nodeId);
   }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { composeImageReferencePrompt } from './reference-prompt.ts';
 
 const compose = (imageReferenceDraft: object, prompt = ' By the sea ', operation = 'generate') =>
@@ -22,7 +23,7 @@ test('a picture that serves twice keeps its number, and chosen names are told', 
       ['asset:b', '姿势参考'],
     ],
   );
-  const [own, base, pose, layout, end] = String(made!.node.data.prompt).split('\n');
+  const [own, base, pose, layout, end] = String(dataOf(made!.node).prompt).split('\n');
   assert.deepEqual([own, end], ['By the sea', '只输出一张完整成图。']);
   assert.match(base!, /^参考图 1 .*其他人物。保留原有服装和配饰。$/);
   assert.match(pose!, /^参考图 2 .*「行走 · 斜侧」/);
@@ -36,7 +37,7 @@ test('a tool that changes the new picture does not dress the old one again', asy
 
 test('clothes without a picture of the person are described for themselves', async () => {
   const { node } = (await compose({ clothing: 'asset:c', clothingLibraryId: 'PTY-0001' }, ''))!;
-  const [clothes, redressed, end] = String(node.data.prompt).split('\n');
+  const [clothes, redressed, end] = String(dataOf(node).prompt).split('\n');
   assert.match(clothes!, /^参考图 1 .*「红色礼服裙」.*以正文或款名明确指定的内容为准。$/);
   assert.match(redressed!, /^按最终姿势重新绘制服装/);
   assert.equal(end, '只输出一张完整成图。');

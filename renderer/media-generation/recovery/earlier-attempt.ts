@@ -6,7 +6,7 @@ import { isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
-import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
+import { dataOf, type NodeData, withData } from '../../../config/contracts/node-data/node-data.ts';
 import { type GenerationRun, pageUpdate, placeBeside } from '../executor/generation-run.ts';
 import { comfyRunExecutionError, isGenerationError } from '../failures/generation-errors.ts';
 import { isOutcomeUnknown } from '../failures/node-failure.ts';
@@ -74,8 +74,7 @@ async function recoverKeptOutput(run: EarlierRun, path: string): Recovered {
 
 /** What was left of it has come to a node of its own: the one that was meant is still to be made. */
 function forgetFailure({ request, state }: EarlierRun): void {
-  const { generationFailure: _, errorMessage: _told, ...data } = request.node.data;
-  request.node = { ...request.node, data };
+  request.node = withData(request.node, { generationFailure: undefined, errorMessage: undefined });
   delete state.retainedFailure;
   delete state.runId;
   state.phase = 'preparation';

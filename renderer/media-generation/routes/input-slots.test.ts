@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { bindConnectedMediaInputs } from '../../media-actions/inputs/bind-connected-inputs.ts';
 import { backendOfProduct, mode, picture, slot } from '../../media-actions/inputs/example-inputs.ts';
@@ -16,7 +17,7 @@ async function bound(modes: ProductMode[], references: readonly ConnectedMediaRe
   const { slots, references: placed } = await generationInputs(backend, request, references);
   const inputs = { nodeIds: [], referenceText: '', references: placed, attachments: [] };
   const run = bindConnectedMediaInputs(node, 'video', 'generate', route, inputs, [], slots);
-  const taken = run.node.data.connectedInputAssets as readonly ConnectedMediaReference[];
+  const taken = dataOf(run.node).connectedInputAssets ?? [];
   return taken.map(({ nodeId, role }) => [nodeId, role]);
 }
 
