@@ -1,7 +1,22 @@
 // A web page that is kept in a project: where it came from, and what is taken out of it.
-import type { Point } from './canvas-document.ts';
-import type { OnCanvas } from './operations/inputs.ts';
+import { IDENTIFIER } from './identifiers.ts';
+import { hasControlCharacter } from './json-values.ts';
+import { ON_CANVAS } from './operations/inputs.ts';
 import type { ProjectSnapshot, RevisionConflict, StoreWriteResult } from './project-answers.ts';
+import {
+  between,
+  closed,
+  coded,
+  loose,
+  type Of,
+  oneOf,
+  optional,
+  text,
+  textLike,
+  textUpTo,
+  where,
+  wholeBetween,
+} from './schema.ts';
 
 /** Stands in the node's `data.webPage`, and with the page's asset. */
 export interface WebPageRecord {
@@ -16,36 +31,82 @@ export interface WebPageRecord {
   sourceAssetId?: string;
 }
 
-export type WebPageSource = { kind: 'url'; url: string } | { kind: 'asset'; assetId: string };
+/** In pixels, around the middle of the canvas. */
+const FARTHEST = 1_000_000;
+const MAX_TITLE = 180;
+const MAX_TEXT_OFFSET = 2 ** 21;
+const SELECTOR = /^\[data-fbo-element-id="[A-Za-z0-9_-]{1,120}"\]$/;
+const TAG_NAME = /^[a-z][a-z0-9-]{0,39}$/i;
+const ATTRIBUTE = /^[a-z][a-z0-9:_-]{0,79}$/i;
 
-export interface WebPageCreation extends OnCanvas {
-  expectedRevision: number;
-  source: WebPageSource;
-  position?: Point;
-  title?: string;
-}
+/** A request about saved pages: nobody may send more than it names. */
+const only = <const M extends Parameters<typeof closed>[0]>(members: M) =>
+  coded('web_page_params_invalid', closed(members));
 
-export type WebPageContentKind = 'text' | 'image' | 'audio' | 'video';
+const ID = textLike(IDENTIFIER);
+const COORDINATE = between(-FARTHEST, FARTHEST);
+const POSITION = coded('web_page_position_invalid', closed({ x: COORDINATE, y: COORDINATE }));
+const REVISION = coded('web_page_revision_required', wholeBetween(1, Number.MAX_SAFE_INTEGER));
+const SELECTION = coded('web_page_selection_invalid', ID);
 
+export const WEB_PAGE_CREATION = only({
+  ...ON_CANVAS,
+  expectedRevision: REVISION,
+  position: optional(POSITION),
+  title: optional(
+    coded(
+      'web_page_title_invalid',
+      where(textUpTo(MAX_TITLE), (title) => !hasControlCharacter(title)),
+    ),
+  ),
+  source: only({
+    kind: coded('web_page_source_invalid', oneOf('url', 'asset')),
+    url: optional(loose<string>()),
+    assetId: optional(loose<string>()),
+  }),
+});
+export type WebPageSource = Of<typeof WEB_PAGE_CREATION.members.source>;
+
+const CONTENT_KIND = oneOf('text', 'image', 'audio', 'video');
+export type WebPageContentKind = Of<typeof CONTENT_KIND>;
+
+const OFFSET = wholeBetween(0, MAX_TEXT_OFFSET);
 /** The element of the shown page that something came from. */
-export interface WebPageSourceElement {
-  selector: string;
-  tagName: string;
-  attribute?: string;
-  textRange?: { start: number; end: number };
-}
+const SOURCE_ELEMENT = only({
+  selector: coded('web_page_element_invalid', textLike(SELECTOR)),
+  tagName: coded('web_page_element_invalid', textLike(TAG_NAME)),
+  attribute: optional(coded('web_page_element_invalid', textLike(ATTRIBUTE))),
+  textRange: optional(
+    coded(
+      'web_page_element_invalid',
+      where(closed({ start: OFFSET, end: OFFSET }), ({ start, end }) => start <= end),
+    ),
+  ),
+});
+export type WebPageSourceElement = Of<typeof SOURCE_ELEMENT>;
 
-export interface WebPageSelectionRequest extends OnCanvas {
-  sourceNodeId: string;
+/** Which of the last four there may be depends on the kind. */
+export const WEB_PAGE_SELECTION = only({
+  ...ON_CANVAS,
+  sourceNodeId: coded('web_page_source_node_invalid', ID),
   /** Of the page's file as it was shown. */
-  sourceAssetSha256: string;
-  sourceElement: WebPageSourceElement;
-  kind: WebPageContentKind;
-  text?: string;
-  mediaUrl?: string;
-  dataUrl?: string;
-  mediaAssetId?: string;
-}
+  sourceAssetSha256: loose<string>(),
+  sourceElement: SOURCE_ELEMENT,
+  kind: coded('web_page_selection_kind_invalid', CONTENT_KIND),
+  text: optional(loose<string>()),
+  mediaUrl: optional(loose<string>()),
+  dataUrl: optional(loose<string>()),
+  mediaAssetId: optional(loose<string>()),
+});
+export type WebPageSelectionRequest = Of<typeof WEB_PAGE_SELECTION>;
+
+export const WEB_PAGE_EXTRACTION = only({
+  ...ON_CANVAS,
+  selectionId: SELECTION,
+  expectedRevision: REVISION,
+  position: POSITION,
+});
+export const WEB_PAGE_CANCELLATION = only({ ...ON_CANVAS, selectionId: SELECTION });
 
 export interface WebPageSelectionPreview {
   kind: WebPageContentKind;
@@ -69,12 +130,6 @@ export interface WebPageSelection {
   /** It is on the canvas already, as this node. */
   completed?: true;
   nodeId?: string;
-}
-
-export interface WebPageExtraction extends OnCanvas {
-  selectionId: string;
-  expectedRevision: number;
-  position: Point;
 }
 
 export interface WebPageExtractionReceipt {
@@ -107,6 +162,16 @@ export type WebPageExtracted = Written<WebPageExtractionReceipt> | StaleRevision
 
 export const MAX_WEB_PAGE_BYTES = 2 * 1024 * 1024;
 export const WEB_PAGE_FRAME_PATH = /^\/api\/web-pages\/frame\/[0-9a-f]{64}$/;
+
+export const WEB_PAGE_FRAME = only({
+  html: coded(
+    'web_page_frame_html_invalid',
+    where(text, (html) => html.trim() !== '' && !html.includes('\0')),
+  ),
+});
+export const WEB_PAGE_FRAME_RELEASE = only({
+  framePath: coded('web_page_frame_path_invalid', textLike(WEB_PAGE_FRAME_PATH)),
+});
 
 /** The page's scripts run, but as nobody: without the origin of the server that sends them. */
 export const FRAME_HEADERS = Object.freeze({

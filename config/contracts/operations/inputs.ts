@@ -1,13 +1,14 @@
 // How operations check what comes from outside: by a schema, from which follows what callers send and services get.
 import { failure } from '../failure.ts';
 import {
+  PROJECT_ID,
   projectIdFrom,
   requirePayload,
   requirePluginId,
   requireProjectId,
   requireProjectPayload,
 } from '../identifiers.ts';
-import { holds, type Schema } from '../schema.ts';
+import { coded, holds, loose, optional, type RecordOf, type Schema, textLike } from '../schema.ts';
 
 /** An object, since of a function TypeScript would infer the type too late for the operation's other members. */
 export interface Check<Payload> {
@@ -15,15 +16,19 @@ export interface Check<Payload> {
   from(value: unknown): Payload;
 }
 
-export interface InProject {
-  /** The default project when absent. */
-  projectId?: string;
-}
+export const IN_PROJECT = {
+  /** The default project when absent. Checked before the other members. */
+  projectId: optional(loose<string>()),
+};
 
-export interface OnCanvas extends InProject {
+export const ON_CANVAS = {
+  ...IN_PROJECT,
   /** The active canvas when absent. */
-  canvasId?: string;
-}
+  canvasId: optional(coded('canvas_id_invalid', textLike(PROJECT_ID))),
+};
+
+export type InProject = RecordOf<typeof IN_PROJECT>;
+export type OnCanvas = RecordOf<typeof ON_CANVAS>;
 
 /** For operations that take nothing, whatever they are called with. */
 export const nothing: Check<void> = { from: () => undefined };

@@ -4,14 +4,17 @@ import { loose } from '../schema.ts';
 import type { WebPageFetchResult, WebSearchResponse } from '../web-answers.ts';
 import {
   FRAME_HEADERS,
+  WEB_PAGE_CANCELLATION,
+  WEB_PAGE_CREATION,
+  WEB_PAGE_EXTRACTION,
+  WEB_PAGE_FRAME,
+  WEB_PAGE_FRAME_RELEASE,
+  WEB_PAGE_SELECTION,
   type WebPageCreated,
-  type WebPageCreation,
   type WebPageExtracted,
-  type WebPageExtraction,
   type WebPageSelection,
-  type WebPageSelectionRequest,
 } from '../web-page.ts';
-import { given, type OnCanvas } from './inputs.ts';
+import { given, inProject } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
 /** The fault is another server's. */
@@ -43,7 +46,7 @@ export const WEB_PAGES = {
   webPagePrepareFrame: operation({
     channel: 'web-page:frame',
     route: 'POST /api/web-pages/frame',
-    input: given(loose<{ html: string }>()),
+    input: given(WEB_PAGE_FRAME),
     answer: answers<{ url: string }>(),
     service: 'webPageService.prepareFrame',
     refusesOtherVerbs: true,
@@ -51,7 +54,7 @@ export const WEB_PAGES = {
   webPageReleaseFrame: operation({
     channel: 'web-page:frame-release',
     route: 'POST /api/web-pages/frame-release',
-    input: given(loose<{ framePath: string }>()),
+    input: given(WEB_PAGE_FRAME_RELEASE),
     answer: answers<{ ok: true }>(),
     service: 'webPageService.releaseFrame',
     refusesOtherVerbs: true,
@@ -60,7 +63,7 @@ export const WEB_PAGES = {
     channel: 'web-page:create',
     route: 'POST /api/web-pages/create',
     scope: 'canvas',
-    input: given(loose<WebPageCreation>()),
+    input: inProject(WEB_PAGE_CREATION),
     answer: answers<WebPageCreated>(),
     service: 'webPageService.createWebPage',
     refusesOtherVerbs: true,
@@ -69,7 +72,7 @@ export const WEB_PAGES = {
     channel: 'web-page:selection',
     route: 'POST /api/web-pages/selection',
     scope: 'canvas',
-    input: given(loose<WebPageSelectionRequest>()),
+    input: inProject(WEB_PAGE_SELECTION),
     answer: answers<WebPageSelection>(),
     service: 'webPageService.prepareSelection',
     refusesOtherVerbs: true,
@@ -78,7 +81,7 @@ export const WEB_PAGES = {
     channel: 'web-page:extract',
     route: 'POST /api/web-pages/extract',
     scope: 'canvas',
-    input: given(loose<WebPageExtraction>()),
+    input: inProject(WEB_PAGE_EXTRACTION),
     answer: answers<WebPageExtracted>(),
     service: 'webPageService.extractSelection',
     refusesOtherVerbs: true,
@@ -87,7 +90,7 @@ export const WEB_PAGES = {
     channel: 'web-page:cancel',
     route: 'POST /api/web-pages/cancel',
     scope: 'canvas',
-    input: given(loose<OnCanvas & { selectionId: string }>()),
+    input: inProject(WEB_PAGE_CANCELLATION),
     answer: answers<{ ok: true; cancelled: boolean }>(),
     service: 'webPageService.cancelSelection',
     refusesOtherVerbs: true,

@@ -1,11 +1,12 @@
 // The documents in which saved pages are shown: each under a name that nobody can guess, and only for a while.
 import { randomBytes } from 'node:crypto';
+import type { Of } from '../../../config/contracts/schema.ts';
 import {
   FRAME_HEADERS,
   MAX_WEB_PAGE_BYTES,
-  WEB_PAGE_FRAME_PATH,
+  type WEB_PAGE_FRAME,
+  type WEB_PAGE_FRAME_RELEASE,
 } from '../../../config/contracts/web-page.ts';
-import { fields } from './web-page-checks.ts';
 
 const FRAME_PATH = '/api/web-pages/frame/';
 const MAX_FRAME_BYTES = MAX_WEB_PAGE_BYTES + 128 * 1024;
@@ -21,11 +22,7 @@ export function createWebPageFrameService({ now = Date.now }: { now?: () => numb
   }
 
   return Object.freeze({
-    async prepareFrame(payload: unknown) {
-      const { html } = fields(payload, ['html']);
-      if (typeof html !== 'string' || html.trim() === '' || html.includes('\0')) {
-        throw new Error('web_page_frame_html_invalid');
-      }
+    async prepareFrame({ html }: Of<typeof WEB_PAGE_FRAME>) {
       const size = Buffer.byteLength(html);
       if (size > MAX_FRAME_BYTES) throw new Error('web_page_frame_size_invalid');
       dropExpired();
@@ -44,11 +41,7 @@ export function createWebPageFrameService({ now = Date.now }: { now?: () => numb
       return frame && { html: frame.html, headers: FRAME_HEADERS };
     },
 
-    async releaseFrame(payload: unknown) {
-      const { framePath } = fields(payload, ['framePath']);
-      if (typeof framePath !== 'string' || !WEB_PAGE_FRAME_PATH.test(framePath)) {
-        throw new Error('web_page_frame_path_invalid');
-      }
+    async releaseFrame({ framePath }: Of<typeof WEB_PAGE_FRAME_RELEASE>) {
       frames.delete(framePath.slice(FRAME_PATH.length));
       return { ok: true as const };
     },

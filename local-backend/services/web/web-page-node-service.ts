@@ -3,24 +3,30 @@ import { randomUUID } from 'node:crypto';
 import { buildCanvasDelta } from '../../../config/canvas-model/document/canvas-delta.ts';
 import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
-import { requireIdentifier } from '../../../config/contracts/identifiers.ts';
-import { hasControlCharacter, isNonEmptyText } from '../../../config/contracts/json-values.ts';
+import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
+import { isNonEmptyText } from '../../../config/contracts/json-values.ts';
+import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
 import type {
   ProjectSnapshot,
   RevisionConflict,
   StoreWriteResult,
 } from '../../../config/contracts/project-answers.ts';
+import type { Of } from '../../../config/contracts/schema.ts';
 import type {
+  WEB_PAGE_CANCELLATION,
+  WEB_PAGE_CREATION,
+  WEB_PAGE_EXTRACTION,
   WebPageCreated,
   WebPageCreationReceipt,
   WebPageExtracted,
   WebPageExtractionReceipt,
   WebPageSelection,
+  WebPageSelectionRequest,
 } from '../../../config/contracts/web-page.ts';
 import { downloadRemoteMedia } from '../../network/remote-media-download.ts';
 import { openCanvas } from '../../repositories/manager/open-canvas.ts';
 import { htmlTitle } from './saved-html.ts';
-import { canvasFields, element, position, revision, selected } from './web-page-checks.ts';
+import { selected } from './web-page-checks.ts';
 import { createWebPageFrameService } from './web-page-frames.ts';
 import { createWebPageSelections, type PendingSelection } from './web-page-selections.ts';
 import {
@@ -41,7 +47,6 @@ const PAGE_SIZE = { width: 640, height: 480 };
 const TEXT_SIZE = { width: 350, height: 500 };
 const SOUND_SIZE = { width: 360, height: 260 };
 const PICTURE_SIZE = { width: 350, height: 280 };
-const MAX_TITLE = 180;
 
 interface Extraction {
   projectId: string;
@@ -65,20 +70,13 @@ export function createWebPageNodeService({
   return Object.freeze({
     ...createWebPageFrameService({ now }),
 
-    async createWebPage(request: unknown): Promise<WebPageCreated> {
-      const { payload, projectId, scope } = canvasFields(request, [
-        'expectedRevision',
-        'source',
-        'position',
-        'title',
-      ]);
-      const expectedRevision = revision(payload.expectedRevision);
-      const place = payload.position === undefined ? USUAL_POSITION : position(payload.position);
-      const givenTitle = titleFrom(payload.title);
+    async createWebPage(request: Of<typeof WEB_PAGE_CREATION>): Promise<WebPageCreated> {
+      const { expectedRevision, source, position = USUAL_POSITION, title = '' } = request;
+      const { projectId, scope } = placeOf(request);
       const stale = writable(await opened(projectId, scope), expectedRevision);
       if (stale) return stale;
       return inWorkFolder(async (folder) => {
-        const { html, path, webPage } = await pageSource(context, projectId, payload.source, folder);
+        const { html, path, webPage } = await pageSource(context, projectId, source, folder);
         // Fetching the page may have taken long.
         const newlyStale = writable(await opened(projectId, scope), expectedRevision);
         if (newlyStale) return newlyStale;
@@ -93,8 +91,8 @@ export function createWebPageNodeService({
               kind: 'file',
               nodeId,
               assetId: `asset:${nodeId}`,
-              label: `${givenTitle || htmlTitle(html.text) || host || '本地网页'}.html`,
-              position: place,
+              label: `${title.trim() || htmlTitle(html.text) || host || '本地网页'}.html`,
+              position,
               size: PAGE_SIZE,
               mimeType: 'text/html',
               sourcePath: path,
@@ -111,37 +109,24 @@ export function createWebPageNodeService({
       });
     },
 
-    async prepareSelection(request: unknown): Promise<WebPageSelection> {
-      const { payload, projectId, scope } = canvasFields(request, [
-        'sourceNodeId',
-        'sourceAssetSha256',
-        'sourceElement',
-        'kind',
-        'text',
-        'mediaUrl',
-        'dataUrl',
-        'mediaAssetId',
-      ]);
-      const sourceNodeId = requireIdentifier(payload.sourceNodeId, 'web_page_source_node');
+    async prepareSelection(request: WebPageSelectionRequest): Promise<WebPageSelection> {
+      const { sourceNodeId } = request;
+      const { projectId, scope } = placeOf(request);
       const snapshot = await opened(projectId, scope);
       writable(snapshot);
-      const source = await sourceNode(context, snapshot, sourceNodeId, payload.sourceAssetSha256);
+      const source = await sourceNode(context, snapshot, sourceNodeId, request.sourceAssetSha256);
       const { finalUrl, baseUrl, sourceUrl } = source.webPage;
-      const sourceElement = element(payload.sourceElement);
-      const selection = selected(payload, finalUrl ?? baseUrl ?? sourceUrl);
+      const tagName = request.sourceElement.tagName.toLowerCase();
+      const sourceElement = { ...request.sourceElement, tagName };
+      const selection = selected(request, finalUrl ?? baseUrl ?? sourceUrl);
       const sourceAssetSha256 = source.html.sha256;
       return selections.prepare({ projectId, sourceNodeId, sourceAssetSha256, sourceElement, selection });
     },
 
-    async extractSelection(request: unknown): Promise<WebPageExtracted> {
-      const { payload, projectId, scope } = canvasFields(request, [
-        'selectionId',
-        'expectedRevision',
-        'position',
-      ]);
-      const selectionId = requireIdentifier(payload.selectionId, 'web_page_selection');
-      const expectedRevision = revision(payload.expectedRevision);
-      const extraction = { projectId, scope, expectedRevision, position: position(payload.position) };
+    async extractSelection(request: Of<typeof WEB_PAGE_EXTRACTION>): Promise<WebPageExtracted> {
+      const { selectionId, expectedRevision, position } = request;
+      const { projectId, scope } = placeOf(request);
+      const extraction = { projectId, scope, expectedRevision, position };
       const receipt = selections.receiptOf(selectionId, projectId);
       if (receipt) return replayed(await opened(projectId, scope), receipt);
       return selections.extract(
@@ -152,10 +137,9 @@ export function createWebPageNodeService({
       );
     },
 
-    async cancelSelection(request: unknown): Promise<{ ok: true; cancelled: boolean }> {
-      const { payload, projectId } = canvasFields(request, ['selectionId']);
-      const selectionId = requireIdentifier(payload.selectionId, 'web_page_selection');
-      return { ok: true, cancelled: selections.cancel(selectionId, projectId) };
+    async cancelSelection(request: Of<typeof WEB_PAGE_CANCELLATION>) {
+      const cancelled = selections.cancel(request.selectionId, projectIdFrom(request));
+      return { ok: true as const, cancelled };
     },
   });
 
@@ -300,12 +284,9 @@ const bareId = ({ selectionId }: PendingSelection) => selectionId.replaceAll('-'
 const nodeIdOf = (pending: PendingSelection) => `web_extract_${bareId(pending)}`;
 const titleOf = ({ data }: CanvasNode) => (isNonEmptyText(data.title) ? data.title : undefined);
 
-function titleFrom(value: unknown): string {
-  if (value === undefined) return '';
-  if (typeof value !== 'string' || value.length > MAX_TITLE || hasControlCharacter(value)) {
-    throw new Error('web_page_title_invalid');
-  }
-  return value.trim();
+function placeOf(request: OnCanvas) {
+  const { canvasId } = request;
+  return { projectId: projectIdFrom(request), scope: canvasId === undefined ? {} : { canvasId } };
 }
 
 /** Throws on a locked canvas, and answers the refusal when others have written since. */

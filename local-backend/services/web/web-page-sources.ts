@@ -10,7 +10,11 @@ import { isNonEmptyText, isObject } from '../../../config/contracts/json-values.
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { mimeEssence } from '../../../config/contracts/values/mime-essence.ts';
-import { MAX_WEB_PAGE_BYTES, type WebPageRecord } from '../../../config/contracts/web-page.ts';
+import {
+  MAX_WEB_PAGE_BYTES,
+  type WebPageRecord,
+  type WebPageSource,
+} from '../../../config/contracts/web-page.ts';
 import type { MediaProbeInfo, MediaProbeService } from '../../assets/media-probe-service.ts';
 import { renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
 import { type FileIdentity, hashFile, validateDownloadedMedia } from '../../files/file-identity.ts';
@@ -23,7 +27,7 @@ import { validateRemoteUrl } from '../../network/remote-url.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { instantRefresh, readHtml, type SavedHtml } from './saved-html.ts';
 import { normalizeUrl } from './web-address.ts';
-import { dataMedia, fields, type SelectedContent } from './web-page-checks.ts';
+import { dataMedia, type SelectedContent } from './web-page-checks.ts';
 
 export interface WebPageContext {
   repository: ProjectStoreManager;
@@ -71,10 +75,9 @@ export async function inWorkFolder<Result>(work: (folder: string) => Promise<Res
 export async function pageSource(
   context: WebPageContext,
   projectId: string,
-  source: unknown,
+  { kind, url, assetId }: WebPageSource,
   folder: string,
 ): Promise<PageSource> {
-  const { kind, url, assetId } = fields(source, ['kind', 'url', 'assetId']);
   if (kind === 'url' && assetId === undefined) return pageFromAddress(context, url, folder);
   if (kind === 'asset' && url === undefined) return pageFromAsset(context, projectId, assetId, folder);
   throw new Error('web_page_source_invalid');
