@@ -1,7 +1,17 @@
 // A canvas as everyone but the workspace page reaches it: agents, integrations, plug-ins and the phone.
+import {
+  EXECUTION_PLANNING,
+  LORE_ANCHORING,
+  NODE_FOCUS,
+  NODE_SELECTION,
+  RECOVERY_REPORT,
+  TEXT_EDITING,
+  TEXT_READING,
+  TEXT_SEARCH,
+} from '../canvas-requests.ts';
 import type { RevisionConflict, StoreWriteResult } from '../project-answers.ts';
 import { loose } from '../schema.ts';
-import { given, inProject, type OnCanvas } from './inputs.ts';
+import { given, inProject } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
 export const CANVAS_TEXTS = {
@@ -15,18 +25,21 @@ export const CANVAS_TEXTS = {
     channel: 'canvas:text-grep',
     route: 'POST /api/canvas/text/grep',
     scope: 'canvas',
+    input: inProject(TEXT_SEARCH),
     service: 'canvasService.grepText',
   }),
   canvasTextRead: operation({
     channel: 'canvas:text-read',
     route: 'POST /api/canvas/text/read',
     scope: 'canvas',
+    input: inProject(TEXT_READING),
     service: 'canvasService.readText',
   }),
   canvasTextApplyEdits: operation({
     channel: 'canvas:text-apply-edits',
     route: 'POST /api/canvas/text/apply-edits',
     scope: 'canvas',
+    input: inProject(TEXT_EDITING),
     service: 'canvasService.applyTextEdits',
   }),
 };
@@ -68,15 +81,22 @@ export const CANVAS_ROUTES = {
   canvasUngroup: serverOperation({ route: 'POST /api/canvas/ungroup', service: 'canvasService.ungroup' }),
   canvasRecoveryResult: serverOperation({
     route: 'POST /api/canvas/recovery-result',
+    input: inProject(RECOVERY_REPORT),
     service: 'canvasService.reportRecovery',
   }),
   canvasExecutionPlan: serverOperation({
     route: 'POST /api/canvas/execution-plan',
+    input: inProject(EXECUTION_PLANNING),
     service: 'canvasService.executionPlan',
   }),
-  canvasFocus: serverOperation({ route: 'POST /api/canvas/focus', service: 'canvasService.focus' }),
+  canvasFocus: serverOperation({
+    route: 'POST /api/canvas/focus',
+    input: inProject(NODE_FOCUS),
+    service: 'canvasService.focus',
+  }),
   canvasSelection: serverOperation({
     route: 'POST /api/canvas/selection',
+    input: inProject(NODE_SELECTION),
     service: 'canvasService.selection',
   }),
 };
@@ -85,9 +105,7 @@ export const CANVAS_ROUTES = {
 export const CANVAS_ANCHORS = {
   canvasLoreAnchor: serverOperation({
     route: 'POST /api/canvas/lore-anchor',
-    input: inProject(
-      loose<OnCanvas & { nodeId: string; anchor: Record<string, unknown>; expectedRevision: number }>(),
-    ),
+    input: inProject(LORE_ANCHORING),
     answer: answers<StoreWriteResult | RevisionConflict>(),
     service: 'canvasService.setLoreAnchor',
   }),

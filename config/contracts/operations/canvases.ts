@@ -1,6 +1,7 @@
 // The canvases of a project: their directory, their documents, their pictures and their history.
 import type { CanvasWriteAnswer } from '../asset-operations.ts';
 import type { CanvasPreview, CanvasPreviewSummary, StoredCanvasPreview } from '../canvas-preview.ts';
+import { BATCH_CLONING, CLONING } from '../canvas-requests.ts';
 import type {
   CanonicalPatchAnswer,
   CanonicalPatchRequest,
@@ -27,11 +28,6 @@ interface JpegArtifact extends OnCanvas {
   dataUrl: string;
   metadata?: Record<string, unknown>;
   expectedRevision: number;
-}
-
-interface NodeClone {
-  sourceNodeId: string;
-  cloneNodeId: string;
 }
 
 export const CANVASES = {
@@ -101,7 +97,7 @@ export const CANVASES = {
     channel: 'project:node-clone',
     route: 'POST /api/canvas/clone-node',
     scope: 'canvas',
-    input: inProject(loose<OnCanvas & NodeClone & { expectedRevision: number }>()),
+    input: inProject(CLONING),
     answer: answers<CanvasWriteAnswer>(),
     store: 'cloneCanvasNode',
     service: 'canvasService.cloneNode',
@@ -110,7 +106,7 @@ export const CANVASES = {
     channel: 'project:nodes-clone',
     route: 'POST /api/canvas/clone-nodes',
     scope: 'canvas',
-    input: inProject(loose<OnCanvas & { clones: NodeClone[]; expectedRevision: number }>()),
+    input: inProject(BATCH_CLONING),
     answer: answers<CanvasWriteAnswer>(),
     store: 'cloneCanvasNodes',
     service: 'canvasService.cloneNodes',

@@ -10,6 +10,7 @@ import type {
   CanvasNode,
   Point,
 } from '../../../config/contracts/canvas-document.ts';
+import type { NodeClone } from '../../../config/contracts/canvas-requests.ts';
 import { NODE_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import { MAX_CLONES } from '../../../config/contracts/limits.ts';
@@ -18,11 +19,6 @@ import type { ProjectStore } from '../projects/project-store.ts';
 import { revisionConflict } from '../writes/revisioned-write.ts';
 import { transact } from '../writes/transact.ts';
 import { requireSnapshot } from './snapshots.ts';
-
-export interface NodeClone {
-  sourceNodeId: string;
-  cloneNodeId: string;
-}
 
 const LEAST_SHIFT = 80;
 const GAP = 40;
@@ -37,7 +33,7 @@ export function cloneCanvasNode(
 
 export function cloneCanvasNodes(
   store: ProjectStore,
-  { clones, expectedRevision }: { clones: NodeClone[]; expectedRevision: number },
+  { clones, expectedRevision }: { clones: readonly NodeClone[]; expectedRevision: number },
 ): CanvasWriteAnswer {
   const current = requireSnapshot(store);
   if (expectedRevision !== current.revision) return revisionConflict(store, current);

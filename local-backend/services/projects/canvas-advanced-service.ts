@@ -9,7 +9,9 @@ import {
   materializeLoreAnchor,
   normalizeLoreAnchor,
 } from '../../../config/canvas-model/story/lore-anchors.ts';
-import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
+import type { EXECUTION_PLANNING, LORE_ANCHORING } from '../../../config/contracts/canvas-requests.ts';
+import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
+import type { Of } from '../../../config/contracts/schema.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { openCanvas } from '../../repositories/manager/open-canvas.ts';
 import { createCanvasTextService } from './canvas-text-service.ts';
@@ -20,24 +22,21 @@ export function createCanvasAdvancedService(repository: ProjectStoreManager) {
   return Object.freeze({
     ...createCanvasTextService(repository),
 
-    async executionPlan(value: unknown) {
-      const request = requirePayload(value);
+    async executionPlan(request: Of<typeof EXECUTION_PLANNING>) {
       const projectId = projectIdFrom(request);
-      const groupId = requireIdentifier(request.groupId, 'canvas_group_id');
       const { revision, document } = await openCanvas(repository, projectId, request.canvasId);
       const assets = await repository.listAssets(projectId);
-      return { projectId, revision, plan: compileCanvasExecutionPlan(document, groupId, assets) };
+      return { projectId, revision, plan: compileCanvasExecutionPlan(document, request.groupId, assets) };
     },
 
-    async setLoreAnchor(value: unknown) {
-      const request = requirePayload(value);
+    async setLoreAnchor(request: Of<typeof LORE_ANCHORING>) {
+      const { nodeId, canvasId } = request;
       const projectId = projectIdFrom(request);
-      const snapshot = await openCanvas(repository, projectId, request.canvasId);
+      const snapshot = await openCanvas(repository, projectId, canvasId);
       const { revision, document: before } = snapshot;
       if (request.expectedRevision !== revision) {
         return { ok: false as const, error: 'revision_conflict', current: snapshot };
       }
-      const nodeId = requireIdentifier(request.nodeId, 'canvas_node_id');
       if (!before.nodes.some(({ id }) => id === nodeId)) throw new Error('canvas_node_not_found');
       const canonical = normalizeLoreAnchor(request.anchor);
       const assets = new Map((await repository.listAssets(projectId)).map((asset) => [asset.assetId, asset]));
@@ -49,7 +48,7 @@ export function createCanvasAdvancedService(repository: ProjectStoreManager) {
       const canvasUpdate = buildCanvasDelta(before, document);
       const { kind, canonicalId, version } = anchor;
       const answer = await repository.transact(projectId, {
-        ...(request.canvasId !== undefined && { canvasId: request.canvasId as string }),
+        ...(canvasId !== undefined && { canvasId }),
         expectedRevision: revision,
         document,
         action: 'canvas.lore-anchor.set',

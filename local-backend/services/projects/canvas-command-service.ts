@@ -7,16 +7,11 @@ import {
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import { requireExpectedRevision } from '../../../config/canvas-model/edits/agent-edits.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
-import {
-  isFiniteNumber,
-  isNonEmptyText,
-  isObject,
-  type JsonObject,
-  listOf,
-} from '../../../config/contracts/json-values.ts';
+import type { BATCH_CLONING, CLONING, RECOVERY_REPORT } from '../../../config/contracts/canvas-requests.ts';
+import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
+import { isNonEmptyText, isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import type { CanvasTransaction } from '../../../config/contracts/project-answers.ts';
-import type { NodeClone } from '../../repositories/canvases/node-clones.ts';
+import type { Of } from '../../../config/contracts/schema.ts';
 import type { CanvasEditRequest, CanvasRouting } from '../../repositories/manager/canvas-edits.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { openCanvas } from '../../repositories/manager/open-canvas.ts';
@@ -24,7 +19,7 @@ import { type ClipAuditGuard, withAuditAuthorization } from '../../repositories/
 import type { ProjectEventBus } from './project-event-bus.ts';
 import { routingChanges } from './routing-changes.ts';
 
-const MAX_CLONES = 100;
+type RecoveryReport = Of<typeof RECOVERY_REPORT>;
 
 export function createCanvasCommandService(repository: ProjectStoreManager, eventBus: ProjectEventBus) {
   const publishSelectionChanges = (projectId: string, before: CanvasRouting, after: CanvasRouting) => {
@@ -79,24 +74,11 @@ export function createCanvasCommandService(repository: ProjectStoreManager, even
     save,
     patch: mutation('patch'),
 
-    async cloneNode(value: unknown) {
-      const { request, projectId } = cloneRequestFrom(value);
-      requireCloneIds(request);
-      return repository.cloneCanvasNode(projectId, request);
-    },
+    cloneNode: async (request: Of<typeof CLONING>) =>
+      repository.cloneCanvasNode(projectIdFrom(request), request),
 
-    async cloneNodes(value: unknown) {
-      const { request, projectId } = cloneRequestFrom(value);
-      const { clones } = request;
-      if (!Array.isArray(clones) || clones.length < 1 || clones.length > MAX_CLONES) {
-        throw new Error('canvas_clones_invalid');
-      }
-      for (const item of clones) {
-        if (!isObject(item)) throw new Error('canvas_clone_invalid');
-        requireCloneIds(item);
-      }
-      return repository.cloneCanvasNodes(projectId, request);
-    },
+    cloneNodes: async (request: Of<typeof BATCH_CLONING>) =>
+      repository.cloneCanvasNodes(projectIdFrom(request), request),
 
     addNode: mutation('addNode'),
     updateNode: mutation('updateNode'),
@@ -107,10 +89,9 @@ export function createCanvasCommandService(repository: ProjectStoreManager, even
     ungroup: mutation('ungroup'),
 
     /** Tells the project's followers how the recovery of a canvas went; writes nothing. */
-    async reportRecovery(value: unknown) {
-      const request = requirePayload(value);
+    async reportRecovery(request: RecoveryReport) {
       const projectId = projectIdFrom(request);
-      const report = recoveryReportFrom(request);
+      const report = rounded(request);
       const { revision } = await openCanvas(repository, projectId, request.canvasId);
       eventBus.publish(projectId, 'canvas.recovery', { revision, report });
       return { ok: true as const, projectId, result: report.result };
@@ -130,32 +111,11 @@ function requireGraph(value: unknown): CanvasDocument {
   return value as CanvasDocument;
 }
 
-/** Its members are checked by whoever reads them. */
-type CloneRequest = JsonObject & NodeClone & { clones: NodeClone[]; expectedRevision: number };
-
-function cloneRequestFrom(value: unknown) {
-  const request = requirePayload(value) as CloneRequest;
-  const projectId = projectIdFrom(request);
-  requireExpectedRevision(request.expectedRevision);
-  return { request, projectId };
-}
-
-function requireCloneIds({ sourceNodeId, cloneNodeId }: JsonObject): void {
-  requireIdentifier(sourceNodeId, 'canvas_source_node_id');
-  requireIdentifier(cloneNodeId, 'canvas_clone_node_id');
-}
-
-function recoveryReportFrom({ result, durationMs, preservedCandidateCounts: counts }: JsonObject) {
-  const isCount = (value: unknown): value is number => isFiniteNumber(value) && value >= 0;
-  if (result !== 'restored' && result !== 'failed') throw new Error('canvas_recovery_result_invalid');
-  if (durationMs !== undefined && !isCount(durationMs)) throw new Error('canvas_recovery_duration_invalid');
-  if (counts !== undefined && !(isObject(counts) && Object.values(counts).every(isCount))) {
-    throw new Error('canvas_recovery_counts_invalid');
-  }
-  const rounded = Object.entries(counts ?? {}).map(([name, count]) => [name, Math.round(count as number)]);
+function rounded({ result, durationMs, preservedCandidateCounts: counts }: RecoveryReport) {
+  const whole = Object.entries(counts ?? {}).map(([name, count]) => [name, Math.round(count)]);
   return {
     result,
     ...(durationMs !== undefined && { durationMs: Math.round(durationMs) }),
-    ...(counts !== undefined && { preservedCandidateCounts: Object.fromEntries(rounded) }),
+    ...(counts !== undefined && { preservedCandidateCounts: Object.fromEntries(whole) }),
   };
 }

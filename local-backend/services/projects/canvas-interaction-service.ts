@@ -1,11 +1,8 @@
 // Points the workspace at nodes and shares which ones are selected. Nothing here changes a project.
-import {
-  DEFAULT_PROJECT_ID,
-  projectIdFrom,
-  requireIdentifiers,
-  requirePayload,
-} from '../../../config/contracts/identifiers.ts';
-import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
+import type { NODE_FOCUS, NODE_SELECTION } from '../../../config/contracts/canvas-requests.ts';
+import { DEFAULT_PROJECT_ID, projectIdFrom } from '../../../config/contracts/identifiers.ts';
+import type { InProject } from '../../../config/contracts/operations/inputs.ts';
+import type { Of } from '../../../config/contracts/schema.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { openCanvas } from '../../repositories/manager/open-canvas.ts';
 import type { ProjectEventBus } from './project-event-bus.ts';
@@ -17,12 +14,9 @@ export function createCanvasInteractionService(
   const selections = new Map<string, readonly string[]>();
 
   return Object.freeze({
-    async focus(value: unknown) {
-      const request = requirePayload(value);
+    async focus(request: Of<typeof NODE_FOCUS>) {
       const projectId = projectIdFrom(request);
-      const nodeIds = requireIdentifiers(request.nodeIds, 'canvas_node_ids');
-      const padding = optionalNumber(request.padding, 2, 'canvas_focus_padding_invalid');
-      const duration = optionalNumber(request.duration, 5000, 'canvas_focus_duration_invalid');
+      const { nodeIds, padding, duration } = request;
       const snapshot = await openCanvas(repository, projectId, request.canvasId);
       const { revision, document, currentCanvasId } = snapshot;
       const present = new Set(document.nodes.map(({ id }) => id));
@@ -37,11 +31,9 @@ export function createCanvasInteractionService(
     },
 
     /** Selects on the canvas that is open; an empty list clears the selection. */
-    async selection(value: unknown) {
-      const request = requirePayload(value);
+    async selection(request: InProject & Of<typeof NODE_SELECTION>) {
       const projectId = projectIdFrom(request);
-      const isCleared = Array.isArray(request.nodeIds) && request.nodeIds.length === 0;
-      const nodeIds = isCleared ? [] : requireIdentifiers(request.nodeIds, 'canvas_node_ids');
+      const { nodeIds } = request;
       const { revision, document } = await repository.openProject(projectId);
       const present = new Set(document.nodes.map(({ id }) => id));
       if (!nodeIds.every((id) => present.has(id))) throw new Error('canvas_node_not_found');
@@ -55,10 +47,4 @@ export function createCanvasInteractionService(
       return { projectId, nodeIds: [...(selections.get(projectId) ?? [])] };
     },
   });
-}
-
-function optionalNumber(value: unknown, maximum: number, code: string): number | undefined {
-  if (value === undefined) return undefined;
-  if (!isFiniteNumber(value) || value < 0 || value > maximum) throw new Error(code);
-  return value;
 }

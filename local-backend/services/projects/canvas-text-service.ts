@@ -1,8 +1,10 @@
 // Reads and changes of the texts inside canvas nodes, piece by piece.
 import { buildCanvasDelta } from '../../../config/canvas-model/document/canvas-delta.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
-import { isNonEmptyText, isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import type { TEXT_READING, TEXT_SEARCH, TextEditing } from '../../../config/contracts/canvas-requests.ts';
+import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
+import { isNonEmptyText, isObject, textOf } from '../../../config/contracts/json-values.ts';
+import type { Of } from '../../../config/contracts/schema.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { openCanvas } from '../../repositories/manager/open-canvas.ts';
 import {
@@ -17,20 +19,17 @@ const DEFAULT_MATCHES = 50;
 
 export function createCanvasTextService(repository: ProjectStoreManager) {
   return Object.freeze({
-    async grepText(value: unknown) {
-      const request = requirePayload(value);
+    async grepText(request: Of<typeof TEXT_SEARCH>) {
       const projectId = projectIdFrom(request);
       const { revision, document } = await openCanvas(repository, projectId, request.canvasId);
       const limit = Number(request.limit) || DEFAULT_MATCHES;
       return { projectId, revision, matches: grepCanvasText(document, request.keyword, limit) };
     },
 
-    async readText(value: unknown) {
-      const request = requirePayload(value);
+    async readText(request: Of<typeof TEXT_READING>) {
       const projectId = projectIdFrom(request);
-      const nodeId = requireIdentifier(request.nodeId, 'canvas_node_id');
       const { revision, document } = await openCanvas(repository, projectId, request.canvasId);
-      const { start, length } = request;
+      const { nodeId, start, length } = request;
       return {
         projectId,
         revision,
@@ -38,12 +37,10 @@ export function createCanvasTextService(repository: ProjectStoreManager) {
       };
     },
 
-    async applyTextEdits(value: unknown) {
-      const request = requirePayload(value);
+    async applyTextEdits(request: TextEditing) {
       const projectId = projectIdFrom(request);
-      const { actionId } = request;
-      if (actionId !== undefined) requireIdentifier(actionId, 'agent_action_id');
-      const snapshot = await openCanvas(repository, projectId, request.canvasId);
+      const { actionId, nodeId, canvasId } = request;
+      const snapshot = await openCanvas(repository, projectId, canvasId);
       const { revision, document: before } = snapshot;
       if (request.expectedRevision !== revision) {
         return { ok: false as const, error: 'revision_conflict', current: snapshot };
@@ -54,10 +51,9 @@ export function createCanvasTextService(repository: ProjectStoreManager) {
         return { ok: false as const, error: 'canvas_text_anchor_conflict', contentHash, results };
       }
       const { document, contentHash, previousContentHash, details } = change;
-      const nodeId = request.nodeId as string;
       const canvasUpdate = buildCanvasDelta(before, document);
       const answer = await repository.transact(projectId, {
-        ...(request.canvasId !== undefined && { canvasId: request.canvasId as string }),
+        ...(canvasId !== undefined && { canvasId }),
         expectedRevision: revision,
         document,
         action: 'canvas.text.delta.apply',
@@ -77,10 +73,9 @@ export function createCanvasTextService(repository: ProjectStoreManager) {
   });
 }
 
-function changeText(document: CanvasDocument, request: JsonObject) {
-  const nodeId = requireIdentifier(request.nodeId, 'canvas_node_id');
+function changeText(document: CanvasDocument, request: TextEditing) {
   const expectedHash = textOf(request.expectedContentHash);
-  const { edits } = request;
+  const { nodeId, edits } = request;
   if (!isAnchored(edits)) {
     const change = applyCanvasTextEdits(document, nodeId, fieldOf(request), expectedHash, edits);
     return { ok: true as const, ...change, details: {} };
@@ -105,6 +100,6 @@ function backingDocumentWrites(document: CanvasDocument, nodeId: string, field: 
   return field === 'text' && isNonEmptyText(documentId) ? [{ documentId, nodeId, text: data?.text }] : [];
 }
 
-function fieldOf({ field }: JsonObject): string {
+function fieldOf({ field }: { field?: string }): string {
   return textOf(field) || 'text';
 }

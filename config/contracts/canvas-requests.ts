@@ -1,0 +1,101 @@
+// What everyone may ask of a canvas who does not hold its document: agents, integrations, plug-ins and the phone.
+import { IDENTIFIER } from './identifiers.ts';
+import { MAX_CLONES } from './limits.ts';
+import { ON_CANVAS } from './operations/inputs.ts';
+import {
+  between,
+  byName,
+  coded,
+  count,
+  list,
+  loose,
+  type Of,
+  oneOf,
+  optional,
+  record,
+  textLike,
+  where,
+} from './schema.ts';
+
+const MOST_NAMED = 100;
+
+const id = (code: string) => coded(code, textLike(IDENTIFIER));
+const NODE_ID = id('canvas_node_id_invalid');
+const NODE_IDS = coded(
+  'canvas_node_ids_duplicate',
+  where(
+    coded('canvas_node_ids_invalid', list(textLike(IDENTIFIER), 1, MOST_NAMED)),
+    (ids) => new Set(ids).size === ids.length,
+  ),
+);
+const EXPECTED_REVISION = coded('canvas_expected_revision_invalid', count);
+
+export const NODE_CLONE = record({
+  sourceNodeId: id('canvas_source_node_id_invalid'),
+  cloneNodeId: id('canvas_clone_node_id_invalid'),
+});
+export type NodeClone = Of<typeof NODE_CLONE>;
+export const CLONING = record({
+  ...ON_CANVAS,
+  expectedRevision: EXPECTED_REVISION,
+  ...NODE_CLONE.members,
+});
+export const BATCH_CLONING = record({
+  ...ON_CANVAS,
+  expectedRevision: EXPECTED_REVISION,
+  clones: coded('canvas_clones_invalid', list(coded('canvas_clone_invalid', NODE_CLONE), 1, MAX_CLONES)),
+});
+
+export const TEXT_SEARCH = record({
+  ...ON_CANVAS,
+  keyword: loose<string>(),
+  limit: optional(loose<number>()),
+});
+/** A field of a node's data; its text when absent. */
+const NODE_FIELD = { nodeId: NODE_ID, field: optional(loose<string>()) };
+export const TEXT_READING = record({
+  ...ON_CANVAS,
+  ...NODE_FIELD,
+  start: optional(loose<number>()),
+  length: optional(loose<number>()),
+});
+export const TEXT_EDITING = record({
+  ...ON_CANVAS,
+  /** Of the agent's action that the edit belongs to. */
+  actionId: optional(id('agent_action_id_invalid')),
+  ...NODE_FIELD,
+  expectedRevision: loose<number>(),
+  expectedContentHash: loose<string>(),
+  edits: loose<readonly unknown[]>(),
+  summary: optional(loose<string>()),
+});
+export type TextEditing = Of<typeof TEXT_EDITING>;
+
+export const EXECUTION_PLANNING = record({ ...ON_CANVAS, groupId: id('canvas_group_id_invalid') });
+export const LORE_ANCHORING = record({
+  ...ON_CANVAS,
+  nodeId: NODE_ID,
+  anchor: loose<Readonly<Record<string, unknown>>>(),
+  expectedRevision: loose<number>(),
+});
+
+export const NODE_FOCUS = record({
+  ...ON_CANVAS,
+  nodeIds: NODE_IDS,
+  padding: optional(coded('canvas_focus_padding_invalid', between(0, 2))),
+  /** In milliseconds. */
+  duration: optional(coded('canvas_focus_duration_invalid', between(0, 5000))),
+});
+const isCleared = (ids: unknown) => Array.isArray(ids) && ids.length === 0;
+/** Of the canvas that is open; an empty list clears the selection. */
+export const NODE_SELECTION = record({
+  nodeIds: { ...NODE_IDS, test: (ids: unknown) => isCleared(ids) || NODE_IDS.test(ids) },
+});
+
+const FIGURE = between(0, Number.MAX_VALUE);
+export const RECOVERY_REPORT = record({
+  ...ON_CANVAS,
+  result: coded('canvas_recovery_result_invalid', oneOf('restored', 'failed')),
+  durationMs: optional(coded('canvas_recovery_duration_invalid', FIGURE)),
+  preservedCandidateCounts: optional(coded('canvas_recovery_counts_invalid', byName(FIGURE))),
+});
