@@ -1,6 +1,7 @@
 // The texts that programs, tools and log readers get for a failure, where it is more than the bare code. What people read
 // stands in `messages/`.
 import { FILM_TOOL_MESSAGES } from './messages/film-tools.ts';
+import { MEDIA_REQUEST_MESSAGES } from './messages/media-requests.ts';
 import type { MessageTable } from './messages/message-table.ts';
 import { PICTURE_RESULT_MESSAGES } from './messages/picture-results.ts';
 import { SUBTITLE_TOOL_MESSAGES } from './messages/subtitle-tools.ts';
@@ -9,6 +10,7 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   ...asReadInChinese(FILM_TOOL_MESSAGES),
   ...asReadInChinese(SUBTITLE_TOOL_MESSAGES),
   ...asReadInChinese(PICTURE_RESULT_MESSAGES),
+  ...asReadInChinese(MEDIA_REQUEST_MESSAGES),
   AGENT_BRIDGE_PORT_INVALID: 'QUILLION_AGENT_PORT is "{port}", but has to be a port from 1 to 65535.',
   AGENT_BRIDGE_START_FAILED: 'AGENT_BRIDGE_START_FAILED:{reason}',
   AGENT_BRIDGE_STOP_FAILED: 'AGENT_BRIDGE_STOP_FAILED:{reason}',
@@ -25,6 +27,7 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   DESKTOP_CONFIGURATION_CHANGED: '通用配置已更改，请读取最新内容后重试。',
   DESKTOP_CONFIGURATION_INVALID: '通用配置 JSON 无法读取，请更正文件内容后重试。',
   MEDIA_GRAPH_MODEL_VIEW_REQUIRED: '三维参考图自动渲染未完成：{reason} 尚未提交图片生成。',
+  MEDIA_WORKFLOW_CONTROL_UNKNOWN: '当前工作流尚未确认这些模型参数，请刷新参数菜单后重试。',
   PROJECT_METHOD_NOT_BUILT: 'PROJECT_METHOD_NOT_BUILT:{method}',
   REQUEST_BODY_TOO_LARGE: '请求体超过 {maxBytes} 字节安全限制',
   VOICE_LIBRARY_UNAVAILABLE: '音色库服务未连接。',

@@ -1,5 +1,6 @@
 import { MEDIA_ACTIONS } from '../../config/contracts/media/media-actions.ts';
 import { FILM_TOOL_MESSAGES } from '../../config/contracts/messages/film-tools.ts';
+import { MEDIA_REQUEST_MESSAGES } from '../../config/contracts/messages/media-requests.ts';
 import { PICTURE_RESULT_MESSAGES } from '../../config/contracts/messages/picture-results.ts';
 import { SUBTITLE_TOOL_MESSAGES } from '../../config/contracts/messages/subtitle-tools.ts';
 import { CANVAS_ENGLISH } from './english/canvas.ts';
@@ -61,8 +62,8 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     WEB_PAGES_ENGLISH,
     WORKFLOWS_ENGLISH,
     // Cards of older projects hold these as sentences.
-    ...[FILM_TOOL_MESSAGES, SUBTITLE_TOOL_MESSAGES, PICTURE_RESULT_MESSAGES].map((messages) =>
-      Object.fromEntries(Object.values(messages)),
+    ...[FILM_TOOL_MESSAGES, SUBTITLE_TOOL_MESSAGES, PICTURE_RESULT_MESSAGES, MEDIA_REQUEST_MESSAGES].map(
+      (messages) => Object.fromEntries(Object.values(messages)),
     ),
   ].flatMap((area) => Object.entries(area)),
 );

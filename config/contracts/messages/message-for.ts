@@ -20,6 +20,7 @@ import { GENERATION_MESSAGES } from './generation.ts';
 import { LOCAL_EDIT_MESSAGES } from './local-edits.ts';
 import { LOCAL_MEDIA_MESSAGES } from './local-media.ts';
 import { MEDIA_MESSAGES } from './media.ts';
+import { MEDIA_REQUEST_MESSAGES } from './media-requests.ts';
 import type { Language, MessageTable, Sentence } from './message-table.ts';
 import { MODEL_MESSAGES } from './models.ts';
 import { PICTURE_RESULT_MESSAGES } from './picture-results.ts';
@@ -57,6 +58,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   LOCAL_EDIT_MESSAGES,
   LOCAL_MEDIA_MESSAGES,
   MEDIA_MESSAGES,
+  MEDIA_REQUEST_MESSAGES,
   MODEL_MESSAGES,
   PICTURE_RESULT_MESSAGES,
   PICTURE_TOOL_MESSAGES,

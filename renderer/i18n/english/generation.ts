@@ -20,7 +20,6 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '正在取消，等待运行结束': 'Cancelling, waiting for it to end',
   正在写回画布: 'Writing to the canvas',
   结果待确认: 'Outcome still to be confirmed',
-  '请选择有效的图片画幅比例。': 'Choose a valid format for the picture.',
   '模型配置文件无效，原参数已保留；修复文件后会自动同步':
     'The model’s configuration file is damaged. Your settings are kept until it is mended.',
   当前生成方式尚未接入执行模板: 'This way of generating can’t be run yet',
@@ -34,7 +33,6 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '当前生成方式与操作不匹配。': 'This way of generating does not fit what you asked for.',
   '请先明确这个模型要采用哪种编辑方式，原选择已保留。':
     'First choose how this model is to edit. Your choice is kept.',
-  '请选择有效的选区运动方式。': 'Choose how the selection moves.',
   '模型配置文件无效，请修复后再生成；原文件和节点参数已保留。':
     'The model’s configuration file is damaged. Mend it, then generate. Nothing was changed.',
   '工作流存在多个尺寸输入，无法自动判断目标；请配置明确的输入绑定。':
@@ -64,11 +62,6 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '统一调色完成：{count} 个': 'Colours matched: {count}',
   '统一调色已停止，完成 {count} 个': 'Stopped. Colours matched: {count}',
   '统一调色仍在处理，请等待当前素材完成。': 'Colours are still being matched. Wait for the current one.',
-  '请选择已有素材的图像或视频作为调色基准。':
-    'Choose a picture or video whose colours the others are to take.',
-  '所选素材已改变，后续调色已停止。': 'The chosen media have changed. No more colours were matched.',
-  '当前素材的调色结果尚未确认，后续调色已停止；请查看原任务。':
-    'It is not certain yet what became of this one. No more colours were matched.',
   '当前工程尚未准备好，尚未开始生成。': 'The project is not ready yet. Nothing was started.',
   排队生成: 'Make one after another',
   '排队生成 {count} 个视频？': 'Make the videos one after another ({count})?',

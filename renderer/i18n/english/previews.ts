@@ -31,7 +31,6 @@ export const PREVIEWS_ENGLISH: Readonly<Record<string, string>> = {
   分镜导出缺少工程素材身份: 'The storyboard was exported, but can’t be found',
   '请从工程中的 3D 模型资产打开，才能保存多视角图片':
     'Open the model from the project to save pictures of it',
-  工程素材保存服务不可用: 'Pictures can’t be saved here',
   '工程身份已变化，请重新打开模型': 'Another project is open now. Open the model again.',
   无法导出多视角图片: 'The picture can’t be made',
   '多视角 PNG 超过工程导入上限，请缩小整图尺寸':
@@ -49,7 +48,6 @@ export const PREVIEWS_ENGLISH: Readonly<Record<string, string>> = {
   分镜: 'Storyboard',
   模型参考: 'Reference of the model',
   '此图只展示模型已有几何与贴图。': 'It shows only what the model has.',
-  '当前素材不是可预览的 3D 模型': 'This is no 3D model that can be shown',
   分镜计划: 'Storyboard plan',
   正面基准: 'Front',
   预览分镜: 'Preview the storyboard',

@@ -25,11 +25,6 @@ export const WORKFLOWS_ENGLISH: Readonly<Record<string, string>> = {
   '当前工作流没有源图投影控制，请选择已准备好的 ERP 全景方式。':
     'This workflow can’t project the picture. Choose a prepared panorama instead.',
   '等距柱状全景必须使用 2:1 的完整输出尺寸。': 'Such a panorama is twice as wide as it is high.',
-  '分镜产品的输出宽高必须同时为正整数。': 'Width and height of the storyboard are whole numbers above 0.',
-  '请同时填写宽度和高度，或重新选择画幅比例。': 'Enter both width and height, or choose a ratio.',
-  '请填写有效的像素尺寸。': 'Enter a size in pixels.',
-  '工作流有多个可接入素材的位置；请先明确每条连线的工作流输入绑定。':
-    'The workflow has several places for media. Say first where each link goes.',
   '当前工作流尚未确认这些模型参数，请刷新参数菜单后重试。':
     'The workflow doesn’t know these settings. Read its settings again, then retry.',
   '当前模型参数无效。': 'These settings don’t fit the model.',

@@ -3,6 +3,7 @@ import {
   mediaRatioDimensions,
   mediaResolutionLongestEdge,
 } from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject } from '../../../config/contracts/json-values.ts';
 import {
   type ControlValue,
@@ -93,7 +94,7 @@ function withPictureSize(
   const height = onlyOne(controls, ({ nodeField }) => nodeField === 'height');
   const isOpen = width && height && values[width.id] === undefined && values[height.id] === undefined;
   if (!isOpen) return values;
-  if (!sidesOfRatio(ratio)) throw new Error('请选择有效的图片画幅比例。');
+  if (!sidesOfRatio(ratio)) throw failure('picture_ratio_invalid');
   const intent = isNonEmptyText(resolution)
     ? { ...mediaRatioDimensions(ratio, mediaResolutionLongestEdge(resolution)) }
     : { aspectRatio: ratio };

@@ -192,7 +192,7 @@ export function projectVideoRegionTrackingSelection(
   if (!isTracked) return selection;
 
   const mode = settings.annotationTrackingMode ?? 'static';
-  if (mode !== 'static' && mode !== 'sam3') throw new Error('请选择有效的选区运动方式。');
+  if (mode !== 'static' && mode !== 'sam3') throw failure('selection_motion_invalid');
   const declared = controlsOfMode(product.capabilityProfile, selection.modeId).map(({ id }) => id);
   const parameters: Record<string, ControlValue> = {
     ...selection.parameters,

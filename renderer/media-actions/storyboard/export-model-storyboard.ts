@@ -91,7 +91,7 @@ const UNANSWERED = /^(?:import_outcome_unknown|ECONNRESET|AGENT_BRIDGE_CHILD_EXI
 export async function exportModelStoryboard(options: ModelStoryboardOptions): Promise<ModelStoryboardResult> {
   const { projectId, canvasId, modelAssetId, sourceNodeId, settings, signal } = options;
   const backend = getLocalBackend({ projectId, canvasId });
-  if (!canImportPictures(backend)) throw new Error('工程素材保存服务不可用');
+  if (!canImportPictures(backend)) throw failure('model_pictures_unsavable');
   const plan = buildStoryboardPlan(settings);
   const view = viewOf(options);
   const dimensions = view.referenceMode ? SINGLE_VIEW : storyboardSheetSize(plan);

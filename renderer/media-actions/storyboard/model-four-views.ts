@@ -1,4 +1,5 @@
 // Saves a 3D model's four sides as one picture, as its preview shows it.
+import { failure } from '../../../config/contracts/failure.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { FourViewRequest } from '../../media/models/model-pictures.ts';
@@ -22,7 +23,7 @@ export async function saveModelFourViews(
 ): Promise<{ assetId: string; name: string }> {
   const { projectId, canvasId, modelAssetId, sourceNodeId, label, modelRotation, modelSha256 } = request;
   const backend = getLocalBackend({ projectId, canvasId });
-  if (!canImportPictures(backend)) throw new Error('工程素材保存服务不可用');
+  if (!canImportPictures(backend)) throw failure('model_pictures_unsavable');
   const preset = MODEL_STORYBOARD_DEFAULT_PRESET;
   const { sheet, heading } = request.photograph(preset);
   const id = randomUUID().replaceAll('-', '');

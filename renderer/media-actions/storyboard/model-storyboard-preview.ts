@@ -1,5 +1,6 @@
 // Opens a 3D model so that its storyboard can be planned and photographed.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { resourceModelRotation } from '../../media/resources/model-view.ts';
 import { resourceModelFormat } from '../../media/resources/preview-kind.ts';
@@ -22,7 +23,7 @@ export function modelStoryboardPreview(
   const names = [path, title, label];
   const fileName = names.find((name) => resourceModelFormat('', name)) ?? label;
   const format = resourceModelFormat(href, fileName, mimeType);
-  if (!format) throw new Error('当前素材不是可预览的 3D 模型');
+  if (!format) throw failure('model_not_previewable');
   const settings = { ...given, storyboardSourceKind: 'model', storyboardSourceAssetId: assetId };
   requireStoryboardModelSource(settings, assetId, {
     kind: 'model',

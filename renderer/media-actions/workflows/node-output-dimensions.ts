@@ -4,6 +4,7 @@ import {
   mediaRatioDimensions,
   mediaResolutionLongestEdge,
 } from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { ratioAskedFor, sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
@@ -19,9 +20,9 @@ export function nodeOutputDimensions(
   source?: Partial<Dimensions>,
 ): Dimensions {
   const { width, height } = data;
-  if (isGiven(width) !== isGiven(height)) throw new Error('请同时填写宽度和高度，或重新选择画幅比例。');
+  if (isGiven(width) !== isGiven(height)) throw failure('MEDIA_SIZE_INCOMPLETE');
   if (isGiven(width)) {
-    if (!isFiniteNumber(width) || !isFiniteNumber(height)) throw new Error('请填写有效的像素尺寸。');
+    if (!isFiniteNumber(width) || !isFiniteNumber(height)) throw failure('media_size_invalid');
     return { width, height };
   }
   const { editorSettings: settings = {} } = data;
@@ -48,7 +49,7 @@ function storyboardSize(data: NodeData, settings: JsonObject): Dimensions | unde
   const { width, height } = parameters;
   if ((!isGiven(width) && !isGiven(height)) || (chosen && chosen !== productId)) return undefined;
   if (!isPositiveWhole(width) || !isPositiveWhole(height)) {
-    throw new Error('分镜产品的输出宽高必须同时为正整数。');
+    throw failure('storyboard_product_size_invalid');
   }
   return { width, height };
 }
@@ -73,7 +74,7 @@ function ratioOf(
 }
 
 function requireRatio(ratio: unknown): string {
-  if (!sidesOfRatio(ratio)) throw new Error('请选择有效的图片画幅比例。');
+  if (!sidesOfRatio(ratio)) throw failure('picture_ratio_invalid');
   return String(ratio);
 }
 

@@ -75,11 +75,10 @@ export function workflowControlValues(
   { mediaControls = {} }: NodeData,
 ): ComfyInputValue[] {
   if (controls.length === 0) {
-    if (Object.keys(mediaControls).length > 0)
-      throw new Error('当前工作流尚未确认这些模型参数，请刷新参数菜单后重试。');
+    if (Object.keys(mediaControls).length > 0) throw failure('MEDIA_WORKFLOW_CONTROL_UNKNOWN');
     return [];
   }
-  if (!audioControlValuesWellFormed(mediaControls)) throw new Error('当前模型参数无效。');
+  if (!audioControlValuesWellFormed(mediaControls)) throw failure('workflow_controls_invalid');
   const issue = audioControlInputIssue(
     { controls: mediaControls },
     { controls: controls.map(({ control }) => control) },
@@ -111,7 +110,7 @@ export function singleWorkflowMediaInput(graph: unknown): WorkflowMediaInput | u
     }),
   );
   if (candidates.length > 1) {
-    throw new Error('工作流有多个可接入素材的位置；请先明确每条连线的工作流输入绑定。');
+    throw failure('workflow_places_unclear');
   }
   return candidates[0];
 }

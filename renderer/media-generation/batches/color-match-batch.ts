@@ -1,5 +1,6 @@
 // Gives several pictures and films the colours of one of them, one after another.
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { readStored } from './video-queue.ts';
@@ -34,7 +35,7 @@ export async function runColorMatchBatch(
     const reference = find(await read(), referenceNodeId);
     const referenceAssetId = assetOf(reference);
     if (!reference || !referenceAssetId || !batch.nodeIds.includes(referenceNodeId)) {
-      throw new Error('请选择已有素材的图像或视频作为调色基准。');
+      throw failure('color_match_reference_missing');
     }
     const targets = [...new Set(batch.nodeIds)].filter((id) => id !== referenceNodeId);
     const outputs: string[] = [];
@@ -45,7 +46,7 @@ export async function runColorMatchBatch(
       const now = find(document, referenceNodeId);
       const sourceAssetId = assetOf(target);
       if (!target || !sourceAssetId || now?.type !== reference.type || assetOf(now) !== referenceAssetId) {
-        throw new Error('所选素材已改变，后续调色已停止。');
+        throw failure('color_match_media_changed');
       }
       const actionId = ACTIONS[target.type];
       const known = new Set(document.nodes.map(({ id }) => id));
@@ -58,7 +59,7 @@ export async function runColorMatchBatch(
         const isNew = !known.has(node.id) && node.type === target.type && assetOf(node) !== '';
         return isNew && by === actionId && of === sourceAssetId && isMatch;
       });
-      if (!made) throw new Error('当前素材的调色结果尚未确认，后续调色已停止；请查看原任务。');
+      if (!made) throw failure('color_match_result_unclear');
       outputs.push(made.id);
       onProgress(outputs.length, targets.length);
     }

@@ -151,7 +151,7 @@ function imageInput(node: CanvasNode, edited: string | undefined): CodexImageReq
   const data = askedShape(node, edited === undefined ? 'generate' : 'edit', { side: CODEX_SIDE });
   const [width, height] = [data.width, data.height].map((side) => (isFiniteNumber(side) ? side : undefined));
   if ((width === undefined) !== (height === undefined)) {
-    throw failure('MEDIA_SIZE_INCOMPLETE', { text: '请同时填写宽度和高度，或重新选择画幅比例。' });
+    throw failure('MEDIA_SIZE_INCOMPLETE');
   }
   const connected = (data.connectedInputAssets ?? []).map(({ assetId }) => assetId);
   const references = [...new Set([edited, ...connected].filter(isNonEmptyText))];

@@ -143,10 +143,7 @@ function ownControlValues(graph: JsonObject, { mediaControls = {} }: NodeData): 
   );
   return Object.entries(mediaControls).map(([key, value]) => {
     const place = places.get(key);
-    if (!place) {
-      const text = '当前工作流尚未确认这些模型参数，请刷新参数菜单后重试。';
-      throw failure('MEDIA_WORKFLOW_CONTROL_UNKNOWN', { text });
-    }
+    if (!place) throw failure('MEDIA_WORKFLOW_CONTROL_UNKNOWN');
     return { ...place, value };
   });
 }

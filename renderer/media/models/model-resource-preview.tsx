@@ -1,6 +1,6 @@
 import { Grid2x2, ImageIcon, RotateCcw, TriangleAlert } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { sha256BytesHex } from '../../../config/contracts/values/sha256.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -231,7 +231,7 @@ async function takePictures(
   if (!projectId || !sourceAssetId) {
     throw new Error('请从工程中的 3D 模型资产打开，才能保存多视角图片');
   }
-  if (!modelPictures) throw new Error('工程素材保存服务不可用');
+  if (!modelPictures) throw failure('model_pictures_unsavable');
   const modelRotation = resourceModelRotation(props.modelRotation);
   const model = { projectId, canvasId, modelAssetId: sourceAssetId, sourceNodeId, modelRotation };
   const hrefOf = (assetId: string, name: string) => resourceAssetHref(assetId, projectId, name);

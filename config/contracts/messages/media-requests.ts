@@ -1,0 +1,35 @@
+import type { MessageTable } from './message-table.ts';
+
+/** What a picture, film or sound was asked for with, and can't be made with. */
+export const MEDIA_REQUEST_MESSAGES: MessageTable = {
+  picture_ratio_invalid: ['请选择有效的图片画幅比例。', 'Choose a valid format for the picture.'],
+  MEDIA_SIZE_INCOMPLETE: [
+    '请同时填写宽度和高度，或重新选择画幅比例。',
+    'Enter both width and height, or choose a ratio.',
+  ],
+  media_size_invalid: ['请填写有效的像素尺寸。', 'Enter a size in pixels.'],
+  storyboard_product_size_invalid: [
+    '分镜产品的输出宽高必须同时为正整数。',
+    'Width and height of the storyboard are whole numbers above 0.',
+  ],
+  workflow_controls_invalid: ['当前模型参数无效。', 'These settings don’t fit the model.'],
+  workflow_places_unclear: [
+    '工作流有多个可接入素材的位置；请先明确每条连线的工作流输入绑定。',
+    'The workflow has several places for media. Say first where each link goes.',
+  ],
+  selection_motion_invalid: ['请选择有效的选区运动方式。', 'Choose how the selection moves.'],
+  color_match_reference_missing: [
+    '请选择已有素材的图像或视频作为调色基准。',
+    'Choose a picture or video whose colours the others are to take.',
+  ],
+  color_match_media_changed: [
+    '所选素材已改变，后续调色已停止。',
+    'The chosen media have changed. No more colours were matched.',
+  ],
+  color_match_result_unclear: [
+    '当前素材的调色结果尚未确认，后续调色已停止；请查看原任务。',
+    'It is not certain yet what became of this one. No more colours were matched.',
+  ],
+  model_pictures_unsavable: ['工程素材保存服务不可用', 'Pictures can’t be saved here'],
+  model_not_previewable: ['当前素材不是可预览的 3D 模型', 'This is no 3D model that can be shown'],
+};
