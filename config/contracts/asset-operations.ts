@@ -240,22 +240,10 @@ export interface AlreadyDone {
 
 export type FileChangeAnswer = AssetUpdateAnswer | AlreadyDone;
 
-export interface RelinkedBytes extends ChangeOfAsset {
-  dataBase64: string;
-  name?: string;
-  mimeType?: string;
-}
-
 export interface UploadReleased {
   ok: true;
   projectId: string;
   operationId: string;
-}
-
-export interface AssetFolderChange {
-  /** "folder:" and 1 to 80 letters, digits, "_" or "-". */
-  folderId: string;
-  expectedRevision: number;
 }
 
 export interface FileContent {
@@ -263,12 +251,4 @@ export interface FileContent {
   assetId: string;
   content: string;
   sha256: string;
-}
-
-export interface FileContentWrite extends ChangeOfAsset {
-  content: string;
-  /** Of the content that this one replaces. */
-  expectedSha256?: string;
-  actionId?: string;
-  fileWriteBasis?: unknown;
 }

@@ -4,26 +4,37 @@ import { assetImportBatchFrom } from '../asset-import-request.ts';
 import { assetMetadataUpdateFrom } from '../asset-metadata-patch.ts';
 import type {
   AssetBlobGcPlan,
-  AssetFolderChange,
   AssetImported,
   AssetPromotion,
   AssetsImported,
   AssetUpdateAnswer,
   CanvasWriteAnswer,
-  ChangeOfAsset,
   FileChangeAnswer,
   FileContent,
-  FileContentWrite,
   OwnedFileImport,
   OwnedFileImported,
   ProjectFileEntry,
-  RelinkedBytes,
   SingleAssetImport,
   StagedUpload,
   UploadCommit,
   UploadCommitAnswer,
   UploadReleased,
 } from '../asset-operations.ts';
+import {
+  ASSET_FILING,
+  ASSET_HIDING,
+  ASSET_PURGE,
+  FILE_CHANGE,
+  FILE_READING,
+  FILE_RELINKING,
+  FILE_RENAMING,
+  FILE_WRITING,
+  FOLDER_CREATION,
+  FOLDER_DELETION,
+  FOLDER_RENAMING,
+  UPLOAD_ABORT,
+  UPLOAD_RELEASE,
+} from '../asset-requests.ts';
 import { LONGEST_TEXT } from '../cloud-media/answer-sizes.ts';
 import type { JsonObject } from '../json-values.ts';
 import type {
@@ -66,7 +77,7 @@ export const ASSETS = {
   projectAssetSetHidden: operation({
     channel: 'project:asset-hidden',
     route: 'POST /api/assets/visibility',
-    input: inProject(loose<OnCanvas & ChangeOfAsset & { hidden: boolean }>()),
+    input: inProject(ASSET_HIDING),
     answer: answers<CanvasWriteAnswer>(),
     store: 'setAssetHidden',
     service: 'assetService.setHidden',
@@ -75,7 +86,7 @@ export const ASSETS = {
     channel: 'project:asset-purge',
     route: 'POST /api/assets/purge',
     scope: 'canvas',
-    input: inProject(loose<OnCanvas & ChangeOfAsset>()),
+    input: inProject(ASSET_PURGE),
     answer: answers<CanvasWriteAnswer>(),
     store: 'purgeAsset',
     service: 'assetService.purge',
@@ -83,7 +94,7 @@ export const ASSETS = {
   projectAssetFolderCreate: operation({
     channel: 'project:asset-folder-create',
     route: 'POST /api/assets/folders/create',
-    input: inProject(loose<OnCanvas & AssetFolderChange & { name: string }>()),
+    input: inProject(FOLDER_CREATION),
     answer: answers<CanvasWriteAnswer>(),
     store: 'createAssetFolder',
     service: 'assetService.createFolder',
@@ -91,7 +102,7 @@ export const ASSETS = {
   projectAssetFolderRename: operation({
     channel: 'project:asset-folder-rename',
     route: 'POST /api/assets/folders/rename',
-    input: inProject(loose<OnCanvas & AssetFolderChange & { name: string }>()),
+    input: inProject(FOLDER_RENAMING),
     answer: answers<CanvasWriteAnswer>(),
     store: 'renameAssetFolder',
     service: 'assetService.renameFolder',
@@ -99,7 +110,7 @@ export const ASSETS = {
   projectAssetFolderDelete: operation({
     channel: 'project:asset-folder-delete',
     route: 'POST /api/assets/folders/delete',
-    input: inProject(loose<OnCanvas & AssetFolderChange>()),
+    input: inProject(FOLDER_DELETION),
     answer: answers<CanvasWriteAnswer>(),
     store: 'deleteAssetFolder',
     service: 'assetService.deleteFolder',
@@ -107,7 +118,7 @@ export const ASSETS = {
   projectAssetSetFolder: operation({
     channel: 'project:asset-set-folder',
     route: 'POST /api/assets/folders/assign',
-    input: inProject(loose<OnCanvas & ChangeOfAsset & { folderId: string | null }>()),
+    input: inProject(ASSET_FILING),
     answer: answers<CanvasWriteAnswer>(),
     store: 'setAssetFolder',
     service: 'assetService.setFolder',
@@ -168,7 +179,7 @@ export const ASSET_FILES = {
   projectRelinkAssetBytes: operation({
     channel: 'project:asset-relink-bytes',
     route: 'POST /api/assets/relink',
-    input: inProject(loose<RelinkedBytes>()),
+    input: inProject(FILE_RELINKING),
     answer: answers<AssetUpdateAnswer>(),
     service: 'fileService.relink',
   }),
@@ -188,7 +199,7 @@ export const ASSET_FILES = {
   projectFileContentRead: operation({
     channel: 'web-page:content-read',
     route: 'GET /api/files/content?projectId&assetId',
-    input: inProject(loose<{ assetId: string }>()),
+    input: inProject(FILE_READING),
     answer: answers<FileContent>(),
     service: 'fileService.readContent',
   }),
@@ -196,7 +207,7 @@ export const ASSET_FILES = {
     channel: 'web-page:content-write',
     route: 'PUT /api/files/content',
     scope: 'canvas',
-    input: inProject(loose<OnCanvas & FileContentWrite>()),
+    input: inProject(FILE_WRITING),
     answer: answers<AssetUpdateAnswer>(),
     service: 'fileService.writeContent',
   }),
@@ -268,19 +279,19 @@ export const ASSET_ROUTES = {
   fileRename: serverOperation({
     route: 'POST /api/files/rename',
     service: 'fileService.rename',
-    input: inProject(loose<ChangeOfAsset & { newName: string }>()),
+    input: inProject(FILE_RENAMING),
     answer: answers<AssetUpdateAnswer>(),
   }),
   fileDelete: serverOperation({
     route: 'POST /api/files/delete',
     service: 'fileService.delete',
-    input: inProject(loose<ChangeOfAsset>()),
+    input: inProject(FILE_CHANGE),
     answer: answers<FileChangeAnswer>(),
   }),
   fileRestore: serverOperation({
     route: 'POST /api/files/restore',
     service: 'fileService.restore',
-    input: inProject(loose<ChangeOfAsset>()),
+    input: inProject(FILE_CHANGE),
     answer: answers<FileChangeAnswer>(),
   }),
   upload: serverOperation({
@@ -296,13 +307,13 @@ export const ASSET_ROUTES = {
   }),
   uploadFinalize: serverOperation({
     route: 'POST /api/upload/commit/finalize',
-    input: inProject(loose<{ operationId: string }>()),
+    input: inProject(UPLOAD_RELEASE),
     answer: answers<UploadReleased>(),
     service: 'fileService.finalize',
   }),
   uploadAbort: serverOperation({
     route: ['POST /api/upload/commit/abort', 'POST /api/upload/staging/delete'],
-    input: inProject(loose<{ operationId?: string; paths: string[] }>()),
+    input: inProject(UPLOAD_ABORT),
     answer: answers<UploadReleased>(),
     service: 'fileService.abort',
   }),

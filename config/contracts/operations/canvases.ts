@@ -15,8 +15,8 @@ import type {
   StoreWriteResult,
   WriteRefusal,
 } from '../project-answers.ts';
-import { loose, object } from '../schema.ts';
-import { inProject, type OnCanvas } from './inputs.ts';
+import { coded, loose, object, oneOf, record } from '../schema.ts';
+import { inProject, ON_CANVAS, type OnCanvas } from './inputs.ts';
 import { answers, operation } from './operation.ts';
 
 interface OneCanvas {
@@ -29,6 +29,12 @@ interface JpegArtifact extends OnCanvas {
   metadata?: Record<string, unknown>;
   expectedRevision: number;
 }
+
+const HISTORY_STEP = record({
+  ...ON_CANVAS,
+  action: coded('canvas_history_action_invalid', oneOf('undo', 'redo')),
+  expectedRevision: loose<number>(),
+});
 
 export const CANVASES = {
   projectCanvasMove: operation({
@@ -81,7 +87,7 @@ export const CANVASES = {
     channel: 'project:canvas-history-state',
     route: 'GET /api/canvas/history?projectId&canvasId',
     scope: 'canvas',
-    input: inProject(loose<OnCanvas>()),
+    input: inProject(record(ON_CANVAS)),
     answer: answers<CanvasHistoryState>(),
     store: 'canvasHistoryState',
   }),
@@ -89,7 +95,7 @@ export const CANVASES = {
     channel: 'project:canvas-history-step',
     route: 'POST /api/canvas/history',
     scope: 'canvas',
-    input: inProject(loose<OnCanvas & { action: 'undo' | 'redo'; expectedRevision: number }>()),
+    input: inProject(HISTORY_STEP),
     answer: answers<(StoreWriteResult & { history: CanvasHistoryState }) | WriteRefusal>(),
     store: 'canvasHistoryStep',
   }),

@@ -31,7 +31,7 @@ test('an operation checks its payload and picks the arguments', () => {
     ['projectList', 'anything', ['listProjects']],
     ['projectOpen', {}, 'project_id_invalid'],
     ['projectOpen', { projectId: 'p', more: 1 }, ['openProject', 'p']],
-    ['projectOpen', { projectId: 'p', canvasId: null }, ['openProject', 'p', { canvasId: null }]],
+    ['projectOpen', { projectId: 'p', canvasId: 'c' }, ['openProject', 'p', { canvasId: 'c' }]],
     ['projectMove', { projectId: 'p', nextProjectId: 'a:b' }, 'project_id_invalid'],
     ['projectBootstrap', bootstrap, ['bootstrap', 'default', bootstrap.initialDocument]],
     ['projectFlush', undefined, ['flush', 'default']],

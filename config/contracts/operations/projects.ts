@@ -1,6 +1,6 @@
 // Projects as a whole: listed, opened, named, moved, kept and thrown away.
 import type { CanvasDocument, CanvasViewport } from '../canvas-document.ts';
-import { projectIdFrom, requireProjectId } from '../identifiers.ts';
+import { PROJECT_ID, projectIdFrom } from '../identifiers.ts';
 import type { JsonObject } from '../json-values.ts';
 import type {
   BackupDirectory,
@@ -19,8 +19,16 @@ import type {
   RevisionConflict,
   StoreWriteResult,
 } from '../project-answers.ts';
-import { loose, object } from '../schema.ts';
-import { given, inNamedProject, inProject, nothing, perhapsInProject, projectAlone } from './inputs.ts';
+import { coded, loose, object, record, textLike } from '../schema.ts';
+import {
+  given,
+  inNamedProject,
+  inProject,
+  nothing,
+  ON_CANVAS,
+  perhapsInProject,
+  projectAlone,
+} from './inputs.ts';
 import { answers, operation } from './operation.ts';
 
 /** Which canvas of the file is the active one, and how it is looked at. */
@@ -57,7 +65,7 @@ export const PROJECTS = {
     // Without its verb, the path of a project named "deleted" lists the deleted ones.
     route: ['GET /api/projects/:projectId/open?canvasId', 'GET /api/projects/:projectId?canvasId'],
     scope: 'canvas',
-    input: inNamedProject(loose<{ canvasId?: string }>()),
+    input: inNamedProject(record({ canvasId: ON_CANVAS.canvasId })),
     answer: answers<ProjectSnapshot>(),
     store: {
       method: 'openProject',
@@ -131,11 +139,11 @@ export const PROJECTS = {
   projectMove: operation({
     channel: 'project:move',
     route: 'POST /api/projects/:projectId/move',
-    input: inNamedProject(loose<{ nextProjectId: string }>()),
+    input: inNamedProject(record({ nextProjectId: coded('project_id_invalid', textLike(PROJECT_ID)) })),
     answer: answers<ProjectMoved>(),
     store: {
       method: 'moveProject',
-      with: ({ projectId, nextProjectId }) => [projectId, requireProjectId(nextProjectId)],
+      with: ({ projectId, nextProjectId }) => [projectId, nextProjectId],
     },
   }),
   projectArchive: operation({

@@ -1,38 +1,42 @@
 // The texts of text nodes, and their versions.
+import { IDENTIFIER } from '../identifiers.ts';
 import type { RevisionConflict, StoreWriteResult } from '../project-answers.ts';
-import { loose } from '../schema.ts';
+import { coded, type Of, record, type Schema, textLike } from '../schema.ts';
 import type {
   TextDocument,
   TextDocumentVersion,
   TextDocumentVersionRecord,
   WrittenTextDocument,
 } from '../text-answers.ts';
-import { type InProject, inNamedProject, inProject, type OnCanvas } from './inputs.ts';
+import { type InProject, inNamedProject, inProject, ON_CANVAS } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
-interface TextDocumentRequest extends OnCanvas {
-  documentId: string;
-  [detail: string]: unknown;
-}
+/** What else there is depends on the operation; the store brings it into its form. */
+const TEXT = record({
+  ...ON_CANVAS,
+  documentId: coded('text_document_id_invalid', textLike(IDENTIFIER)),
+});
+type TextRequest = Of<typeof TEXT> & { readonly [detail: string]: unknown };
+const TEXT_REQUEST: Schema<TextRequest> = TEXT as Schema<TextRequest>;
 
 export const TEXT_DOCUMENTS = {
   projectTextDocumentRead: operation({
     channel: 'project:text-document-read',
     route: 'POST /api/projects/text-document/read',
-    input: inProject(loose<TextDocumentRequest>()),
+    input: inProject(TEXT_REQUEST),
     answer: answers<(InProject & TextDocument) | null>(),
     store: 'readTextDocument',
   }),
   projectTextDocumentWrite: operation({
     channel: 'project:text-document-write',
     route: 'POST /api/projects/text-document/write',
-    input: inProject(loose<TextDocumentRequest>()),
+    input: inProject(TEXT_REQUEST),
     answer: answers<WrittenTextDocument>(),
     store: 'writeTextDocument',
   }),
 };
 
-const version = inNamedProject(loose<TextDocumentRequest>());
+const version = inNamedProject(TEXT_REQUEST);
 
 /** The host has no versions of texts: its pages ask the server too. */
 export const TEXT_DOCUMENT_VERSIONS = {

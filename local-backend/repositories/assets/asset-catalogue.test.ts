@@ -62,7 +62,6 @@ test('assets are hidden and filed, and each of it can be undone', (t) => {
   assert.deepEqual(documentOf(store).assetFolderAssignments, {});
   for (const [code, run] of [
     ['asset_folder_name_invalid', () => createAssetFolder(store, { ...folder, name: 'a\tb', ...now(store) })],
-    ['asset_folder_invalid', () => createAssetFolder(store, { ...folder, folderId: 'a', ...now(store) })],
     [
       'asset_folder_not_found',
       () => setAssetFolder(store, { assetId: 'x', folderId: 'folder:a', ...now(store) }),

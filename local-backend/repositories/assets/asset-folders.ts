@@ -1,18 +1,14 @@
 // How a person keeps order among the assets of a canvas: what is hidden, and in which folder each one lies. All of it
 // stands in the canvas document, so each change can be undone.
+import type { CanvasWriteAnswer } from '../../../config/contracts/asset-operations.ts';
 import type {
-  AssetFolderChange,
-  CanvasWriteAnswer,
-  ChangeOfAsset,
-} from '../../../config/contracts/asset-operations.ts';
+  AssetFiling,
+  AssetHiding,
+  FolderDeletion,
+  FolderNaming,
+} from '../../../config/contracts/asset-requests.ts';
 import type { AssetFolder, CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import {
-  hasControlCharacter,
-  isNonBlank,
-  isObject,
-  listOf,
-  objectOf,
-} from '../../../config/contracts/json-values.ts';
+import { hasControlCharacter, isObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { handOver } from '../canvases/stored-documents.ts';
 import type { StoredSnapshot } from '../canvases/stored-snapshot.ts';
@@ -21,7 +17,6 @@ import { revisionConflict } from '../writes/revisioned-write.ts';
 import { transact } from '../writes/transact.ts';
 import { readAssetRow } from './asset-rows.ts';
 
-const FOLDER_ID = /^folder:[A-Za-z0-9_-]{1,80}$/;
 const MAX_NAME_LENGTH = 80;
 
 interface DocumentChange {
@@ -33,10 +28,9 @@ interface DocumentChange {
 
 export function setAssetHidden(
   store: ProjectStore,
-  { assetId, hidden, expectedRevision }: ChangeOfAsset & { hidden: boolean },
+  { assetId, hidden, expectedRevision }: AssetHiding,
 ): CanvasWriteAnswer {
   return changeDocument(store, expectedRevision, ({ document }) => {
-    if (!isNonBlank(assetId) || typeof hidden !== 'boolean') throw new Error('asset_visibility_invalid');
     const asset = readAssetRow(store.image.db, assetId);
     if (!asset && !document.nodes.some(({ id }) => `node:${id}` === assetId))
       throw new Error('asset_not_found');
@@ -53,13 +47,9 @@ export function setAssetHidden(
   });
 }
 
-export function createAssetFolder(
-  store: ProjectStore,
-  request: AssetFolderChange & { name: string },
-): CanvasWriteAnswer {
+export function createAssetFolder(store: ProjectStore, request: FolderNaming): CanvasWriteAnswer {
   return changeDocument(store, request.expectedRevision, ({ document, now }) => {
     const { folderId } = request;
-    if (typeof folderId !== 'string' || !FOLDER_ID.test(folderId)) throw new Error('asset_folder_invalid');
     const name = folderName(request.name);
     const folders = foldersOf(document);
     if (folders.some((folder) => folder.folderId === folderId)) throw new Error('asset_folder_exists');
@@ -72,10 +62,7 @@ export function createAssetFolder(
   });
 }
 
-export function renameAssetFolder(
-  store: ProjectStore,
-  request: AssetFolderChange & { name: string },
-): CanvasWriteAnswer {
+export function renameAssetFolder(store: ProjectStore, request: FolderNaming): CanvasWriteAnswer {
   return changeDocument(store, request.expectedRevision, ({ document, now }) => {
     const { folderId } = request;
     const name = folderName(request.name);
@@ -92,7 +79,7 @@ export function renameAssetFolder(
 
 export function deleteAssetFolder(
   store: ProjectStore,
-  { folderId, expectedRevision }: AssetFolderChange,
+  { folderId, expectedRevision }: FolderDeletion,
 ): CanvasWriteAnswer {
   return changeDocument(store, expectedRevision, ({ document }) => ({
     members: {
@@ -109,10 +96,9 @@ export function deleteAssetFolder(
 
 export function setAssetFolder(
   store: ProjectStore,
-  { assetId, folderId, expectedRevision }: ChangeOfAsset & { folderId: string | null },
+  { assetId, folderId, expectedRevision }: AssetFiling,
 ): CanvasWriteAnswer {
   return changeDocument(store, expectedRevision, ({ document }) => {
-    if (!isNonBlank(assetId)) throw new Error('asset_purge_invalid');
     if (folderId !== null) foldersWith(document, folderId);
     const { [assetId]: _, ...others } = assignmentsOf(document);
     return {

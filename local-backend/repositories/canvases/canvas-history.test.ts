@@ -61,7 +61,7 @@ test('a text whose change was taken back is the one that its document opens with
   const store = openTestProject(t, canvas(textNode('a', { text: '' })));
   const text = { documentId: 'text-document:a', nodeId: 'a', nodeData: {} };
   for (const words of ['one', 'two']) writeTextDocument(store, { ...text, text: words });
-  const step = (action: string) => {
+  const step = (action: 'undo' | 'redo') => {
     canvasHistoryStep(store, { expectedRevision: readSnapshot(store)!.revision, action });
     return readTextDocument(store, text)?.text;
   };
@@ -83,7 +83,7 @@ test('steps back push no version of a text out of its document', (t) => {
   const store = openTestProject(t, canvas(textNode('a', { text: '' })));
   const text = { documentId: 'text-document:a', nodeId: 'a', nodeData: {} };
   for (let words = 1; words <= 50; words += 1) writeTextDocument(store, { ...text, text: `${words} words` });
-  const steps = (action: string, count: number) => {
+  const steps = (action: 'undo' | 'redo', count: number) => {
     for (let step = 0; step < count; step += 1) {
       canvasHistoryStep(store, { expectedRevision: readSnapshot(store)!.revision, action });
     }
@@ -132,7 +132,7 @@ test('undo passes over a step whose file is damaged, and redo comes back', (t) =
     const { filePayload } = JSON.parse(readCanvasHistoryRow(store)!.past).at(index);
     rmSync(store.payloadFiles.target(filePayload.path));
   };
-  const step = (action: string) => {
+  const step = (action: 'undo' | 'redo') => {
     const answer = canvasHistoryStep(store, { expectedRevision: revision(), action });
     return answer.ok && answer.document.title;
   };

@@ -137,11 +137,9 @@ export function canvasHistoryState(store: ProjectStore): CanvasHistoryCounts {
 /** One step back or forward, stored as a new revision: the clock of a project never goes back. */
 export function canvasHistoryStep(
   store: ProjectStore,
-  request: { expectedRevision: unknown; action: unknown },
+  { expectedRevision, action }: { expectedRevision: number; action: 'undo' | 'redo' },
 ): HistoryStepAnswer {
-  return revisionedWrite(store, request.expectedRevision, ({ current, now }) => {
-    const { action } = request;
-    if (action !== 'undo' && action !== 'redo') throw new Error('canvas_history_action_invalid');
+  return revisionedWrite(store, expectedRevision, ({ current, now }) => {
     const history = readStoredHistory(store);
     const [source, opposite] =
       action === 'undo' ? (['past', 'future'] as const) : (['future', 'past'] as const);

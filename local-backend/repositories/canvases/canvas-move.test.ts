@@ -48,7 +48,7 @@ test('a canvas takes its pictures, its undo and its plug-in values to another pr
   assert.ok(!stored.includes(join(root, projectId)));
   for (let step = 0; step < 5; step += 1) {
     const { revision: expectedRevision } = await later.openProject('other');
-    const request = { action: 'undo', expectedRevision, canvasId: scene };
+    const request = { action: 'undo' as const, expectedRevision, canvasId: scene };
     assert.ok((await later.canvasHistoryStep('other', request)).ok);
   }
   const first = await canvasOf(later, 'other', scene);

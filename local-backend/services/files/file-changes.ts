@@ -5,17 +5,20 @@ import { basename, dirname, extname, join } from 'node:path';
 import type {
   AlreadyDone,
   AssetUpdateAnswer,
-  ChangeOfAsset,
   FileChangeAnswer,
   FileContent,
-  FileContentWrite,
   ManagedAssetUpdate,
   ProjectFileEntry,
-  RelinkedBytes,
 } from '../../../config/contracts/asset-operations.ts';
+import type {
+  FileChange,
+  FileReading,
+  FileRelinking,
+  FileRenaming,
+  FileWriting,
+} from '../../../config/contracts/asset-requests.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
 import { isNonEmptyText, isObject } from '../../../config/contracts/json-values.ts';
-import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { discardFile, flushNames, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
 import { sha256 as digestOf } from '../../files/catalog-files.ts';
@@ -35,11 +38,8 @@ import {
 } from './project-asset-access.ts';
 import { relinkAsset } from './relink-asset.ts';
 
-const ACTION_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,239}$/;
 const SHA256 = /^[0-9a-f]{64}$/i;
 const MEDIA_KINDS = ['image', 'video', 'audio'];
-
-type Request<Payload> = OnCanvas & Payload;
 
 export function createFileChanges(context: FileServiceContext) {
   const { repository, storage } = context;
@@ -67,21 +67,18 @@ export function createFileChanges(context: FileServiceContext) {
       return { projectId, files };
     },
 
-    async readContent(request: unknown): Promise<FileContent> {
+    async readContent(request: FileReading): Promise<FileContent> {
       const named = namedAsset(request);
       const asset = await liveAsset(context, named);
       const path = storage.resolveAsset(named.projectId, String(asset.artifactPath ?? ''));
       return { ...named, content: storage.readText(path), sha256: storage.hashFile(path).sha256 };
     },
 
-    async writeContent(request: Request<FileContentWrite>) {
+    async writeContent(request: FileWriting) {
       const named = namedAsset(request);
       const asset = await liveAsset(context, named);
       const current = storage.resolveAsset(named.projectId, String(asset.artifactPath ?? ''));
       const { actionId, expectedSha256, expectedRevision, canvasId, fileWriteBasis } = request;
-      if (actionId !== undefined && !(typeof actionId === 'string' && ACTION_ID.test(actionId))) {
-        throw new Error('action_id_invalid');
-      }
       const isDigest = typeof expectedSha256 === 'string' && SHA256.test(expectedSha256);
       if (actionId && (asset.kind !== 'file' || !isDigest))
         throw new Error('file_content_action_identity_invalid');
@@ -124,7 +121,7 @@ export function createFileChanges(context: FileServiceContext) {
       return answer.ok && actionId ? { ...answer, assetId: named.assetId, actionId, previousSha256 } : answer;
     },
 
-    async rename(request: Request<ChangeOfAsset & { newName: string }>): Promise<AssetUpdateAnswer> {
+    async rename(request: FileRenaming): Promise<AssetUpdateAnswer> {
       const named = namedAsset(request);
       const asset = await liveAsset(context, named);
       const label = safeName(request.newName);
@@ -137,7 +134,7 @@ export function createFileChanges(context: FileServiceContext) {
       });
     },
 
-    async delete(request: Request<ChangeOfAsset>): Promise<FileChangeAnswer> {
+    async delete(request: FileChange): Promise<FileChangeAnswer> {
       const named = namedAsset(request);
       const { projectId, assetId } = named;
       const asset = await repository.getAsset(projectId, assetId);
@@ -160,7 +157,7 @@ export function createFileChanges(context: FileServiceContext) {
       return answer;
     },
 
-    async restore(request: Request<ChangeOfAsset>): Promise<FileChangeAnswer> {
+    async restore(request: FileChange): Promise<FileChangeAnswer> {
       const named = namedAsset(request);
       const { projectId, assetId } = named;
       const asset = await repository.getAsset(projectId, assetId);
@@ -193,7 +190,7 @@ export function createFileChanges(context: FileServiceContext) {
       );
     },
 
-    async relink(request: Request<RelinkedBytes>): Promise<AssetUpdateAnswer> {
+    async relink(request: FileRelinking): Promise<AssetUpdateAnswer> {
       const named = namedAsset(request);
       const { name, mimeType, expectedRevision, canvasId } = request;
       const asset = await liveAsset(context, named);

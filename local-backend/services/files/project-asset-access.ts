@@ -1,6 +1,7 @@
 // What the services that change project files share: the store, the files behind it, and how an asset is named.
 import type { AssetUpdateAnswer } from '../../../config/contracts/asset-operations.ts';
-import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
+import type { FileReading } from '../../../config/contracts/asset-requests.ts';
+import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
@@ -24,10 +25,10 @@ export interface NamedAsset {
   assetId: string;
 }
 
-export function namedAsset(value: unknown): NamedAsset {
-  const request = requirePayload(value);
-  return { projectId: projectIdFrom(request), assetId: requireIdentifier(request.assetId, 'asset_id') };
-}
+export const namedAsset = (request: FileReading): NamedAsset => ({
+  projectId: projectIdFrom(request),
+  assetId: request.assetId,
+});
 
 export async function liveAsset(
   { repository }: FileServiceContext,

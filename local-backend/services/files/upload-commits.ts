@@ -12,6 +12,11 @@ import type {
   UploadCommitReceipt,
   UploadReleased,
 } from '../../../config/contracts/asset-operations.ts';
+import {
+  type UPLOAD_ABORT,
+  UPLOAD_OPERATION_ID,
+  type UPLOAD_RELEASE,
+} from '../../../config/contracts/asset-requests.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
 import { isNonEmptyText, isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
@@ -19,6 +24,7 @@ import { MAX_UPLOAD_ITEMS } from '../../../config/contracts/limits.ts';
 import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { type Of, required } from '../../../config/contracts/schema.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import { safeName } from '../../files/safe-file-name.ts';
@@ -41,7 +47,6 @@ interface StoredReceipt {
   canvasId: string;
 }
 
-const OPERATION_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 const NO_OPERATION = '00000000-0000-4000-8000-000000000000';
 const MAX_UPLOAD_RECEIPTS = 256;
 
@@ -65,7 +70,7 @@ export function createUploadCommits(context: FileServiceContext) {
   ): Promise<UploadCommitAnswer> {
     const projectId = projectIdFrom(requirePayload(request));
     const { operationId, items, canvasId, expectedRevision, attachToDezuDezuruNodeId, audit } = request;
-    requireOperationId(operationId);
+    required(UPLOAD_OPERATION_ID, operationId, 'upload_operation_id_invalid');
     if (!Array.isArray(items) || items.length < 1 || items.length > MAX_UPLOAD_ITEMS) {
       throw new Error('upload_commit_items_invalid');
     }
@@ -208,19 +213,16 @@ export function createUploadCommits(context: FileServiceContext) {
     return answer as Awaited<ReturnType<typeof repository.importAssets>>;
   }
 
-  function finalize(request: unknown): UploadReleased {
-    const payload = requirePayload(request);
-    const projectId = projectIdFrom(payload);
-    const operationId = requireOperationId(payload.operationId);
+  function finalize(request: Of<typeof UPLOAD_RELEASE>): UploadReleased {
+    const { operationId } = request;
+    const projectId = projectIdFrom(request);
     receipts.delete(`${projectId}:${operationId}`);
     return { ok: true, projectId, operationId };
   }
 
-  function abort(request: unknown): UploadReleased {
-    const payload = requirePayload(request);
-    const projectId = projectIdFrom(payload);
-    const { operationId = NO_OPERATION, paths } = payload;
-    if (!isOperationId(operationId) || !Array.isArray(paths)) throw new Error('upload_abort_invalid');
+  function abort(request: Of<typeof UPLOAD_ABORT>): UploadReleased {
+    const { operationId = NO_OPERATION, paths } = request;
+    const projectId = projectIdFrom(request);
     for (const path of paths) storage.removeStaging(projectId, String(path));
     return { ok: true, projectId, operationId };
   }
@@ -260,7 +262,7 @@ export function createUploadCommits(context: FileServiceContext) {
       isDone = answer.ok;
       return answer;
     } finally {
-      if (isDone) finalize({ projectId, operationId });
+      if (isDone) finalize({ projectId: staged.projectId, operationId });
       else releaseStaged(context, staged.projectId, [staged.path]);
     }
   }
@@ -272,17 +274,9 @@ export function createUploadCommits(context: FileServiceContext) {
       return isForNode ? uploadToNode(payload, view) : upload(payload);
     },
     commit,
-    finalize: async (request: unknown) => finalize(request),
-    abort: async (request: unknown) => abort(request),
+    finalize: async (request: Of<typeof UPLOAD_RELEASE>) => finalize(request),
+    abort: async (request: Of<typeof UPLOAD_ABORT>) => abort(request),
   };
-}
-
-const isOperationId = (value: unknown): value is string =>
-  typeof value === 'string' && OPERATION_ID.test(value);
-
-function requireOperationId(value: unknown): string {
-  if (!isOperationId(value)) throw new Error('upload_operation_id_invalid');
-  return value;
 }
 
 function fitsItem(
