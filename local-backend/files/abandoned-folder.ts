@@ -25,6 +25,6 @@ export function removeAbandonedFiles(folder: string, names: RegExp): void {
       if (Date.now() - statSync(path).mtimeMs > ABANDONED_AFTER_MS) discardFile(path);
     }
   } catch {
-    // As above.
+    // One that another process holds open goes another day.
   }
 }

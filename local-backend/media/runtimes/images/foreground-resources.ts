@@ -88,7 +88,7 @@ export function resolveImageForegroundResources(
   };
 }
 
-/** As above; the model folders are only read when the declared file is missing. */
+/** The same for a model that may lie elsewhere: the folders are only read when the declared file is missing. */
 export async function resolveInstalledForegroundResources(
   managedRoot: string,
   modelId?: string,
