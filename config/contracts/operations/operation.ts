@@ -7,7 +7,7 @@
  *      projectCanvasRename: operation({
  *        channel: 'project:canvas-rename',
  *        route: 'POST /api/projects/:projectId/canvases/:canvasId/rename',
- *        input: inProject(loose<OnCanvas & { displayName: string }>()),
+ *        input: inProject(record({ canvasId: text, displayName: text })),
  *        answer: answers<{ projectId: string; renamed: boolean }>(),
  *        store: 'renameCanvas',
  *      }),
