@@ -82,7 +82,8 @@ const ACTION_PRODUCTS = byName(record({ route: optional(object), selection: opti
 
 /** Tools that change a medium. */
 export const TOOLS = {
-  editorTool: optional(anything),
+  /** The tool whose panel is open. */
+  editorTool: optional(text),
   editorSettings: optional(object),
   editorRecipeActionId: optional(text),
   mediaActionId: optional(text),

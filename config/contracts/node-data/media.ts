@@ -29,6 +29,7 @@ export const SLOT = otherwise(
     width: optional(number),
     height: optional(number),
     mimeType: optional(text),
+    prompt: optional(text),
   }),
 );
 
@@ -82,7 +83,16 @@ export const MEDIA = {
   generatedMediaMetadata: optional(object),
   metadata: optional(object),
   probe: optional(object),
-  subtitleTrack: optional(object),
+  subtitleTrack: optional(
+    record({
+      assetId: optional(text),
+      /** The film that they belong to. */
+      ownerVideoId: optional(text),
+      contentVersion: optional(number),
+      available: optional(flag),
+      language: optional(text),
+    }),
+  ),
   subtitleDuration: optional(number),
   transcription: optional(object),
   transcriptSrtAssetId: optional(text),

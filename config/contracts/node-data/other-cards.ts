@@ -86,6 +86,7 @@ export const SHOT = {
   endTime: optional(anything),
   extensionMode: optional(text),
   clipRecipe: optional(text),
+  lastFrameUrl: optional(text),
   pendingClipRun: optional(
     record({
       runId: optional(text),

@@ -1,6 +1,6 @@
 import { Image as ImageIcon } from 'lucide-react';
 import { useCallback, useState } from 'react';
-import { isFiniteNumber, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -11,7 +11,7 @@ import { GenerationComposer } from '../composer/generation-composer.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { EmptyMedia } from '../media/empty-media.tsx';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
-import { type MediaSlot, removeImageSlot, selectImageSlot } from '../media/media-slots.ts';
+import { removeImageSlot, type SlotPatch, selectImageSlot, storedSlots } from '../media/media-slots.ts';
 import { NodeOperationStatus } from '../media/node-operation-status.tsx';
 import { splitNodeSlots } from '../media/split-slots.ts';
 import { useMeasuredMedia } from '../media/use-measured-media.ts';
@@ -30,7 +30,7 @@ import '../media/media-card.css';
 /** A picture with its tools, and the other results it was chosen from. */
 export function ImageNodeCard(props: NodeCardProps) {
   const { node } = props;
-  const { data } = node;
+  const data = dataOf(node);
   const t = useTranslate();
   const { editing, locked } = useCanvasCards();
   const { projectId } = editing;
@@ -46,10 +46,9 @@ export function ImageNodeCard(props: NodeCardProps) {
   const runner = useImageToolRun();
   const [isEnlarged, setEnlarged] = useState(false);
   const [isLookingAround, setLookingAround] = useState(false);
-  const slots = listOf(data.slots).map((slot) => objectOf(slot) as MediaSlot);
-  const primary = isFiniteNumber(data.currentSlotIndex) ? data.currentSlotIndex : undefined;
-  const change = (patch: Record<string, unknown> | null) => patch && update(patch);
-  const title = textOf(data.title) || t('图像');
+  const { slots = [], currentSlotIndex: primary } = data;
+  const change = (patch: SlotPatch | null) => patch && update(patch);
+  const title = data.title || t('图像');
   const status = imageNodeStatus(data);
 
   const isMissing = picture.state === 'failed';
@@ -105,7 +104,7 @@ export function ImageNodeCard(props: NodeCardProps) {
               isPrimary={index === primary}
               onSelect={() => change(selectImageSlot(slots, index))}
               onSplit={() => splitNodeSlots(editing, node.id, index)}
-              onRemove={() => change(removeImageSlot(slots, primary ?? 0, index))}
+              onRemove={() => change(removeImageSlot(storedSlots(node.data), primary ?? 0, index))}
             />
           ))}
         </div>

@@ -3,9 +3,10 @@
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type Failure, failureOf, renamed, thrown } from '../../../config/contracts/failure.ts';
-import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { ASSET_RECOVERY_MESSAGES } from '../../../config/contracts/messages/asset-recovery.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { onNewestRevision } from '../../model/assets/newest-revision.ts';
 import { relinkAssetToFile } from '../../model/assets/relink-asset.ts';
 
@@ -135,10 +136,9 @@ function loadMedia(url: string, kind: 'image' | 'video' | 'audio'): Promise<void
 }
 
 function missingAssetId(node: CanvasNode, projectId: string): string {
-  const data = objectOf(node.data);
-  const missing = listOf(data.assetMissingIds).find((id) => typeof id === 'string' && id !== '');
-  const views = listOf(data.assetViews).map((view) => textOf(objectOf(view).assetId));
-  const id = textOf(missing) || currentProjectMediaAssetId(node) || views.find(Boolean) || '';
+  const { assetMissingIds = [], assetViews = [] } = dataOf(node);
+  const shown = assetMissingIds.find(Boolean) || currentProjectMediaAssetId(node);
+  const id = shown || assetViews.find(({ assetId }) => assetId)?.assetId || '';
   const prefix = `${projectId}:`;
   return id.startsWith(`${prefix}asset:`) ? id.slice(prefix.length) : id;
 }
@@ -152,7 +152,7 @@ async function assetKind(
   const models = objectOf(await authority.projectReadModels?.({ projectId }));
   const record = objectOf(objectOf(models.assets)[assetId]);
   const stored = (['image', 'video', 'audio', 'file'] as const).find((kind) => kind === record.kind);
-  const mimeType = textOf(objectOf(node.data).mimeType);
+  const { mimeType = '' } = dataOf(node);
   const byMime = (['image', 'video', 'audio'] as const).find((kind) => mimeType.startsWith(`${kind}/`));
   return stored ?? KINDS[node.type] ?? byMime ?? 'file';
 }

@@ -1,14 +1,9 @@
 // Puts media that the project has already into a node that has none.
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import {
-  isFiniteNumber,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { dataOf, type MediaSlot } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 
@@ -63,8 +58,8 @@ function isUsable(
 
 function assetNodeData(asset: ProjectAsset, source: CanvasNode, kind: BoundMediaKind): JsonObject {
   const { assetId, url, artifactPath, mimeType } = asset;
-  const { slots, currentSlotIndex, duration: nodeDuration } = source.data;
-  const slot = objectOf(listOf(slots)[isFiniteNumber(currentSlotIndex) ? currentSlotIndex : 0]);
+  const { slots, currentSlotIndex = 0, duration: nodeDuration } = dataOf(source);
+  const slot: Partial<MediaSlot> = slots?.[currentSlotIndex] ?? {};
   const duration =
     [asset.duration, slot.duration, nodeDuration].find((each) => isFiniteNumber(each) && each >= 0) ?? 0;
   const bound = {
@@ -79,16 +74,16 @@ function assetNodeData(asset: ProjectAsset, source: CanvasNode, kind: BoundMedia
     ...(kind !== 'image' && { [`${kind}Url`]: url, duration }),
   };
   if (kind === 'audio') return bound;
-  const measured = Object.fromEntries(
-    ['width', 'height'].filter((side) => isFiniteNumber(slot[side])).map((side) => [side, slot[side]]),
-  );
+  const { width, height } = slot;
   const only = {
     id: `${assetId}:slot:0`,
     assetId,
     round: 0,
     status: 'ready',
     url,
-    ...(kind === 'video' ? { duration } : measured),
+    ...(kind === 'video'
+      ? { duration }
+      : { ...(width !== undefined && { width }), ...(height !== undefined && { height }) }),
   };
   return { ...bound, slots: [only], currentSlotIndex: 0 };
 }

@@ -1,6 +1,6 @@
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
@@ -17,10 +17,11 @@ const UPLOAD_LABELS = { image: '上传图片', video: '上传视频', audio: '�
 export function EmptyMedia({ node, kind }: { node: CanvasNode; kind: keyof typeof UPLOAD_LABELS }) {
   const t = useTranslate();
   const { editing, locked } = useCanvasCards();
-  const { loading } = nodeStatusState(node.data.status, node);
   const { projectId, canvasId } = editing;
   const operation = useMediaOperation(node.id, { projectId, canvasId });
-  const problem = textOf(node.data.errorMessage);
+  const data = dataOf(node);
+  const problem = data.errorMessage;
+  const { loading } = nodeStatusState(data.status, node);
 
   if (operation) {
     return (
@@ -29,7 +30,7 @@ export function EmptyMedia({ node, kind }: { node: CanvasNode; kind: keyof typeo
       </div>
     );
   }
-  if (holdsGenerationFailure(node.data)) return <NodeGenerationFailure node={node} />;
+  if (holdsGenerationFailure(data)) return <NodeGenerationFailure node={node} />;
   if (loading) {
     return (
       <div className="media-card-notice" role="status">
@@ -41,7 +42,7 @@ export function EmptyMedia({ node, kind }: { node: CanvasNode; kind: keyof typeo
   return (
     <div className="media-card-notice">
       {problem && <p role="alert">{t(failureOf(problem))}</p>}
-      {wasCancelled(node.data) && <p role="status">{t(generationFailurePresentation(node.data).title)}</p>}
+      {wasCancelled(data) && <p role="status">{t(generationFailurePresentation(data).title)}</p>}
       {editing.importFiles && (
         <EmptyMediaUploadAction nodeId={node.id} kind={kind} label={UPLOAD_LABELS[kind]} readOnly={locked} />
       )}

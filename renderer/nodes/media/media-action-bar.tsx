@@ -1,5 +1,5 @@
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { PROMOTE_NODE_ASSET_EVENT } from '../../canvas-view/assets/place-asset.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
@@ -27,7 +27,7 @@ export function MediaActionBar({ node, kind, hasMaterial, onFullscreen }: MediaA
       actionPrefix={`canvas.${kind}-node`}
       disabled={locked}
       materialAvailable={hasMaterial}
-      promoteAvailable={hasMaterial && textOf(node.data.assetId) !== ''}
+      promoteAvailable={hasMaterial && Boolean(dataOf(node).assetId)}
       clipActionVisible={false}
       showPromoteLabel={false}
       onPromote={() =>

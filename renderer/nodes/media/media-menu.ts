@@ -2,7 +2,7 @@
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { mediaFileName } from '../../media/media-file-name.ts';
 import { mediaKindForNodeType } from '../../media/resources/media-kinds.ts';
@@ -74,5 +74,5 @@ async function asPng(content: Blob): Promise<Blob> {
   return canvas.convertToBlob({ type: PNG });
 }
 
-export const fileNameOf = ({ data, id }: CanvasNode, { type }: Blob): string =>
-  mediaFileName(textOf(data.title) || textOf(data.clipTitle) || id, type);
+export const fileNameOf = (node: CanvasNode, { type }: Blob): string =>
+  mediaFileName(dataOf(node).title || dataOf(node).clipTitle || node.id, type);

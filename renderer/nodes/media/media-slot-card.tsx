@@ -1,10 +1,10 @@
 import { SquareSplitHorizontal, Star, Trash2 } from 'lucide-react';
 import type { ReactNode } from 'react';
+import type { MediaSlot } from '../../../config/contracts/node-data/node-data.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
-import type { MediaSlot } from './media-slots.ts';
 import './media-slot-card.css';
 
 export interface MediaSlotCardProps {

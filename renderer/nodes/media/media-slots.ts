@@ -1,17 +1,8 @@
 // The results that an image or video node holds side by side, one of which it shows.
-import { isFiniteNumber, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import type { MediaSlot, NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 
-export interface MediaSlot {
-  id: string;
-  status?: string;
-  assetId?: string;
-  url?: string;
-  duration?: number;
-  round?: number;
-  [member: string]: unknown;
-}
-
-export type SlotPatch = Record<string, unknown>;
+export type SlotPatch = Stored<NodeData>;
 
 export const EMPTY_SLOT_SUMMARY = Object.freeze({
   slots: Object.freeze([]) as readonly MediaSlot[],
@@ -80,22 +71,25 @@ export function removeVideoSlot(
   };
 }
 
+/** As they are stored, for who takes some out and writes the others back. */
+export const storedSlots = ({ slots }: Stored<NodeData>): MediaSlot[] =>
+  listOf(slots).map((slot) => objectOf(slot) as MediaSlot);
+
 /** Older video nodes hold one video and no list; it counts as their only slot. */
-export function videoSlotsOf(data: Record<string, unknown>): { slots: MediaSlot[]; index: number } {
-  const slots = listOf(data.slots).map((slot) => objectOf(slot) as MediaSlot);
+export function videoSlotsOf(data: NodeData): { slots: readonly MediaSlot[]; index: number } {
+  const { slots = [], currentSlotIndex = 0, status, videoUrl = '', assetId, duration } = data;
   if (slots.length > 0) {
-    const index = isFiniteNumber(data.currentSlotIndex) ? data.currentSlotIndex : 0;
-    return { slots, index: Math.min(Math.max(0, index), slots.length - 1) };
+    return { slots, index: Math.min(Math.max(0, currentSlotIndex), slots.length - 1) };
   }
-  const isReady = data.status === 'ready' || data.status === 'completed';
-  if (!data.videoUrl && !isReady) return { slots: [], index: 0 };
+  const isReady = status === 'ready' || status === 'completed';
+  if (!videoUrl && !isReady) return { slots: [], index: 0 };
   const slot = {
     id: 'legacy-video',
     round: 1,
     status: isReady ? 'ready' : 'error',
-    url: textOf(data.videoUrl),
-    assetId: data.assetId as string | undefined,
-    duration: data.duration as number | undefined,
+    url: videoUrl,
+    assetId,
+    duration: isFiniteNumber(duration) ? duration : undefined,
   };
   return { slots: [slot], index: 0 };
 }

@@ -9,14 +9,19 @@ import { placedNode } from '../../../config/canvas-model/geometry/node-place.ts'
 import { findPositionBeside, rectsInMode } from '../../../config/canvas-model/geometry/node-placement.ts';
 import { GENERIC_SOURCE_PORT, GENERIC_TARGET_PORT } from '../../../config/canvas-model/links/node-ports.ts';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  dataOf,
+  type MediaSlot,
+  type NodeData,
+  type Stored,
+} from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import {
-  type MediaSlot,
   removeImageSlot,
   removeVideoSlot,
   selectVideoSlot,
+  storedSlots,
   videoSlotsOf,
 } from './media-slots.ts';
 
@@ -25,7 +30,7 @@ export type SplitMode = 'all' | 'primary' | number;
 
 const GAP = 80;
 /** What belongs to the run or the tool that made the shown result. */
-const LEFT_BEHIND = [
+const LEFT_BEHIND: readonly (keyof NodeData)[] = [
   'errorMessage',
   'operation',
   'editInstruction',
@@ -34,10 +39,10 @@ const LEFT_BEHIND = [
   'editorSettings',
 ];
 
-const slotsOf = ({ type, data }: CanvasNode): { slots: MediaSlot[]; index: number } => {
-  if (type === 'video') return videoSlotsOf(data);
-  const slots = type === 'image' ? listOf(data.slots).map((slot) => objectOf(slot) as MediaSlot) : [];
-  return { slots, index: Number(data.currentSlotIndex) || 0 };
+const slotsOf = (node: CanvasNode): { slots: MediaSlot[]; index: number } => {
+  const data = dataOf(node);
+  if (node.type === 'video') return { slots: storedSlots(node.data), index: videoSlotsOf(data).index };
+  return { slots: node.type === 'image' ? storedSlots(node.data) : [], index: data.currentSlotIndex ?? 0 };
 };
 const isUsable = (slot: MediaSlot | undefined): boolean =>
   slot?.status === 'ready' && Boolean(slot.assetId || slot.url);
@@ -103,25 +108,26 @@ function nodeOfSlot(source: CanvasNode, slot: MediaSlot, at: number, order: numb
   const { parentId: _, positionsByMode: __, ...node } = structuredClone(source);
   const round = `第 ${slot.round ?? at + 1} 轮`;
   const { assetId } = slot;
-  const data: Record<string, unknown> = {
+  const { title, clipTitle, prompt, duration } = dataOf(source);
+  const data: Stored<NodeData> = {
     ...node.data,
     slots: [slot],
     currentSlotIndex: 0,
     assetSourceId: assetId,
     ...(source.type === 'image'
       ? {
-          title: `${textOf(node.data.title) || '图像'} · ${round}`,
+          title: `${title || '图像'} · ${round}`,
           status: 'ready',
           progress: 100,
           assetId,
           url: slot.url,
-          prompt: slot.prompt ?? node.data.prompt,
+          prompt: slot.prompt ?? prompt,
         }
       : {
           ...selectVideoSlot([slot], 0),
-          title: `${textOf(node.data.title) || textOf(node.data.clipTitle) || '视频'} · ${round}`,
-          clipTitle: `${textOf(node.data.clipTitle) || '视频'} · ${round}`,
-          duration: slot.duration ?? node.data.duration,
+          title: `${title || clipTitle || '视频'} · ${round}`,
+          clipTitle: `${clipTitle || '视频'} · ${round}`,
+          duration: slot.duration ?? duration,
         }),
   };
   for (const key of LEFT_BEHIND) delete data[key];
@@ -147,7 +153,7 @@ function withoutSlots(
   chosen: readonly number[],
 ): CanvasNode | null {
   const remove = source.type === 'image' ? removeImageSlot : removeVideoSlot;
-  let data: Record<string, unknown> = { ...source.data, slots, currentSlotIndex: current };
+  let data: Stored<NodeData> = { ...source.data, slots, currentSlotIndex: current };
   for (const at of chosen.toReversed()) {
     const patch = remove(data.slots as MediaSlot[], data.currentSlotIndex as number, at);
     if (!patch) return null;

@@ -1,7 +1,7 @@
 // A film may have a file of subtitles of its own, which can be edited apart from it.
 import { type RefObject, useEffect, useState } from 'react';
-import { isFiniteNumber, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { SubtitleCue } from '../../../config/contracts/media/subtitle-codec.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { parseSubtitleDocument, subtitleWebVtt } from '../../media/subtitles/subtitle-document.ts';
 import { textIn } from '../../media/text-files/text-in.ts';
@@ -15,16 +15,10 @@ export interface SubtitleLink {
   language: string;
 }
 
-export function subtitleLinkOf({ subtitleTrack }: JsonObject): SubtitleLink | undefined {
-  const { assetId, ownerVideoId, contentVersion, available, language } = objectOf(subtitleTrack);
-  if (!textOf(assetId)) return undefined;
-  return {
-    assetId: textOf(assetId),
-    ownerVideoId: textOf(ownerVideoId),
-    contentVersion: isFiniteNumber(contentVersion) ? contentVersion : 1,
-    isAvailable: available !== false,
-    language: textOf(language) || 'zh',
-  };
+export function subtitleLinkOf({ subtitleTrack }: NodeData): SubtitleLink | undefined {
+  const { assetId, ownerVideoId = '', contentVersion = 1, available = true, language } = subtitleTrack ?? {};
+  if (!assetId) return undefined;
+  return { assetId, ownerVideoId, contentVersion, isAvailable: available, language: language || 'zh' };
 }
 
 export async function readLinkedCues(projectId: string, { assetId }: SubtitleLink): Promise<SubtitleCue[]> {

@@ -1,7 +1,8 @@
 import { Film } from 'lucide-react';
 import { useCallback, useRef } from 'react';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
-import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -12,7 +13,13 @@ import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { EmptyMedia } from '../media/empty-media.tsx';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
 import { roundOfSlot } from '../media/media-slot-card.tsx';
-import { removeVideoSlot, selectVideoSlot, videoSlotsOf } from '../media/media-slots.ts';
+import {
+  removeVideoSlot,
+  type SlotPatch,
+  selectVideoSlot,
+  storedSlots,
+  videoSlotsOf,
+} from '../media/media-slots.ts';
 import { NodeOperationStatus } from '../media/node-operation-status.tsx';
 import { splitNodeSlots } from '../media/split-slots.ts';
 import { useMeasuredMedia } from '../media/use-measured-media.ts';
@@ -33,7 +40,7 @@ const SAME_DURATION = 0.000001;
 /** A film with its player and subtitles, and the other results it was chosen from. */
 export function VideoNodeCard(props: NodeCardProps) {
   const { node } = props;
-  const { data } = node;
+  const data = dataOf(node);
   const t = useTranslate();
   const { editing, locked } = useCanvasCards();
   const { projectId, canvasId } = editing;
@@ -76,7 +83,7 @@ export function VideoNodeCard(props: NodeCardProps) {
     }
   };
   const roundOf = (index: number) => (slots.length > 1 ? roundOfSlot(slots[index]!, index) : undefined);
-  const change = (patch: Record<string, unknown> | null) => patch && update(patch);
+  const change = (patch: SlotPatch | null) => patch && update(patch);
   const problem = action.failure ?? subtitles.problem;
 
   const body = (
@@ -116,14 +123,14 @@ export function VideoNodeCard(props: NodeCardProps) {
               onSelect={() => change(selectVideoSlot(slots, index))}
               onDownload={(chosen) => download(chosen, roundOf(index))}
               onSplit={() => splitNodeSlots(editing, node.id, index)}
-              onRemove={() => change(removeVideoSlot(slots, primary, index))}
+              onRemove={() => change(removeVideoSlot(storedSlots(node.data), primary, index))}
             />
           ))}
         </div>
       )}
     </div>
   );
-  const title = textOf(data.title) || textOf(data.clipTitle) || t('视频片段');
+  const title = data.title || data.clipTitle || t('视频片段');
   const hasMaterial = film.url !== undefined;
   return renderNodeFrame(props, title, Film, body, node.type, {
     assetMissing: film.state === 'failed',

@@ -1,5 +1,6 @@
 import type { RefObject } from 'react';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { useCanvasSurface } from '../../../canvas-view/surface/surface-context.ts';
@@ -26,7 +27,7 @@ export function ImageNodeToolbar({ node, pictureUrl, runner, toolbarRef }: Image
   const { projectId, canvasId } = editing;
   const { update } = useNodeEdits(node.id);
   const offered = useOfferedTools(node);
-  const open = imageTool(node.data.editorTool);
+  const open = imageTool(dataOf(node).editorTool);
   const assetId = currentProjectMediaAssetId(node);
   const engine = useCanvasSurface()?.engine;
   const makeModel = () => {
@@ -50,7 +51,7 @@ export function ImageNodeToolbar({ node, pictureUrl, runner, toolbarRef }: Image
         }}
         onPick={(tool) => {
           runner.clear();
-          update(mediaEditorToolPatch('image', node.data, tool));
+          update(mediaEditorToolPatch('image', dataOf(node), tool));
         }}
       />
       {open && offered.has(open.id) && open.id !== REFERENCE_TOOL.id && (

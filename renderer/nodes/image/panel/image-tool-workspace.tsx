@@ -2,11 +2,12 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import { mediaPixelSize } from '../../../../config/canvas-model/kinds/media-size.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
-import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import {
   type ForegroundEditorSettings,
   foregroundExecutionView,
 } from '../../../../config/contracts/media/image-processing/foreground-editing.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useProjectAssetCatalog } from '../../../canvas-view/assets/use-project-read-models.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
@@ -106,7 +107,7 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
         settings={settings}
         assetId={assetId}
         mediaUrl={pictureUrl}
-        mediaName={textOf(node.data.title)}
+        mediaName={dataOf(node).title ?? ''}
         disabled={locked || runner.isRunning}
         onChange={draft.write}
         onClose={close}

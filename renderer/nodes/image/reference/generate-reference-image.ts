@@ -2,8 +2,9 @@
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import { mediaPixelSize } from '../../../../config/canvas-model/kinds/media-size.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { type CanvasCards, generationHere } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ImageReferenceDraft } from '../../../media/references/image-reference-draft.ts';
 import { nearestRatio } from '../../../media-generation/routes/asked-shape.ts';
@@ -27,15 +28,15 @@ export async function generateReferenceImage(request: ReferenceImageRequest): Pr
   if (!route || !onGenerateReferenceImage || !isCurrent) {
     throw new Error('当前图片或模型已变化，请重新打开工具。');
   }
-  const { title } = node.data;
+  const { title, aspectRatio: stored } = dataOf(node);
   const size = mediaPixelSize(node);
   const { providerId, modelId: id } = route;
   const aspectRatio = size
     ? nearestRatio(size, providerMediaCapabilities('image', { id, providerId })?.ratios)
-    : node.data.aspectRatio;
+    : stored;
   const change = draft.clothing ? '换装' : '姿势调整';
   await onGenerateReferenceImage({
-    title: `${textOf(title) || '图像'} · ${change}`,
+    title: `${title || '图像'} · ${change}`,
     imageReferenceDraft: draft,
     mediaRoute: route,
     operation: 'generate',

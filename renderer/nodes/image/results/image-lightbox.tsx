@@ -3,7 +3,7 @@ import { useRef, useState } from 'react';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../../config/contracts/failure.ts';
-import { listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
@@ -35,9 +35,8 @@ export function ImageLightbox({ node, projectId, url, onClose }: ImageLightboxPr
   useFocusTrap(true, panel);
   useSurface(true, { onEscape: onClose });
   const assetId = currentProjectMediaAssetId(node);
-  const results = listOf(node.data.slots)
-    .map((slot) => textOf(objectOf(slot).assetId))
-    .filter(Boolean);
+  const { slots = [], title } = dataOf(node);
+  const results = slots.flatMap(({ assetId }) => assetId || []);
   const reveal = getLocalBackend()?.projectRevealAsset;
 
   const told = (work: () => Promise<unknown>) => () =>
@@ -55,7 +54,7 @@ export function ImageLightbox({ node, projectId, url, onClose }: ImageLightboxPr
         className="image-lightbox"
         role="dialog"
         aria-modal="true"
-        aria-label={textOf(node.data.title) || t('图像')}
+        aria-label={title || t('图像')}
         tabIndex={-1}
         data-canvas-control=""
         onContextMenu={(event) => {

@@ -2,7 +2,7 @@ import { Layers2, Rotate3d } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
 import { mediaPixelSize } from '../../../../config/canvas-model/kinds/media-size.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import { textOf } from '../../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { IconButton } from '../../../ui/controls/icon-button.tsx';
@@ -54,7 +54,7 @@ export function ImageResultTools({ node, isLookingAround, onLookAround }: ImageR
           <ImageLayerComparison
             projectId={projectId}
             batchId={batchId}
-            title={textOf(node.data.title) || t('图像')}
+            title={dataOf(node).title || t('图像')}
             onClose={() => setComparing(false)}
           />
         </Suspense>

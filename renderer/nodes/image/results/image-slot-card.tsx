@@ -1,11 +1,10 @@
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import { textOf } from '../../../../config/contracts/json-values.ts';
+import type { MediaSlot } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { useProjectAssetObjectUrl } from '../../../media/use-project-asset-url.ts';
 import { Spinner } from '../../../ui/controls/spinner.tsx';
 import { type MediaSlotCardProps, MediaSlotFrame, roundOfSlot } from '../../media/media-slot-card.tsx';
-import type { MediaSlot } from '../../media/media-slots.ts';
 
 const ACTION = 'canvas.image-node.sub-image-card';
 
@@ -17,7 +16,7 @@ export function ImageSlotCard(props: MediaSlotCardProps) {
   const data = { assetId: slot.assetId };
   const shown: Pick<CanvasNode, 'id' | 'type' | 'data'> = { id: slot.id, type: 'image', data };
   const { url } = useProjectAssetObjectUrl(projectId, shown);
-  const label = textOf(slot.prompt) || t('第 {round} 轮', { round: roundOfSlot(slot, index) });
+  const label = slot.prompt || t('第 {round} 轮', { round: roundOfSlot(slot, index) });
   return (
     <MediaSlotFrame {...props} kind="image">
       {url ? <img src={url} alt={label} draggable={false} /> : <SlotState slot={slot} />}
@@ -50,7 +49,7 @@ function SlotState({ slot: { status, error } }: { slot: MediaSlot }) {
         />
       );
     case 'error': {
-      const problem = t(textOf(error) || '图像生成失败');
+      const problem = t(error || '图像生成失败');
       return (
         <span title={problem} data-action-ui-id="canvas.image-node.slot-body.error.compact">
           {problem}

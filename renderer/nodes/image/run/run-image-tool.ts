@@ -45,7 +45,7 @@ export async function runImageToolAction(run: ImageToolRun): Promise<string> {
     await generate(node.id);
     return '原任务成品已恢复；请在恢复的图片节点上继续处理。此次没有执行新的生成。';
   }
-  const given = run.settings ?? objectOf(node.data.editorSettings);
+  const given = run.settings ?? dataOf(node).editorSettings ?? {};
   const { settings, product } = await preparedSettings(run, given);
   const source = actionId === STORYBOARD ? await storyboardSource(run, settings) : undefined;
   const { route, selection } = product;
@@ -71,18 +71,18 @@ export async function runImageToolAction(run: ImageToolRun): Promise<string> {
     ...(route &&
       selection && {
         imageActionProducts: {
-          ...objectOf(node.data.imageActionProducts),
+          ...dataOf(node).imageActionProducts,
           [actionId]: { route, selection },
         },
       }),
   };
-  await saveImageToolRecipe(store, node.id, recipe, node.data);
+  await saveImageToolRecipe(store, node.id, recipe, dataOf(node));
   return '';
 }
 
 /** An earlier job has finished after it was given up on: its picture is fetched, and nothing is paid twice. */
-function holdsFinishedJob({ data }: CanvasNode): boolean {
-  const { retryGeneration, providerId, operationId, nodeFailure } = objectOf(data.generationFailure);
+function holdsFinishedJob(node: CanvasNode): boolean {
+  const { retryGeneration, providerId, operationId, nodeFailure } = dataOf(node).generationFailure ?? {};
   const job = textOf(operationId) || textOf(objectOf(nodeFailure).operationId);
   return retryGeneration === false && providerId === 'codex-cli-image' && job !== '';
 }

@@ -1,12 +1,13 @@
 // Keeps with a node what its last tool was run with.
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failureOf, thrown } from '../../../../config/contracts/failure.ts';
+import { equalJson, withoutAbsent } from '../../../../config/contracts/json-values.ts';
 import {
-  equalJson,
-  type JsonObject,
-  objectOf,
-  withoutAbsent,
-} from '../../../../config/contracts/json-values.ts';
+  dataOf,
+  type NodeData,
+  readNodeData,
+  type Stored,
+} from '../../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend, type LocalBackend } from '../../../backend/local-backend.ts';
 import type { CanvasEditing } from '../../../model/canvas-editing.ts';
 
@@ -21,10 +22,10 @@ export interface RecipeStore {
 const ATTEMPTS = 4;
 
 /** Somebody has changed the settings since the run began, or has another tool open by now. */
-function isOvertaken(now: JsonObject, recipe: JsonObject, atStart: JsonObject): boolean {
+function isOvertaken(now: NodeData, recipe: NodeData, atStart: NodeData): boolean {
   // What the page holds as absent isn't stored at all.
-  const settingsOf = ({ editorSettings }: JsonObject) => withoutAbsent(objectOf(editorSettings));
-  const isStored = (data: JsonObject) => equalJson(settingsOf(now), settingsOf(data));
+  const settingsOf = ({ editorSettings = {} }: NodeData) => withoutAbsent(editorSettings);
+  const isStored = (data: NodeData) => equalJson(settingsOf(now), settingsOf(data));
   const { editorTool } = now;
   return (
     (!isStored(atStart) && !isStored(recipe)) || Boolean(editorTool && editorTool !== atStart.editorTool)
@@ -40,8 +41,8 @@ export function recipeStoreOf({ projectId, canvasId, storing }: CanvasEditing): 
 export async function saveImageToolRecipe(
   { backend, projectId, storing }: RecipeStore,
   nodeId: string,
-  recipe: JsonObject,
-  atStart: CanvasNode['data'],
+  recipe: Stored<NodeData>,
+  atStart: NodeData,
 ): Promise<void> {
   const { projectOpen, projectCanonicalPatch } = backend ?? {};
   if (!projectOpen || !projectCanonicalPatch) throw new Error('MEDIA_IMAGE_RECIPE_SAVE_FAILED');
@@ -50,7 +51,7 @@ export async function saveImageToolRecipe(
     const index = document.nodes.findIndex(({ id }) => id === nodeId);
     const node: CanvasNode | undefined = document.nodes[index];
     if (!node) throw new Error('MEDIA_SOURCE_NODE_NOT_FOUND');
-    if (isOvertaken(node.data, recipe, atStart)) return;
+    if (isOvertaken(dataOf(node), readNodeData(recipe), atStart)) return;
     const answer = await storing(() =>
       projectCanonicalPatch({
         projectId,

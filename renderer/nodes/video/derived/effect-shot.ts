@@ -1,5 +1,4 @@
 // A new shot that a model makes out of a film after a description.
-import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { ProductMode } from '../../../../config/contracts/models/model-product.ts';
 import type { NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import { nodeProductSelection } from '../../../media-actions/products/product-selection.ts';
@@ -13,7 +12,7 @@ export const makesEffects = (mode: ProductMode): boolean =>
   mode.preferredForPromptEffects === true && filmInput(mode) !== undefined;
 
 /** What the new shot starts with. */
-export function videoEffectShot(filmId: string, data: NodeData, product: NodeModelProduct): JsonObject {
+export function videoEffectShot(filmId: string, data: NodeData, product: NodeModelProduct): NodeData {
   const mode = product.capabilityProfile.modes.find(makesEffects)!;
   const { id: inputId, role, kind } = filmInput(mode)!;
   return {

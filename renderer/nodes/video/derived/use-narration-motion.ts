@@ -1,4 +1,5 @@
 import { type RefObject, useRef } from 'react';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { openDrawingAnimationEditor } from '../../../drawing/editor/open-drawing-animation-editor.ts';
@@ -24,7 +25,7 @@ export function useNarrationMotion(
     try {
       const { videoWidth: width, videoHeight: height, duration, currentTime: time } = film;
       const { projectId, canvasId } = editing;
-      const link = subtitleLinkOf(node.data);
+      const link = subtitleLinkOf(dataOf(node));
       const cues = link?.isAvailable ? await readLinkedCues(projectId, link) : [];
       if (player.current !== film || newest.current !== assetId) return;
       const { start, scene } = buildNarrationScene({ width, height, duration, time }, cues);

@@ -1,4 +1,4 @@
-import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import { dataOf, type NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { productModeInputs } from '../../../media-actions/inputs/product-mode-inputs.ts';
@@ -7,7 +7,7 @@ import type { NodeModelProduct } from '../../../model-routes/generation-model-op
 import { type FrameInput, type FrameRole, withFrameInputs } from '../derived/derived-nodes.ts';
 import { framesPatch, withSoundOf } from './selected-inputs.ts';
 
-const ADDRESS_FIELDS: Readonly<Partial<Record<FrameRole, string>>> = {
+const ADDRESS_FIELDS: Readonly<Partial<Record<FrameRole, keyof NodeData>>> = {
   'first-frame': 'previewImageUrl',
   'last-frame': 'lastFrameUrl',
 };

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { textFileResource } from '../../../media/text-files/text-file.ts';
 import { registerPersistenceParticipant } from '../../../persistence/persistence-registry.ts';
 import { subtitleLinkOf } from '../linked-subtitles.ts';
@@ -32,7 +33,7 @@ test('a film is taken out with what is still being written in its subtitles', as
   const subtitleTrack = { assetId: 'asset:words', ownerVideoId: 'asset:film' };
   const node = { id: 'n', data: { subtitleTrack } };
   const download = { projectId: 'p', canvasId: 'p', node, assetId: 'asset:film' };
-  await exportVideoWithSubtitles(download, subtitleLinkOf(node.data)!);
+  await exportVideoWithSubtitles(download, subtitleLinkOf(dataOf(node))!);
   unregister();
   assert.deepEqual(done, ['written', 'burnt']);
 });

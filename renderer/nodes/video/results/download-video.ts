@@ -1,8 +1,9 @@
 // Takes a film out of the program, with its subtitles in the picture.
 
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf, finding } from '../../../../config/contracts/failure.ts';
-import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
 import type { MediaTransformResult } from '../../../../config/contracts/media/media-transform.ts';
+import { dataOf, type NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import { mimeEssence } from '../../../../config/contracts/values/mime-essence.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
@@ -15,7 +16,7 @@ import { type SubtitleLink, subtitleLinkOf } from '../linked-subtitles.ts';
 export interface VideoDownload {
   projectId: string;
   canvasId: string;
-  node: { id: string; data: JsonObject };
+  node: Pick<CanvasNode, 'id' | 'data'>;
   assetId: string;
   /** Of the result, where the node has several. */
   round?: number;
@@ -29,20 +30,20 @@ const EXTENSIONS: Readonly<Record<string, string | undefined>> = {
 
 export async function downloadVideoSlot(download: VideoDownload): Promise<void> {
   const { projectId, assetId, node, round } = download;
-  const link = subtitleLinkOf(node.data);
+  const link = subtitleLinkOf(dataOf(node));
   const film =
     link?.ownerVideoId === assetId
       ? await exportVideoWithSubtitles(download, link)
       : await readProjectAssetBlob({ projectId, assetKey: assetId });
-  const name = videoFileName(node.data, film.type, round);
+  const name = videoFileName(dataOf(node), film.type, round);
   saveFile(film, name);
   // A window of the application shows nothing of its downloads.
   showToast(finding('project_exported', { name }), { tone: 'success' });
 }
 
 /** The title may hold what no system allows in a name, and an ending that is not the film's. */
-export function videoFileName({ clipTitle, title }: JsonObject, mimeType: string, round?: number): string {
-  const stem = (textOf(clipTitle) || textOf(title) || 'video')
+export function videoFileName({ clipTitle, title }: NodeData, mimeType: string, round?: number): string {
+  const stem = (clipTitle || title || 'video')
     .replaceAll(/[\\/:*?"<>|]+/g, '_')
     .replace(/\.(?:mp4|webm|mov)$/i, '');
   const extension = EXTENSIONS[mimeEssence(mimeType)] ?? '.mp4';

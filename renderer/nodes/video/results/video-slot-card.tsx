@@ -1,6 +1,7 @@
 import { CircleAlert, Download } from 'lucide-react';
 import { useState } from 'react';
-import { isFiniteNumber, textOf } from '../../../../config/contracts/json-values.ts';
+import { isFiniteNumber } from '../../../../config/contracts/json-values.ts';
+import type { MediaSlot } from '../../../../config/contracts/node-data/node-data.ts';
 import { AssetRowThumbnail } from '../../../canvas-view/assets/asset-row-thumbnail.tsx';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
@@ -8,7 +9,6 @@ import { Icon } from '../../../ui/controls/icon.tsx';
 import { IconButton } from '../../../ui/controls/icon-button.tsx';
 import { Spinner } from '../../../ui/controls/spinner.tsx';
 import { type MediaSlotCardProps, MediaSlotFrame } from '../../media/media-slot-card.tsx';
-import type { MediaSlot } from '../../media/media-slots.ts';
 
 export interface VideoSlotCardProps extends MediaSlotCardProps {
   /** Of the node, where the result has none. */
@@ -60,7 +60,7 @@ function SlotPicture({ slot: { assetId, status, error } }: { slot: MediaSlot }) 
     );
   }
   if (status === 'ready') return <span role="status" aria-label={t('视频元数据处理中')} />;
-  const problem = t(textOf(error) || '没有可用结果');
+  const problem = t(error || '没有可用结果');
   return (
     <span title={problem}>
       <Icon icon={CircleAlert} />

@@ -1,7 +1,7 @@
 // Some models repair a part of a film after a description.
-import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { objectOf } from '../../../../config/contracts/json-values.ts';
 import type { ProductMode } from '../../../../config/contracts/models/model-product.ts';
-import { readNodeData } from '../../../../config/contracts/node-data/node-data.ts';
+import type { NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import {
   nodeProductSelection,
   selectModelProductMode,
@@ -43,26 +43,26 @@ export const replacesCrops = (mode: ProductMode, { executionProfile }: NodeModel
 const USUAL_CROP = { cropX: 30, cropY: 25, cropWidth: 40, cropHeight: 50 };
 
 /** Opens the tool with this model at work, which marked parts are repaired by from now on. */
-export function cropReplacePatch(data: JsonObject, product: NodeModelProduct): JsonObject {
+export function cropReplacePatch(data: NodeData, product: NodeModelProduct): NodeData {
   const patch = modelRepairPatch(data, product, replacesCrops);
   const editorSettings = { annotationSelection: USUAL_CROP, ...objectOf(patch.editorSettings) };
   return { ...patch, editorTool: 'crop-replace', editorSettings };
 }
 
 /** What is marked stays as it is where a model repairs it already. */
-export function repairByModelPatch(data: JsonObject, product: NodeModelProduct): JsonObject {
+export function repairByModelPatch(data: NodeData, product: NodeModelProduct): NodeData {
   const { editorSettings } = data;
   const patch = modelRepairPatch(data, product);
-  return isModelRepair(objectOf(editorSettings)) ? { ...patch, editorSettings } : patch;
+  return editorSettings && isModelRepair(editorSettings) ? { ...patch, editorSettings } : patch;
 }
 
 /** From now on the node's repairs are made by this model. */
 function modelRepairPatch(
-  data: JsonObject,
+  data: NodeData,
   product: NodeModelProduct,
   prefers: (mode: ProductMode, product: NodeModelProduct) => boolean = repairsFilms,
-): JsonObject {
-  const stored = readNodeData(data).mediaProductSelection;
+): NodeData {
+  const { mediaProductSelection: stored } = data;
   const selection = nodeProductSelection(product, stored);
   const { modes } = product.capabilityProfile;
   const mode = modes.find((each) => prefers(each, product)) ?? modes.find(repairsFilms)!;
@@ -70,7 +70,7 @@ function modelRepairPatch(
     route: productRoute(product),
     selection: selectModelProductMode(product, selection, mode, stored),
   };
-  const { annotationSelection, ...settings } = objectOf(data.editorSettings);
+  const { annotationSelection, ...settings } = data.editorSettings ?? {};
   const { annotationSelectionMode = 'rectangle' } = objectOf(annotationSelection);
   const kept = annotationSelection && annotationSelectionMode === 'rectangle' ? { annotationSelection } : {};
   return {
@@ -83,6 +83,6 @@ function modelRepairPatch(
       eraseMode: 'inpaint',
       annotationTrackingMode: 'static',
     },
-    videoActionProducts: { ...objectOf(data.videoActionProducts), [REPAIR]: chosen },
+    videoActionProducts: { ...data.videoActionProducts, [REPAIR]: chosen },
   };
 }

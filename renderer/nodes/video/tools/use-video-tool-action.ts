@@ -4,6 +4,7 @@ import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts
 import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { projectNativeVideoActionSettings } from '../../../../config/contracts/media/video-action-settings.ts';
+import { dataOf, type NodeData, type Stored } from '../../../../config/contracts/node-data/node-data.ts';
 import { type CanvasCards, useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
 import { withoutForeignWords } from '../../../media-actions/registry/native-execution.ts';
@@ -53,19 +54,18 @@ export async function runVideoToolAction(
   const { onGenerateMedia } = host;
   if (!onGenerateMedia) throw new Error('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
   const store = recipeStoreOf(editing);
-  const atStart = objectOf(nodesById(editing.getDocument()).get(node.id)?.data);
+  const atStart = dataOf(nodesById(editing.getDocument()).get(node.id));
   await onGenerateMedia(node.id, { ...node, data: videoActionData(node, actionId, settings) });
   const recipe = { editorSettings: settings, editorTool: undefined, editorRecipeActionId: actionId };
   await saveImageToolRecipe(store, node.id, recipe, atStart);
 }
 
 /** The node as the request sees it. */
-export function videoActionData(node: CanvasNode, actionId: string, given: JsonObject): JsonObject {
-  const { data } = node;
+export function videoActionData(node: CanvasNode, actionId: string, given: JsonObject): Stored<NodeData> {
   const settings = withoutForeignWords(actionId, given);
   const isModelRepair = actionId === 'video.erase-subtitle' && settings.repairEngine === 'model';
   return {
-    ...data,
+    ...node.data,
     ...mediaActionNodePatch(actionId, settings),
     ...(isModelRepair && modelRepairData(node, actionId)),
     editorSettings: projectNativeVideoActionSettings(actionId, settings),
@@ -73,13 +73,14 @@ export function videoActionData(node: CanvasNode, actionId: string, given: JsonO
   };
 }
 
-function modelRepairData({ data, assetId }: CanvasNode, actionId: string): JsonObject {
-  const { route, selection } = objectOf(objectOf(data.videoActionProducts)[actionId]);
+function modelRepairData(node: CanvasNode, actionId: string): Stored<NodeData> {
+  const data = dataOf(node);
+  const { route, selection } = objectOf(data.videoActionProducts?.[actionId]);
   const { slots, index } = videoSlotsOf(data);
   return {
     mediaRoute: route,
     mediaProductSelection: selection,
     modelParameterIntent: undefined,
-    sourceAssetId: slots[index]?.assetId ?? data.assetId ?? assetId,
+    sourceAssetId: slots[index]?.assetId ?? data.assetId ?? node.assetId,
   };
 }

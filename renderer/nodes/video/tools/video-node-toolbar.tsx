@@ -35,7 +35,8 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
   const { editing, edits, locked } = useCanvasCards();
   const { update } = useNodeEdits(node.id);
   const { value: settings, write, commit } = useToolSettings(node);
-  const active = activeVideoTool(node.data);
+  const stored = dataOf(node);
+  const active = activeVideoTool(stored);
   const open = VIDEO_TOOLS.find(({ id }) => id === active);
   const { repairProduct, cropProduct, effectsProduct, canUpscaleByModel } = useVideoModels(node);
   const openNarration = useNarrationMotion(node, props.film.assetId, player, action.tell);
@@ -46,7 +47,7 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
     return { time: currentTime, duration: Number.isFinite(duration) ? duration : undefined };
   };
   const createVideoEffectShot = (product: NodeModelProduct) => {
-    const request = videoEffectShot(node.id, dataOf(node), product);
+    const request = videoEffectShot(node.id, stored, product);
     const shot = effectShotNode(editing.getDocument(), node, request);
     edits.addNodes([shot.node], shot.edges);
   };
@@ -72,7 +73,7 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
     else if (settingsAt) apply(tool, settingsAt(settings, playhead()));
     else {
       commit();
-      const data = { ...node.data, editorSettings: settings };
+      const data = { ...stored, editorSettings: settings };
       const opensCrop = tool === 'crop-replace' && active !== tool && cropProduct;
       update(opensCrop ? cropReplacePatch(data, cropProduct) : videoToolPatch(data, tool));
     }
@@ -103,7 +104,7 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
           onChange={(next) => write(withoutAbsent(next))}
           onRepairByModel={(product) => {
             commit();
-            update(repairByModelPatch({ ...node.data, editorSettings: settings }, product));
+            update(repairByModelPatch({ ...stored, editorSettings: settings }, product));
           }}
           onClose={() => {
             commit();

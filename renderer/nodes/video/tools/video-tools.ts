@@ -1,10 +1,6 @@
 // What choosing a tool does to the node of a film.
-import {
-  isFiniteNumber,
-  type JsonObject,
-  objectOf,
-  textOf,
-} from '../../../../config/contracts/json-values.ts';
+import { isFiniteNumber, type JsonObject } from '../../../../config/contracts/json-values.ts';
+import type { NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import { mediaEditorToolPatch } from '../../../media-actions/registry/media-action-patches.ts';
 
 const ERASING = 'erase-subtitle';
@@ -23,21 +19,20 @@ export const videoActionOfTool = (tool: string): string =>
   `video.${Object.hasOwn(ACTIONS, tool) ? ACTIONS[tool] : tool}`;
 
 /** The tool whose panel is open, as the toolbar names it. */
-export function activeVideoTool({ editorTool, editorSettings }: JsonObject): string | null {
-  const tool = textOf(editorTool);
+export function activeVideoTool({ editorTool: tool, editorSettings }: NodeData): string | null {
   if (tool === 'asr') return 'subtitle-generate';
-  const isRepair = tool === ERASING && objectOf(editorSettings).eraseMode === 'inpaint';
+  const isRepair = tool === ERASING && editorSettings?.eraseMode === 'inpaint';
   return isRepair ? 'region-repair' : tool || null;
 }
 
 /** Opens the panel, or closes the one that is open. */
-export function videoToolPatch(data: JsonObject, tool: string): JsonObject {
+export function videoToolPatch(data: NodeData, tool: string): NodeData {
   const isOpen = activeVideoTool(data) === tool;
   if (!Object.hasOwn(ERASE_MODES, tool)) {
     return isOpen ? { editorTool: undefined } : mediaEditorToolPatch('video', data, tool);
   }
   if (isOpen) return { editorTool: undefined };
-  const editorSettings = { ...objectOf(data.editorSettings), eraseMode: ERASE_MODES[tool] };
+  const editorSettings = { ...data.editorSettings, eraseMode: ERASE_MODES[tool] };
   return { editorTool: ERASING, editorRecipeActionId: `video.${ERASING}`, editorSettings };
 }
 
