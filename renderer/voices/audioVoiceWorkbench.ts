@@ -6,13 +6,13 @@ import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type { MediaTransformRequest } from '../../config/contracts/media/media-transform.ts';
 import type { VoiceLibraryEntry } from '../../config/contracts/media/voice-library.ts';
 import type { ModelAdapterRequest } from '../../config/contracts/models/adapter-requests.ts';
+import type { NodeData } from '../../config/contracts/node-data/node-data.ts';
 import { toBase64 } from '../backend/binary-read.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { saveVoiceRecordingToLibrary } from './library/voice-library.ts';
 import { decodeAudioToWav, RECORDING_MAX_SECONDS } from './recording.ts';
 import { prepareVoiceReferenceConditioning, type VoiceConditioning } from './reference/voice-conditioning.ts';
 import type { ConnectedReference } from './reference/voice-reference-text.ts';
-import type { VoiceData } from './voice-catalog-view.ts';
 
 export { decodeAudioToWav, RECORDING_MAX_SECONDS, toBase64 as encodeBlobBase64 };
 
@@ -28,14 +28,14 @@ export interface VoicePreviewWorkflow {
 }
 
 export interface ExtraVoice {
-  readonly data: VoiceData;
+  readonly data: NodeData;
   readonly reference?: ConnectedReference;
 }
 
 /** `batch` marks one of many requests, so that the model stays loaded between them. */
 export type SynthesizeVoice = (
   text: string,
-  fields: VoiceData,
+  fields: NodeData,
   normalizeLoudness?: boolean,
   batch?: { id: string; last: boolean },
 ) => Promise<Blob>;
@@ -62,7 +62,7 @@ export async function synthesizeVoiceSample(
   context: SoundContext,
   modelId: string,
   text: string,
-  data: VoiceData,
+  data: NodeData,
   connectedReference?: ConnectedReference,
   workflow?: VoicePreviewWorkflow,
 ): Promise<Blob> {
@@ -80,7 +80,7 @@ async function sampleOfWorkflow(
   context: SoundContext,
   modelId: string,
   text: string,
-  { generationFailure: _, ...data }: VoiceData,
+  { generationFailure: _, ...data }: NodeData,
   reference: ConnectedReference | undefined,
   { nodeId, workflowId }: VoicePreviewWorkflow,
 ): Promise<Blob> {
@@ -114,7 +114,7 @@ async function sampleOfWorkflow(
 export async function prepareLocalVoiceSample(
   context: SoundContext,
   modelId: string,
-  data: VoiceData,
+  data: NodeData,
   connectedReference?: ConnectedReference,
   extraVoices: readonly ExtraVoice[] = [],
 ): Promise<SynthesizeVoice> {
@@ -124,7 +124,7 @@ export async function prepareLocalVoiceSample(
   const { projectId, canvasId } = context;
   const all = [{ data, reference: connectedReference }, ...extraVoices];
   // Each import of a recording gets an id of its own: that two voices are one recording, their paths tell.
-  const paths = all.map((voice) => textOf(voice.data.speakerVoicePath)).filter(Boolean);
+  const paths = all.flatMap((voice) => voice.data.speakerVoicePath || []);
   if (new Set(paths).size < paths.length) throw new Error(VOICES_NOT_APART);
   const voices: (VoiceConditioning | undefined)[] = [];
   for (const voice of all) {
@@ -169,7 +169,7 @@ export async function prepareLocalVoiceSample(
         prompt: text,
         conditioning: conditioning.length > 0 ? conditioning : undefined,
         voicePath: voices[0]?.voicePath,
-        voice: textOf(data.speakerVoice) || undefined,
+        voice: data.speakerVoice || undefined,
         ...spokenTexts,
         speed,
         pitch,

@@ -9,17 +9,14 @@ export interface VoiceCatalogView extends Omit<AudioVoiceCatalog, 'status'> {
   readonly status: AudioVoiceCatalog['status'] | 'loading';
 }
 
-/** The data of an audio node, as it is stored. */
-export type VoiceData = Readonly<Record<string, unknown>>;
-
-export const isReferenceRecording = (path: string): boolean => /\.(?:wav|mp3|flac)$/i.test(path);
+export const isReferenceRecording = (path = ''): boolean => /\.(?:wav|mp3|flac)$/i.test(path);
 /** A trained weight, by which RVC changes a voice. */
-export const isVoiceWeight = (path: string): boolean => /\.pth$/i.test(path);
+export const isVoiceWeight = (path = ''): boolean => /\.pth$/i.test(path);
 /** Whether what a model can speak with changes with the voice library: it holds the weights. */
 export const dependsOnVoiceLibrary = (modelId: string, voicePath: string): boolean =>
   modelId === NATIVE_VOICE_CONVERSION || isVoiceWeight(voicePath);
 /** A voice that was made ready for CosyVoice. */
-export const isVoicePack = (path: string): boolean => /\.pt$/i.test(path);
+export const isVoicePack = (path = ''): boolean => /\.pt$/i.test(path);
 
 export const isUnread = ({ status }: VoiceCatalogView): boolean =>
   status === 'loading' || status === 'unavailable';

@@ -1,15 +1,15 @@
 // Why a node can't speak with what was chosen for it, in one sentence; nothing when it can.
 
 import { finding, thrown } from '../../config/contracts/failure.ts';
-import { isNonBlank, textOf } from '../../config/contracts/json-values.ts';
+import { isNonBlank } from '../../config/contracts/json-values.ts';
 import type { Said } from '../../config/contracts/messages/message-table.ts';
+import type { NodeData } from '../../config/contracts/node-data/node-data.ts';
 import {
   isReferenceRecording,
   isUnread,
   isVoicePack,
   isVoiceWeight,
   type VoiceCatalogView,
-  type VoiceData,
   voicePackProblem,
 } from './voice-catalog-view.ts';
 import {
@@ -25,7 +25,7 @@ type Problem = Said | undefined;
 const PICK_REFERENCE = '请选择参考录音或已克隆的音色，再按正文生成。';
 
 export function cloneVoiceProblem(
-  data: VoiceData,
+  data: NodeData,
   catalog: VoiceCatalogView,
   inputs?: ConnectedInputs,
 ): Problem {
@@ -33,20 +33,19 @@ export function cloneVoiceProblem(
   if (!audioVoiceModes(catalog).includes('clone')) {
     return '当前模型没有声明音色克隆能力，请选择支持克隆的模型。';
   }
-  const path = textOf(data.speakerVoicePath);
+  const { speakerVoicePath: path = '', speakerVoice: voice } = data;
   if (isVoicePack(path)) return voicePackProblem(path, catalog);
-  const hasRecording =
-    isReferenceRecording(path) || (!path && !textOf(data.speakerVoice) && connectedReferenceAudio(inputs));
+  const hasRecording = isReferenceRecording(path) || (!path && !voice && connectedReferenceAudio(inputs));
   const isFine = (catalog.referenceAudio && hasRecording) || isClonedVoice(data, catalog);
   return isFine ? undefined : PICK_REFERENCE;
 }
 
 export function nativeVoiceProblem(
-  data: VoiceData,
+  data: NodeData,
   catalog: VoiceCatalogView,
   inputs?: ConnectedInputs,
 ): Problem {
-  const path = textOf(data.speakerVoicePath);
+  const { speakerVoicePath: path = '' } = data;
   if (catalog.task === 'voice-change' || data.operation === 'voice-change' || isVoiceWeight(path)) {
     return '换音色需要已有真实音频，请在音频资产的工具栏中操作。';
   }
@@ -64,13 +63,12 @@ export function nativeVoiceProblem(
 /** `isConfirmed`: the user has said that a model of which nothing is known has this voice, or needs none. */
 export function audioVoiceSelectionProblem(
   catalog: VoiceCatalogView,
-  data: VoiceData,
+  data: NodeData,
   isConfirmed = false,
   inputs?: ConnectedInputs,
 ): Problem {
   const { status, task, message, voiceRequired, generationAvailable, referenceAudio } = catalog;
-  const voice = textOf(data.speakerVoice);
-  const path = textOf(data.speakerVoicePath);
+  const { speakerVoice: voice = '', speakerVoicePath: path = '' } = data;
   const hasText = isNonBlank(data.speakerVoiceText);
   const connected = connectedReferenceAudio(inputs);
 

@@ -1,5 +1,6 @@
 // With which voice a node speaks: what it keeps of the choice, which ways its model knows, and what fits them.
-import { isNonBlank, type JsonObject, objectOf, pick, textOf } from '../../config/contracts/json-values.ts';
+import { isNonBlank, pick } from '../../config/contracts/json-values.ts';
+import { type NodeData, readNodeData, type Stored } from '../../config/contracts/node-data/node-data.ts';
 import {
   isReferenceRecording,
   isSameVoicePath,
@@ -7,7 +8,6 @@ import {
   isVoicePack,
   isVoiceWeight,
   type VoiceCatalogView,
-  type VoiceData,
 } from './voice-catalog-view.ts';
 import { isOptionOfPath, type VoiceOption, voiceOptions } from './voice-options.ts';
 
@@ -42,37 +42,37 @@ const NO_VOICE: VoiceSelection = Object.freeze({
   speakerVoiceText: undefined,
 });
 
-export const voiceReferenceSource = ({ voiceReferenceSource: source }: VoiceData): VoiceReferenceSource =>
+export const voiceReferenceSource = ({ voiceReferenceSource: source }: NodeData): VoiceReferenceSource =>
   source === 'recording' ? 'recording' : 'file';
 
-export function voiceSelectionSnapshot(data: VoiceData): VoiceSelection {
-  const [path, text] = [textOf(data.speakerVoicePath), textOf(data.speakerVoiceText)];
+export function voiceSelectionSnapshot(data: NodeData): VoiceSelection {
+  const { speakerVoice = '', speakerVoicePath, speakerVoiceText } = data;
   return {
-    speakerVoice: textOf(data.speakerVoice),
-    speakerVoicePath: path || undefined,
-    speakerVoiceText: text || undefined,
+    speakerVoice,
+    speakerVoicePath: speakerVoicePath || undefined,
+    speakerVoiceText: speakerVoiceText || undefined,
   };
 }
 
 /** Each source keeps its own choice while the other one is in use. */
-export function switchVoiceReferenceSource(data: VoiceData, target: VoiceReferenceSource): JsonObject {
+export function switchVoiceReferenceSource(data: NodeData, target: VoiceReferenceSource): NodeData {
   const current = voiceReferenceSource(data);
   if (current === target) return { voiceReferenceSource: target };
   return {
     [REMEMBERED[current]]: voiceSelectionSnapshot(data),
     voiceReferenceSource: target,
     ...NO_VOICE,
-    ...pick(objectOf(data[REMEMBERED[target]]), SELECTION),
+    ...pick(data[REMEMBERED[target]] ?? {}, SELECTION),
   };
 }
 
 export function applyVoiceReferenceSource(
-  data: VoiceData,
+  data: NodeData,
   source: VoiceReferenceSource,
-  fields: JsonObject,
-): JsonObject {
+  fields: Stored<NodeData>,
+): Stored<NodeData> {
   const patch = { ...switchVoiceReferenceSource(data, source), ...fields, voiceReferenceSource: source };
-  return { ...patch, [REMEMBERED[source]]: voiceSelectionSnapshot({ ...data, ...patch }) };
+  return { ...patch, [REMEMBERED[source]]: voiceSelectionSnapshot(readNodeData({ ...data, ...patch })) };
 }
 
 /** The ways in which the model makes a sound from words. */
@@ -90,19 +90,19 @@ export function audioVoiceModes(catalog: VoiceCatalogView | undefined): VoiceMod
 }
 
 export function selectedVoiceGenerationMode(
-  data: VoiceData,
+  data: NodeData,
   catalog: VoiceCatalogView | undefined,
 ): VoiceMode {
   if (catalog?.task === 'music') return 'music';
-  const stored = textOf(data.voiceGenerationMode);
+  const stored = data.voiceGenerationMode;
   if (stored === 'native' || stored === 'clone') return stored;
   const modes = audioVoiceModes(catalog);
   if (stored && (modes.includes(stored) || (catalog && isUnread(catalog)))) return stored;
   if (catalog?.status === 'ready' && modes.length === 1) return modes[0]!;
-  return textOf(data.speakerVoicePath) || isClonedVoice(data, catalog) ? 'clone' : 'native';
+  return data.speakerVoicePath || isClonedVoice(data, catalog) ? 'clone' : 'native';
 }
 
-export function isClonedVoice({ speakerVoice }: VoiceData, catalog: VoiceCatalogView | undefined): boolean {
+export function isClonedVoice({ speakerVoice }: NodeData, catalog: VoiceCatalogView | undefined): boolean {
   const isChosen = ({ id, name }: { id: string; name: string }) =>
     isNonBlank(speakerVoice) && (id === speakerVoice || name === speakerVoice);
   return catalog?.voices.some((voice) => voice.kind === 'cloned' && isChosen(voice)) ?? false;
@@ -136,19 +136,18 @@ export function voiceOptionCompatible(
 }
 
 export function selectedVoiceOption(
-  data: VoiceData,
+  data: NodeData,
   catalog: VoiceCatalogView,
   mode?: VoiceMode,
   filter: (option: VoiceOption) => boolean = () => true,
   options: readonly VoiceOption[] = voiceOptions(catalog),
 ): VoiceOption | undefined {
-  const path = textOf(data.speakerVoicePath);
-  const voice = textOf(data.speakerVoice);
+  const { speakerVoicePath: path, speakerVoice: voice } = data;
   return options
     .filter((option) => voiceOptionCompatible(option, catalog, mode) && filter(option))
     .find((option) =>
       option.filePath
-        ? path !== '' && isOptionOfPath(option, path)
+        ? Boolean(path && isOptionOfPath(option, path))
         : !path && (option.id === (voice || catalog.defaultVoiceId) || option.label === voice),
     );
 }

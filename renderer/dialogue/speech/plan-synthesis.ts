@@ -12,8 +12,9 @@ import {
 } from '../../../config/contracts/media/dialogue-draft.ts';
 import { audioControlInputIssue } from '../../../config/contracts/models/audio-controls.ts';
 import { isPlainText } from '../../../config/contracts/models/declared-controls.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { ConnectedReference } from '../../voices/reference/voice-reference-text.ts';
-import type { VoiceCatalogView, VoiceData } from '../../voices/voice-catalog-view.ts';
+import type { VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import type { DialogueVoiceOption } from '../draft/dialogue-take.ts';
 import { lineProblem } from './line-problem.ts';
 import { dialogueTakeKey } from './take-key.ts';
@@ -32,7 +33,7 @@ export interface DialogueSynthesisItem {
   readonly id: string;
   /** What the model is sent. */
   readonly text: string;
-  readonly data: VoiceData;
+  readonly data: NodeData;
   readonly reference?: ConnectedReference;
   readonly additionalVoices: readonly DialogueVoiceOption[];
   readonly key: string;

@@ -1,23 +1,18 @@
 // What may be set for the sound of a node: by what its model, or the voice that is laid over a recording, declares.
-import { textOf } from '../../../config/contracts/json-values.ts';
 import {
   type AudioControlCapabilities,
   audioControlInputIssue,
 } from '../../../config/contracts/models/audio-controls.ts';
-import {
-  isUnread,
-  isVoiceWeight,
-  type VoiceCatalogView,
-  type VoiceData,
-} from '../../voices/voice-catalog-view.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
+import { isUnread, isVoiceWeight, type VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 
 export function effectiveAudioCapabilities(
-  data: VoiceData,
+  data: NodeData,
   catalog: VoiceCatalogView,
 ): AudioControlCapabilities | undefined {
   const { task, operations, capabilities, conversionCapabilities } = catalog;
   const conversion = catalog.conversionAvailable === false ? undefined : conversionCapabilities;
-  if (isVoiceWeight(textOf(data.speakerVoicePath))) return conversion;
+  if (isVoiceWeight(data.speakerVoicePath)) return conversion;
   if (isUnread(catalog)) return undefined;
   const onlyConverts = operations?.includes('voice-change') && !operations.includes('generate');
   if (task === 'voice-change' || onlyConverts) {
@@ -28,7 +23,7 @@ export function effectiveAudioCapabilities(
 
 /** What of the node's settings the model can't take. */
 export function audioSettingsIssue(
-  data: VoiceData,
+  data: NodeData,
   capabilities: AudioControlCapabilities | undefined,
 ): string | undefined {
   const issue = audioControlInputIssue(data, capabilities);

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
@@ -35,7 +35,8 @@ export function AudioClipDialog({ node, url, open, onClose }: AudioClipDialogPro
   const [draft, setDraft] = useState<{ sample: SoundEffectSample; edit: SoundEffectEdit } | null>(null);
   const { isBusy: isSaving, problem, setProblem, attempt } = useAttempt();
   const [isSaved, setSaved] = useState(false);
-  const isTooLong = Number(node.data.duration) > LONGEST_SECONDS;
+  const { duration: length, assetId = '' } = dataOf(node);
+  const isTooLong = Number(length) > LONGEST_SECONDS;
   useEffect(() => {
     setDraft(null);
     setProblem(null);
@@ -54,7 +55,7 @@ export function AudioClipDialog({ node, url, open, onClose }: AudioClipDialogPro
     attempt(async () => {
       const { sample, edit } = draft!;
       const { blob, seconds: duration } = renderSoundEffectEdit(sample, edit);
-      const provenance = { source: 'audio-clip', sourceAssetId: textOf(node.data.assetId), edit };
+      const provenance = { source: 'audio-clip', sourceAssetId: assetId, edit };
       const candidate = { id: sample.id, blob, label: t('剪辑'), duration, provenance };
       await saveAudioCandidate({ projectId, canvasId }, node, candidate);
       setSaved(true);

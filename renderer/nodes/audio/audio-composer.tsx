@@ -1,8 +1,8 @@
 import { type ReactNode, type RefObject, useRef, useState } from 'react';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { cloudWorkflowCapabilities } from '../../../config/contracts/cloud-workflow/request.ts';
-import { pick, textOf } from '../../../config/contracts/json-values.ts';
+import { pick } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
-import { readNodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { nodeProductSelection } from '../../media-actions/products/product-selection.ts';
 import {
@@ -17,7 +17,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import { productAudioModes } from '../../voices/audio-models.ts';
 import { prepareSelectedSpeech } from '../../voices/audioVoiceWorkbench.ts';
 import { useAudioVoiceCatalog, type VoiceCatalogState } from '../../voices/use-audio-voice-catalog.ts';
-import { isVoiceWeight, type VoiceCatalogView, type VoiceData } from '../../voices/voice-catalog-view.ts';
+import { isVoiceWeight, type VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import { audioVoiceSelectionProblem, nativeVoiceProblem } from '../../voices/voice-problems.ts';
 import {
   connectedReferenceAudio,
@@ -50,7 +50,7 @@ type FrameProps = Omit<
 
 export interface AudioComposerProps extends FrameProps {
   node: { readonly id: string };
-  data: VoiceData;
+  data: NodeData;
   projectId: string;
   canvasId: string;
   modelOptions: readonly GenerationModelOption[];
@@ -74,7 +74,7 @@ export function AudioComposer(props: AudioComposerProps) {
   const isVoiceModel = !option?.workflowApi && !option?.product;
   const voices = useAudioVoiceCatalog(
     isVoiceModel ? modelId : '',
-    isVoiceModel ? textOf(data.speakerVoicePath) : '',
+    (isVoiceModel && data.speakerVoicePath) || '',
   );
   // Of most workflows nobody has said that they speak: they have settings, but no voices.
   const isPlain =
@@ -130,21 +130,20 @@ const PRODUCT_WORDS = { music: '音乐描述', native: '配音正文', audio: '�
 
 function productParts({ option, catalog, ...props }: OfOption & { catalog: VoiceCatalogView }): ModelParts {
   const { data, disabled = false, onUpdate } = props;
-  const known = readNodeData(data);
   const product = option.product!;
   const modes = productAudioModes(product);
-  const stored = textOf(data.voiceGenerationMode) || 'native';
+  const stored = data.voiceGenerationMode || 'native';
   const mode = (modes.includes(stored) ? stored : (modes[0] ?? 'audio')) as keyof typeof PRODUCT_WORDS;
   const cannotSend =
-    modes.length === 0 || data.operation === 'voice-change' || isVoiceWeight(textOf(data.speakerVoicePath));
+    modes.length === 0 || data.operation === 'voice-change' || isVoiceWeight(data.speakerVoicePath);
   return {
     renderModelMenu: props.renderModelMenu ?? groupedMenu(props, mode, catalog),
     promptLabel: props.promptLabel ?? PRODUCT_WORDS[mode],
     settings: (
       <ProductSettings
         product={product}
-        selection={nodeProductSelection(product, known.mediaProductSelection, known)}
-        data={known}
+        selection={nodeProductSelection(product, data.mediaProductSelection, data)}
+        data={data}
         disabled={disabled}
         actionPrefix="canvas.audio-node"
         onUpdate={onUpdate}
@@ -186,7 +185,7 @@ function plainParts({
 }): ModelParts {
   const { data, disabled = false, onUpdate } = props;
   return {
-    renderModelMenu: props.renderModelMenu ?? groupedMenu(props, textOf(data.voiceGenerationMode), catalog),
+    renderModelMenu: props.renderModelMenu ?? groupedMenu(props, data.voiceGenerationMode ?? '', catalog),
     promptLabel: props.promptLabel ?? '音频提示词',
     settings: option && hasSettings(option, capabilities) && (
       <NodeSettings
@@ -360,11 +359,11 @@ const isOffered = (declared: unknown): boolean =>
 
 /** What the way of speaking lacks comes before what the voice lacks. */
 function voiceProblem(
-  data: VoiceData,
+  data: NodeData,
   catalog: VoiceCatalogView,
   inputs: Parameters<typeof audioVoiceSelectionProblem>[3],
 ): Said | undefined {
-  const isChosen = textOf(data.speakerVoice) !== '' || !catalog.voiceRequired;
+  const isChosen = Boolean(data.speakerVoice) || !catalog.voiceRequired;
   return (
     nativeVoiceProblem(data, catalog, inputs) ?? audioVoiceSelectionProblem(catalog, data, isChosen, inputs)
   );

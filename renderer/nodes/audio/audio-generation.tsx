@@ -1,3 +1,4 @@
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { NoModels } from '../composer/generation-composer.tsx';
@@ -22,7 +23,7 @@ function NodeGeneration({ node }: { node: ProjectedNode }) {
     <NodeComposer node={node}>
       <AudioComposer
         node={node}
-        data={node.data}
+        data={dataOf(node)}
         projectId={editing.projectId}
         canvasId={editing.canvasId}
         modelId={models.mediaModelId}

@@ -1,13 +1,13 @@
 import { useContext, useEffect, useMemo, useRef, useState } from 'react';
-import { textOf } from '../../../config/contracts/json-values.ts';
 import { NATIVE_SPEECH } from '../../../config/contracts/media/audio-voice-catalog.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { knownVoiceCatalog, loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
 import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
 import { MenuRow } from '../../ui/surfaces/menu-row.tsx';
 import { declaredAudioModes } from '../../voices/audio-models.ts';
-import { isVoicePack, type VoiceCatalogView, type VoiceData } from '../../voices/voice-catalog-view.ts';
+import { isVoicePack, type VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import { audioVoiceModes } from '../../voices/voice-selection.ts';
 import { CompactCardContext } from '../composer/compact-card-scope.ts';
 
@@ -17,7 +17,7 @@ export type AudioModelOption = Pick<
 > & { readonly runtimeAuthority?: string };
 
 export interface AudioModelMenuProps {
-  data: VoiceData;
+  data: NodeData;
   modelId: string;
   modelOptions: readonly AudioModelOption[];
   mode: string;
@@ -113,13 +113,13 @@ const isKnown = ({ task, status }: VoiceCatalogView): boolean =>
 
 /** Another model, or another way of speaking, begins without the voice and the settings of the last. */
 export function chosenModePatch(
-  data: VoiceData,
+  data: NodeData,
   chosen: { readonly id: string; readonly mode: string },
   current: { readonly id: string; readonly mode: string },
 ): Record<string, unknown> {
   const patch = { voiceGenerationMode: chosen.mode, operation: 'generate', editInstruction: undefined };
   const isSame = chosen.id === current.id && chosen.mode === current.mode;
-  if (isSame || (chosen.id === NATIVE_SPEECH && isVoicePack(textOf(data.speakerVoicePath)))) return patch;
+  if (isSame || (chosen.id === NATIVE_SPEECH && isVoicePack(data.speakerVoicePath))) return patch;
   return {
     ...patch,
     speakerVoice: '',

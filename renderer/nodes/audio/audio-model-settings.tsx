@@ -1,4 +1,4 @@
-import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import {
   audioVoiceAdjustment,
   voiceAdjustmentRanges,
@@ -7,6 +7,7 @@ import {
   type AudioControlCapabilities,
   audioControlResetPatch,
 } from '../../../config/contracts/models/audio-controls.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import {
   changedControlValues,
@@ -15,12 +16,12 @@ import {
 import { Button } from '../../ui/controls/button.tsx';
 import { CanvasParameterSlider } from '../../ui/controls/parameter-slider.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
-import type { VoiceCatalogView, VoiceData } from '../../voices/voice-catalog-view.ts';
+import type { VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import { audioSettingsIssue, effectiveAudioCapabilities } from './audio-capabilities.ts';
 import { AudioControlFields, RangeField } from './audio-control-fields.tsx';
 
 interface SettingsProps {
-  data: VoiceData;
+  data: NodeData;
   disabled: boolean;
   onUpdate: (patch: Record<string, unknown>) => void;
 }
@@ -70,7 +71,7 @@ export function AudioModelSettings(props: AudioModelSettingsProps) {
       {emotion && (
         <EmotionField
           options={emotion.options}
-          value={textOf(data.emotion)}
+          value={data.emotion ?? ''}
           disabled={disabled}
           onChange={(next) => onUpdate({ emotion: next })}
         />

@@ -1,6 +1,6 @@
 import { AudioLines } from 'lucide-react';
 import { useState } from 'react';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -78,7 +78,7 @@ export function AudioNodeCard(props: NodeCardProps) {
       <AudioSoundLibraryDialog {...dialog('library')} />
     </div>
   );
-  return renderNodeFrame(props, textOf(node.data.title) || t('音频'), AudioLines, body, node.type, {
+  return renderNodeFrame(props, dataOf(node).title || t('音频'), AudioLines, body, node.type, {
     assetMissing: sound.state === 'failed',
     onRetryAssetRead: sound.retry,
     toolbarLabel: '音频编辑工具',

@@ -1,10 +1,11 @@
 import { type RefObject, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import {
   NATIVE_SPEECH,
   NATIVE_VOICE_CONVERSION,
 } from '../../../config/contracts/media/audio-voice-catalog.ts';
+import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
@@ -15,7 +16,6 @@ import {
   isReferenceRecording,
   isVoiceWeight,
   type VoiceCatalogView,
-  type VoiceData,
 } from '../../voices/voice-catalog-view.ts';
 import type { VoiceOption } from '../../voices/voice-options.ts';
 import { useNodeModels } from '../composer/use-node-models.ts';
@@ -43,7 +43,7 @@ export function AudioTools(props: AudioToolsProps) {
   const { node, hasMaterial, toolbarRef, submission, onClip, onCreateEffect } = props;
   const { editing, edits, locked } = useCanvasCards();
   const { projectId, canvasId } = editing;
-  const { data } = node;
+  const data = dataOf(node);
   const [isAdjusting, setAdjusting] = useState(false);
   const act = (actionId: string, settings?: Record<string, unknown>) =>
     void submission.submitAudioNodeGeneration(mediaActionNodePatch(actionId, settings));
@@ -104,20 +104,20 @@ const canBeLaidOver = ({ filePath = '' }: VoiceOption): boolean =>
   isReferenceRecording(filePath) || isVoiceWeight(filePath);
 
 /** Recordings are imitated by the speech model; a weight needs a program of its own, which is asked for it. */
-async function converterOf(data: VoiceData, catalog: VoiceCatalogView): Promise<VoiceCatalogView> {
-  const voicePath = textOf(data.speakerVoicePath);
+async function converterOf(data: NodeData, catalog: VoiceCatalogView): Promise<VoiceCatalogView> {
+  const { speakerVoicePath: voicePath } = data;
   const backend = getLocalBackend();
   if (!backend || !isVoiceWeight(voicePath)) return catalog;
   return loadAudioVoiceCatalog(backend, NATIVE_VOICE_CONVERSION, { voicePath });
 }
 
 function VoiceChange({ node, disabled, submission, onClose }: VoiceChangeProps) {
-  const { data } = node;
+  const data = dataOf(node);
   const { mediaModelId } = useNodeModels(node, 'audio');
   const { catalog: own } = useAudioVoiceCatalog(mediaModelId);
   const { catalog: local } = useAudioVoiceCatalog(NATIVE_SPEECH);
   const catalog = conversionCatalogForNode(data, own, local);
-  const requestFor = async (voice: Record<string, unknown>) => {
+  const requestFor = async (voice: NodeData) => {
     const length = isFiniteNumber(data.duration) ? data.duration : undefined;
     const wanted = { ...data, ...voice };
     return buildVoiceChangeRequest(wanted, await converterOf(wanted, catalog), length);

@@ -1,11 +1,11 @@
 import { Mic, Upload } from 'lucide-react';
 import { type RefObject, useContext } from 'react';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { useExclusivePopover } from '../../ui/surfaces/exclusive-popover.ts';
-import type { VoiceCatalogView, VoiceData } from '../../voices/voice-catalog-view.ts';
+import type { VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import {
   applyVoiceReferenceSource,
   selectedVoiceOption,
@@ -19,7 +19,7 @@ import { VoicePickerPanel } from './voice-picker-panel.tsx';
 import { VoiceRecordingPanel } from './voice-recording-panel.tsx';
 
 interface CloneProps {
-  data: VoiceData;
+  data: NodeData;
   catalog: VoiceCatalogView;
   disabled: boolean;
   onUpdate: (patch: Record<string, unknown>) => void;
@@ -44,7 +44,7 @@ export function CloneSourceChooser(props: CloneSourceChooserProps) {
     onUpdate({ ...switchVoiceReferenceSource(data, source), voiceGenerationMode: 'clone' });
     onOpen(source);
   };
-  const hasFile = textOf(data.speakerVoicePath) !== '';
+  const hasFile = Boolean(data.speakerVoicePath);
   const sources = [
     { value: 'file', label: fileLabel(catalog), icon: Upload, isOffered: true },
     { value: 'recording', label: RECORD, icon: Mic, isOffered: catalog.referenceAudio },
@@ -109,7 +109,7 @@ export function CloneReferenceCard(props: CloneReferenceCardProps) {
   const title = source === 'file' ? fileLabel(catalog) : RECORD;
   useExclusivePopover('canvas-audio-clone-reference', true, onClose);
   const data = { ...props.data, ...switchVoiceReferenceSource(props.data, source) };
-  const select = (fields: Record<string, unknown>) =>
+  const select = (fields: NodeData) =>
     onUpdate({ ...applyVoiceReferenceSource(props.data, source, fields), voiceGenerationMode: 'clone' });
   const common = { data, disabled, onUpdate: select };
   return (

@@ -1,4 +1,5 @@
 import { Library, WandSparkles } from 'lucide-react';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -23,7 +24,7 @@ export function EmptySound({ node, onCreateEffect, onOpenLibrary }: EmptySoundPr
   const isBusy =
     useMediaOperation(node.id, { projectId, canvasId }) !== undefined ||
     nodeStatusState(node.data.status, node).loading;
-  const isFree = !isBusy && !holdsGenerationFailure(node.data) && editing.importFiles !== undefined;
+  const isFree = !isBusy && !holdsGenerationFailure(dataOf(node)) && editing.importFiles !== undefined;
   return (
     <div className="audio-card-empty">
       <EmptyMedia node={node} kind="audio" />

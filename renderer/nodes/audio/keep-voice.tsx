@@ -1,6 +1,6 @@
 import { BookmarkPlus } from 'lucide-react';
 import { useState } from 'react';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -9,15 +9,16 @@ import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { saveDesignedVoiceAsset } from '../../voices/audioVoiceWorkbench.ts';
 
 /** Who speaks in a sound can speak other texts as well. */
-export function KeepVoice({ node: { data }, disabled }: { node: ProjectedNode; disabled: boolean }) {
+export function KeepVoice({ node, disabled }: { node: ProjectedNode; disabled: boolean }) {
+  const { title = '', assetId = '' } = dataOf(node);
   const t = useTranslate();
   const { projectId, canvasId } = useCanvasCards().editing;
   const [isKept, setKept] = useState(false);
   const { isBusy, problem, attempt } = useAttempt();
   const keep = () =>
     attempt(async () => {
-      const name = textOf(data.title).trim() || t('我的录音');
-      await saveDesignedVoiceAsset({ projectId, canvasId }, textOf(data.assetId), name);
+      const name = title.trim() || t('我的录音');
+      await saveDesignedVoiceAsset({ projectId, canvasId }, assetId, name);
       setKept(true);
     });
   return (

@@ -1,6 +1,7 @@
 // Whoever wants a dialogue edited says so on the window; its workspace is loaded with the first one.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 
 const OPEN_EVENT = 'canvas:open-audio-dialogue';
 
@@ -25,7 +26,7 @@ export function onAudioDialogueRequest(take: (request: AudioDialogueRequest) => 
 export function dialogueOwnerOf(document: CanvasDocument, nodeId: string): CanvasNode | undefined {
   const nodes = nodesById(document);
   const node = nodes.get(nodeId);
-  const { audioDialogueTake, audioDialogueMix } = node?.data ?? {};
+  const { audioDialogueTake, audioDialogueMix } = dataOf(node);
   const group = (audioDialogueTake ?? audioDialogueMix) ? nodes.get(node?.parentId ?? '') : undefined;
-  return group?.data.audioDialogueDraft === undefined ? undefined : group;
+  return dataOf(group).audioDialogueDraft === undefined ? undefined : group;
 }

@@ -1,7 +1,7 @@
 import { Play, Plus } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
@@ -75,9 +75,7 @@ export function AudioSoundLibraryDialog({ node, open, onClose }: AudioSoundLibra
         const file = new File([content], `${nameOf(sound)}.ogg`, { type: content.type });
         const { x, y } = node.position;
         const beside = { x: x + node.size.width + 80, y };
-        const files = textOf(node.data.assetId)
-          ? filesAt([file], beside)
-          : [fillEmptyNode(node, 'audio', file)];
+        const files = dataOf(node).assetId ? filesAt([file], beside) : [fillEmptyNode(node, 'audio', file)];
         await editing.importFiles!(files, canvasId);
       }
       onClose();

@@ -1,15 +1,14 @@
 import { Play, SlidersHorizontal } from 'lucide-react';
 import { type RefObject, useState } from 'react';
-import { textOf } from '../../../config/contracts/json-values.ts';
 import {
   audioVoiceAdjustment,
   hasAudioVoiceAdjustment,
 } from '../../../config/contracts/media/voice-adjustment.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { auditionAudioAdjustment, type SoundContext } from '../../voices/audioVoiceWorkbench.ts';
-import type { VoiceData } from '../../voices/voice-catalog-view.ts';
 import { ToolPanel } from '../toolbar/tool-panel.tsx';
 import { VoiceAdjustmentControls } from './audio-model-settings.tsx';
 import { useSoundPlayer } from './use-sound-player.ts';
@@ -18,7 +17,7 @@ export interface VoiceAdjustmentPanelProps {
   anchor: RefObject<HTMLElement | null>;
   context: SoundContext;
   nodeId: string;
-  data: VoiceData;
+  data: NodeData;
   disabled: boolean;
   onApply: (settings: Record<string, unknown>) => void;
   onClose: () => void;
@@ -32,7 +31,7 @@ export function VoiceAdjustmentPanel(props: VoiceAdjustmentPanelProps) {
   const [settings, setSettings] = useState<Record<string, unknown>>(audioVoiceAdjustment);
   const { isBusy, problem, attempt } = useAttempt();
   const listen = () =>
-    attempt(async () => play(await auditionAudioAdjustment(context, nodeId, textOf(data.assetId), settings)));
+    attempt(async () => play(await auditionAudioAdjustment(context, nodeId, data.assetId ?? '', settings)));
   const isChanged = hasAudioVoiceAdjustment(settings);
   return (
     <ToolPanel

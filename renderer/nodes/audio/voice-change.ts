@@ -1,20 +1,26 @@
 // Says a recording again in another voice: what is asked for, or why that can't be.
-import { isFiniteNumber, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
 import {
   isReferenceRecording,
   isVoiceWeight,
   type VoiceCatalogView,
-  type VoiceData,
 } from '../../voices/voice-catalog-view.ts';
 import { audioVoiceSelectionProblem, requireNoProblem } from '../../voices/voice-problems.ts';
 import { effectiveAudioCapabilities } from './audio-capabilities.ts';
 
-const KEPT = ['speakerVoice', 'speakerVoicePath', 'speakerVoiceText', 'emotion', 'audioControls'];
+const KEPT: readonly (keyof NodeData)[] = [
+  'speakerVoice',
+  'speakerVoicePath',
+  'speakerVoiceText',
+  'emotion',
+  'audioControls',
+];
 
 /** A cloud route that only converts is judged without the conversion service of this machine. */
 export function conversionCatalogForNode(
-  data: VoiceData,
+  data: NodeData,
   catalog: VoiceCatalogView,
   fallback: VoiceCatalogView,
 ): VoiceCatalogView {
@@ -22,7 +28,7 @@ export function conversionCatalogForNode(
   const onlyConverts =
     task !== 'speech' && operations.includes('voice-change') && !operations.includes('generate');
   const isConversion = task === 'voice-change' || onlyConverts;
-  if (isVoiceWeight(textOf(data.speakerVoicePath)) || !isConversion) return fallback;
+  if (isVoiceWeight(data.speakerVoicePath) || !isConversion) return fallback;
   if (source !== 'reviewed-cloud-sts-route') return catalog;
   const {
     conversionAvailable: _,
@@ -34,34 +40,34 @@ export function conversionCatalogForNode(
 }
 
 /** What the node's model and voice do with the sound that the node has. */
-export function nodeAudioOperation(data: VoiceData, catalog: VoiceCatalogView): 'generate' | 'voice-change' {
+export function nodeAudioOperation(data: NodeData, catalog: VoiceCatalogView): 'generate' | 'voice-change' {
   const { task, operations = [], voiceFormats = [] } = catalog;
-  if (isVoiceWeight(textOf(data.speakerVoicePath))) {
+  if (isVoiceWeight(data.speakerVoicePath)) {
     return voiceFormats.includes('pth') ? 'voice-change' : 'generate';
   }
   return task === 'voice-change' || operations.includes('voice-change') ? 'voice-change' : 'generate';
 }
 
 /** Only a recording or a trained weight tells a local model how the new voice sounds. */
-function voiceFileProblem(data: VoiceData, { task }: VoiceCatalogView): Said | undefined {
-  const path = textOf(data.speakerVoicePath);
+function voiceFileProblem(data: NodeData, { task }: VoiceCatalogView): Said | undefined {
+  const { speakerVoicePath: path } = data;
   const isFile = isReferenceRecording(path) || isVoiceWeight(path);
   return task === 'voice-change' || isFile ? undefined : '请选择参考录音或 RVC 音色，再转换原音频。';
 }
 
 export function buildVoiceChangeRequest(
-  data: VoiceData,
+  data: NodeData,
   catalog: VoiceCatalogView,
   sourceDuration: number | undefined,
   allowManual = false,
-): JsonObject {
-  if (!textOf(data.assetId)) throw new Error('换声需要真实的原音频资产。');
+): Stored<NodeData> {
+  if (!data.assetId) throw new Error('换声需要真实的原音频资产。');
   if (nodeAudioOperation(data, catalog) !== 'voice-change') {
     throw new Error(
       '当前模型或音色未声明支持原音频换音色。文本配音请在无资产音频节点中选择音色并输入文本生成。',
     );
   }
-  const path = textOf(data.speakerVoicePath);
+  const { speakerVoicePath: path } = data;
   const imitates = catalog.referenceVoiceConversion === true && isReferenceRecording(path);
   const checked = imitates ? { ...catalog, referenceTextRequired: false } : catalog;
   requireNoProblem(audioVoiceSelectionProblem(checked, data, allowManual));
@@ -87,7 +93,7 @@ export function buildVoiceChangeRequest(
     voiceAdjustment: undefined,
     ...Object.fromEntries(KEPT.map((field) => [field, data[field]])),
     ...stillToChange(data),
-    targetVoiceId: textOf(data.speakerVoice) || undefined,
+    targetVoiceId: data.speakerVoice || undefined,
     duration: !takesLength && hasLength ? sourceDuration : data.duration,
     sourceAssetId: data.assetId,
     sourceAudioUrl: data.audioUrl,
@@ -95,9 +101,8 @@ export function buildVoiceChangeRequest(
 }
 
 /** A sound that was spoken fast or high is so already. */
-function stillToChange({ speed, pitch, generationRecipe }: VoiceData): JsonObject {
-  const { data: spoken } = objectOf(generationRecipe);
-  const { speed: spokenSpeed, pitch: spokenPitch } = objectOf(spoken);
+function stillToChange({ speed, pitch, generationRecipe }: NodeData): Stored<NodeData> {
+  const { speed: spokenSpeed, pitch: spokenPitch } = dataOf(generationRecipe);
   return {
     speed: speed === spokenSpeed ? undefined : speed,
     pitch: pitch === spokenPitch ? undefined : pitch,

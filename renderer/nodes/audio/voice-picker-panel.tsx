@@ -4,6 +4,7 @@ import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import type { VoiceFileEntry, VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useVoiceLibrary } from '../../model-routes/catalog/use-voice-library.ts';
@@ -19,13 +20,13 @@ import {
   updateVoiceLibrary,
   voicePreparationFailure,
 } from '../../voices/library/voice-library.ts';
-import type { VoiceCatalogView, VoiceData } from '../../voices/voice-catalog-view.ts';
+import type { VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import { type VoiceOption, voiceOptions } from '../../voices/voice-options.ts';
 import { selectedVoiceOption, voiceOptionCompatible } from '../../voices/voice-selection.ts';
 import './voice-picker.css';
 
 export interface VoicePickerPanelProps {
-  data: VoiceData;
+  data: NodeData;
   catalog: VoiceCatalogView;
   disabled: boolean;
   onUpdate: (patch: Record<string, unknown>) => void;
@@ -169,8 +170,8 @@ export function VoicePickerPanel(props: VoicePickerPanelProps) {
         ))}
         {shown.length === 0 && <p className="voice-none">{t(emptyText(catalog, offered.length > 0))}</p>}
       </div>
-      {props.showReferenceText !== false && textOf(data.speakerVoiceText) !== '' && (
-        <p className="voice-text">“{textOf(data.speakerVoiceText)}”</p>
+      {props.showReferenceText !== false && data.speakerVoiceText && (
+        <p className="voice-text">“{data.speakerVoiceText}”</p>
       )}
       {told && (
         <p className="voice-told" role={told.isError ? 'alert' : 'status'}>
@@ -195,7 +196,7 @@ export function VoicePickerPanel(props: VoicePickerPanelProps) {
 
 /** A voice that only its account knows. */
 function ManualVoice({ data, disabled, onChange }: ManualVoiceProps) {
-  const stored = textOf(data.speakerVoicePath) ? '' : textOf(data.speakerVoice);
+  const stored = data.speakerVoicePath ? '' : (data.speakerVoice ?? '');
   const [draft, setDraft] = useState(stored);
   useEffect(() => setDraft(stored), [stored]);
   const commit = () => {
@@ -218,7 +219,7 @@ function ManualVoice({ data, disabled, onChange }: ManualVoiceProps) {
 }
 
 interface ManualVoiceProps {
-  data: VoiceData;
+  data: NodeData;
   disabled: boolean;
   onChange: (patch: Record<string, unknown>) => void;
 }

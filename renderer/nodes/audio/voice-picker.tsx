@@ -1,5 +1,4 @@
 import { useRef, useState } from 'react';
-import { textOf } from '../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { placeholderVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
 import { useExclusivePopover } from '../../ui/surfaces/exclusive-popover.ts';
@@ -26,7 +25,7 @@ export function VoicePicker({ catalog = NO_MODEL, triggerLabel, onApply, ...pane
   const close = () => setOpen(false);
   useExclusivePopover('canvas-audio-voice', isOpen, close);
   const selected = selectedVoiceOption(data, catalog, selectionMode, optionFilter);
-  const label = triggerLabel ?? (selected?.label || textOf(data.speakerVoice) || '选择音色');
+  const label = triggerLabel ?? (selected?.label || data.speakerVoice || '选择音色');
   const isLoading = catalog.status === 'loading';
   const apply = async (patch: Record<string, unknown>) => {
     setApplying(true);

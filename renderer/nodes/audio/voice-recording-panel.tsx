@@ -1,8 +1,8 @@
 import { Check, Mic, Square } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -10,13 +10,12 @@ import { Button } from '../../ui/controls/button.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
 import { saveVoiceRecordingToLibrary } from '../../voices/library/voice-library.ts';
 import { RECORDING_MAX_SECONDS, RECORDING_MIN_SECONDS } from '../../voices/recording.ts';
-import type { VoiceData } from '../../voices/voice-catalog-view.ts';
 import { useVoiceRecorder } from './use-voice-recorder.ts';
 import './voice-picker.css';
 
 export interface VoiceRecordingPanelProps {
   projectId: string;
-  data: VoiceData;
+  data: NodeData;
   disabled: boolean;
   onUpdate: (patch: Record<string, unknown>) => void;
   onSelected: () => void;
@@ -138,7 +137,7 @@ export function VoiceRecordingPanel(props: VoiceRecordingPanelProps) {
         </>
       )}
       {!projectId && <p role="status">{t('请先打开工程，再录制声音。')}</p>}
-      {projectId && !recording && state === 'idle' && textOf(data.speakerVoicePath) !== '' && (
+      {projectId && !recording && state === 'idle' && data.speakerVoicePath && (
         <p role="status">{t('已选择保存的录音，可直接填写正文生成。')}</p>
       )}
     </div>

@@ -1,4 +1,5 @@
 import { LoaderCircle, Volume2 } from 'lucide-react';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { useAttempt } from '../../ui/controls/use-attempt.ts';
@@ -9,13 +10,12 @@ import {
   voiceSampleText,
 } from '../../voices/audioVoiceWorkbench.ts';
 import type { ConnectedReference } from '../../voices/reference/voice-reference-text.ts';
-import type { VoiceData } from '../../voices/voice-catalog-view.ts';
 import { useSoundPlayer } from './use-sound-player.ts';
 
 export interface VoiceSampleProps {
   context: SoundContext;
   modelId: string;
-  data: VoiceData;
+  data: NodeData;
   reference?: ConnectedReference;
   workflow?: VoicePreviewWorkflow;
 }

@@ -2,15 +2,15 @@
 import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import {
   NATIVE_SPEECH,
   validateAudioVoiceCatalog,
 } from '../../../config/contracts/media/audio-voice-catalog.ts';
 import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
-import { isVoicePack, type VoiceData } from '../voice-catalog-view.ts';
+import { isVoicePack } from '../voice-catalog-view.ts';
 import { audioVoiceSelectionProblem, requireNoProblem } from '../voice-problems.ts';
 import {
   type ConnectedReference,
@@ -42,12 +42,12 @@ export async function prepareVoiceReferenceConditioning(
   backend: LocalBackend,
   projectId: string,
   modelId: string,
-  data: VoiceData,
+  data: NodeData,
   position: Point,
   workflow?: VoiceWorkflow,
   { connectedReference, canvasId }: ConditioningOptions = {},
 ): Promise<VoiceConditioning | undefined> {
-  const path = textOf(data.speakerVoicePath);
+  const { speakerVoicePath: path } = data;
   if (!path && !connectedReference) return undefined;
   if (modelId === NATIVE_SPEECH && isVoicePack(path)) {
     if (workflow || !backend.audioVoiceCatalog) {

@@ -5,18 +5,18 @@ import {
   isNonBlank,
   type JsonObject,
   objectOf,
-  textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { validateAudioVoiceCatalog } from '../../../config/contracts/media/audio-voice-catalog.ts';
 import type { MediaTransformRequest } from '../../../config/contracts/media/media-transform.ts';
 import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
 import { ensureVerifiedVoiceReference, refreshVoiceLibrary } from '../library/voice-library.ts';
 import { isRecordingEntry } from '../library/voice-proof.ts';
-import { isVoicePack, isVoiceWeight, type VoiceCatalogView, type VoiceData } from '../voice-catalog-view.ts';
+import { isVoicePack, isVoiceWeight, type VoiceCatalogView } from '../voice-catalog-view.ts';
 import { voiceEntryOfPath } from '../voice-options.ts';
 import { audioVoiceSelectionProblem, requireNoProblem } from '../voice-problems.ts';
 import type { ConnectedInputs } from '../voice-selection.ts';
@@ -81,11 +81,10 @@ export async function resolveVoiceReferenceText(
   backend: LocalBackend,
   projectId: string,
   modelId: string,
-  data: VoiceData,
+  data: NodeData,
   options: ReferenceOptions = {},
 ): Promise<ResolvedReference | undefined> {
-  const path = textOf(data.speakerVoicePath);
-  const voice = textOf(data.speakerVoice);
+  const { speakerVoicePath: path = '', speakerVoice: voice = '' } = data;
   const connected = path || voice ? undefined : options.connectedReference;
   if ((!path && !connected) || isVoicePack(path) || isVoiceWeight(path)) return undefined;
   const catalog = await readVoiceReferenceCapability(backend, modelId, options);
@@ -93,7 +92,7 @@ export async function resolveVoiceReferenceText(
     references: [{ ...connected, kind: 'audio', title: '参考录音', role: 'reference' }],
     nodeIds: [connected.nodeId],
   };
-  const check = (selection: VoiceData) =>
+  const check = (selection: NodeData) =>
     requireNoProblem(audioVoiceSelectionProblem(catalog, selection, false, inputs));
   const { workflowBinding } = catalog;
   if (!catalog.referenceTextRequired && !objectOf(workflowBinding).referenceText) {

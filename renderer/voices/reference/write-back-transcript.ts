@@ -4,8 +4,9 @@ import {
   audioGenerationRecipeMatches,
 } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { hasOnly, isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { hasOnly, isObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { createNodeParameterConfiguration } from '../../model-routes/node-parameters/node-parameter-configuration.ts';
 import { createNodeParameterPlatformRequest } from '../../model-routes/node-parameters/platform-request.ts';
 import { applyVoiceReferenceSource, voiceReferenceSource } from '../voice-selection.ts';
@@ -25,7 +26,8 @@ export async function writeBackReferenceTranscript(
   if (!hasOnly(fields, ['speakerVoiceText']) || !isVoiceText(fields.speakerVoiceText)) {
     throw new Error('MEDIA_AUDIO_REFERENCE_FIELDS_INVALID');
   }
-  const patch = applyVoiceReferenceSource(node.data, voiceReferenceSource(node.data), fields as JsonObject);
+  const data = dataOf(node);
+  const patch = applyVoiceReferenceSource(data, voiceReferenceSource(data), fields);
   const updated = { ...node, data: { ...node.data, ...patch } };
   if (node.id === AGENT_REQUEST) return updated;
   const { projectOpen } = backend;
