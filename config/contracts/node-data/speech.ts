@@ -28,6 +28,10 @@ export const SPEECH = {
   lyrics: optional(text),
   audioControls: optional(object),
   audioDialogueDraft: optional(object),
-  audioDialogueTake: optional(object),
-  audioDialogueMix: optional(object),
+  /** Of which line it is the clip, and what that was spoken from. */
+  audioDialogueTake: optional(record({ lineId: optional(text), key: optional(text) })),
+  /** Of the sound of a whole dialogue: where each line lies in it. */
+  audioDialogueMix: optional(
+    record({ assetId: optional(anything), takes: optional(anything), source: optional(anything) }),
+  ),
 };

@@ -3,6 +3,7 @@ import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/m
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { equalJson, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { AudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 
 /** Without an asset it awaits its sound: what it shows until then is that of an earlier script. */
 export const AWAITED_SOUND = Object.freeze({ takes: Object.freeze([]) });
@@ -18,9 +19,10 @@ export function wholeSoundOf(
   const lines = new Set(scripts.flatMap((script) => idsOf(script?.lines)));
   const sounds = members.filter((node) => {
     if (node.type !== 'audio' || node.data.audioDialogueMix === undefined) return false;
-    const { assetId, takes } = objectOf(node.data.audioDialogueMix);
+    const { audioDialogueMix, audioDialogueDraft } = dataOf(node);
+    const { assetId, takes } = audioDialogueMix ?? {};
     const isUntouched = assetId === undefined || assetId === currentProjectMediaAssetId(node);
-    const spoken = [...idsOf(takes), ...idsOf(objectOf(node.data.audioDialogueDraft).lines)];
+    const spoken = [...idsOf(takes), ...idsOf(audioDialogueDraft?.lines)];
     return isUntouched && spoken.some((id) => lines.has(id));
   });
   // A copy says the same of itself, and others are linked to the original.
@@ -28,8 +30,8 @@ export function wholeSoundOf(
   return sounds.find((node) => !isCopy(node)) ?? sounds[0];
 }
 
-export const awaitsSound = ({ data }: CanvasNode): boolean =>
-  objectOf(data.audioDialogueMix).assetId === undefined;
+export const awaitsSound = (node: CanvasNode): boolean =>
+  dataOf(node).audioDialogueMix?.assetId === undefined;
 
 /** Whether the whole sound, where there is one, is that of the script. */
 export function isWholeSoundOf(

@@ -21,8 +21,9 @@ import type {
   Point,
   Size,
 } from '../../../config/contracts/canvas-document.ts';
-import { isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
+import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import { type AudioDialogueDraft, isHeardLine } from '../../../config/contracts/media/dialogue-draft.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
 import { DIALOGUE_TITLE, wholeSoundOf } from '../draft/whole-sound.ts';
@@ -122,7 +123,7 @@ function withGroupInPlaceOf(
   wholeId: string | undefined,
 ): CanvasDocument {
   const { id, parentId, zIndex, data, position } = node;
-  const title = textOf(data.title) || DIALOGUE_TITLE;
+  const title = dataOf(node).title || DIALOGUE_TITLE;
   const group: CanvasNode = {
     ...newNodeGeometry('group', position, { title, ...marksOf(node) }, { id }),
     ...(node.positionsByMode && { positionsByMode: node.positionsByMode }),

@@ -2,8 +2,9 @@
 // the workspace was opened on.
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { isObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectSnapshot, RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { findActiveMediaOperation } from '../../media-generation/operations/media-operations.ts';
@@ -34,10 +35,11 @@ function requireTarget(target: DialogueTarget, snapshot: ProjectSnapshot): Opene
   if (!node || !isOnCanvas || !isTarget(node, target)) {
     throw new Error('音频节点或当前画布已变化，请重新打开多人配音。');
   }
+  const { status, generationFailure } = dataOf(node);
   const isAwaited =
-    node.data.status === 'generating' ||
+    status === 'generating' ||
     findActiveMediaOperation(nodeId, { projectId, canvasId }) !== undefined ||
-    UNSETTLED.includes(objectOf(node.data.generationFailure).status);
+    UNSETTLED.includes(generationFailure?.status);
   if (isAwaited) throw new Error('原节点还有生成结果待确认，请先处理原任务。');
   return { snapshot, node };
 }

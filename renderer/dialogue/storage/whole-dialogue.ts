@@ -2,12 +2,13 @@
 import { audioGenerationRecipe } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { equalJson, objectOf } from '../../../config/contracts/json-values.ts';
+import { equalJson } from '../../../config/contracts/json-values.ts';
 import {
   type AudioDialogueDraft,
   type AudioDialogueLine,
   isHeardLine,
 } from '../../../config/contracts/media/dialogue-draft.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { sha256BytesHex } from '../../../config/contracts/values/sha256.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
 import { refusalError } from '../../media-generation/routes/generated-receipt.ts';
@@ -52,7 +53,7 @@ export function hasWholeDialogue(
   { mix, sha256 }: WholeDialogue,
   assets: ProjectAssets,
 ): boolean {
-  const { takes, source } = objectOf(node.data.audioDialogueMix);
+  const { takes, source } = dataOf(node).audioDialogueMix ?? {};
   const isSame = source !== undefined && equalJson(takes, mix.receipt.takes);
   return isSame && assets[currentProjectMediaAssetId(node)]?.sha256 === sha256;
 }

@@ -1,7 +1,7 @@
 // A finished dialogue stands on the canvas as a group: its script, and a clip for each line. Any other group of texts and
 // sounds can become one: what stands further right comes later, what stands lower lies on another track.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { isFiniteNumber, isNonBlank, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
 import {
   AUDIO_DIALOGUE_LONGEST_MS,
   type AudioDialogueDraft,
@@ -9,6 +9,7 @@ import {
   type AudioDialogueTrack,
   validAudioDialogueDraft,
 } from '../../../config/contracts/media/dialogue-draft.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { canonicalPluginStateJSON } from '../../../config/contracts/values/plugin-state-json.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { DialogueClipTake } from '../draft/dialogue-take.ts';
@@ -51,8 +52,8 @@ export function buildGroupDubbingContext(
   const found = dialogueDraftFromGroup(group, nodes);
   const savedClips = isDialogueGroup(group)
     ? [...found.clips].flatMap(([lineId, node]) => {
-        const key = textOf(objectOf(node.data.audioDialogueTake).key);
-        const assetId = textOf(node.assetId) || textOf(node.data.assetId);
+        const key = dataOf(node).audioDialogueTake?.key;
+        const assetId = assetOf(node);
         return key && assetId ? [{ lineId, assetId, key }] : [];
       })
     : [];
@@ -92,7 +93,7 @@ function storedDialogue({ data }: CanvasNode, children: readonly CanvasNode[]): 
   const draft = data.audioDialogueDraft as AudioDialogueDraft;
   const clips = new Map<string, CanvasNode>();
   for (const node of children) {
-    const lineId = textOf(objectOf(node.data.audioDialogueTake).lineId);
+    const lineId = dataOf(node).audioDialogueTake?.lineId ?? '';
     // One that was copied on the canvas says the same of itself.
     const isFirst = !clips.has(lineId) || node.id === lineId;
     if (node.type === 'audio' && lineId && isFirst) clips.set(lineId, node);
@@ -128,7 +129,7 @@ function arrangedDialogue(children: readonly CanvasNode[]): DialogueOfGroup {
   let track = 0;
   let rowTop = Number.NEGATIVE_INFINITY;
   for (const node of used) {
-    const text = textOf(node.data.text);
+    const { text = '' } = dataOf(node);
     const assetId = node.type === 'audio' ? assetOf(node) : '';
     if (node === monitor || !(isNonBlank(text) || assetId)) continue;
     if (node.position.y > rowTop + SAME_ROW) {
@@ -145,7 +146,7 @@ function arrangedDialogue(children: readonly CanvasNode[]): DialogueOfGroup {
       height: TRACK_HEIGHT,
     }),
   );
-  const monitorText = monitor && textOf(monitor.data.text);
+  const monitorText = monitor && (dataOf(monitor).text ?? '');
   return {
     draft: {
       modelId: '',
@@ -159,8 +160,8 @@ function arrangedDialogue(children: readonly CanvasNode[]): DialogueOfGroup {
   };
 }
 
-const assetOf = ({ assetId, data }: CanvasNode): string => textOf(assetId) || textOf(data.assetId);
-const isOwnSound = (node: CanvasNode): boolean => assetOf(node) !== '' || !textOf(node.data.audioUrl);
+const assetOf = (node: CanvasNode): string => textOf(node.assetId) || dataOf(node).assetId || '';
+const isOwnSound = (node: CanvasNode): boolean => assetOf(node) !== '' || !dataOf(node).audioUrl;
 
 /** Nodes that stand below one another begin together. */
 function inTime(placed: readonly Placed[]): AudioDialogueLine[] {
@@ -189,8 +190,8 @@ function inTime(placed: readonly Placed[]): AudioDialogueLine[] {
 }
 
 function lineOfNode({ node, text, assetId, track }: Placed, startMs: number): AudioDialogueLine {
-  const said = isNonBlank(text) ? text : textOf(node.data.title) || '项目音频';
-  const { duration } = node.data;
+  const { title, duration } = dataOf(node);
+  const said = isNonBlank(text) ? text : title || '项目音频';
   const length = isFiniteNumber(duration) && duration > 0 ? duration * 1000 : guessedLength(said);
   return {
     id: node.id,

@@ -2,13 +2,14 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { isNonBlank, isObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, isObject } from '../../../config/contracts/json-values.ts';
 import type { AudioDialogueMixReceipt } from '../../../config/contracts/media/audio-dialogue.ts';
 import {
   type AudioDialogueDraft,
   type AudioDialogueLine,
   validAudioDialogueDraft,
 } from '../../../config/contracts/media/dialogue-draft.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useAudioVoiceCatalog } from '../../voices/use-audio-voice-catalog.ts';
@@ -59,10 +60,11 @@ const storedDraftOf = ({ data }: CanvasNode): AudioDialogueDraft | undefined =>
   validAudioDialogueDraft(data.audioDialogueDraft) ? data.audioDialogueDraft : undefined;
 
 /** Agents and other programs write into nodes, too. */
-function receiptOf({ data }: CanvasNode): AudioDialogueMixReceipt | undefined {
-  const { takes } = objectOf(data.audioDialogueMix);
+function receiptOf(node: CanvasNode): AudioDialogueMixReceipt | undefined {
+  const { audioDialogueMix: mix } = dataOf(node);
+  const takes = mix?.takes;
   const isReadable = Array.isArray(takes) && takes.every(isObject);
-  return isReadable ? (data.audioDialogueMix as unknown as AudioDialogueMixReceipt) : undefined;
+  return isReadable ? (mix as AudioDialogueMixReceipt) : undefined;
 }
 
 /** Everything that the workspace knows and does; what it looks like is another matter. */

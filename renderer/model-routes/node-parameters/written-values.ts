@@ -37,8 +37,9 @@ export function writtenNodeData(
     data = { ...data, ...recordingOf(textOf(values.referenceVoiceId), voices) };
   if (changed('speakerVoiceText')) {
     const { speakerVoiceText } = values;
-    const source = voiceReferenceSource(data);
-    data = { ...data, ...applyVoiceReferenceSource(data, source, { speakerVoiceText }) };
+    const known = readNodeData(data);
+    const source = voiceReferenceSource(known);
+    data = { ...data, ...applyVoiceReferenceSource(known, source, { speakerVoiceText }) };
   }
   return data;
 }

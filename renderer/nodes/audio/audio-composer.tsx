@@ -1,8 +1,8 @@
 import { type ReactNode, type RefObject, useRef, useState } from 'react';
-import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { cloudWorkflowCapabilities } from '../../../config/contracts/cloud-workflow/request.ts';
 import { pick } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { nodeProductSelection } from '../../media-actions/products/product-selection.ts';
 import {
