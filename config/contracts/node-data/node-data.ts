@@ -39,6 +39,8 @@ const MEMBERS = {
   ...BOUND,
 };
 
+export const NODE_DATA_NAMES: readonly string[] = Object.keys(MEMBERS);
+
 export type MediaSlot = Of<typeof SLOT>;
 export type AssetView = Of<typeof ASSET_VIEW>;
 export type TextAnnotation = Of<typeof ANNOTATION>;

@@ -1,0 +1,79 @@
+// Cards of every kind whose data somebody has damaged, and cards of kinds that this version doesn't know: all are there, and
+// an edit of one changes nothing of the others.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { requireDocument } from '../config/canvas-model/document/document-validator.ts';
+import { defaultNodeSize, NODE_KINDS } from '../config/canvas-model/kinds/kinds.ts';
+import type { CanvasNode } from '../config/contracts/canvas-document.ts';
+import { NODE_DATA_NAMES } from '../config/contracts/node-data/node-data.ts';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { openBrowserSetup } from './browser-setup.ts';
+
+/** Wrong wherever a text, a number, a list or a record should be. */
+const DAMAGES: readonly unknown[] = [7, 'x', { a: 1 }];
+
+/** Canvases of earlier versions held these; the store brings them up to date, and refuses what it can't. */
+const MIGRATED = ['sticker', 'script'];
+
+const ACROSS = 6;
+
+const fits = (node: CanvasNode): boolean => {
+  try {
+    requireDocument({ nodes: [node], edges: [] });
+    return true;
+  } catch {
+    return false;
+  }
+};
+
+/** As much damage as the store takes: what it checks stays sound. */
+function damagedNode(type: string, damage: unknown, index: number): CanvasNode {
+  const node = (data: object): CanvasNode => ({
+    id: `${type}-${index}`,
+    type,
+    position: { x: 0, y: 0 },
+    size: defaultNodeSize(type),
+    data: data as CanvasNode['data'],
+  });
+  let data: object = NODE_KINDS.find(({ id }) => id === type)?.newData?.() ?? {};
+  for (const name of NODE_DATA_NAMES) {
+    if (Object.hasOwn(data, name)) continue;
+    const worse = { ...data, [name]: damage };
+    if (fits(node(worse))) data = worse;
+  }
+  return node(data);
+}
+
+test('damaged and unknown cards are shown, and survive an edit beside them', async (context) => {
+  const setup = await openBrowserSetup();
+  context.after(() => setup.close());
+  await (await setup.open()).close();
+  const types = [...NODE_KINDS.map(({ id }) => id).filter((id) => !MIGRATED.includes(id)), 'hologram'];
+  const nodes = types
+    .flatMap((type) => DAMAGES.map((damage, index) => damagedNode(type, damage, index)))
+    .filter(fits)
+    .map((node, index) => ({
+      ...node,
+      position: { x: (index % ACROSS) * 500, y: Math.floor(index / ACROSS) * 650 },
+    }));
+  const answer = await setup.edit('/api/canvas', () => ({
+    document: { nodes, edges: [], viewport: { x: 20, y: 20, zoom: 0.5 } },
+  }));
+  assert.partialDeepStrictEqual(answer, { ok: true });
+  const stored = async () => ((await setup.request('/api/projects/default')) as ProjectSnapshot).document;
+  const before = await stored();
+
+  const page = await setup.open({ viewport: { width: 1900, height: 3900 } });
+  const faults: unknown[] = [];
+  page.on('pageerror', (error) => faults.push(error));
+  for (const { id } of nodes) {
+    const card = await page.waitForSelector(`[data-node-id="${id}"]`);
+    const { x, y } = (await card!.boundingBox())!;
+    // Its panels read the most. The title of a group folds it.
+    await page.mouse.click(x + 60, y + 6);
+    await page.evaluate(() => new Promise(requestAnimationFrame));
+  }
+  assert.deepEqual(faults, []);
+  const now = new Map((await stored()).nodes.map(({ id, data }) => [id, data]));
+  for (const { id, data } of before.nodes) assert.deepEqual(now.get(id), data, id);
+});
