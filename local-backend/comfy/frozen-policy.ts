@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import type { IntegerConstraint } from '../../config/contracts/comfy/comfy-dimension-constraints.ts';
 import { comfyInputField } from '../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { FrozenComfyManifest, InputSlot } from '../../config/contracts/comfy/frozen-manifest.ts';
+import type { TemplateReview } from '../../config/contracts/comfy/product-execution.ts';
 import { failure } from '../../config/contracts/failure.ts';
 import { clone, isObject, type JsonObject, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import { assertLoopbackUrl } from '../../config/contracts/values/loopback-url.ts';
@@ -24,13 +25,6 @@ export interface WorkflowDetail {
   executable?: boolean;
   source_sha256?: string;
   graph?: unknown;
-}
-
-/** How a model product's template was reviewed. */
-export interface TemplateReview {
-  sourceSha256: string;
-  graphSha256: string;
-  integerInputConstraints?: Record<string, IntegerConstraint>;
 }
 
 export type WorkflowAuthority =

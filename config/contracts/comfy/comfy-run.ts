@@ -1,105 +1,255 @@
 // One generation on ComfyUI, as it is written down before it is submitted and told to everybody afterwards.
-import type { JsonObject } from '../json-values.ts';
-import type { ComfyPromptGraph } from './prompt-graph.ts';
+import * as s from '../schema.ts';
+import { PRODUCT_EXECUTION } from './product-execution.ts';
+import { GRAPH } from './prompt-graph.ts';
 
-export type ComfyRunStatus =
-  /** Nobody knows where the prompt is. */
-  'unknown' | 'queued' | 'running' | 'cancelling' | TerminalRunStatus;
 export type TerminalRunStatus = 'succeeded' | 'failed' | 'cancelled';
-export type OutputMediaType = 'video' | 'audio' | '3d' | 'image' | 'file';
 
-export interface ComfyRunOutput {
+// Records outlive the version that wrote them. Whatever one of them has lost, it is still that of a run: nothing here may
+// keep it from being read.
+const word = s.otherwise('', s.text);
+const text = s.optional(s.text);
+const number = s.optional(s.number);
+const flag = s.optional(s.flag);
+
+const MEDIA_TYPE = s.oneOf('video', 'audio', '3d', 'image', 'file');
+export type OutputMediaType = s.Of<typeof MEDIA_TYPE>;
+
+const MEDIA_TYPES: [OutputMediaType, RegExp][] = [
+  ['video', /\.(mp4|webm|mov|mkv)$/i],
+  ['audio', /\.(wav|mp3|m4a|ogg|opus|flac)$/i],
+  ['3d', /\.(glb|gltf|obj|fbx|ply|stl)$/i],
+  ['image', /\.(png|jpe?g|webp|gif|bmp|tiff?|avif)$/i],
+];
+
+export function comfyOutputMediaType(filename: string): OutputMediaType {
+  return MEDIA_TYPES.find(([, pattern]) => pattern.test(filename))?.[0] ?? 'file';
+}
+
+const OUTPUT = s.record({
   /** Of ComfyUI's graph. */
-  nodeId: string;
+  nodeId: word,
   /** ComfyUI's name for the list that held it. */
-  kind: string;
-  filename: string;
-  subfolder: string;
-  type: string;
-  mediaType: OutputMediaType;
-}
+  kind: word,
+  filename: word,
+  subfolder: word,
+  type: word,
+  mediaType: s.otherwise('file', MEDIA_TYPE),
+});
+export type ComfyRunOutput = s.Of<typeof OUTPUT>;
 
-export interface ComfyRunFailure {
-  exceptionType: string;
-  exceptionMessage: string;
-  nodeId?: string;
-  nodeType?: string;
-  at?: number;
-}
+/** Older records don't say what their files are. */
+const STORED_OUTPUT: s.Schema<ComfyRunOutput> = {
+  ...OUTPUT,
+  known(value) {
+    const output = OUTPUT.known(value);
+    const isTyped = !output || output.mediaType === (value as ComfyRunOutput).mediaType;
+    return isTyped ? output : { ...output, mediaType: comfyOutputMediaType(output.filename) };
+  },
+};
+
+const FAILURE = s.record({
+  exceptionType: word,
+  exceptionMessage: word,
+  nodeId: text,
+  nodeType: text,
+  at: number,
+});
+export type ComfyRunFailure = s.Of<typeof FAILURE>;
 
 /** Where a prompt runs. */
-export interface RunEndpoint {
-  mode: string;
-  origin: string;
-  serviceId?: string;
-}
+const ENDPOINT = s.record({ mode: word, origin: word, serviceId: text });
+export type RunEndpoint = s.Of<typeof ENDPOINT>;
 
-export interface ComfyInputValue {
-  node_id: string;
-  parameter: string;
-  value: unknown;
-}
+const INPUT_VALUE = s.record({ node_id: word, parameter: word, value: s.optional(s.anything) });
+export type ComfyInputValue = s.Of<typeof INPUT_VALUE>;
 
-export interface ComfyRunReceipt {
-  schemaVersion: 1;
-  runId: string;
-  projectId: string;
-  endpoint?: RunEndpoint;
-  endpointMigratedAt?: number;
-  clipTaskId?: string;
-  managedRuntimeRoot?: string;
-  canvasId?: string;
-  agentRequestId?: string;
-  executionGroupId?: string;
-  canvasGroupId?: string;
-  workflowId?: string;
-  workflowTitle?: string;
-  mediaActionId?: string;
+/** An input of the graph that a connected node fills. */
+const SOURCE_BINDING = s.record({
+  sourceNodeId: word,
+  node_id: word,
+  parameter: word,
+  kind: word,
+  role: text,
+  /** What the input takes by the review of a product, where ComfyUI doesn't say it. */
+  reviewedUploadKind: text,
+});
+export type ComfySourceBinding = s.Of<typeof SOURCE_BINDING>;
+
+const pixels = s.otherwise(Number.NaN, s.number);
+
+/** How a file was changed before the model saw it. */
+const PREPARATION = s.record({
+  method: text,
+  /** The settings of the tool that changed it. */
+  recipe: s.optional(s.record({ operation: text })),
+  /** Width and height. */
+  sourceDimensions: s.optional(s.list(s.number)),
+  selectionMaskSha256: text,
+  selectedPixels: number,
+  geometry: s.optional(s.record({ outputWidth: number, outputHeight: number })),
+  workDimensions: s.optional(s.record({ width: pixels, height: pixels })),
+  referenceFrame: s.optional(s.oneOf('model-stretch', 'model-contain')),
+  modelCanvasMapping: s.optional(s.anything),
+  /** Of a region in a film: where it was marked, what was cut out, and its interval. */
+  atSec: number,
+  crop: s.optional(s.record({ x: pixels, y: pixels, width: pixels, height: pixels })),
+  start: number,
+  duration: number,
+});
+export type SourcePreparation = s.Of<typeof PREPARATION>;
+
+/** What a run was made from. */
+const SOURCE_REFERENCE = s.record({
+  kind: text,
+  role: text,
+  /** The input that it fills. */
+  node_id: text,
+  parameter: text,
+  /** Whether a person chose it, or an edge leads to it. */
+  selection: text,
+  sourceNodeId: text,
+  /** Of a text that several nodes make up. */
+  sourceNodeIds: s.optional(s.list(s.text)),
+  assetId: text,
+  sha256: text,
+  size: number,
+  /** Of the file that the model saw. */
+  stagedSha256: text,
+  stagedSize: number,
+  preparation: s.optional(PREPARATION),
+});
+export type SourceReference = s.Of<typeof SOURCE_REFERENCE>;
+
+/** Connected, and not needed. */
+const UNUSED_REFERENCE = s.record({
+  sourceNodeId: text,
+  assetId: text,
+  kind: text,
+  reason: text,
+  sourceRunId: text,
+  sha256: text,
+});
+export type UnusedSourceReference = s.Of<typeof UNUSED_REFERENCE>;
+
+const edit = s.optional(s.object);
+
+/** A result that is on the canvas. */
+const PROMOTED_OUTPUT = s.record({
+  assetId: word,
+  nodeId: word,
+  sha256: word,
+  size: s.otherwise(0, s.number),
+  mediaUrl: word,
+  assetUrl: text,
+  artifactPath: text,
+  /** Its copy in the project's "exports" folder. */
+  outputPath: text,
+  mediaType: s.optional(MEDIA_TYPE),
+  duration: number,
+  width: number,
+  height: number,
+  codec: text,
+  /** What was done to it after ComfyUI had made it. */
+  imageLocalEdit: edit,
+  videoLocalEdit: edit,
+  voiceAdjustment: edit,
+  revision: s.otherwise(0, s.number),
+  ledgerId: number,
+  historyRef: word,
+});
+export type PromotedOutput = s.Of<typeof PROMOTED_OUTPUT>;
+const NOTHING = s.read(PROMOTED_OUTPUT, {})!;
+
+const KEPT_FILE = s.record({ path: text, sha256: text, size: number });
+
+/** A result that could not be written; its files wait for the next try. */
+const PROMOTION_FAILURE = s.record({
+  status: text,
+  retryGeneration: flag,
+  outputNodeId: text,
+  filename: text,
+  model: s.optional(KEPT_FILE),
+  trackedMask: s.optional(KEPT_FILE),
+  composite: s.optional(KEPT_FILE),
+  error: text,
+  at: number,
+});
+export type PromotionFailure = s.Of<typeof PROMOTION_FAILURE>;
+
+const COMFY_RUN = s.record({
+  schemaVersion: s.otherwise(1, s.oneOf(1)),
+  runId: word,
+  projectId: word,
+  endpoint: s.optional(ENDPOINT),
+  endpointMigratedAt: number,
+  clipTaskId: text,
+  managedRuntimeRoot: text,
+  canvasId: text,
+  agentRequestId: text,
+  executionGroupId: text,
+  canvasGroupId: text,
+  workflowId: text,
+  workflowTitle: text,
+  mediaActionId: text,
   /** The node that the run generates for. */
-  sourceNodeId?: string;
-  sourceNodeIds?: string[];
-  sourceBindings?: unknown[];
-  sourceReferences?: JsonObject[];
-  unusedSourceReferences?: JsonObject[];
-  sourceSha256?: string;
-  snapshotSha256?: string;
+  sourceNodeId: text,
+  sourceNodeIds: s.optional(s.list(s.text)),
+  sourceBindings: s.optional(s.list(SOURCE_BINDING)),
+  sourceReferences: s.optional(s.list(SOURCE_REFERENCE)),
+  unusedSourceReferences: s.optional(s.list(UNUSED_REFERENCE)),
+  sourceSha256: text,
+  snapshotSha256: text,
   /** The graph exactly as it was submitted. */
-  executionSnapshot?: ComfyPromptGraph;
-  productExecutionSnapshot?: JsonObject;
-  productExecutionDigest?: string;
-  inputValues?: ComfyInputValue[];
-  submissionClientId?: string;
-  submissionPhase?: 'prepared' | 'accepted' | 'rejected';
-  status: ComfyRunStatus;
-  outputs: ComfyRunOutput[];
-  createdAt: number;
-  updatedAt: number;
-  completedAt?: number;
-  outputBinding?: string;
-  generationOperation?: string;
-  audioOutputBasis?: JsonObject;
-  audioPreview?: string;
-  audioGenerationRecipe?: { sourceNodeId: string; data: JsonObject };
-  voiceAdjustment?: JsonObject;
-  promptId?: string;
-  submissionRecovered?: true;
+  executionSnapshot: s.optional(GRAPH),
+  productExecutionSnapshot: s.optional(PRODUCT_EXECUTION),
+  productExecutionDigest: text,
+  inputValues: s.optional(s.list(INPUT_VALUE)),
+  submissionClientId: text,
+  submissionPhase: s.optional(s.oneOf('prepared', 'accepted', 'rejected')),
+  /** "unknown" while nobody knows where the prompt is. */
+  status: s.otherwise(
+    'unknown',
+    s.oneOf('unknown', 'queued', 'running', 'cancelling', 'succeeded', 'failed', 'cancelled'),
+  ),
+  outputs: s.otherwise([], s.list(STORED_OUTPUT)),
+  createdAt: number,
+  updatedAt: number,
+  completedAt: number,
+  outputBinding: text,
+  generationOperation: text,
+  /** What the store has written down of the source, to be handed back to it. */
+  audioOutputBasis: s.optional(s.record({ contextResolutionVersion: number })),
+  audioPreview: text,
+  /** The settings of the node that the sound is made from. */
+  audioGenerationRecipe: s.optional(s.record({ sourceNodeId: word, data: s.otherwise({}, s.object) })),
+  voiceAdjustment: s.optional(s.object),
+  promptId: text,
+  submissionRecovered: s.optional(s.oneOf(true)),
   /** Nodes whose files ComfyUI won't make, though it has taken the rest of the graph. */
-  refusedOutputs?: string[];
+  refusedOutputs: s.optional(s.list(s.text)),
   /** ComfyUI's own account. */
-  history?: JsonObject;
-  error?: string;
-  failure?: ComfyRunFailure;
-  rejection?: JsonObject;
-  cancelAttemptId?: string;
-  cancelQueueRemovalConfirmed?: boolean;
-  observationFailure?: ComfyRunFailure;
-  materializedOutputs?: JsonObject[];
-  outputPromotionFailure?: JsonObject;
+  history: s.optional(s.object),
+  error: text,
+  failure: s.optional(FAILURE),
+  /** The answer to a submission that was refused, for whoever repeats it. */
+  rejection: s.optional(s.object),
+  cancelAttemptId: text,
+  cancelQueueRemovalConfirmed: flag,
+  observationFailure: s.optional(FAILURE),
+  /** In the order of the outputs: one that can't be read keeps its place. */
+  materializedOutputs: s.optional(s.list(s.otherwise(NOTHING, PROMOTED_OUTPUT))),
+  outputPromotionFailure: s.optional(PROMOTION_FAILURE),
   /** Why its results can't be brought in, however often that is tried. */
-  outputUnavailable?: string;
-  attachmentClipId?: string;
-  timedOut?: true;
-}
+  outputUnavailable: text,
+  attachmentClipId: text,
+  timedOut: s.optional(s.oneOf(true)),
+});
+export type ComfyRunReceipt = s.Of<typeof COMFY_RUN>;
+export type ComfyRunStatus = ComfyRunReceipt['status'];
+
+/** As it comes out of its store. Nothing for what is no record at all. */
+export const readComfyRun = (stored: unknown): ComfyRunReceipt | undefined => s.read(COMFY_RUN, stored);
 
 const TERMINAL: readonly unknown[] = ['succeeded', 'failed', 'cancelled'] satisfies TerminalRunStatus[];
 
@@ -113,7 +263,7 @@ export const isLongAgo = (time: number): boolean => Date.now() - time > LOST_MS;
 /** Its prompt never got to ComfyUI, or ended together with it. */
 export const isLongLostRun = ({
   status,
-  updatedAt,
+  updatedAt = Date.now(),
 }: Pick<ComfyRunReceipt, 'status' | 'updatedAt'>): boolean =>
   (status === 'unknown' || status === 'cancelling') && isLongAgo(updatedAt);
 

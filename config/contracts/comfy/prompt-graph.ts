@@ -1,5 +1,6 @@
 // The form in which ComfyUI takes a workflow: its nodes by id, each with literal inputs and links to outputs of others.
 import { isWholeNumber, type JsonObject, objectOf, textOf } from '../json-values.ts';
+import * as s from '../schema.ts';
 
 export interface PromptNode {
   class_type: string;
@@ -8,6 +9,11 @@ export interface PromptNode {
 }
 
 export type ComfyPromptGraph = Record<string, PromptNode>;
+
+/** A graph that was stored. */
+export const GRAPH: s.Schema<ComfyPromptGraph> = s.byName(
+  s.record({ class_type: s.text, inputs: s.otherwise({}, s.object) }),
+);
 
 /** The id of the other node, and the number of its output. */
 export type PromptLink = [node: string | number, output: number];

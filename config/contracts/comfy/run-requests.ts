@@ -3,19 +3,8 @@ import type { FailureValues } from '../failure.ts';
 import type { JsonObject } from '../json-values.ts';
 import type { ModelProductSelection } from '../models/product-selection.ts';
 import type { ComfyInputIssue } from './comfy-input-constraints.ts';
-import type { ComfyInputValue, ComfyRunReceipt, OutputMediaType } from './comfy-run.ts';
+import type { ComfyInputValue, ComfyRunReceipt, ComfySourceBinding, PromotedOutput } from './comfy-run.ts';
 import type { ComfyPromptGraph } from './prompt-graph.ts';
-
-/** An input of the graph that a connected node fills. */
-export interface ComfySourceBinding {
-  sourceNodeId: string;
-  node_id: string;
-  parameter: string;
-  kind: string;
-  role?: string;
-  /** What the input takes by the review of a product, where ComfyUI doesn't say it. */
-  reviewedUploadKind?: string;
-}
 
 export interface ComfyRunRequest {
   projectId?: string;
@@ -99,23 +88,9 @@ export interface ComfyOutputPromotion extends ComfyRunOfProject {
   preserveSource?: boolean;
 }
 
-export interface PromotedOutput {
-  assetId: string;
-  nodeId: string;
-  sha256: string;
-  size: number;
-  mediaUrl: string;
-  outputPath?: string;
-  mediaType?: OutputMediaType;
-  duration?: number;
-  revision: number;
-  ledgerId?: number;
-  historyRef: string;
-}
-
 export interface ComfyOutputsPromoted {
   ok: true;
-  outputs: PromotedOutput[];
+  outputs: readonly PromotedOutput[];
   run: ComfyRunReceipt;
   /** The node still lacks a sound that is made from what it now says. */
   currentGenerationRequired?: boolean;

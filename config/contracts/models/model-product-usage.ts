@@ -1,15 +1,9 @@
 // Which product was last used with success, and with which LoRAs. Only a run that made something counts, and only while the
 // registry can still do the same: a use that it can't is dropped, never mended.
+import type { ComfyRunOutput, ComfyRunReceipt } from '../comfy/comfy-run.ts';
+import type { AppliedLora, ProductExecution } from '../comfy/product-execution.ts';
 import { type ComfyPromptGraph, classOf, isComfyConnection } from '../comfy/prompt-graph.ts';
-import {
-  isNonEmptyText,
-  isObject,
-  isSameText,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../json-values.ts';
+import { isCount, isSameText, type JsonObject, listOf, objectOf, textOf } from '../json-values.ts';
 import { loraFits } from './lora-choices.ts';
 import { type ControlValues, controlValue } from './model-controls.ts';
 import type {
@@ -24,29 +18,30 @@ import type { ModelProductUse } from './registry/registry-catalog.ts';
 export type TemplateGraphs = Readonly<Record<string, ComfyPromptGraph>>;
 
 /** What a run says of its product. */
-interface UsedProduct {
-  readonly productId: unknown;
-  readonly primaryArtifactId: unknown;
-  readonly executionProfileId: unknown;
-  readonly loras: unknown;
-}
+type UsedProduct = Pick<ProductExecution, 'productId' | 'primaryArtifactId' | 'executionProfileId' | 'loras'>;
+
+/** As much of a run as tells a use. */
+export type UsedRun = Pick<
+  ComfyRunReceipt,
+  'runId' | 'projectId' | 'status' | 'completedAt' | 'workflowId' | 'sourceSha256' | 'executionSnapshot'
+> & {
+  readonly outputs: readonly Pick<ComfyRunOutput, 'filename'>[];
+  readonly productExecutionSnapshot?: UsedProduct;
+};
 
 const MAX_LORAS = 64;
 
 /** Nothing for a run that is no use of a product. */
 export function successfulProductUse(
   configuration: ModelProductConfiguration,
-  run: unknown,
+  run: UsedRun,
   templates: TemplateGraphs = {},
 ): ModelProductUse | undefined {
-  const { status, completedAt, outputs, runId, projectId, productExecutionSnapshot } = objectOf(run);
-  const isDone = status === 'succeeded' && Number.isInteger(completedAt) && Number(completedAt) > 0;
-  const hasOutput = listOf(outputs).some((output) => isNonEmptyText(objectOf(output).filename));
-  if (!isDone || !hasOutput) return undefined;
-  const used = (productExecutionSnapshot ?? productOfGraph(configuration, objectOf(run), templates)) as
-    | UsedProduct
-    | undefined;
-  if (!isObject(used) || !Array.isArray(used.loras) || used.loras.length > MAX_LORAS) return undefined;
+  const { status, completedAt, outputs, runId, projectId, productExecutionSnapshot } = run;
+  const isDone = status === 'succeeded' && isCount(completedAt) && completedAt > 0;
+  if (!isDone || !outputs.some(({ filename }) => filename)) return undefined;
+  const used = productExecutionSnapshot ?? productOfGraph(configuration, run, templates);
+  if (!used?.loras || used.loras.length > MAX_LORAS) return undefined;
   const product = configuration.products.find(({ id }) => id === used.productId);
   const isCurrent =
     product?.primaryArtifactId === used.primaryArtifactId &&
@@ -58,16 +53,16 @@ export function successfulProductUse(
   return {
     productId: product.id,
     loras,
-    completedAt: completedAt as number,
-    runId: textOf(runId),
-    projectId: textOf(projectId),
+    completedAt,
+    runId,
+    projectId,
   };
 }
 
 /** Of each product the one that ended last. */
 export function latestProductUses(
   configuration: ModelProductConfiguration,
-  runs: readonly unknown[],
+  runs: readonly UsedRun[],
   templates: TemplateGraphs = {},
 ): ModelProductUse[] {
   const latest = new Map<string, ModelProductUse>();
@@ -82,14 +77,12 @@ export function latestProductUses(
 function appliedLora(
   { loras }: ModelProductConfiguration,
   product: ConfiguredProduct,
-  applied: unknown,
+  { id, artifactId, enabled, strengths = {} }: AppliedLora,
 ): ModelProductUse['loras'][number] | undefined {
-  const { id, artifactId, enabled, strengths = {} } = objectOf(applied);
   const lora = loras.find((each) => each.id === id && each.artifactId === artifactId);
   if (
     !lora ||
     enabled === false ||
-    !isObject(strengths) ||
     !loraFits(lora, { productId: product.id, executionProfileId: product.executionProfileId })
   )
     return undefined;
@@ -110,19 +103,17 @@ function appliedLora(
 /** Reads an old run's product off its graph: only when exactly one fits. */
 function productOfGraph(
   configuration: ModelProductConfiguration,
-  { executionSnapshot: graph, workflowId, sourceSha256 }: JsonObject,
+  { executionSnapshot: graph, workflowId, sourceSha256 }: UsedRun,
   templates: TemplateGraphs,
 ): UsedProduct | undefined {
-  if (!isObject(graph)) return undefined;
+  if (!graph || workflowId === undefined) return undefined;
   const candidates: UsedProduct[] = [];
   for (const product of configuration.products) {
     const profile = configuration.executionProfiles.find(({ id }) => id === product.executionProfileId);
     for (const binding of Object.values(profile?.templateBindings ?? {})) {
       if (binding.workflowId !== workflowId || binding.sourceSha256 !== sourceSha256) continue;
-      const template = Object.hasOwn(templates, textOf(workflowId))
-        ? templates[textOf(workflowId)]
-        : undefined;
-      const loras = lorasOfGraph(configuration, product, binding, graph as ComfyPromptGraph, template);
+      const template = Object.hasOwn(templates, workflowId) ? templates[workflowId] : undefined;
+      const loras = lorasOfGraph(configuration, product, binding, graph, template);
       const { id: productId, primaryArtifactId, executionProfileId } = product;
       const candidate = { productId, primaryArtifactId, executionProfileId, loras };
       if (loras && !candidates.some((known) => isSameText(known, candidate))) candidates.push(candidate);
@@ -138,7 +129,7 @@ function lorasOfGraph(
   binding: TemplateBinding,
   graph: ComfyPromptGraph,
   template: ComfyPromptGraph | undefined,
-): JsonObject[] | undefined {
+): AppliedLora[] | undefined {
   const nodeOf = ({ node_id, class_type }: JsonObject) => {
     const id = textOf(node_id);
     const node = Object.hasOwn(graph, id) ? graph[id] : undefined;
@@ -157,7 +148,7 @@ function lorasOfGraph(
   const [stream, ...others] = listOf(slot.streams).map(objectOf);
   if (!sampler || stream?.input !== 'model' || others.length > 0) return undefined;
 
-  const loras: JsonObject[] = [];
+  const loras: AppliedLora[] = [];
   const seen = new Set<string>();
   let input: unknown = objectOf(sampler.inputs).model;
   while (isComfyConnection(input) && String(input[0]) !== loader.node_id && loras.length < MAX_LORAS) {

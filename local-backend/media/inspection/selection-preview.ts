@@ -33,13 +33,19 @@ export interface ImageProcessor {
   }): Promise<unknown>;
 }
 
+/** The processor's record of its work. */
+export interface MaskProvenance extends JsonObject {
+  selectionMaskSha256: string;
+  sourceDimensions: readonly [width: number, height: number];
+  selectedPixels: number;
+}
+
 /** What a consumer of a mask is given. */
 export interface AnnotationMaskHandoff {
   /** A PNG that is gone once the consumer has answered. */
   path: string;
   settings: JsonObject;
-  /** The processor's record of its work. */
-  provenance: JsonObject;
+  provenance: MaskProvenance;
   asset: InspectedAsset;
   atSec: number;
 }
@@ -62,7 +68,7 @@ export interface SelectionInspection {
 
 interface DrawnMask {
   path: string;
-  provenance: JsonObject;
+  provenance: MaskProvenance;
   width: number;
   height: number;
   selectedPixels: number;
@@ -169,7 +175,7 @@ function drawnMask(answer: unknown, path: string): DrawnMask {
   if (!isValid) throw new Error('MEDIA_INSPECTION_SELECTION_INVALID');
   return {
     path,
-    provenance: objectOf(provenance),
+    provenance: provenance as MaskProvenance,
     width: width!,
     height: height!,
     selectedPixels: Number(selectedPixels),

@@ -5,20 +5,13 @@
 
 import { createReadStream } from 'node:fs';
 import { join } from 'node:path';
-import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import type { ComfyRunReceipt, SourcePreparation } from '../../../config/contracts/comfy/comfy-run.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import {
-  isObject,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { normalizeImageProcessingSettings } from '../../../config/contracts/media/image-processing/recipe.ts';
 import { IMAGE_REGION_EDITS } from '../../../config/contracts/media/media-actions.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { inTemporaryFolder } from '../../files/temporary-folder.ts';
-import type { PictureSize } from '../runtimes/images/operation-adapter.ts';
 import type { ImageProcessingRequest } from '../runtimes/images/processing-request.ts';
 import type { AssetFiles } from '../transform/transform-source.ts';
 import { type FrozenSource, freezeSource, showsSource } from './frozen-source.ts';
@@ -28,12 +21,6 @@ export interface ImageAnnotationCollaborators {
   readonly projectRepository: AssetFiles['repository'];
   readonly fileStorage: Pick<ProjectFileStorage, 'resolveAsset' | 'stageStream'>;
   readonly imageProcessor?: PictureComposer | undefined;
-}
-
-interface ImageReference {
-  readonly assetId: string;
-  readonly sha256: string;
-  readonly preparation: JsonObject;
 }
 
 type Frame = Pick<ImageProcessingRequest, 'workDimensions' | 'referenceFrame'>;
@@ -58,8 +45,7 @@ export async function settleImageAnnotation({
   const operation = isOutpaint ? 'outpaint-composite' : 'annotation-composite';
   const actionId = `image.${operation}`;
   if (!imageProcessor) throw failure('picture_edit_processor_missing');
-  const { reference, sourceNodeIds } = frozenReference(run, isOutpaint);
-  const { assetId, sha256, preparation } = reference;
+  const { assetId, sha256, preparation, sourceNodeIds } = frozenReference(run, isOutpaint);
   const settings = normalizeImageProcessingSettings(actionId, preparation.recipe);
   const source = await freezeSource({ repository, storage: fileStorage }, projectId, assetId);
   if (source?.sha256 !== sha256) throw failure('picture_edit_source_changed');
@@ -87,7 +73,7 @@ export async function settleImageAnnotation({
       provenance.editedSha256 === staged.sha256;
     if (!isExpected) throw failure('picture_edit_result_invalid');
     requireFrozenPlace(isOutpaint, frame, provenance, preparation);
-    const media = sizeOf(output, provenance, isOutpaint ? objectOf(preparation.geometry) : undefined);
+    const media = sizeOf(output, provenance, isOutpaint ? (preparation.geometry ?? {}) : undefined);
     const file = join(folder, RESULT);
     return {
       staged: await fileStorage.stageStream(projectId, 'local-edit.png', createReadStream(file)),
@@ -117,40 +103,41 @@ async function requireContent(source: FrozenSource): Promise<void> {
 /** The picture may fill several inputs, each time prepared in the same way. */
 function frozenReference(run: ComfyRunReceipt, isOutpaint: boolean) {
   const operation = isOutpaint ? 'outpaint-reference' : 'annotation-reference';
-  const references = listOf(run.sourceReferences)
-    .map(objectOf)
-    .filter(
-      ({ kind, preparation }) =>
-        kind === 'image' && objectOf(objectOf(preparation).recipe).operation === operation,
-    );
+  const references = (run.sourceReferences ?? []).filter(
+    ({ kind, preparation }) => kind === 'image' && preparation?.recipe?.operation === operation,
+  );
   const texts = references.map(({ assetId, sha256, preparation }) => json([assetId, sha256, preparation]));
   const [first] = references;
-  if (!first || texts.some((text) => text !== texts[0])) {
-    throw failure('picture_edit_record_invalid');
-  }
-  const nodeIds = references.map(({ sourceNodeId }) => textOf(sourceNodeId) || textOf(run.sourceNodeId));
-  return {
-    reference: first as unknown as ImageReference,
-    sourceNodeIds: [...new Set(nodeIds)].filter(Boolean),
-  };
+  if (!first || texts.some((text) => text !== texts[0])) throw failure('picture_edit_record_invalid');
+  const { assetId = '', sha256 = '', preparation = {} } = first;
+  const nodeIds = references.map(({ sourceNodeId }) => sourceNodeId || run.sourceNodeId);
+  const sourceNodeIds = [...new Set(nodeIds)].filter((id) => id !== undefined && id !== '');
+  return { assetId, sha256, preparation, sourceNodeIds };
 }
 
 /** The order of fields counts. */
 const json = (value: unknown): string => JSON.stringify(value);
 
-const outpaintFrame = ({ workDimensions, referenceFrame }: JsonObject): Frame =>
-  ({ workDimensions, referenceFrame }) as Frame;
+const outpaintFrame = ({ workDimensions, referenceFrame }: SourcePreparation): Frame => ({
+  workDimensions,
+  referenceFrame,
+});
 
 /** Only the run's own record counts: a product that was changed since moves no pixel of an older result. */
 function regionFrame({ productExecutionSnapshot }: ComfyRunReceipt): Frame {
-  const { imageRegionMask } = objectOf(productExecutionSnapshot);
-  const { strategy, workDimensions } = objectOf(imageRegionMask);
-  if (strategy !== undefined || !isObject(workDimensions)) return {};
-  return { workDimensions: workDimensions as unknown as PictureSize, referenceFrame: 'model-stretch' };
+  const { strategy, workDimensions } = productExecutionSnapshot?.imageRegionMask ?? {};
+  if (strategy !== undefined || !workDimensions) return {};
+  return { workDimensions, referenceFrame: 'model-stretch' };
 }
 
-function requireFrozenPlace(isOutpaint: boolean, frame: Frame, told: JsonObject, frozen: JsonObject): void {
-  const isSame = (...names: string[]) => names.every((name) => json(told[name]) === json(frozen[name]));
+function requireFrozenPlace(
+  isOutpaint: boolean,
+  frame: Frame,
+  told: JsonObject,
+  frozen: SourcePreparation,
+): void {
+  const isSame = (...names: (keyof SourcePreparation)[]) =>
+    names.every((name) => json(told[name]) === json(frozen[name]));
   if (isOutpaint) {
     if (!isSame('geometry')) throw failure('extended_canvas_changed');
     if (!isSame('referenceFrame', 'modelCanvasMapping')) {
@@ -167,7 +154,7 @@ function requireFrozenPlace(isOutpaint: boolean, frame: Frame, told: JsonObject,
 function sizeOf(
   output: { width?: number; height?: number },
   { sourceDimensions }: JsonObject,
-  geometry: JsonObject | undefined,
+  geometry: SourcePreparation['geometry'],
 ): { width: number; height: number } {
   const [width, height] = [output.width, output.height].map(
     (side, index) => side ?? listOf(sourceDimensions)[index],

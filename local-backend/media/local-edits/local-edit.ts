@@ -1,5 +1,5 @@
 // An edit that changes a part of a picture or a film and leaves the rest as it is.
-import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import type { ComfyRunReceipt, SourcePreparation } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { FileIdentity } from '../../files/file-identity.ts';
@@ -25,7 +25,7 @@ export interface StagedImage {
   bytes: Uint8Array;
   extension: string;
   identity: FileIdentity;
-  preparation?: JsonObject;
+  preparation?: SourcePreparation;
 }
 
 export interface LocalEditRequest {

@@ -5,17 +5,14 @@
 
 import { createReadStream } from 'node:fs';
 import { join } from 'node:path';
-import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import type {
+  ComfyRunReceipt,
+  SourcePreparation,
+  SourceReference,
+} from '../../../config/contracts/comfy/comfy-run.ts';
 import { TOLERANCE, type VideoRegionMask } from '../../../config/contracts/comfy/compiler/video-region.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import {
-  isFiniteNumber,
-  isObject,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import type { MediaProbeResult, MediaProbeService } from '../../assets/media-probe-service.ts';
 import { pictureEndOf } from '../../assets/probe-report.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
@@ -41,21 +38,6 @@ export interface VideoAnnotationCollaborators {
   readonly execute?: Execute;
 }
 
-/** As the run was prepared. */
-interface FrozenMask {
-  readonly recipe: JsonObject;
-  readonly atSec: number;
-  readonly crop?: PixelRectangle;
-  readonly selectionMaskSha256?: string;
-}
-
-interface Reference {
-  readonly assetId: string;
-  readonly sha256: string;
-  readonly sourceNodeId: string;
-  readonly mask: FrozenMask;
-}
-
 const SCHEMA = 'fabrio.video-local-edit.v1';
 const METHOD = 'source-video-with-region-mask';
 
@@ -64,9 +46,8 @@ export async function settleVideoAnnotation(
 ): Promise<LocalEditSettlement> {
   const { projectId, run, staged, trackedMask, fileStorage, mediaProbe } = request;
   const { projectRepository: repository, mediaInspectionService: inspector, videoProcessor } = request;
-  const declared = objectOf(run.productExecutionSnapshot).videoRegionMask;
-  if (!isObject(declared)) return { staged };
-  const region = declared as VideoRegionMask;
+  const region = run.productExecutionSnapshot?.videoRegionMask;
+  if (!region) return { staged };
   if (!videoProcessor) throw failure('film_repair_processor_missing');
   if (run.mediaActionId !== 'video.erase-subtitle') throw new Error('VIDEO_REPAIR_ACTION_MISMATCH');
   const reference = frozenReference(run, region);
@@ -77,7 +58,7 @@ export async function settleVideoAnnotation(
 
   const film = await mediaProbe.probe(source.file);
   const edited = await mediaProbe.probe(staged.absolutePath);
-  const tracked = isObject(region.tracking) ? trackedMask : undefined;
+  const tracked = region.tracking ? trackedMask : undefined;
   if (region.tracking) await requireTrackedMask(tracked, { film, edited, fps: region.fps, mediaProbe });
   requireCover(film, edited, region);
 
@@ -129,28 +110,26 @@ export async function settleVideoAnnotation(
 }
 
 /** One clip may fill several inputs; the mask of a selection fills one. */
-function frozenReference(run: ComfyRunReceipt, region: VideoRegionMask): Reference | undefined {
-  const references = listOf(run.sourceReferences)
-    .map(objectOf)
-    .filter(({ kind, preparation }) => kind === 'video' && objectOf(preparation).method === METHOD);
+function frozenReference(run: ComfyRunReceipt, region: VideoRegionMask) {
+  const references = (run.sourceReferences ?? []).filter(
+    ({ kind, preparation }) => kind === 'video' && preparation?.method === METHOD,
+  );
   const [first, ...others] = references;
-  if (!first) return undefined;
-  const isSameClip = ({ assetId, stagedSha256 }: JsonObject) =>
+  if (!first?.preparation) return undefined;
+  const isSameClip = ({ assetId, stagedSha256 }: SourceReference) =>
     assetId === first.assetId && stagedSha256 === first.stagedSha256;
   const isOne = region.strategy === 'cropped-reference' ? others.every(isSameClip) : others.length === 0;
-  const preparation = objectOf(first.preparation);
-  const isInterval = preparation.start === region.start && preparation.duration === region.duration;
+  const { assetId = '', sha256 = '', sourceNodeId, preparation: mask } = first;
+  const isInterval = mask.start === region.start && mask.duration === region.duration;
   if (!isOne || !isInterval) return undefined;
-  return {
-    assetId: textOf(first.assetId),
-    sha256: textOf(first.sha256),
-    sourceNodeId: textOf(first.sourceNodeId) || textOf(run.sourceNodeId),
-    mask: preparation as unknown as FrozenMask,
-  };
+  return { assetId, sha256, sourceNodeId: sourceNodeId || run.sourceNodeId, mask };
 }
 
 /** The same selection on the same film gives the same mask, to the pixel. */
-function requireSameMask({ provenance }: AnnotationMaskHandoff, { selectionMaskSha256 }: FrozenMask): void {
+function requireSameMask(
+  { provenance }: AnnotationMaskHandoff,
+  { selectionMaskSha256 }: SourcePreparation,
+): void {
   if (selectionMaskSha256 && provenance.selectionMaskSha256 !== selectionMaskSha256) {
     throw failure('region_selection_changed');
   }
@@ -195,7 +174,7 @@ function requireCover(
 
 interface Composition {
   readonly region: VideoRegionMask;
-  readonly mask: FrozenMask;
+  readonly mask: SourcePreparation;
   /** The file of the selection's mask. */
   readonly drawn: string;
   readonly source: FrozenSource;

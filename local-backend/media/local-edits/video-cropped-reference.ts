@@ -5,7 +5,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { VideoRegionMask } from '../../../config/contracts/comfy/compiler/video-region.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isFiniteNumber, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { inTemporaryFolder } from '../../files/temporary-folder.ts';
@@ -24,7 +24,7 @@ export interface PixelRectangle {
 const SMALLEST_SIDE = 2;
 
 /** On even pixels, where colour is sampled, and never beyond the selection. */
-export function cropRectangle(recipe: JsonObject, [width, height]: readonly unknown[]): PixelRectangle {
+export function cropRectangle(recipe: JsonObject, [width, height]: readonly number[]): PixelRectangle {
   const { annotationSelectionMode = 'rectangle', maskStrokes } = recipe;
   if (annotationSelectionMode !== 'rectangle' || maskStrokes) throw failure('film_crop_needs_rectangle');
   const sides = [recipe.cropX, recipe.cropY, recipe.cropWidth, recipe.cropHeight];
@@ -62,7 +62,7 @@ export async function stageCrop({
   fileStorage,
 }: CropToStage): Promise<StagedImage> {
   const { sourceDimensions, selectionMaskSha256 } = mask.provenance;
-  const crop = cropRectangle(recipe, listOf(sourceDimensions));
+  const crop = cropRectangle(recipe, sourceDimensions);
   const { start, duration } = region;
   return inTemporaryFolder('fbo-clip-region-', async (folder) => {
     const file = join(folder, 'region.mp4');

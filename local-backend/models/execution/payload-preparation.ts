@@ -1,6 +1,6 @@
 // A run that names a product gets its graph and its inputs from the product alone. What the request says beside it is held
 // against what was compiled.
-
+import type { CompiledRequest } from '../../../config/contracts/comfy/product-execution.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
   hasOnly,
@@ -37,7 +37,7 @@ export async function preparePayload(
   compile: (selection: unknown) => Promise<Compilation>,
   raw: JsonObject,
   { materializeSeeds = true }: { materializeSeeds?: boolean } = {},
-): Promise<JsonObject> {
+): Promise<CompiledRequest> {
   const { productSelection, imageAnnotation, videoAnnotation, mediaActionId, sourceNodeId } = raw;
   ensure(!Object.hasOwn(raw, 'productExecution'), 'MODEL_EXECUTION_RECEIPT_OVERRIDE_FORBIDDEN');
   if (!productSelection) {

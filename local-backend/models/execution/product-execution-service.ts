@@ -8,6 +8,7 @@ import {
   type CompileRequest,
   compileComfyModelProduct,
 } from '../../../config/contracts/comfy/compiler/compile-product.ts';
+import type { ProductExecution } from '../../../config/contracts/comfy/product-execution.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import {
@@ -60,7 +61,7 @@ export interface ProductExecutionOptions extends TemplateSources {
 }
 
 export type ProductExecutionSnapshot = ProvenSnapshot &
-  JsonObject & { readonly nodeKind: string; readonly operation: string };
+  ProductExecution & { readonly nodeKind: string; readonly operation: string };
 
 export interface CompiledExecution extends CompiledComfyProduct {
   readonly executionSnapshot: ProductExecutionSnapshot;
@@ -289,7 +290,7 @@ interface Execution {
 
 /** The members of the snapshot stand in a fixed order: its digest depends on it. */
 function execute({ chosen, plan, template, files, compile, seeds }: Execution): CompiledExecution {
-  const { binding, variantId, detail, templateAuthority } = template;
+  const { binding, variantId, detail, review, templateAuthority } = template;
   const { profile, execution, selection } = chosen;
   const compiled = compile({
     plan,
@@ -325,11 +326,7 @@ function execute({ chosen, plan, template, files, compile, seeds }: Execution): 
     templateVariantId: variantId ?? undefined,
     effectiveParameters: effectiveParameters(plan, binding, compiled),
     templateAuthority: templateAuthority.authority,
-    templateReview: {
-      sourceSha256: binding.sourceSha256,
-      graphSha256: binding.graphSha256,
-      integerInputConstraints: binding.integerInputConstraints,
-    },
+    templateReview: review,
     configurationDigest: chosen.configurationDigest,
     configurationSourceDigest: chosen.sourceDigest,
     compilerVersion: compiled.compilerVersion,
@@ -341,7 +338,7 @@ function execute({ chosen, plan, template, files, compile, seeds }: Execution): 
     disablePinnedMemoryOnWindowsRocm: typeof pinned === 'boolean' ? pinned : undefined,
     graphSha256: digestOfJson(compiled.workflowGraph),
     bindingSha256: digestOfJson(binding),
-  };
+  } satisfies ProductExecution;
   // As it is digested and stored: members without a value are left out.
   const executionSnapshot = JSON.parse(JSON.stringify(snapshot)) as ProductExecutionSnapshot;
   const result: CompiledExecution = {

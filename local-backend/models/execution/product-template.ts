@@ -10,6 +10,7 @@ import {
   type FilesByRole,
   isLink,
 } from '../../../config/contracts/comfy/compiler/template-graph.ts';
+import type { TemplateReview } from '../../../config/contracts/comfy/product-execution.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { callerText, failure, failureOf } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
@@ -27,7 +28,6 @@ import { selectModelProductTemplate } from '../../../config/contracts/models/tem
 import {
   type FrozenComfyPolicy,
   isRunnable,
-  type TemplateReview,
   type VerifiedSource,
   type WorkflowDetail,
 } from '../../comfy/frozen-policy.ts';
@@ -45,6 +45,7 @@ export interface ProductTemplate {
   /** Null for the mode's own template. */
   readonly variantId: string | null;
   readonly detail: WorkflowDetail;
+  readonly review: TemplateReview;
   readonly templateAuthority: VerifiedSource;
 }
 
@@ -66,8 +67,10 @@ export async function readModelProductTemplate({
   if (binding.graphSha256 !== digestOfJson(detail.graph ?? null)) {
     throw failure('MODEL_TEMPLATE_GRAPH_HASH_DRIFT');
   }
-  const templateAuthority = frozenPolicy.verifyProductTemplate(detail, binding as unknown as TemplateReview);
-  return { binding, variantId, detail, templateAuthority };
+  const { sourceSha256, graphSha256, integerInputConstraints } = binding as unknown as TemplateReview;
+  const review = { sourceSha256, graphSha256, integerInputConstraints };
+  const templateAuthority = frozenPolicy.verifyProductTemplate(detail, review);
+  return { binding, variantId, detail, review, templateAuthority };
 }
 
 type FitTemplate = Extract<ConfigurationFitTemplate, { loraIds: readonly string[] }>;

@@ -13,24 +13,19 @@ import {
   comfyInputField,
   type NodeCatalogue,
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
+import type {
+  ProductExecution,
+  RuntimeModelBinding,
+} from '../../../config/contracts/comfy/product-execution.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import {
   clone,
   isNonEmptyText,
   isObject,
   type JsonObject,
-  listOf,
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-
-export interface RuntimeModelBinding {
-  nodeId: string;
-  parameter: string;
-  configuredName: string;
-  /** As ComfyUI lists it. */
-  runtimeName: string;
-}
 
 const MAX_BYTES = 10 * 1024 ** 2;
 const MAX_NODES = 2000;
@@ -53,11 +48,11 @@ export function resolveLiveModelChoices(
   prompt: ComfyPromptGraph,
   objectInfo: NodeCatalogue,
   modelFiles: readonly string[],
-  snapshot: JsonObject = {},
+  { artifacts = [], loras = [] }: ProductExecution = {},
 ): RuntimeModelBinding[] {
   const paths = new Map<unknown, string[]>();
-  for (const part of [...listOf(snapshot.artifacts), ...listOf(snapshot.loras)]) {
-    for (const { runtimeName, filePath, realPath } of listOf(objectOf(part).files).map(objectOf)) {
+  for (const { files = [] } of [...artifacts, ...loras]) {
+    for (const { runtimeName, filePath, realPath } of files) {
       const known = [filePath, realPath].filter(isNonEmptyText).map(withSlashes);
       paths.set(runtimeName, [...(paths.get(runtimeName) ?? []), ...known]);
     }

@@ -10,10 +10,10 @@ import {
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { WorkflowRule } from '../../../config/contracts/comfy/frozen-manifest.ts';
 import { isAnyModelFile } from '../../../config/contracts/comfy/open-model-file.ts';
+import type { RuntimeModelBinding } from '../../../config/contracts/comfy/product-execution.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { isNonEmptyText } from '../../../config/contracts/json-values.ts';
 import { resolveGenerationSeed } from '../../../config/contracts/models/media-controls.ts';
-import type { RuntimeModelBinding } from './draft-prompt.ts';
 
 /** Takes the first file that ComfyUI offers, as its own editor does for a fresh loader. */
 export function chooseModelFiles(prompt: ComfyPromptGraph, schema: NodeCatalogue): RuntimeModelBinding[] {

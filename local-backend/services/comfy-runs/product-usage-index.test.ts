@@ -14,6 +14,14 @@ const folder = mkdtempSync(join(tmpdir(), 'fabrio-uses-'));
 after(() => rmSync(folder, { recursive: true, force: true }));
 const registry = exampleRegistry() as unknown as ModelProductConfiguration;
 const projectId = 'film';
+const FILE = {
+  nodeId: '9',
+  kind: 'images',
+  filename: '',
+  subfolder: '',
+  type: 'output',
+  mediaType: 'image',
+} as const;
 
 function run(digit: number, changes: object = {}): ComfyRunReceipt {
   const runId = `00000000-0000-4000-8000-00000000000${digit}`;
@@ -38,7 +46,7 @@ function run(digit: number, changes: object = {}): ComfyRunReceipt {
 const success = (completedAt: number) => ({
   status: 'succeeded' as const,
   completedAt,
-  outputs: [{ filename: 'fox.png' }] as ComfyRunReceipt['outputs'],
+  outputs: [{ ...FILE, filename: 'fox.png' }],
 });
 
 test('the last use of a product is known at once, and after a crash', async () => {
@@ -94,7 +102,7 @@ test('a use that the registry can’t repeat is none', () => {
     assert.equal(used({ ...lora, ...wrong }), 0, JSON.stringify(wrong));
   }
   assert.equal(used(lora!, lora!), 0);
-  assert.deepEqual(latestProductUses(registry, [run(1, { ...success(5), outputs: [{}] })]), []);
+  assert.deepEqual(latestProductUses(registry, [run(1, { ...success(5), outputs: [FILE] })]), []);
 });
 
 test('the product of an old run is read off its graph', () => {

@@ -6,15 +6,13 @@
 import type { Dir } from 'node:fs';
 import { opendir, readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import { type ComfyRunReceipt, readComfyRun } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { PROJECT_ID, requireProjectId } from '../../../config/contracts/identifiers.ts';
 import {
   isNonEmptyText,
   isObject,
   isTextUpTo,
-  type JsonObject,
-  listOf,
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
@@ -22,6 +20,7 @@ import type { ModelProductConfiguration } from '../../../config/contracts/models
 import {
   latestProductUses,
   successfulProductUse,
+  type UsedRun,
 } from '../../../config/contracts/models/model-product-usage.ts';
 import type { ModelProductUse } from '../../../config/contracts/models/registry/registry-catalog.ts';
 import { sha256 } from '../../files/catalog-files.ts';
@@ -36,9 +35,6 @@ interface ProductUsageReference {
   primaryArtifactId: string;
   executionProfileId: string;
 }
-
-/** What a menu needs of a run. */
-type UsedRun = Pick<ComfyRunReceipt, 'runId' | 'projectId' | 'status'> & JsonObject;
 
 interface Scan {
   runs: UsedRun[];
@@ -107,8 +103,8 @@ export function createProductUsageIndex(collaborators: ProductUsageCollaborators
         const { size } = await stat(path);
         if (size > MAX_RUN_BYTES || size > left) return undefined;
         left -= size;
-        const run = JSON.parse(await readFile(path, 'utf8')) as ComfyRunReceipt;
-        return run.runId === runId && run.projectId === projectId ? run : undefined;
+        const run = readComfyRun(JSON.parse(await readFile(path, 'utf8')));
+        return run?.runId === runId && run.projectId === projectId ? run : undefined;
       } catch {
         return undefined;
       }
@@ -264,13 +260,13 @@ export function createProductUsageIndex(collaborators: ProductUsageCollaborators
 
 function referenceOf(run: ComfyRunReceipt): ProductUsageReference | undefined {
   const { runId, projectId, status, completedAt, outputs, productExecutionSnapshot } = run;
-  const { productId, primaryArtifactId, executionProfileId } = objectOf(productExecutionSnapshot);
+  const { productId, primaryArtifactId, executionProfileId } = productExecutionSnapshot ?? {};
   const product = { productId, primaryArtifactId, executionProfileId };
   const isUse =
     status === 'succeeded' &&
     Number.isSafeInteger(completedAt) &&
     completedAt! > 0 &&
-    listOf(outputs).length > 0 &&
+    outputs.length > 0 &&
     Object.values(product).every((key) => isTextUpTo(key, MAX_KEY_LENGTH));
   return isUse ? ({ runId, projectId, completedAt, ...product } as ProductUsageReference) : undefined;
 }
@@ -290,10 +286,11 @@ const isSameRun = (
 const isSameProduct = (one: ProductUsageReference, other: ProductUsageReference) =>
   PRODUCT_KEYS.every((key) => one[key] === other[key]);
 
+/** Many are kept: only what a menu needs. */
 function reduced(run: ComfyRunReceipt): UsedRun {
   const { runId, projectId, status, completedAt, outputs, workflowId, sourceSha256 } = run;
   const { productExecutionSnapshot: snapshot, executionSnapshot } = run;
-  const { productId, primaryArtifactId, executionProfileId, loras } = objectOf(snapshot);
+  const { productId, primaryArtifactId, executionProfileId, loras } = snapshot ?? {};
   return {
     runId,
     projectId,
@@ -301,7 +298,7 @@ function reduced(run: ComfyRunReceipt): UsedRun {
     completedAt,
     workflowId,
     sourceSha256,
-    outputs: listOf(outputs).map((output) => ({ filename: objectOf(output).filename })),
+    outputs: outputs.map(({ filename }) => ({ filename })),
     ...(snapshot
       ? { productExecutionSnapshot: { productId, primaryArtifactId, executionProfileId, loras } }
       : { executionSnapshot }),

@@ -1,12 +1,12 @@
 // What people are shown of a run while it works: with which weights and settings, and how far it is.
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
+import type { ProductExecution } from '../../../config/contracts/comfy/product-execution.ts';
 import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
 import {
   isFiniteNumber,
   isNonEmptyText,
   type JsonObject,
   listOf,
-  objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import type { ActivityTelemetry } from '../../../config/contracts/models/inference-activity.ts';
@@ -64,7 +64,7 @@ export function comfyRunExecutionDetails(
   const { executionSnapshot: graph } = run;
   if (!graph) return undefined;
   const entries = Object.entries(graph);
-  const product = objectOf(run.productExecutionSnapshot);
+  const product = run.productExecutionSnapshot ?? {};
   const weights = entries.flatMap(([, { class_type, inputs }]) =>
     /loader/i.test(class_type)
       ? Object.entries(inputs)
@@ -74,8 +74,8 @@ export function comfyRunExecutionDetails(
   );
   const primary = primaryNames(entries, weights, product);
   const effective = effectiveValues(graph, product);
-  const repair = objectOf(product.videoRegionMask);
-  const isRepair = repair.strategy === 'native-latent-mask';
+  const region = product.videoRegionMask;
+  const repair = region?.strategy === 'native-latent-mask' ? region : undefined;
   const of = (pattern: RegExp, without?: RegExp) =>
     joined(
       weights.filter(({ type }) => pattern.test(type) && !without?.test(type)).map(({ name }) => name),
@@ -93,15 +93,10 @@ export function comfyRunExecutionDetails(
     ['权重', joined(primary, 32) || '未记录'],
     ['VAE', of(/vae/i)],
     ['控制权重', of(/control|patch/i, /lora/i)],
-    ...(isRepair ? repairSizes(run, effective) : sizes(entries, effective)),
+    ...(repair ? repairSizes(run, effective) : sizes(entries, effective)),
     ['帧率', text('frameRate')],
     ['实际种子', text('seed')],
-    ...(isRepair
-      ? ([['修补区间（秒）', `${repair.start}–${Number(repair.start) + Number(repair.duration)}`]] as [
-          string,
-          string,
-        ][])
-      : []),
+    ['修补区间（秒）', repair ? `${repair.start}–${repair.start + repair.duration}` : ''],
     ['输出帧率', effective.has('frameRate') ? '' : [...new Set(frameRates)].join('、')],
     ...samplers.slice(0, 8).map(([id, node]): [string, string] => [`采样 ${id}`, samplerLine(graph, node)]),
     ['推理步数', samplers.length > 0 ? '' : text('steps')],
@@ -112,7 +107,7 @@ export function comfyRunExecutionDetails(
     ['工作流', run.workflowId || run.workflowTitle || '未记录'],
   ];
   return {
-    modelLabel: (textOf(product.productLabel) || primary.join('、') || '本地媒体工作流').slice(0, MAX_VALUE),
+    modelLabel: (product.productLabel || primary.join('、') || '本地媒体工作流').slice(0, MAX_VALUE),
     fields: fields
       .filter(([, value]) => value !== '')
       .slice(0, MAX_FIELDS)
@@ -123,44 +118,42 @@ export function comfyRunExecutionDetails(
 const isPlain = (value: unknown) => ['string', 'number', 'boolean'].includes(typeof value);
 const joined = (values: string[], most: number) => [...new Set(values)].slice(0, most).join('；');
 
-function indexedFiles(entries: Entry[], product: JsonObject) {
+function indexedFiles(entries: Entry[], { artifacts = [] }: ProductExecution) {
   const used = new Set(entries.flatMap(([, { inputs }]) => Object.values(inputs).filter(isNonEmptyText)));
-  return listOf(product.artifacts)
-    .map(objectOf)
-    .flatMap(({ role, files }) => listOf(files).map((file) => ({ ...objectOf(file), role })))
-    .map((file) => file as { role: unknown; runtimeName?: unknown; realPath?: unknown })
-    .filter(({ runtimeName }) => used.has(textOf(runtimeName)));
+  return artifacts
+    .flatMap(({ role, files = [] }) => files.map((file) => ({ ...file, role })))
+    .filter(({ runtimeName = '' }) => used.has(runtimeName));
 }
 
 function primaryNames(
   entries: Entry[],
   weights: { type: string; name: string }[],
-  product: JsonObject,
+  product: ProductExecution,
 ): string[] {
   const main = weights.filter(({ type }) => !NOT_MAIN.test(type));
   const declared = indexedFiles(entries, product)
     .filter(({ role, runtimeName }) => role === 'primary' && main.some(({ name }) => name === runtimeName))
-    .map(({ runtimeName }) => textOf(runtimeName));
+    .map(({ runtimeName = '' }) => runtimeName);
   const found = main.filter(({ type }) => MAIN.test(type)).map(({ name }) => name);
   return [...new Set(declared.length > 0 ? declared : found)];
 }
 
-function effectiveValues(graph: ComfyPromptGraph, product: JsonObject): Map<string, unknown> {
-  const values = listOf(product.effectiveParameters)
-    .map(objectOf)
-    .map(({ node_id, parameter, controlId }) => [
-      textOf(controlId),
-      graph[textOf(node_id)]?.inputs[textOf(parameter)],
-    ]);
-  return new Map(values.filter(([, value]) => isPlain(value)) as [string, unknown][]);
+function effectiveValues(
+  graph: ComfyPromptGraph,
+  { effectiveParameters = [] }: ProductExecution,
+): Map<string, unknown> {
+  const values = effectiveParameters.map(
+    ({ node_id = '', parameter = '', controlId = '' }) =>
+      [controlId, graph[node_id]?.inputs[parameter]] as const,
+  );
+  return new Map(values.filter(([, value]) => isPlain(value)));
 }
 
 function repairSizes(run: ComfyRunReceipt, effective: Map<string, unknown>): [string, string][] {
-  const { width, height } = objectOf(
-    listOf(run.sourceReferences)
-      .map((reference) => objectOf(objectOf(reference).preparation))
-      .find(({ method }) => method === 'source-video-with-region-mask')?.sourceDimensions,
+  const film = run.sourceReferences?.find(
+    ({ preparation }) => preparation?.method === 'source-video-with-region-mask',
   );
+  const [width, height] = film?.preparation?.sourceDimensions ?? [];
   const [w, h] = [effective.get('width'), effective.get('height')];
   const hasBudget = isFiniteNumber(w) && isFiniteNumber(h);
   return [
@@ -252,7 +245,7 @@ function precisionLine(entries: Entry[]): string {
 function encoderFields(
   run: ComfyRunReceipt,
   entries: Entry[],
-  product: JsonObject,
+  product: ProductExecution,
   telemetry: ComfyRunTelemetry | undefined,
 ): [string, string][] {
   const files = indexedFiles(entries, product);
@@ -264,7 +257,7 @@ function encoderFields(
     .flatMap(([id, { class_type, inputs }]): [string, string][] => {
       const names = Object.values(inputs).filter((value) => ENCODER_WEIGHT.test(textOf(value)));
       const places = names.map((name) => {
-        const path = textOf(files.find(({ runtimeName }) => runtimeName === name)?.realPath);
+        const path = files.find(({ runtimeName }) => runtimeName === name)?.realPath;
         return `${name} → ${path ? `索引物理路径：${path}` : '物理路径未观测'}`;
       });
       const placement =

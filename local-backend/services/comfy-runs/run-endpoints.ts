@@ -9,6 +9,7 @@ import {
   type RunEndpoint,
   validComfyPromptId,
 } from '../../../config/contracts/comfy/comfy-run.ts';
+import type { CompiledRequest } from '../../../config/contracts/comfy/product-execution.ts';
 import {
   isNonEmptyText,
   type JsonObject,
@@ -121,14 +122,12 @@ export function createComfyRunEndpoints(collaborators: RunEndpointCollaborators)
       return origin;
     },
 
-    resolveProductEndpoint(payload: JsonObject): ComfyEndpoint {
-      const execution = objectOf(payload.productExecution);
-      if (objectOf(execution.snapshot).runtimeSelection) {
+    resolveProductEndpoint({ productExecution, serviceId }: CompiledRequest): ComfyEndpoint {
+      if (productExecution?.snapshot.runtimeSelection) {
         return { mode: 'local-comfyui', origin: COMFY_MANAGED_ORIGIN };
       }
-      const { serviceId } = payload;
       const endpoint = connectionStore.resolve(isNonEmptyText(serviceId) ? serviceId : undefined);
-      if (payload.productExecution && endpoint.mode !== 'local-comfyui') {
+      if (productExecution && endpoint.mode !== 'local-comfyui') {
         throw new Error('MODEL_EXECUTION_LOCAL_INDEX_REMOTE_FORBIDDEN');
       }
       return endpoint;

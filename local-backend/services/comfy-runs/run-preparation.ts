@@ -12,9 +12,18 @@ import {
   type NodeCatalogue,
   type StagedInputValue,
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
-import type { ComfyInputValue, RunEndpoint } from '../../../config/contracts/comfy/comfy-run.ts';
+import type {
+  ComfyInputValue,
+  RunEndpoint,
+  SourceReference,
+  UnusedSourceReference,
+} from '../../../config/contracts/comfy/comfy-run.ts';
 import type { WorkflowRule } from '../../../config/contracts/comfy/frozen-manifest.ts';
 import { inspectNimbraDialogueOutputs } from '../../../config/contracts/comfy/nimbra-dialogue-output-contract.ts';
+import type {
+  CompiledRequest,
+  RuntimeModelBinding,
+} from '../../../config/contracts/comfy/product-execution.ts';
 import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
@@ -27,7 +36,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import type { FrozenComfyPolicy, TemplateReview, WorkflowDetail } from '../../comfy/frozen-policy.ts';
+import type { FrozenComfyPolicy, WorkflowDetail } from '../../comfy/frozen-policy.ts';
 import { staticModelPresent } from '../../comfy/model-file-presence.ts';
 import { namesOwnModelFolders } from '../../comfy/model-paths.ts';
 import { sha256 } from '../../files/catalog-files.ts';
@@ -38,12 +47,7 @@ import {
   projectAudioGenerationRecipe,
   type SoundEffectModel,
 } from './audio-output-options.ts';
-import {
-  compileNativeCanvasGraph,
-  type RuntimeModelBinding,
-  requireDraftPrompt,
-  resolveLiveModelChoices,
-} from './draft-prompt.ts';
+import { compileNativeCanvasGraph, requireDraftPrompt, resolveLiveModelChoices } from './draft-prompt.ts';
 import type { createConnectedInputs } from './inputs/connected-inputs.ts';
 import { selectedReferenceAudio } from './inputs/reference-audio.ts';
 import {
@@ -79,8 +83,8 @@ export interface PreparedComfyRun {
   modelStatus: { name: string; available: boolean }[];
   runtimeModelBindings: RuntimeModelBinding[];
   snapshotSha256: string;
-  sourceReferences: JsonObject[];
-  unusedSourceReferences: JsonObject[];
+  sourceReferences: SourceReference[];
+  unusedSourceReferences: readonly UnusedSourceReference[];
   /** How a sound is written back, and by what it was made. */
   audio: AudioPreparation & AudioOutputOptions;
 }
@@ -91,10 +95,10 @@ export interface PreparationCollaborators extends Pick<StagingCollaborators, 'pr
   frozenPolicy: FrozenPolicyPort;
   stageSource: StageSource;
   connectedInputs: ReturnType<typeof createConnectedInputs>;
-  resolveStoredManagedRoot(payload?: JsonObject): Promise<string>;
+  resolveStoredManagedRoot(request?: CompiledRequest): Promise<string>;
   /** Compiles a model product into a graph. */
   productExecutionService?: {
-    preparePayload(request: JsonObject, options?: { materializeSeeds?: boolean }): Promise<JsonObject>;
+    preparePayload(request: JsonObject, options?: { materializeSeeds?: boolean }): Promise<CompiledRequest>;
   };
   audioSource: Pick<ReturnType<typeof createAudioSource>, 'prepare'>;
   soundEffectModel?: () => SoundEffectModel | undefined;
@@ -131,10 +135,10 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
   async function compileProduct(
     value: unknown,
     options?: { materializeSeeds: boolean },
-  ): Promise<JsonObject> {
+  ): Promise<CompiledRequest> {
     if (!isObject(value)) throw new Error('project_authority_payload_invalid');
     if (value.productExecution !== undefined) throw new Error('MODEL_EXECUTION_RECEIPT_OVERRIDE_FORBIDDEN');
-    if (!value.productSelection) return value;
+    if (!value.productSelection) return value as CompiledRequest;
     const { productExecutionService: service } = collaborators;
     if (!service) throw new Error('MODEL_EXECUTION_AUTHORITY_UNAVAILABLE');
     return service.preparePayload(value, options);
@@ -197,22 +201,15 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
   }
 
   function verify(
-    request: JsonObject,
+    { productExecution, nativeNodeClass }: CompiledRequest,
     detail: RunWorkflow,
     schema: JsonObject,
     graph: unknown,
     prompt: unknown,
   ) {
-    const execution = request.productExecution;
-    if (request.nativeNodeClass) return;
-    if (isObject(execution)) {
-      const { templateReview } = objectOf(execution.snapshot);
-      frozenPolicy.verifyCompiledWorkflow(
-        detail,
-        schema,
-        graph,
-        templateReview as TemplateReview | undefined,
-      );
+    if (nativeNodeClass) return;
+    if (productExecution) {
+      frozenPolicy.verifyCompiledWorkflow(detail, schema, graph, productExecution.snapshot.templateReview);
     } else frozenPolicy.verifyWorkflow(detail, schema, prompt);
   }
 
@@ -224,7 +221,11 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
   return Object.freeze({
     compileProduct,
 
-    async prepare(request: JsonObject, endpoint: RunEndpoint, runId?: string): Promise<PreparedComfyRun> {
+    async prepare(
+      request: CompiledRequest,
+      endpoint: RunEndpoint,
+      runId?: string,
+    ): Promise<PreparedComfyRun> {
       const projectId = projectIdFrom(request);
       const audio = await collaborators.audioSource.prepare(request, projectId, runId);
       const schema = await readSchema(endpoint);
@@ -245,9 +246,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       if (!Array.isArray(given)) throw new Error('comfy_input_values_invalid');
       const prompt = applyInputValues(graph, [...given, ...uploads]);
 
-      const execution = objectOf(request.productExecution);
-      const snapshot = objectOf(execution.snapshot);
-      const modelFiles = listOf(execution.modelFiles).filter(isNonEmptyText);
+      const { snapshot, modelFiles = [] } = request.productExecution ?? {};
       const runtimeModelBindings = [
         ...resolveLiveModelChoices(prompt, schema, modelFiles, snapshot),
         ...chooseModelFiles(prompt, schema),
@@ -287,7 +286,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
     },
 
     /** Reads files only. */
-    async inspectStatically(request: JsonObject) {
+    async inspectStatically(request: CompiledRequest) {
       const issues: ComfyInputIssue[] = [];
       const detail = await workflowCatalog.detail({ id: textOf(request.workflowId), includeGraph: true });
       if (detail.agent_enabled !== true) issues.push({ code: 'workflow_agent_disabled' });
@@ -304,17 +303,15 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
         }
       }
       const nodeClasses = [...new Set(Object.values(graph).map(({ class_type }) => class_type))];
-      const execution = objectOf(request.productExecution);
-      const snapshot = objectOf(execution.snapshot);
+      const { snapshot, modelFiles = [] } = request.productExecution ?? {};
       const rule = ruleOf(detail.id);
-      const review = rule ?? (snapshot.templateReview as TemplateReview | undefined);
+      const review = rule ?? snapshot?.templateReview;
       if (!review) issues.push({ code: 'comfy_workflow_not_frozen' });
       const { schema, missing } = reviewedSchema(graph, review?.integerInputConstraints ?? {});
       const prompt = applyInputValues(graph, request.inputValues);
       issues.push(...missing, ...inspectIntegerInputs(prompt, schema));
 
       const managedRoot = await collaborators.resolveStoredManagedRoot(request);
-      const modelFiles = listOf(execution.modelFiles).filter(isNonEmptyText);
       const names = modelFiles.length > 0 ? modelFiles : modelsOf(prompt);
       const found = await Promise.all(names.map((name) => staticModelPresent(managedRoot, name, snapshot)));
       const isSure = modelFiles.length > 0 || found.every(Boolean);
@@ -331,7 +328,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
         workflowId: detail.id,
         sourceSha256: detail.source_sha256,
         nodeClasses,
-        requiredNodeTypes: isObject(request.productExecution) ? nodeClasses : (rule?.requiredNodeTypes ?? []),
+        requiredNodeTypes: request.productExecution ? nodeClasses : (rule?.requiredNodeTypes ?? []),
         modelStatus,
         issues,
         liveSchemaChecked: false,
@@ -396,13 +393,13 @@ function fitInheritedSize(request: JsonObject, prompt: ComfyPromptGraph, schema:
 function sourceReferences(
   request: JsonObject,
   selected: StagedInput | undefined,
-  connected: (ComfyInputValue & { sourceReference?: JsonObject })[],
-): JsonObject[] {
+  connected: (ComfyInputValue & { sourceReference?: SourceReference })[],
+): SourceReference[] {
   const own = selected && {
     ...selected.sourceReference,
     role: 'reference',
     selection: 'user-reference',
-    sourceNodeId: request.sourceNodeId,
+    ...(isNonEmptyText(request.sourceNodeId) && { sourceNodeId: request.sourceNodeId }),
   };
   const others = connected
     .map(({ sourceReference }) => sourceReference)

@@ -1,10 +1,62 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import { createComfyRunRepository } from './run-repository.ts';
+
+const runId = '00000000-0000-4000-8000-000000000000';
+
+test('a damaged or older record is read as far as it can be, and loses nothing when it is written', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-runs-'));
+  t.after(() => rmSync(root, { recursive: true, force: true }));
+  const runs = createComfyRunRepository(root);
+  t.after(runs.dispose);
+  const folder = join(root, '.quillion', 'comfy-runs', 'film');
+  const file = join(folder, `${runId}.json`);
+  mkdirSync(folder, { recursive: true });
+
+  const whole = { schemaVersion: 1, runId, projectId: 'film', status: 'running', outputs: [], updatedAt: 1 };
+  const film = { nodeId: '9', kind: 'gifs', filename: 'a.mp4', subfolder: '', type: 'output' };
+  const lost = { start: Number.NaN, duration: Number.NaN, fps: Number.NaN };
+  const cases: [stored: object, read: Partial<ComfyRunReceipt>][] = [
+    [{ later: [1], executionSnapshot: { 9: { class_type: 'A', inputs: {}, _meta: 1 } } }, {}],
+    [{ status: 'paused' }, { status: 'unknown' }],
+    [
+      { promptId: 3, endpoint: 'here', sourceReferences: {} },
+      { promptId: undefined, endpoint: undefined },
+    ],
+    [{ outputs: null }, { outputs: [] }],
+    // An older version didn't say what a file is.
+    [{ outputs: [film, null] }, { outputs: [{ ...film, mediaType: 'video' }] }],
+    // Results stand in the order of the outputs.
+    [{ materializedOutputs: [null, { assetId: 'b' }] }, {}],
+    // A region must not become a whole film, nor a use with an unknown LoRA one without.
+    [
+      { productExecutionSnapshot: { videoRegionMask: { start: '0' }, loras: [null], productId: 4 } },
+      { productExecutionSnapshot: { videoRegionMask: lost, loras: [{}], productId: undefined } },
+    ],
+  ];
+  for (const [damage, expected] of cases) {
+    const stored = { ...whole, ...damage };
+    writeFileSync(file, JSON.stringify(stored));
+    const run = await runs.get('film', runId);
+    assert.deepEqual({ ...run, ...expected }, run);
+    if (run.materializedOutputs) {
+      assert.deepEqual(
+        run.materializedOutputs.map(({ assetId }) => assetId),
+        ['', 'b'],
+      );
+    }
+    assert.equal((await runs.list('film')).length, 1);
+    await runs.update('film', runId, (known) => ({ ...known, updatedAt: 2 }));
+    assert.deepEqual(JSON.parse(readFileSync(file, 'utf8')), { ...stored, updatedAt: 2 });
+  }
+  writeFileSync(file, '[]');
+  await assert.rejects(runs.get('film', runId), /^Error: comfy_run_record_invalid$/);
+  assert.deepEqual(await runs.list('film'), []);
+});
 
 test('a project without runs is opened only when it may have left some under another id', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-runs-'));
@@ -27,7 +79,6 @@ test('a project without runs is opened only when it may have left some under ano
   assert.deepEqual(await looks(), [[0, 0], 0]);
   mkdirSync(join(root, '.quillion', 'comfy-runs', 'deleted'), { recursive: true });
   assert.deepEqual(await looks(), [[0, 0], 1]);
-  const runId = '00000000-0000-4000-8000-000000000000';
   const run = { runId, projectId: 'former', status: 'queued' } as ComfyRunReceipt;
   await createComfyRunRepository(root).create('former', run);
   assert.deepEqual(await looks(), [[1, 1], 2]);

@@ -10,9 +10,10 @@ import {
   awaitsItsNode,
   type ComfyRunReceipt,
   isTerminalRun,
+  readComfyRun,
 } from '../../../config/contracts/comfy/comfy-run.ts';
 import { PROJECT_ID, requireProjectId } from '../../../config/contracts/identifiers.ts';
-import { clone, isObject } from '../../../config/contracts/json-values.ts';
+import { clone, isObject, isSameText } from '../../../config/contracts/json-values.ts';
 import { atomicJson, readJson, renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { optionalNames } from '../../files/optional-file.ts';
@@ -77,14 +78,18 @@ export function createComfyRunRepository(
     return turn;
   }
 
-  async function read(path: string): Promise<ComfyRunReceipt> {
-    try {
-      return JSON.parse(await readFile(path, 'utf8')) as ComfyRunReceipt;
-    } catch (error) {
+  async function readStored(path: string): Promise<{ stored: unknown; run: ComfyRunReceipt }> {
+    const text = await readFile(path, 'utf8').catch((error) => {
       if (errorCode(error) === 'ENOENT') throw new Error('comfy_run_not_found', { cause: error });
       throw error;
-    }
+    });
+    const stored: unknown = JSON.parse(text);
+    const run = readComfyRun(stored);
+    if (!run) throw new Error('comfy_run_record_invalid');
+    return { stored, run };
   }
+
+  const read = async (path: string): Promise<ComfyRunReceipt> => (await readStored(path)).run;
 
   /** A project that got another id brings its runs along, when they are first asked for. */
   async function bringAlong(projectId: string): Promise<void> {
@@ -116,9 +121,9 @@ export function createComfyRunRepository(
     });
   }
 
-  async function writeRun(path: string, run: ComfyRunReceipt, isNewUse: boolean): Promise<void> {
-    if (isNewUse) await usage.settle(run, () => atomicJson(path, run));
-    else await atomicJson(path, run);
+  async function writeRun(path: string, run: ComfyRunReceipt, record: object, isNewUse: boolean) {
+    if (isNewUse) await usage.settle(run, () => atomicJson(path, record));
+    else await atomicJson(path, record);
     usage.forget();
   }
 
@@ -131,7 +136,7 @@ export function createComfyRunRepository(
     const runs = await Promise.all(
       names.map(async (name) => {
         const run = await read(join(folder, name)).catch(() => undefined);
-        if (!isObject(run)) return undefined;
+        if (!run) return undefined;
         if (isTerminalRun(run)) finished(projectId).add(name);
         if (isTerminalRun(run) && !awaitsItsNode(run)) settled(projectId).add(name);
         return run;
@@ -147,7 +152,7 @@ export function createComfyRunRepository(
       const path = fileOf(projectId, record.runId);
       await bringAlong(projectId);
       if (existsSync(path)) throw new Error('comfy_run_exists');
-      await writeRun(path, record, usage.isUse(record));
+      await writeRun(path, record, record, usage.isUse(record));
       return clone(record);
     },
     async get(projectId: string, runId: string): Promise<ComfyRunReceipt> {
@@ -158,14 +163,15 @@ export function createComfyRunRepository(
     async update(projectId: string, runId: string, change: ChangeRun): Promise<ComfyRunReceipt> {
       const path = fileOf(projectId, runId);
       return inTurn(path, async () => {
-        const stored = await read(path);
-        const next = change(clone(stored));
-        if (next?.runId !== stored.runId || next.projectId !== stored.projectId) {
+        const { stored, run } = await readStored(path);
+        const next = change(run);
+        if (next.runId !== run.runId || next.projectId !== run.projectId) {
           throw new Error('comfy_run_identity_changed');
         }
-        const isNewUse = stored.status !== 'succeeded' && usage.isUse(next);
-        if (JSON.stringify(next) !== JSON.stringify(stored)) await writeRun(path, next, isNewUse);
-        return clone(next);
+        const isNewUse = run.status !== 'succeeded' && usage.isUse(next);
+        const record = withUnread(stored, run, next) as object;
+        if (!isSameText(record, stored)) await writeRun(path, next, record, isNewUse);
+        return next;
       });
     },
     /** The newest first. */
@@ -222,6 +228,14 @@ export function createComfyRunRepository(
     recentProductUses: usage.recentProductUses,
     dispose: () => lock.dispose(),
   });
+}
+
+/** What was read, and changed since, as it is stored: whatever could not be read stays as it was. */
+function withUnread(stored: unknown, read: unknown, next: unknown): unknown {
+  if (Object.is(next, read)) return stored;
+  if (stored === read || !isObject(stored) || !isObject(read) || !isObject(next)) return next;
+  const names = [...new Set([...Object.keys(stored), ...Object.keys(next)])];
+  return Object.fromEntries(names.map((name) => [name, withUnread(stored[name], read[name], next[name])]));
 }
 
 function createFilesOfProjects(): (projectId: string) => Set<string> {

@@ -1,9 +1,10 @@
 // How ComfyUI's account of a finished prompt is read: which of its files are results, and why it failed.
-import type {
-  ComfyRunFailure,
-  ComfyRunOutput,
-  ComfyRunReceipt,
-  OutputMediaType,
+import {
+  type ComfyRunFailure,
+  type ComfyRunOutput,
+  type ComfyRunReceipt,
+  comfyOutputMediaType,
+  type OutputMediaType,
 } from '../../../config/contracts/comfy/comfy-run.ts';
 import {
   isNonEmptyText,
@@ -16,20 +17,9 @@ import {
 import type { ProcessIdentity } from '../../runtime/helper-leases.ts';
 import type { RuntimeState } from '../../runtime/runtime-state-store.ts';
 
-const MEDIA_TYPES: [OutputMediaType, RegExp][] = [
-  ['video', /\.(mp4|webm|mov|mkv)$/i],
-  ['audio', /\.(wav|mp3|m4a|ogg|opus|flac)$/i],
-  ['3d', /\.(glb|gltf|obj|fbx|ply|stl)$/i],
-  ['image', /\.(png|jpe?g|webp|gif|bmp|tiff?|avif)$/i],
-];
 const ONE_PICTURE = ['image.panorama', 'image.storyboard-grid'];
-const REPAIRS = ['native-latent-mask', 'cropped-reference'];
 const MAX_MESSAGE = 320;
 const MAX_NODE_ID = 80;
-
-export function comfyOutputMediaType(filename: string): OutputMediaType {
-  return MEDIA_TYPES.find(([, pattern]) => pattern.test(filename))?.[0] ?? 'file';
-}
 
 /** Every file that a history entry names. What was only shown on the way comes last: the first one fills its node. */
 export function collectOutputs(entry: JsonObject): ComfyRunOutput[] {
@@ -58,18 +48,17 @@ export function collectOutputs(entry: JsonObject): ComfyRunOutput[] {
 /** Uploads that ComfyUI names again are no results, and neither is what a product doesn't declare. */
 export function selectReviewedImageOutputs(
   run: ComfyRunReceipt,
-  outputs: ComfyRunOutput[],
+  outputs: readonly ComfyRunOutput[],
 ): ComfyRunOutput[] {
   const made = outputs.filter(({ type }) => type !== 'input');
-  const { videoRegionMask, outputs: declared } = objectOf(run.productExecutionSnapshot);
-  const { strategy, outputNodeId } = objectOf(videoRegionMask);
-  const of = (nodeId: unknown, wanted: OutputMediaType) =>
+  const { videoRegionMask: region, outputs: declared = [] } = run.productExecutionSnapshot ?? {};
+  const of = (nodeId: string | undefined, wanted: OutputMediaType) =>
     made.filter((each) => each.nodeId === nodeId && each.mediaType === wanted && each.type === 'output');
-  if (REPAIRS.includes(textOf(strategy))) {
-    const films = of(outputNodeId, 'video');
+  if (region?.strategy) {
+    const films = of(region.outputNodeId, 'video');
     return films.length === 1 ? films : [];
   }
-  const [only, ...others] = listOf(declared).map(objectOf);
+  const [only, ...others] = declared;
   if (others.length > 0 || only?.kind !== 'image' || only.role !== 'primary') return made;
   const savers = Object.entries(run.executionSnapshot ?? {}).filter(
     ([, { class_type, inputs }]) => class_type === 'SaveImage' && Array.isArray(inputs?.images),

@@ -1,13 +1,8 @@
 // Which ComfyUI folder a run uses: the user's own, or the one that belongs to the product's model package.
 import { isAbsolute } from 'node:path';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
-import {
-  isNonEmptyText,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import type { CompiledRequest, ProductExecution } from '../../../config/contracts/comfy/product-execution.ts';
+import { isNonEmptyText, textOf } from '../../../config/contracts/json-values.ts';
 import { modelPackageComfyRoot, startableRoot } from '../../comfy/managed-root.ts';
 
 export interface RuntimeSelectionCollaborators {
@@ -39,17 +34,17 @@ export function createComfyRunRuntimeSelection({
   return Object.freeze({
     /** Empty when none is known. */
     async resolveStoredManagedRoot(
-      payload?: JsonObject,
+      request?: CompiledRequest,
       { prepareReviewedRuntime = false } = {},
     ): Promise<string> {
-      const snapshot = objectOf(objectOf(payload?.productExecution).snapshot);
-      if (!snapshot.runtimeSelection) {
+      const { snapshot } = request?.productExecution ?? {};
+      if (!snapshot?.runtimeSelection) {
         const stored = textOf(await attempt(getManagedRoot)).trim();
         return startableRoot(stored || (process.env.QUILLION_COMFY_ROOT ?? '').trim());
       }
       const sharedRoot = packageRoot(snapshot);
       const profileId = snapshot.reviewedProfileId;
-      if (!isNonEmptyText(profileId)) return sharedRoot;
+      if (!profileId) return sharedRoot;
       if (!runtimePreparation) throw new Error('COMFY_RUNTIME_PREPARATION_UNAVAILABLE');
       const { candidateRoot } = await runtimePreparation.prepare({
         profileId,
@@ -66,9 +61,9 @@ export function createComfyRunRuntimeSelection({
       productExecutionSnapshot,
       managedRuntimeRoot,
     }: ComfyRunReceipt): SavedRuntimeOptions {
-      const { disablePinnedMemoryOnWindowsRocm: policy, runtimeSelection } =
-        objectOf(productExecutionSnapshot);
-      const options = typeof policy === 'boolean' ? { disablePinnedMemoryOnWindowsRocm: policy } : {};
+      const { disablePinnedMemoryOnWindowsRocm, runtimeSelection } = productExecutionSnapshot ?? {};
+      const options =
+        disablePinnedMemoryOnWindowsRocm === undefined ? {} : { disablePinnedMemoryOnWindowsRocm };
       if (!runtimeSelection && !managedRuntimeRoot) return options;
       if (!managedRuntimeRoot || !isAbsolute(managedRuntimeRoot)) {
         throw new Error('COMFY_MODEL_RUNTIME_BINDING_MISSING');
@@ -83,15 +78,10 @@ export function createComfyRunRuntimeSelection({
   });
 }
 
-function packageRoot(snapshot: JsonObject): string {
-  const { strategy, artifactId } = objectOf(snapshot.runtimeSelection);
-  const artifact = listOf(snapshot.artifacts)
-    .map(objectOf)
-    .find((each) => each.artifactId === artifactId);
-  if (strategy !== 'model-package' || !artifact) throw new Error('MODEL_PACKAGE_COMFY_FILES_INVALID');
-  return modelPackageComfyRoot(
-    listOf(artifact.files)
-      .map(objectOf)
-      .map((file) => file.realPath ?? file.filePath),
-  );
+function packageRoot({ runtimeSelection, artifacts }: ProductExecution): string {
+  const artifact = artifacts?.find(({ artifactId }) => artifactId === runtimeSelection?.artifactId);
+  if (runtimeSelection?.strategy !== 'model-package' || !artifact) {
+    throw new Error('MODEL_PACKAGE_COMFY_FILES_INVALID');
+  }
+  return modelPackageComfyRoot(artifact.files?.map(({ realPath, filePath }) => realPath ?? filePath));
 }

@@ -11,6 +11,7 @@ import {
   validComfyPromptId,
 } from '../../../config/contracts/comfy/comfy-run.ts';
 import { modelNodeFailureCode } from '../../../config/contracts/comfy/model-node-failure.ts';
+import type { CompiledRequest } from '../../../config/contracts/comfy/product-execution.ts';
 import { failureOf, isFailure, messageOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
 import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
@@ -207,18 +208,16 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
     if (isDisposed) throw new Error('comfy_run_service_disposed');
   };
 
-  function productOptions(request: JsonObject): LeaseOptions {
-    const { runtimeSelection, disablePinnedMemoryOnWindowsRocm: policy } = objectOf(
-      objectOf(request.productExecution).snapshot,
-    );
+  function productOptions(request: CompiledRequest): LeaseOptions {
+    const { runtimeSelection, disablePinnedMemoryOnWindowsRocm } = request.productExecution?.snapshot ?? {};
     return {
       ...(runtimeSelection ? { enforceRoot: true, product: request } : {}),
-      ...(typeof policy === 'boolean' && { disablePinnedMemoryOnWindowsRocm: policy }),
+      ...(disablePinnedMemoryOnWindowsRocm !== undefined && { disablePinnedMemoryOnWindowsRocm }),
     };
   }
 
   async function queueRun(value: JsonObject, runId: string): Promise<JsonObject> {
-    let request: JsonObject;
+    let request: CompiledRequest;
     let endpoint: ComfyEndpoint;
     let projectId: string;
     try {
@@ -279,7 +278,7 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
   }
 
   async function prepareAndSubmit(
-    request: JsonObject,
+    request: CompiledRequest,
     { runId, endpoint, lease, collector, nodeClasses }: QueuedRun,
   ): Promise<JsonObject> {
     let run: ComfyRunReceipt | undefined;
@@ -627,7 +626,7 @@ function preparationFailure(error: unknown, request: JsonObject): JsonObject {
 const valuesOf = (error: unknown) => (isFailure(error) ? { values: error.values } : {});
 
 function receiptOf(
-  request: JsonObject,
+  request: CompiledRequest,
   prepared: PreparedComfyRun,
   {
     runId,
@@ -637,10 +636,12 @@ function receiptOf(
   }: { runId: string; endpoint: ComfyEndpoint; lease?: RunLease; clientId: string },
 ): ComfyRunReceipt {
   const { detail, prompt, snapshotSha256, sourceReferences, unusedSourceReferences, audio } = prepared;
-  const { snapshot, digest } = objectOf(request.productExecution);
-  const text = (name: string) => (isNonEmptyText(request[name]) ? { [name]: request[name] } : {});
-  const list = (name: string) => (Array.isArray(request[name]) ? { [name]: request[name] } : {});
-  const ownsRoot = Boolean(objectOf(snapshot).runtimeSelection) || lease?.ownership === 'managed';
+  const { snapshot, digest } = request.productExecution ?? {};
+  const text = (name: keyof ComfyRunReceipt) =>
+    isNonEmptyText(request[name]) ? { [name]: request[name] } : {};
+  const list = (name: keyof ComfyRunReceipt) =>
+    Array.isArray(request[name]) ? { [name]: request[name] } : {};
+  const ownsRoot = Boolean(snapshot?.runtimeSelection) || lease?.ownership === 'managed';
   const now = Date.now();
   const { outputBinding, audioOutputBasis, ...audioFields } = audio;
   return {
@@ -666,15 +667,15 @@ function receiptOf(
     sourceSha256: detail.source_sha256,
     snapshotSha256,
     executionSnapshot: prompt,
-    ...(snapshot !== undefined && {
+    ...(snapshot && {
       productExecutionSnapshot: {
-        ...objectOf(snapshot),
+        ...snapshot,
         finalGraphSha256: snapshotSha256,
         ...(prepared.runtimeModelBindings.length > 0 && {
           runtimeModelBindings: prepared.runtimeModelBindings,
         }),
       },
-      productExecutionDigest: textOf(digest),
+      productExecutionDigest: digest,
     }),
     inputValues: (request.inputValues ?? []) as ComfyRunReceipt['inputValues'],
     submissionClientId: clientId,
@@ -685,7 +686,7 @@ function receiptOf(
     updatedAt: now,
     ...(outputBinding && {
       outputBinding,
-      generationOperation: textOf(request.operation) || textOf(objectOf(snapshot).operation),
+      generationOperation: textOf(request.operation) || (snapshot?.operation ?? ''),
     }),
     ...(audioOutputBasis && { audioOutputBasis }),
   };

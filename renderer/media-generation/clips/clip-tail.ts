@@ -1,6 +1,5 @@
 // The last frame of a clip's film: a picture of its own, which the next clip begins with.
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
-import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 
 export interface ClipTailFrame {
@@ -20,19 +19,22 @@ export interface ClipOutputs {
 const FOLDER = 'tails';
 
 /** Of a run whose results are on the canvas. */
-export function clipOutputsOf({ runId, outputs, materializedOutputs }: ComfyRunReceipt): ClipOutputs {
-  const settled = listOf(materializedOutputs).map(objectOf);
+export function clipOutputsOf({
+  runId,
+  outputs,
+  materializedOutputs: settled = [],
+}: ComfyRunReceipt): ClipOutputs {
   const media = outputs.filter(({ mediaType }) => mediaType !== 'file');
   const at = media.findIndex(
     ({ mediaType, subfolder, filename }, index) =>
       mediaType === 'image' &&
-      textOf(settled[index]?.assetId) !== '' &&
+      settled[index]?.assetId &&
       `${subfolder}/${filename}`.split(/[\\/]/).includes(FOLDER),
   );
-  const { nodeId, assetId } = settled[at] ?? {};
+  const tail = settled[at];
   return {
     isMade: media.length > 0,
-    ...(at >= 0 && { tailFrame: { runId, nodeId: textOf(nodeId), assetId: textOf(assetId) } }),
+    ...(tail && { tailFrame: { runId, nodeId: tail.nodeId, assetId: tail.assetId } }),
   };
 }
 

@@ -6,7 +6,6 @@ import type { CanvasDocument } from '../../../config/contracts/canvas-document.t
 import { comfyClipRunId } from '../../../config/contracts/comfy/comfy-clip-run-identity.ts';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
-import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
@@ -72,7 +71,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     const runId = provenance?.runId;
     const run = runId ? await readRun(scope, runId) : undefined;
     // Another film may have been put into the clip since.
-    const isShown = listOf(run?.materializedOutputs).some((output) => objectOf(output).assetId === assetId);
+    const isShown = run?.materializedOutputs?.some((output) => output.assetId === assetId);
     return run?.status === 'succeeded' && isShown ? clipOutputsOf(run) : undefined;
   }
 

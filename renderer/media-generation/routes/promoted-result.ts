@@ -1,5 +1,6 @@
 // Which of a run's results is the one that was asked for.
-import type { ComfyOutputsPromoted, PromotedOutput } from '../../../config/contracts/comfy/run-requests.ts';
+import type { PromotedOutput } from '../../../config/contracts/comfy/comfy-run.ts';
+import type { ComfyOutputsPromoted } from '../../../config/contracts/comfy/run-requests.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';

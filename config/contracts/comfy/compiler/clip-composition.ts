@@ -1,21 +1,21 @@
 // A clip may want more than its picture: a sound made with it, and its last frame for the clip that goes on from there.
 import { failure } from '../../failure.ts';
-import { clone, hasOnly, isNonEmptyText, isObject, type JsonObject, objectOf } from '../../json-values.ts';
+import { clone, isNonEmptyText, isObject, type JsonObject, objectOf } from '../../json-values.ts';
+import * as s from '../../schema.ts';
 import type { ComfyPromptGraph, PromptNode } from '../prompt-graph.ts';
 import { type FilesByRole, isLink, nodeOf, nodeOfClass } from './template-graph.ts';
 
-export interface ClipContext extends JsonObject {
-  readonly clipId: string;
-  readonly saveTailFrame: boolean;
+const predecessor = s.optional(s.textLike(/^[\w.:-]{1,240}$/));
+export const CLIP_CONTEXT = s.closed({
+  clipId: s.textLike(/^[a-z0-9][a-z0-9_-]{0,119}$/i),
+  saveTailFrame: s.flag,
   /** Without it the template's sound stays as it is. */
-  readonly enableAudio?: boolean;
-  readonly continuationSourceNodeId?: string;
-  readonly continuationRunId?: string;
-}
+  enableAudio: s.optional(s.flag),
+  continuationSourceNodeId: predecessor,
+  continuationRunId: predecessor,
+});
+export type ClipContext = s.Of<typeof CLIP_CONTEXT>;
 
-const FIELDS = ['clipId', 'saveTailFrame', 'enableAudio', 'continuationSourceNodeId', 'continuationRunId'];
-const CLIP_ID = /^[a-z0-9][a-z0-9_-]{0,119}$/i;
-const PREDECESSOR = /^[\w.:-]{1,240}$/;
 const MAX_ADDED_NODES = 32;
 
 function ensure(holds: unknown, problem: string): asserts holds {
@@ -43,24 +43,9 @@ export function composeComfyClip(
   return clone(context);
 }
 
-function isClipContext(value: unknown): value is ClipContext {
-  if (!hasOnly(value, FIELDS)) return false;
-  const {
-    clipId,
-    saveTailFrame,
-    enableAudio,
-    continuationSourceNodeId: source,
-    continuationRunId: run,
-  } = value;
-  const isPredecessor = (text: unknown) => typeof text === 'string' && PREDECESSOR.test(text);
-  return (
-    typeof clipId === 'string' &&
-    CLIP_ID.test(clipId) &&
-    typeof saveTailFrame === 'boolean' &&
-    (enableAudio === undefined || typeof enableAudio === 'boolean') &&
-    ((source === undefined && run === undefined) || (isPredecessor(source) && isPredecessor(run)))
-  );
-}
+const isClipContext = (value: unknown): value is ClipContext =>
+  s.holds(CLIP_CONTEXT, value) &&
+  (value.continuationSourceNodeId === undefined) === (value.continuationRunId === undefined);
 
 function addSound(graph: ComfyPromptGraph, declared: JsonObject, filesByRole: FilesByRole): void {
   if (declared.audio !== undefined) {

@@ -17,10 +17,10 @@ import {
   type ConditionedShot,
   compileStoryboardCameraConditioning,
 } from '../../models/storyboard/camera-conditioning.ts';
-import type { Dimensions } from '../comfy-dimension-constraints.ts';
+import type { TextBinding } from '../product-execution.ts';
 import type { ComfyPromptGraph } from '../prompt-graph.ts';
 import { type ClipContext, composeComfyClip } from './clip-composition.ts';
-import { imageRegionWorkSize } from './image-region-mask.ts';
+import { type ImageRegionMask, imageRegionWorkSize } from './image-region-mask.ts';
 import {
   bindComfyModelProductLora,
   inspectComfyModelProductLoraSlot,
@@ -60,22 +60,16 @@ export interface CompileRequest {
   readonly clipContext?: unknown;
 }
 
-export interface TextBinding {
-  readonly node_id: string;
-  readonly parameter: string;
-}
-
 export interface CompiledComfyProduct {
   readonly compilerVersion: typeof VERSION;
   readonly workflowId: string;
   readonly sourceSha256: string;
   readonly workflowGraph: ComfyPromptGraph;
   readonly sourceBindings: readonly SourceBinding[];
-  /** The inputs that take the words of the nodes before. */
   readonly contextTextBindings: readonly TextBinding[];
   readonly cameraConditioning?: ConditionedShot['receipt'];
   readonly videoRegionMask?: VideoRegionMask;
-  readonly imageRegionMask?: JsonObject & { readonly workDimensions: Dimensions };
+  readonly imageRegionMask?: ImageRegionMask;
   readonly clipComposition?: ClipContext;
   readonly storyboardGrid?: Pick<
     StoryboardExpansion,

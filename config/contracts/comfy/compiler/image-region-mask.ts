@@ -2,6 +2,7 @@
 import { failure } from '../../failure.ts';
 import { isCount, isObject, type JsonObject, objectOf } from '../../json-values.ts';
 import { IMAGE_PROCESSING } from '../../media/image-processing/table.ts';
+import * as s from '../../schema.ts';
 import type { Dimensions } from '../comfy-dimension-constraints.ts';
 import type { ComfyPromptGraph } from '../prompt-graph.ts';
 import { isLink, isLinkTo, nodeOf, nodeOfClass } from './template-graph.ts';
@@ -10,6 +11,18 @@ interface BoundSource {
   readonly node_id: string;
   readonly kind: string;
 }
+
+const edge = s.otherwise(Number.NaN, s.number);
+
+/** The template's declaration, with the size at which the edit is made. */
+export const IMAGE_REGION = s.record({
+  strategy: s.optional(s.text),
+  workDimensions: s.optional(s.record({ width: edge, height: edge })),
+  preservedReferenceNodeId: s.optional(s.text),
+  referenceFrame: s.optional(s.oneOf('model-stretch', 'model-contain')),
+  referencePadding: s.optional(s.record({ mode: s.oneOf('solid'), color: s.list(s.number) })),
+});
+export type ImageRegionMask = s.Of<typeof IMAGE_REGION>;
 
 const MAX_REFERENCE_EDGE = 4096;
 

@@ -3,6 +3,7 @@ import { failure } from '../../failure.ts';
 import { isFiniteNumber, type JsonObject } from '../../json-values.ts';
 import type { ModelProductExecutionPlan } from '../../models/execution-plan.ts';
 import type { TemplateBinding } from '../../models/model-product.ts';
+import * as s from '../../schema.ts';
 import type { ComfyPromptGraph } from '../prompt-graph.ts';
 import type { SourceBinding } from './repeated-inputs.ts';
 
@@ -15,13 +16,28 @@ export interface RegionMaskRequest {
   readonly sourceBindings: readonly SourceBinding[];
 }
 
+/** A length that can't be read fits nothing: a damaged region is refused, never repaired elsewhere. */
+const length = s.otherwise(Number.NaN, s.number);
+
 /** The template's declaration, with the interval that is repaired. */
-export interface VideoRegionMask extends JsonObject {
-  readonly strategy?: 'cropped-reference' | 'native-latent-mask';
-  readonly start: number;
-  readonly duration: number;
-  readonly fps: number;
-}
+export const VIDEO_REGION = s.record({
+  strategy: s.optional(s.oneOf('cropped-reference', 'native-latent-mask')),
+  start: length,
+  duration: length,
+  fps: length,
+  maskSourceNodeId: s.optional(s.text),
+  /** Of the graph: it saves the repaired film. */
+  outputNodeId: s.optional(s.text),
+  /** While the selection follows what it was drawn on. */
+  tracking: s.optional(s.record({ maskOutputNodeId: s.optional(s.text) })),
+  /** How the model works on it, for whoever looks into the run. */
+  workDimensions: s.optional(s.anything),
+  frameCount: s.optional(s.anything),
+  workBudget: s.optional(s.anything),
+  frameCountAuthority: s.optional(s.text),
+  cropDimensionsAuthority: s.optional(s.text),
+});
+export type VideoRegionMask = s.Of<typeof VIDEO_REGION>;
 
 export type RegionProblem = 'MASK' | 'SOURCE' | 'TIME' | 'WORK_SIZE';
 

@@ -3,12 +3,8 @@
 
 import type { CanvasDocument, CanvasEdge } from '../../../../config/contracts/canvas-document.ts';
 import type { ComfyRunReceipt } from '../../../../config/contracts/comfy/comfy-run.ts';
-import {
-  isNonEmptyText,
-  type JsonObject,
-  listOf,
-  objectOf,
-} from '../../../../config/contracts/json-values.ts';
+import type { CompiledRequest } from '../../../../config/contracts/comfy/product-execution.ts';
+import { listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 import { compareClipStartTime } from '../../../../config/contracts/media/clip-timeline-order.ts';
 
 const TAIL_PORT = 'in_prev_tail_frame';
@@ -17,18 +13,17 @@ const PROJECTED = 'canonical-clip-continuation';
 /** Answers a document with the edge that makes the frame an input. It serves this run only and is stored nowhere. */
 export async function projectComfyClipContinuation(
   document: CanvasDocument,
-  request: JsonObject,
+  request: CompiledRequest,
   getRun: (runId: string) => Promise<ComfyRunReceipt>,
 ): Promise<CanvasDocument> {
-  const { snapshot } = objectOf(request.productExecution);
-  const composition = objectOf(objectOf(snapshot).clipComposition);
-  const { clipId, continuationSourceNodeId: tailId, continuationRunId: runId } = composition;
-  if (tailId === undefined && runId === undefined) return document;
+  const { clipComposition } = request.productExecution?.snapshot ?? {};
+  const { clipId, continuationSourceNodeId: tailId, continuationRunId: runId } = clipComposition ?? {};
+  if (!tailId && !runId) return document;
   const unverified = (cause?: unknown) => new Error('comfy_clip_continuation_unverified', { cause });
 
   const target = document.nodes.find(({ id }) => id === clipId);
   const tail = document.nodes.find(({ id }) => id === tailId);
-  const isNamed = isNonEmptyText(tailId) && isNonEmptyText(runId) && clipId === request.sourceNodeId;
+  const isNamed = tailId !== undefined && runId !== undefined && clipId === request.sourceNodeId;
   const isTailEdge = ({ targetNodeId, targetPortId }: CanvasEdge) =>
     targetNodeId === clipId && targetPortId === TAIL_PORT;
   const tailEdges = document.edges.filter(isTailEdge);
@@ -45,17 +40,15 @@ export async function projectComfyClipContinuation(
     run.status === 'succeeded' &&
     run.sourceNodeId === predecessorId &&
     run.attachmentClipId === predecessorId;
-  const settled = listOf(run.materializedOutputs).map(objectOf);
+  const { materializedOutputs: settled = [], outputs } = run;
   const position = settled.findIndex(({ nodeId }) => nodeId === tail.id);
-  const made = listOf(run.outputs)
-    .map(objectOf)
-    .filter(({ mediaType }) => mediaType !== 'file')[position];
+  const made = outputs.filter(({ mediaType }) => mediaType !== 'file')[position];
   const frame = settled[position];
   const isTail =
     frame?.mediaType === 'image' &&
     made?.mediaType === 'image' &&
     `${made.subfolder}/${made.filename}`.split(/[\\/]/).includes('tails') &&
-    isNonEmptyText(frame.assetId) &&
+    frame.assetId !== '' &&
     frame.assetId === (objectOf(tail.data).assetId || tail.assetId);
   const bindings = listOf(request.sourceBindings)
     .map(objectOf)

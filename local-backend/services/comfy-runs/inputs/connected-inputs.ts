@@ -17,9 +17,15 @@ import {
   type NodeCatalogue,
   takesUpload,
 } from '../../../../config/contracts/comfy/comfy-input-constraints.ts';
-import type { ComfyInputValue, RunEndpoint } from '../../../../config/contracts/comfy/comfy-run.ts';
+import type {
+  ComfyInputValue,
+  ComfySourceBinding,
+  RunEndpoint,
+  SourceReference,
+  UnusedSourceReference,
+} from '../../../../config/contracts/comfy/comfy-run.ts';
+import type { CompiledRequest, TextBinding } from '../../../../config/contracts/comfy/product-execution.ts';
 import { type ComfyPromptGraph, isComfyConnection } from '../../../../config/contracts/comfy/prompt-graph.ts';
-import type { ComfySourceBinding } from '../../../../config/contracts/comfy/run-requests.ts';
 import {
   isNonBlank,
   isNonEmptyText,
@@ -39,8 +45,8 @@ import { ownMedia } from './own-media.ts';
 import type { StagedInput, StageSource, StagingCollaborators } from './source-staging.ts';
 
 export interface ConnectedInputs {
-  values: (ComfyInputValue & { sourceReference?: JsonObject; reviewedUploadKind?: string })[];
-  unusedSourceReferences: JsonObject[];
+  values: (ComfyInputValue & { sourceReference?: SourceReference; reviewedUploadKind?: string })[];
+  unusedSourceReferences: readonly UnusedSourceReference[];
 }
 
 export interface ConnectedInputsCollaborators extends Pick<StagingCollaborators, 'projectRepository'> {
@@ -70,7 +76,7 @@ export function createConnectedInputs({
   runRepository,
 }: ConnectedInputsCollaborators) {
   return async (
-    request: JsonObject,
+    request: CompiledRequest,
     projectId: string,
     endpoint: RunEndpoint,
     graph: ComfyPromptGraph,
@@ -89,8 +95,9 @@ export function createConnectedInputs({
     const target = nodes.get(textOf(request.sourceNodeId));
     if (!target) throw new Error('comfy_source_target_missing');
     assertComfyExpectedSourceAssets(request, nodes, bindings);
-    const execution = objectOf(request.productExecution);
-    const isProduct = isObject(request.productExecution);
+    const { productExecution } = request;
+    const { snapshot = {}, contextTextBindings = [] } = productExecution ?? {};
+    const isProduct = productExecution !== undefined;
 
     const incomingSources = resolveConnectedInputSources(document, target.id).filter(
       ({ node, edge }) =>
@@ -99,7 +106,7 @@ export function createConnectedInputs({
     );
     const incoming = new Map(incomingSources.map(({ node }) => [node.id, node]));
     const coverage = await resolveComfyVideoInputCoverage({
-      execution: objectOf(execution.snapshot),
+      execution: snapshot,
       target,
       nodes,
       incomingSources,
@@ -143,7 +150,7 @@ export function createConnectedInputs({
       const assetId = currentProjectMediaAssetId(source);
       if (!assetId) throw new Error('comfy_source_asset_missing');
       const annotated = own?.annotate(assetId) ?? {};
-      const isFilm = isProduct && objectOf(execution.snapshot).nodeKind === 'video';
+      const isFilm = isProduct && snapshot.nodeKind === 'video';
       const variant =
         annotated.variant ??
         (kind === 'image' && needsShapeForeground(graph, node_id, parameter)
@@ -182,7 +189,7 @@ export function createConnectedInputs({
       });
     }
 
-    values.push(...contextValues(request, execution, target, incoming, used, graph, schema));
+    values.push(...contextValues(request, contextTextBindings, target, incoming, used, graph, schema));
     if ([...incoming.keys()].some((id) => !used.has(id))) throw new Error('comfy_source_edge_unmapped');
     return { values, unusedSourceReferences: coverage.unused };
   };
@@ -230,17 +237,16 @@ function spokenSources(request: JsonObject, target: CanvasNode, incoming: Map<st
 /** Connected texts that a product takes as reference material beside its own prompt. */
 function contextValues(
   request: JsonObject,
-  execution: JsonObject,
+  places: readonly TextBinding[],
   target: CanvasNode,
   incoming: Map<string, CanvasNode>,
   used: Set<string>,
   graph: ComfyPromptGraph,
   schema: NodeCatalogue,
 ): ConnectedInputs['values'] {
-  const places = listOf(execution.contextTextBindings).map(objectOf);
   const { preparedNimbraContextSha256: prepared } = request;
-  const isMakerPrompt = ({ node_id, parameter }: JsonObject) =>
-    parameter === 'prompt' && MAKER_PROMPTS.includes(graph[textOf(node_id)]?.class_type ?? '');
+  const isMakerPrompt = ({ node_id, parameter }: TextBinding) =>
+    parameter === 'prompt' && MAKER_PROMPTS.includes(graph[node_id]?.class_type ?? '');
   if (prepared && !places.some(isMakerPrompt)) throw new Error('comfy_nimbra_prompt_context_target_missing');
   if (places.length === 0) return [];
   const spoken = listOf(request.audioTextSourceNodeIds);
@@ -261,7 +267,7 @@ function contextValues(
   if (prepared && (!reference || digest !== prepared)) throw new Error('comfy_nimbra_prompt_context_changed');
   if (!reference) return [];
   return places.map((place) => {
-    const [node_id, parameter] = [textOf(place.node_id), textOf(place.parameter)];
+    const { node_id, parameter } = place;
     const current = graph[node_id]?.inputs[parameter];
     if (typeof current !== 'string' || fieldOf(graph, schema, node_id, parameter)[0] !== 'STRING') {
       throw new Error('comfy_source_text_type_unsupported');

@@ -2,7 +2,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname, join, resolve } from 'node:path';
 import { type ComfyPromptGraph, classOf } from '../../../../config/contracts/comfy/prompt-graph.ts';
-import { type JsonObject, listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { type FileIdentity, hashFile } from '../../../files/file-identity.ts';
 import { inTemporaryFolder } from '../../../files/temporary-folder.ts';
@@ -100,23 +100,20 @@ export function createComfyImageSourcePreparation({ imageProcessor, runtime }: I
     const { workDimensions, referencePadding, referenceFrame } = modelMask as ModelCanvas;
     const isOutpaint = actionId === 'image.outpaint';
     return inTemporaryFolder('fabrio-annotation-reference-', async (folder) => {
-      const answer = objectOf(
-        await imageProcessor.process({
-          source,
-          sourceSha256: identity.sha256,
-          actionId: expected.action,
-          settings: objectOf(annotation.settings),
-          workDir: folder,
-          ...(isOutpaint && { workDimensions, referencePadding, referenceFrame }),
-        }),
-      );
-      const [output, ...others] = listOf(answer.outputs).map(objectOf);
+      const { outputs, recipe, provenance } = await imageProcessor.process({
+        source,
+        sourceSha256: identity.sha256,
+        actionId: expected.action,
+        settings: objectOf(annotation.settings),
+        workDir: folder,
+        ...(isOutpaint && { workDimensions, referencePadding, referenceFrame }),
+      });
+      const [output, ...others] = outputs;
       const result = join(folder, 'result.png');
-      const provenance = objectOf(answer.provenance);
       const isExpected =
         others.length === 0 &&
-        resolve(textOf(output?.path)) === result &&
-        objectOf(answer.recipe).operation === expected.operation &&
+        resolve(output?.path ?? '') === result &&
+        recipe.operation === expected.operation &&
         provenance.method === expected.method;
       if (!isExpected) throw new Error('图片区域蒙版输入无效。');
       const hasFrame = provenance.referenceFrame === referenceFrame && provenance.modelCanvasMapping;
@@ -130,7 +127,7 @@ export function createComfyImageSourcePreparation({ imageProcessor, runtime }: I
         schema: 'fabrio.image-annotation-reference.v2',
         sourceSha256: identity.sha256,
         preparedSha256: sha256(bytes),
-        recipe: answer.recipe,
+        recipe,
         ...provenance,
         ...(isOutpaint && { workDimensions }),
       };

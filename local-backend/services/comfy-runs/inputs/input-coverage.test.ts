@@ -2,8 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import type { ComfyRunReceipt } from '../../../../config/contracts/comfy/comfy-run.ts';
-import type { ComfySourceBinding } from '../../../../config/contracts/comfy/run-requests.ts';
+import type { ComfyRunReceipt, ComfySourceBinding } from '../../../../config/contracts/comfy/comfy-run.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { projectComfyClipContinuation } from './clip-continuation.ts';
 import { type CoverageRequest, resolveComfyVideoInputCoverage } from './input-coverage.ts';
@@ -190,14 +189,25 @@ test('a clip goes on from the proven last frame of the one before it', async () 
       ],
       ...changes,
     }) as unknown as ComfyRunReceipt;
-  const clipComposition = { clipId: 'next', continuationSourceNodeId: 'tail', continuationRunId: 'r' };
+  const clipComposition = {
+    clipId: 'next',
+    saveTailFrame: true,
+    continuationSourceNodeId: 'tail',
+    continuationRunId: 'r',
+  };
+  const productExecution = {
+    snapshot: { clipComposition },
+    digest: '',
+    modelFiles: [],
+    contextTextBindings: [],
+  };
   const continued = (found: ComfyRunReceipt, role = 'first-frame') =>
     projectComfyClipContinuation(
       document,
       {
         sourceNodeId: 'next',
         sourceBindings: [binding('tail', role)],
-        productExecution: { snapshot: { clipComposition } },
+        productExecution,
       },
       async () => found,
     );

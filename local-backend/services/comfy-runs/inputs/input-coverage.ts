@@ -7,15 +7,18 @@ import {
   isLegacyComfyOutputSourceEdge,
 } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasEdge, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import type { ComfyRunReceipt } from '../../../../config/contracts/comfy/comfy-run.ts';
-import type { ComfySourceBinding } from '../../../../config/contracts/comfy/run-requests.ts';
+import type {
+  ComfyRunReceipt,
+  ComfySourceBinding,
+  UnusedSourceReference,
+} from '../../../../config/contracts/comfy/comfy-run.ts';
+import type { ProductExecution } from '../../../../config/contracts/comfy/product-execution.ts';
 import { failureOf } from '../../../../config/contracts/failure.ts';
 import {
   isDigest,
   isNonEmptyText,
   isObject,
   type JsonObject,
-  listOf,
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
@@ -35,12 +38,12 @@ export interface InputCoverage {
   indirect: Set<string>;
   /** By the node that a binding names. */
   origins: Map<string, ImageOrigin>;
-  unused: JsonObject[];
+  unused: UnusedSourceReference[];
 }
 
 export interface CoverageRequest {
   /** The snapshot of the product that runs. */
-  execution: JsonObject;
+  execution: ProductExecution;
   target: CanvasNode;
   nodes: ReadonlyMap<string, CanvasNode>;
   incomingSources: readonly ConnectedInputSource[];
@@ -122,7 +125,7 @@ async function coverFirstSources(
   isImageEdit: boolean,
 ): Promise<void> {
   const { execution, target, incomingSources, bindings, getRun, projectId } = request;
-  const kind = textOf(execution.nodeKind);
+  const kind = execution.nodeKind ?? '';
   const isOwn = bindings.some((binding) => binding.sourceNodeId === target.id && binding.kind === kind);
   const material = isOwn && incomingSources.length > 0 && getRun ? await assetOf(target) : undefined;
   const { source, runId, promptId } = provenanceOf(material);
@@ -136,27 +139,23 @@ async function coverFirstSources(
     run.projectId === projectId &&
     run.promptId === promptId &&
     run.status === 'succeeded' &&
-    listOf(run.materializedOutputs)
-      .map(objectOf)
-      .some(
-        ({ assetId, sha256, size }) =>
-          assetId === material.assetId && sha256 === material.sha256 && size === material.size,
-      );
+    run.materializedOutputs?.some(
+      ({ assetId, sha256, size }) =>
+        assetId === material.assetId && sha256 === material.sha256 && size === material.size,
+    );
   if (!isItsRun) return;
   for (const { node, edge } of incomingSources) {
     const asset = await assetOf(node);
     const isWanted = !isImageEdit || isLegacyComfyOutputSourceEdge(edge, target);
     if (!isWanted || coverage.covered.has(node.id) || !isUsable(asset) || !isDigest(asset.sha256)) continue;
     const role = FRAME_ROLES[edge.targetPortId ?? ''];
-    const reference = listOf(run.sourceReferences)
-      .map(objectOf)
-      .find(
-        (each) =>
-          each.sourceNodeId === node.id &&
-          each.assetId === asset.assetId &&
-          each.sha256 === asset.sha256 &&
-          (!role || each.role === role),
-      );
+    const reference = run.sourceReferences?.find(
+      (each) =>
+        each.sourceNodeId === node.id &&
+        each.assetId === asset.assetId &&
+        each.sha256 === asset.sha256 &&
+        (!role || each.role === role),
+    );
     if (!reference) continue;
     coverage.covered.add(node.id);
     coverage.unused.push({
@@ -172,20 +171,19 @@ async function coverFirstSources(
 
 /** The user has chosen to make it from words alone, although pictures are connected. */
 function isWithoutImages(
-  { operation, productId, modeId, declaredInputSlots, inputs }: JsonObject,
+  { operation, productId, modeId, declaredInputSlots = [], inputs = [] }: ProductExecution,
   { data }: CanvasNode,
   bindings: readonly ComfySourceBinding[],
 ): boolean {
   const names = (choice: unknown) =>
     isObject(choice) && choice.productId === productId && choice.modeId === modeId;
-  const slots = [...listOf(declaredInputSlots), ...listOf(inputs)].map((slot) => objectOf(slot).kind);
   return (
     operation === 'generate' &&
     isNonEmptyText(productId) &&
     isNonEmptyText(modeId) &&
     names(data.videoInputMode) &&
     names(data.mediaProductSelection) &&
-    slots.every((kind) => isNonEmptyText(kind) && kind !== 'image') &&
+    [...declaredInputSlots, ...inputs].every(({ kind }) => kind && kind !== 'image') &&
     bindings.every(({ kind }) => kind !== 'image')
   );
 }
@@ -193,14 +191,11 @@ function isWithoutImages(
 function fitsRole(
   { targetPortId = '' }: CanvasEdge,
   { role }: ComfySourceBinding,
-  execution: JsonObject,
+  { declaredInputSlots = [] }: ProductExecution,
 ): boolean {
   const edgeRole = FRAME_ROLES[targetPortId];
   if (!edgeRole || edgeRole === role) return true;
-  const roles = listOf(execution.declaredInputSlots)
-    .map(objectOf)
-    .filter(({ kind }) => kind === 'image')
-    .map((slot) => textOf(slot.role));
+  const roles = declaredInputSlots.filter(({ kind }) => kind === 'image').map((slot) => slot.role ?? '');
   return role === 'reference' && roles.includes('reference') && !roles.some((each) => FRAMES.includes(each));
 }
 

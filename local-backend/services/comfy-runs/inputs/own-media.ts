@@ -1,8 +1,11 @@
 // An edit works on what the node itself shows, which needs no edge: a picture or a film, often with a region marked in it.
 
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import type { ComfySourceBinding } from '../../../../config/contracts/comfy/run-requests.ts';
-import { isObject, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import type { ComfySourceBinding } from '../../../../config/contracts/comfy/comfy-run.ts';
+import type { ImageRegionMask } from '../../../../config/contracts/comfy/compiler/image-region-mask.ts';
+import type { VideoRegionMask } from '../../../../config/contracts/comfy/compiler/video-region.ts';
+import type { CompiledRequest } from '../../../../config/contracts/comfy/product-execution.ts';
+import { isObject, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import { IMAGE_REGION_EDITS } from '../../../../config/contracts/media/media-actions.ts';
 import type { SourceToStage } from './source-staging.ts';
 
@@ -18,22 +21,22 @@ export interface OwnMedia {
 
 /** Nothing when the node's own medium is no source of this run. */
 export function ownMedia(
-  request: JsonObject,
+  request: CompiledRequest,
   target: CanvasNode,
   binding: ComfySourceBinding,
 ): OwnMedia | undefined {
-  const snapshot = objectOf(objectOf(request.productExecution).snapshot);
-  if (snapshot.operation !== 'edit' || snapshot.nodeKind !== binding.kind) return undefined;
-  if (binding.kind === 'image' && target.type === 'image') return ownImage(request, snapshot, binding);
+  const { operation, nodeKind, imageRegionMask, videoRegionMask } = request.productExecution?.snapshot ?? {};
+  if (operation !== 'edit' || nodeKind !== binding.kind) return undefined;
+  if (binding.kind === 'image' && target.type === 'image') return ownImage(request, imageRegionMask, binding);
   const isFilm = binding.kind === 'video' && ['video', 'clip'].includes(target.type);
-  return isFilm && isObject(snapshot.videoRegionMask)
-    ? ownVideo(request, snapshot.videoRegionMask, binding)
-    : undefined;
+  return isFilm && videoRegionMask ? ownVideo(request, videoRegionMask, binding) : undefined;
 }
 
-function ownImage(request: JsonObject, snapshot: JsonObject, { node_id }: ComfySourceBinding): OwnMedia {
-  const { imageAnnotation, mediaActionId } = request;
-  const mask = isObject(snapshot.imageRegionMask) ? snapshot.imageRegionMask : undefined;
+function ownImage(
+  { imageAnnotation, mediaActionId }: JsonObject,
+  mask: ImageRegionMask | undefined,
+  { node_id }: ComfySourceBinding,
+): OwnMedia {
   const isPreserved =
     mask?.strategy === 'reference-canvas-composite' && mask.preservedReferenceNodeId === node_id;
   return {
@@ -53,7 +56,7 @@ function ownImage(request: JsonObject, snapshot: JsonObject, { node_id }: ComfyS
   };
 }
 
-function ownVideo(request: JsonObject, mask: JsonObject, { node_id }: ComfySourceBinding): OwnMedia {
+function ownVideo(request: JsonObject, mask: VideoRegionMask, { node_id }: ComfySourceBinding): OwnMedia {
   const annotation = isObject(request.videoAnnotation) ? request.videoAnnotation : undefined;
   if (!annotation || request.mediaActionId !== 'video.erase-subtitle') {
     throw new Error('VIDEO_REPAIR_MASK_SOURCE_INVALID');

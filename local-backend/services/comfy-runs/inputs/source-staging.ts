@@ -2,7 +2,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import type { StagedInputValue } from '../../../../config/contracts/comfy/comfy-input-constraints.ts';
-import type { RunEndpoint } from '../../../../config/contracts/comfy/comfy-run.ts';
+import type { RunEndpoint, SourceReference } from '../../../../config/contracts/comfy/comfy-run.ts';
 import type { ComfyPromptGraph } from '../../../../config/contracts/comfy/prompt-graph.ts';
 import {
   isDigest,
@@ -49,7 +49,7 @@ export interface SourceToStage {
 }
 
 export interface StagedInput extends StagedInputValue {
-  sourceReference: JsonObject;
+  sourceReference: SourceReference;
 }
 
 const EXTENSIONS: Readonly<Record<string, RegExp>> = {

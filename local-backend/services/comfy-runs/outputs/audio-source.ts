@@ -8,7 +8,8 @@ import {
   audioGenerationRecipeMatches,
   audioOutputBinding,
 } from '../../../../config/canvas-model/kinds/audio-recipe.ts';
-import type { ComfyRunReceipt } from '../../../../config/contracts/comfy/comfy-run.ts';
+import type { ComfyRunReceipt, PromotedOutput } from '../../../../config/contracts/comfy/comfy-run.ts';
+import type { CompiledRequest } from '../../../../config/contracts/comfy/product-execution.ts';
 import {
   isNonEmptyText,
   type JsonObject,
@@ -18,7 +19,6 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
 import { GENERATED_OUTPUT_RUN_GUARD } from '../../../repositories/writes/host-write-guards.ts';
-import type { MaterializedOutput } from './settled-output.ts';
 
 export interface AudioSourceRepository {
   openProject(projectId: string, view?: { canvasId?: string }): Promise<ProjectSnapshot>;
@@ -58,9 +58,9 @@ const invalid = () => new Error('generated_output_basis_invalid');
 export function createAudioSource(repository: AudioSourceRepository) {
   return Object.freeze({
     /** Without a run nothing is captured: there is nothing to come back to. */
-    async prepare(request: JsonObject, projectId: string, runId?: string): Promise<AudioPreparation> {
-      const { snapshot, contextTextBindings } = objectOf(request.productExecution);
-      const operation = request.operation ?? objectOf(snapshot).operation;
+    async prepare(request: CompiledRequest, projectId: string, runId?: string): Promise<AudioPreparation> {
+      const { snapshot, contextTextBindings = [] } = request.productExecution ?? {};
+      const operation = request.operation ?? snapshot?.operation;
       const outputBinding =
         request.outputBinding === undefined
           ? undefined
@@ -78,7 +78,7 @@ export function createAudioSource(repository: AudioSourceRepository) {
               runId,
               operation: 'generate',
               outputBinding,
-              includeContextTextSources: listOf(contextTextBindings).length > 0,
+              includeContextTextSources: contextTextBindings.length > 0,
               sourceNodeIds: [...new Set(others)],
               sourceAssetIds: isNonEmptyText(request.sourceAssetId) ? [request.sourceAssetId] : [],
             })
@@ -117,9 +117,7 @@ export function createAudioSource(repository: AudioSourceRepository) {
     /** The permission to replace the source's sound. */
     async replacementBasis(run: ComfyRunReceipt): Promise<object> {
       const { projectId, audioOutputBasis, sourceReferences } = run;
-      const usesContext = listOf(sourceReferences)
-        .map(objectOf)
-        .some(({ kind, role }) => kind === 'text' && role === 'context');
+      const usesContext = sourceReferences?.some(({ kind, role }) => kind === 'text' && role === 'context');
       if (!audioOutputBasis || (usesContext && audioOutputBasis.contextResolutionVersion !== 1)) {
         throw invalid();
       }
@@ -132,14 +130,14 @@ export function createAudioSource(repository: AudioSourceRepository) {
     },
 
     /** Whether the source node still lacks a sound that is made from what it now says. */
-    async isGenerationRequired(run: ComfyRunReceipt, outputs: MaterializedOutput[]): Promise<boolean> {
+    async isGenerationRequired(run: ComfyRunReceipt, outputs: readonly PromotedOutput[]): Promise<boolean> {
       const { projectId, sourceNodeId, outputBinding, audioOutputBasis } = run;
       const hasSound = outputs.some(({ mediaType }) => mediaType === 'audio');
       if (outputBinding === 'derive' || !sourceNodeId || !hasSound) return false;
       if (outputBinding !== 'replace-source' || !audioOutputBasis) return true;
       const { sourceNodeIds = [], promptId, workflowId } = run;
-      const recipe = objectOf(run.audioGenerationRecipe);
-      const generationRecipe = { ...recipe, data: { ...IMPORTED, ...objectOf(recipe.data) } };
+      const { audioGenerationRecipe: recipe } = run;
+      const generationRecipe = { ...recipe, data: { ...IMPORTED, ...recipe?.data } };
       const settled = { sourceNodeIds, generationRecipe, promptId, workflowId, settledOutputs: outputs };
       const isValid = (more: object) =>
         repository.validateGeneratedOutputState(

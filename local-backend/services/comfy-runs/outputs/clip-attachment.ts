@@ -1,7 +1,7 @@
 // A film that was made for a clip belongs to it alone: to the clip that asked for it, as long as that waits for no later run.
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { ComfyRunReceipt } from '../../../../config/contracts/comfy/comfy-run.ts';
-import { listOf, objectOf } from '../../../../config/contracts/json-values.ts';
+import { objectOf } from '../../../../config/contracts/json-values.ts';
 
 const NODE_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,119}$/;
 
@@ -18,7 +18,7 @@ export async function requireClip(
     throw new Error('COMFY_OUTPUT_CLIP_BINDING_FORBIDDEN');
   }
   clipNode(await readDocument(), clipId);
-  if (listOf(materializedOutputs).length > 0 && attachmentClipId !== clipId) {
+  if (materializedOutputs?.length && attachmentClipId !== clipId) {
     throw new Error('COMFY_OUTPUT_ATTACHMENT_ALREADY_FIXED');
   }
   return clipId;

@@ -1,12 +1,12 @@
 // What an asset tells of the run that it comes from.
-import type { ComfyRunOutput } from '../../../../config/contracts/comfy/comfy-run.ts';
-import { type JsonObject, listOf, objectOf, pick } from '../../../../config/contracts/json-values.ts';
+import type { ComfyRunOutput, SourceReference } from '../../../../config/contracts/comfy/comfy-run.ts';
+import { type JsonObject, pick } from '../../../../config/contracts/json-values.ts';
 import { mediaLineageFields, mediaLineageFormat } from '../../../../config/contracts/media/media-lineage.ts';
 import type { MediaProbeResult } from '../../../assets/media-probe-service.ts';
 import type { ComfyOutputDescriptor } from './output-identity.ts';
 import type { OutputEdit, Promotion } from './output-promotion.ts';
 
-const REFERENCE_FIELDS = [
+const REFERENCE_FIELDS: (keyof SourceReference)[] = [
   'assetId',
   'kind',
   'sha256',
@@ -30,8 +30,7 @@ export function metadataOf(
 ): JsonObject {
   const { runId, promptId, workflowId, sourceNodeId, mediaActionId, audioGenerationRecipe } = run;
   const { mediaType, filename } = output;
-  const references =
-    mediaType === 'audio' || mediaType === '3d' ? listOf(run.sourceReferences).map(objectOf) : [];
+  const references = mediaType === 'audio' || mediaType === '3d' ? (run.sourceReferences ?? []) : [];
   const isSound = mediaType === 'audio';
   return {
     ...media,

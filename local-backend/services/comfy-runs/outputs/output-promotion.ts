@@ -10,17 +10,15 @@ import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-s
 import { replaceableEmptyMediaNode } from '../../../../config/canvas-model/kinds/replaceable-media-node.ts';
 import type { UploadCommit, UploadCommitAnswer } from '../../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, Point, Size } from '../../../../config/contracts/canvas-document.ts';
-import type { ComfyRunOutput, ComfyRunReceipt } from '../../../../config/contracts/comfy/comfy-run.ts';
+import type {
+  ComfyRunOutput,
+  ComfyRunReceipt,
+  PromotedOutput,
+  PromotionFailure,
+} from '../../../../config/contracts/comfy/comfy-run.ts';
 import { failureOf, messageOf } from '../../../../config/contracts/failure.ts';
 import { projectIdFrom, requirePayload } from '../../../../config/contracts/identifiers.ts';
-import {
-  isObject,
-  type JsonObject,
-  listOf,
-  objectOf,
-  pick,
-  textOf,
-} from '../../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf, pick, textOf } from '../../../../config/contracts/json-values.ts';
 import { IMAGE_REGION_EDITS } from '../../../../config/contracts/media/media-actions.ts';
 import type { OnCanvas } from '../../../../config/contracts/operations/inputs.ts';
 import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
@@ -32,7 +30,7 @@ import type { StagedOutput } from '../../../media/local-edits/local-edit.ts';
 import { createTurns } from '../../../processes/turns.ts';
 import type { CommitOptions } from '../../files/upload-commits.ts';
 import type { ComfyRunRepository } from '../run-repository.ts';
-import { collectOutputs, comfyOutputMediaType, selectReviewedImageOutputs } from '../run-results.ts';
+import { collectOutputs, selectReviewedImageOutputs } from '../run-results.ts';
 import type { ComfyRunService } from '../run-service.ts';
 import type { createAudioSource } from './audio-source.ts';
 import { requireClip, verifyClipOwner } from './clip-attachment.ts';
@@ -49,7 +47,6 @@ import {
   type AppliedEdit,
   createSettledOutputs,
   exportedName,
-  type MaterializedOutput,
   materialized,
   type SettlementCollaborators,
 } from './settled-output.ts';
@@ -131,28 +128,24 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
 
   /** The results in the order that their names count by. */
   function promotable(run: ComfyRunReceipt): ComfyRunOutput[] {
-    const typed = run.outputs.map((output) => ({
-      ...output,
-      mediaType: output.mediaType ?? comfyOutputMediaType(output.filename),
-    }));
-    return selectReviewedImageOutputs(run, typed).filter(({ mediaType }) => mediaType !== 'file');
+    return selectReviewedImageOutputs(run, run.outputs).filter(({ mediaType }) => mediaType !== 'file');
   }
 
-  async function soundState(run: ComfyRunReceipt, outputs: MaterializedOutput[]) {
+  async function soundState(run: ComfyRunReceipt, outputs: PromotedOutput[]) {
     if (!outputs.some(({ mediaType }) => mediaType === 'audio')) return {};
     return { currentGenerationRequired: await audioSource.isGenerationRequired(run, outputs) };
   }
 
   /** Answered from the record; only missing copies are made again. */
   async function replay(run: ComfyRunReceipt): Promise<JsonObject> {
-    const stored = listOf(run.materializedOutputs) as MaterializedOutput[];
+    const stored = run.materializedOutputs ?? [];
     const missing = () => new Error('MODEL_PRIMARY_OUTPUT_MISSING');
     const wanted = promotable(run);
     if (wanted.length === 0) throw missing();
-    const outputs: MaterializedOutput[] = [];
+    const outputs: PromotedOutput[] = [];
     for (const [index, output] of wanted.entries()) {
       const record = stored[index];
-      if (!record) throw missing();
+      if (!record?.assetId) throw missing();
       outputs.push({ ...record, outputPath: await settled.publishProjectOutput(run, index, output, record) });
       await forgetKeptFiles(run, output);
     }
@@ -171,7 +164,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     promotion: Promotion,
     output: ComfyRunOutput,
     index: number,
-  ): Promise<MaterializedOutput> {
+  ): Promise<PromotedOutput> {
     const { run, attachClipId } = promotion;
     const descriptor = describeOutput(output);
     const clipId = output === promotion.primaryVideo ? attachClipId : undefined;
@@ -220,21 +213,23 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     { projectId, outputPromotionFailure }: ComfyRunReceipt,
     output: ComfyRunOutput,
   ) {
-    const kept = objectOf(outputPromotionFailure);
-    if (kept.outputNodeId !== output.nodeId || kept.filename !== output.filename) return;
-    removeKept(projectId, kept);
+    if (outputPromotionFailure?.outputNodeId !== output.nodeId) return;
+    if (outputPromotionFailure.filename === output.filename) removeKept(projectId, outputPromotionFailure);
   }
 
-  function removeKept(projectId: string, failed: JsonObject = {}, isUnused = (_path: string) => true): void {
-    for (const file of [failed.model, failed.trackedMask, failed.composite]) {
-      const { path } = objectOf(file);
-      if (typeof path === 'string' && isUnused(path)) fileStorage.removeStaging(projectId, path);
+  function removeKept(
+    projectId: string,
+    { model, trackedMask, composite }: PromotionFailure = {},
+    isUnused = (_path: string) => true,
+  ): void {
+    for (const file of [model, trackedMask, composite]) {
+      if (file?.path !== undefined && isUnused(file.path)) fileStorage.removeStaging(projectId, file.path);
     }
   }
 
   async function trackedMask(run: ComfyRunReceipt): Promise<StagedOutput | undefined> {
-    const { tracking } = objectOf(objectOf(run.productExecutionSnapshot).videoRegionMask);
-    if (!isObject(tracking)) return undefined;
+    const { tracking } = run.productExecutionSnapshot?.videoRegionMask ?? {};
+    if (!tracking) return undefined;
     const [mask, ...others] = collectOutputs(objectOf(run.history)).filter(
       ({ nodeId, mediaType, type }) =>
         nodeId === tracking.maskOutputNodeId && mediaType === 'video' && type === 'output',
@@ -249,7 +244,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     index: number,
     descriptor: ComfyOutputDescriptor,
     edit: OutputEdit,
-  ): Promise<MaterializedOutput> {
+  ): Promise<PromotedOutput> {
     const { run, attachClipId, preserveSource, position = { x: 640 + 380 * index, y: 120 } } = promotion;
     const { projectId, canvasId, runId, promptId, workflowId, sourceNodeId } = run;
     const { kind } = descriptor;
@@ -388,7 +383,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     if (preserveSource !== undefined && typeof preserveSource !== 'boolean') {
       throw new Error('COMFY_OUTPUT_RECOVERY_INTENT_INVALID');
     }
-    if (listOf(run.materializedOutputs).length > 0) return replay(run);
+    if (run.materializedOutputs?.length) return replay(run);
 
     await runService.recordPerformanceMilestone({ projectId, runId, stage: 'promotion_start' });
     const outputs = promotable(run);
@@ -400,7 +395,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       ...primaryOutputs(run, outputs),
     };
     requirePromotable(promotion, outputs);
-    const done: MaterializedOutput[] = [];
+    const done: PromotedOutput[] = [];
     for (const [index, output] of outputs.entries()) done.push(await settle(promotion, output, index));
     const updated = await runRepository.update(projectId, runId, (stored) => ({
       ...stored,

@@ -4,7 +4,6 @@
  */
 
 import { failure } from '../../../../config/contracts/failure.ts';
-import { isObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { IMAGE_REGION_EDITS } from '../../../../config/contracts/media/media-actions.ts';
 import type { LocalEditRequest, LocalEditSettlement } from '../../../media/local-edits/local-edit.ts';
 import type { OutputEdit } from './output-promotion.ts';
@@ -19,7 +18,7 @@ export async function settleLocalEdit(
   request: LocalEditRequest,
 ): Promise<OutputEdit> {
   const { productExecutionSnapshot, mediaActionId } = request.run;
-  if (isObject(objectOf(productExecutionSnapshot).videoRegionMask)) {
+  if (productExecutionSnapshot?.videoRegionMask) {
     if (!settleVideoAnnotation) throw failure('film_repair_processor_missing');
     const { provenance, ...settled } = await settleVideoAnnotation(request);
     return { ...settled, ...(provenance && { mimeType: 'video/mp4', videoLocalEdit: provenance }) };

@@ -8,9 +8,8 @@ import type { CanvasDocument } from '../../../../config/contracts/canvas-documen
 import type {
   ComfyRunOutput,
   ComfyRunReceipt,
-  OutputMediaType,
+  PromotedOutput,
 } from '../../../../config/contracts/comfy/comfy-run.ts';
-import type { PromotedOutput } from '../../../../config/contracts/comfy/run-requests.ts';
 import {
   isFiniteNumber,
   type JsonObject,
@@ -33,9 +32,6 @@ import {
   outputAssetId,
   outputEdgeId,
 } from './output-identity.ts';
-
-export type MaterializedOutput = JsonObject &
-  PromotedOutput & { mediaType: OutputMediaType; artifactPath?: string; assetUrl?: string };
 
 export interface SettlementCollaborators {
   projectRepository: {
@@ -73,7 +69,7 @@ export function createSettledOutputs({
   canvasService,
   fileStorage,
 }: SettlementCollaborators) {
-  const requireSame = (found: FileIdentity, { sha256, size }: MaterializedOutput, code: string) => {
+  const requireSame = (found: FileIdentity, { sha256, size }: PromotedOutput, code: string) => {
     if (found.sha256 !== sha256 || found.size !== size) throw new Error(code);
   };
 
@@ -145,7 +141,7 @@ export function createSettledOutputs({
     output: ComfyRunOutput,
     index: number,
     revision: number,
-  ): Promise<MaterializedOutput | undefined> {
+  ): Promise<PromotedOutput | undefined> {
     const asset = await projectRepository.getAsset(run.projectId, outputAssetId(run.runId, index));
     if (!asset || !isBoundTo(provenanceOf(asset), run, output)) return undefined;
     const more = { ...pick(asset, MEDIA_FIELDS), ...pick(objectOf(provenanceOf(asset)), EDITS) };
@@ -162,7 +158,7 @@ export function createSettledOutputs({
       index: number,
       descriptor: ComfyOutputDescriptor,
       clipId?: string,
-    ): Promise<MaterializedOutput | undefined> {
+    ): Promise<PromotedOutput | undefined> {
       const { projectId, canvasId } = run;
       const { document, revision } = await projectRepository.openProject(projectId, { canvasId });
       const bound = document.nodes.filter((each) => isBoundTo(objectOf(each.data).provenance, run, output));
@@ -194,8 +190,8 @@ export function createSettledOutputs({
       { projectId, runId }: ComfyRunReceipt,
       index: number,
       { filename }: ComfyRunOutput,
-      record: MaterializedOutput,
-      edit: AppliedEdit = record as AppliedEdit,
+      record: PromotedOutput,
+      edit: AppliedEdit = record,
     ): Promise<string> {
       const { project } = fileStorage.roots(projectId);
       const target = join(
@@ -231,13 +227,11 @@ export function createSettledOutputs({
       { projectId, outputPromotionFailure }: ComfyRunReceipt,
       { nodeId, filename }: ComfyRunOutput,
     ): Promise<(StagedFile & { header: Uint8Array }) | undefined> {
-      const kept = objectOf(outputPromotionFailure);
-      const { path, sha256, size } = objectOf(kept.model);
+      const { status, outputNodeId, filename: name, model = {} } = outputPromotionFailure ?? {};
+      const { path, sha256, size } = model;
       const isOfOutput =
-        kept.status === 'prepared-output-preserved' &&
-        kept.outputNodeId === nodeId &&
-        kept.filename === filename;
-      if (!isOfOutput || typeof path !== 'string') return undefined;
+        status === 'prepared-output-preserved' && outputNodeId === nodeId && name === filename;
+      if (!isOfOutput || path === undefined) return undefined;
       try {
         const absolutePath = fileStorage.resolveStaging(projectId, path, { generatedOutput: true });
         const found = await hashedFile(absolutePath);
@@ -263,7 +257,7 @@ export function materialized(
   nodeId: string,
   { revision, ledgerId }: Written,
   more: JsonObject,
-): MaterializedOutput {
+): PromotedOutput {
   return {
     artifactPath,
     assetUrl: url,
