@@ -1,4 +1,5 @@
 // Whole numbers that a model accepts as width and height, and the nearest ones to what was wanted.
+import { failure } from '../failure.ts';
 
 export interface IntegerConstraint {
   min?: number;
@@ -72,7 +73,7 @@ export function mediaRatioDimensions(ratio = '1:1', longEdge = 512): Dimensions 
 export function mediaResolutionLongestEdge(resolution: string): number {
   const edge = Object.hasOwn(LONGEST_EDGES, resolution) ? LONGEST_EDGES[resolution] : undefined;
   if (edge === undefined) {
-    throw new Error('此清晰度没有可执行的像素尺寸，请选择 1K、2K、4K 或 8K，并以当前模型的尺寸预检为准。');
+    throw failure('picture_resolution_unknown');
   }
   return edge;
 }

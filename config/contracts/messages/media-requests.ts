@@ -32,4 +32,26 @@ export const MEDIA_REQUEST_MESSAGES: MessageTable = {
   ],
   model_pictures_unsavable: ['工程素材保存服务不可用', 'Pictures can’t be saved here'],
   model_not_previewable: ['当前素材不是可预览的 3D 模型', 'This is no 3D model that can be shown'],
+  picture_marks_unsupported: ['图片蒙版动作无效。', 'This picture tool takes no marked area.'],
+  converted_picture_too_large: [
+    '转换后的图片超过当前模型输入上限。',
+    'The picture is too large for this model.',
+  ],
+  marked_region_invalid: ['图片区域蒙版输入无效。', 'The marked area can’t be read. Mark it again.'],
+  marked_picture_too_large: [
+    '标记参考图超过当前模型输入上限。',
+    'The marked picture is too large for this model.',
+  ],
+  marked_picture_changed: [
+    '图片标记来源已变化，请重新选择原图。',
+    'The marked picture has changed. Choose it again.',
+  ],
+  marks_of_another_tool: [
+    '图片编辑动作与蒙版配方不匹配，尚未开始生成。',
+    'The area was marked for another tool. Mark it again; nothing has been started.',
+  ],
+  picture_resolution_unknown: [
+    '此清晰度没有可执行的像素尺寸，请选择 1K、2K、4K 或 8K，并以当前模型的尺寸预检为准。',
+    'The model doesn’t know this resolution. Choose 1K, 2K, 4K or 8K.',
+  ],
 };

@@ -51,4 +51,8 @@ export const PICTURE_RESULT_MESSAGES: MessageTable = {
     '另一窗口已保存该全景的修补结果；当前补丁已保留，不创建重复节点。',
     'Another window has saved this repair already.',
   ],
+  picture_edit_output_unclear: [
+    '图片局部编辑需要一个明确的最终图片输出。',
+    'The workflow has to return exactly one picture.',
+  ],
 };

@@ -2,6 +2,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname, join, resolve } from 'node:path';
 import { type ComfyPromptGraph, classOf } from '../../../../config/contracts/comfy/prompt-graph.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { type FileIdentity, hashFile } from '../../../files/file-identity.ts';
@@ -57,7 +58,7 @@ export function createComfyImageSourcePreparation({ imageProcessor, runtime }: I
   async function prepare(request: ImageSource): Promise<StagedImage> {
     const { graph, inputNodeId, parameter, source, identity, annotation } = request;
     const actionId = textOf(annotation?.actionId) || 'image.annotate';
-    if (!Object.hasOwn(REFERENCES, actionId)) throw new Error('图片蒙版动作无效。');
+    if (!Object.hasOwn(REFERENCES, actionId)) throw failure('picture_marks_unsupported');
     const extension = extname(source).toLowerCase();
     if (CONVERTED.includes(extension)) return converted(request, extension);
     if (annotation) return reference(request, actionId as keyof typeof REFERENCES, annotation);
@@ -66,7 +67,7 @@ export function createComfyImageSourcePreparation({ imageProcessor, runtime }: I
     }
     const { bytes, preparation } = await runtime.prepareReference({ source, sourceSha256: identity.sha256 });
     if (preparation.sourceSha256 !== identity.sha256 || preparation.preparedSha256 !== sha256(bytes)) {
-      throw new Error('三维参考图处理身份校验失败。');
+      throw failure('model_view_changed');
     }
     return { ...asPng(bytes), preparation };
   }
@@ -77,7 +78,7 @@ export function createComfyImageSourcePreparation({ imageProcessor, runtime }: I
       const output = join(folder, 'input.png');
       await executeMediaTransform(imageFormatConversionPlan(source, output, 'png').args);
       const { size } = await stat(output);
-      if (size < 1 || size > maximumBytes) throw new Error('转换后的图片超过当前模型输入上限。');
+      if (size < 1 || size > maximumBytes) throw failure('converted_picture_too_large');
       const normalized = hashFile(output);
       const prepared = await prepare({ ...request, source: output, identity: normalized });
       const conversion = {
@@ -115,13 +116,13 @@ export function createComfyImageSourcePreparation({ imageProcessor, runtime }: I
         resolve(output?.path ?? '') === result &&
         recipe.operation === expected.operation &&
         provenance.method === expected.method;
-      if (!isExpected) throw new Error('图片区域蒙版输入无效。');
+      if (!isExpected) throw failure('marked_region_invalid');
       const hasFrame = provenance.referenceFrame === referenceFrame && provenance.modelCanvasMapping;
       if (isOutpaint && referenceFrame && !hasFrame)
         throw new Error('IMAGE_OUTPAINT_REFERENCE_FRAME_MISSING');
       const bytes = await readFile(result);
       if (!Number.isSafeInteger(maximumBytes) || maximumBytes < 1 || bytes.length > maximumBytes) {
-        throw new Error('标记参考图超过当前模型输入上限。');
+        throw failure('marked_picture_too_large');
       }
       const preparation = {
         schema: 'fabrio.image-annotation-reference.v2',

@@ -5,6 +5,7 @@ import type { ComfySourceBinding } from '../../../../config/contracts/comfy/comf
 import type { ImageRegionMask } from '../../../../config/contracts/comfy/compiler/image-region-mask.ts';
 import type { VideoRegionMask } from '../../../../config/contracts/comfy/compiler/video-region.ts';
 import type { CompiledRequest } from '../../../../config/contracts/comfy/product-execution.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { isObject, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import { IMAGE_REGION_EDITS } from '../../../../config/contracts/media/media-actions.ts';
 import type { SourceToStage } from './source-staging.ts';
@@ -44,11 +45,11 @@ function ownImage(
     annotate(assetId) {
       const annotation = isObject(imageAnnotation) ? imageAnnotation : undefined;
       if (annotation && annotation.sourceAssetId !== assetId) {
-        throw new Error('图片标记来源已变化，请重新选择原图。');
+        throw failure('marked_picture_changed');
       }
       const actionId = annotation && (annotation.actionId ?? 'image.annotate');
       if (IMAGE_REGION_EDITS.includes(mediaActionId) && actionId !== mediaActionId) {
-        throw new Error('图片编辑动作与蒙版配方不匹配，尚未开始生成。');
+        throw failure('marks_of_another_tool');
       }
       if (!annotation || isPreserved) return {};
       return { imageAnnotation: annotation, sourceMask: mask, variant: 'annotation-reference' };

@@ -16,7 +16,7 @@ import type {
   PromotedOutput,
   PromotionFailure,
 } from '../../../../config/contracts/comfy/comfy-run.ts';
-import { failureOf, messageOf } from '../../../../config/contracts/failure.ts';
+import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
 import { projectIdFrom, requirePayload } from '../../../../config/contracts/identifiers.ts';
 import { type JsonObject, objectOf, pick, textOf } from '../../../../config/contracts/json-values.ts';
 import { IMAGE_REGION_EDITS } from '../../../../config/contracts/media/media-actions.ts';
@@ -451,6 +451,6 @@ function requirePromotable(promotion: Promotion, outputs: ComfyRunOutput[]): voi
   if (attachClipId && !primaryVideo) throw new Error('COMFY_OUTPUT_CLIP_VIDEO_MISSING');
   const isOnePicture = outputs.length === 1 && outputs[0]?.mediaType === 'image';
   if (IMAGE_REGION_EDITS.includes(run.mediaActionId) && !isOnePicture) {
-    throw new Error('图片局部编辑需要一个明确的最终图片输出。');
+    throw failure('picture_edit_output_unclear');
   }
 }
