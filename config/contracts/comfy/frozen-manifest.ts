@@ -15,8 +15,16 @@ export interface WorkflowRule {
   semanticSlots?: Record<string, InputSlot>;
   /** By "<node id>.<parameter>". */
   integerInputConstraints?: Record<string, IntegerConstraint>;
-  voiceCatalog?: JsonObject;
-  modelDependency?: JsonObject;
+  /** The voices that it offers, as an adapter declares them. */
+  voiceCatalog?: { referenceAudio?: boolean; referenceTextRequired?: boolean };
+  modelDependency?: ModelDependency;
+}
+
+/** The model that a workflow needs, and the input that chooses among its variants. */
+export interface ModelDependency {
+  family?: string;
+  identity?: JsonObject;
+  variantSlot?: InputSlot;
 }
 
 export interface FrozenComfyManifest {

@@ -6,7 +6,7 @@ import type {
   WorkflowDetail,
 } from '../../../../config/contracts/agents/workflow-catalog.ts';
 import type { WorkflowRule } from '../../../../config/contracts/comfy/frozen-manifest.ts';
-import { isObject, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import type { AdapterCompatibility } from '../../../../config/contracts/models/adapter-compatibility.ts';
 import type { ModelCatalogEntry } from '../../../../config/contracts/models/catalog-entry.ts';
 import { inspectQwenTtsModel } from '../../../models/adapters/qwen/model-package.ts';
@@ -87,11 +87,11 @@ export async function inspectAudioDependencies(
   { modelDependency }: Pick<WorkflowRule, 'modelDependency'>,
   models: readonly CataloguedModel[],
 ): Promise<AudioModelDependencies> {
-  const { family, identity, variantSlot } = objectOf(modelDependency);
-  const { node_id, parameter } = objectOf(variantSlot);
-  const variant = objectOf(objectOf(objectOf(graph)[textOf(node_id)]).inputs)[textOf(parameter)];
+  const { family, identity, variantSlot } = modelDependency ?? {};
+  const { node_id = '', parameter = '' } = variantSlot ?? {};
+  const variant = objectOf(objectOf(objectOf(graph)[node_id]).inputs)[parameter];
   const name = /^local:([^/\\:]+)$/.exec(textOf(variant))?.[1]?.toLowerCase();
-  if (family !== contract.family || !isObject(identity) || name === undefined) {
+  if (family !== contract.family || !identity || name === undefined) {
     throw new Error('AUDIO_WORKFLOW_MODEL_DECLARATION_INVALID');
   }
   const candidates = models.filter(

@@ -57,7 +57,7 @@ export async function selectedReferenceAudio(
     return given === undefined ? valueAt(graph, slot) : objectOf(given).value;
   };
   const rule = frozenPolicy.manifest.workflows[detail.id];
-  const variant = objectOf(rule?.modelDependency).variantSlot as InputSlot | undefined;
+  const variant = rule?.modelDependency?.variantSlot;
   const changesVariant = (value: unknown) =>
     isAt(value, variant) && objectOf(value).value !== valueAt(graph, variant!);
   if (listOf(request.inputValues).some(changesVariant)) {
