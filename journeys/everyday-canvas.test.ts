@@ -60,6 +60,17 @@ test('In a text the right button brings its own menu, and a step back takes what
   await page.close();
 });
 
+test('A long text that is written further opens at its end, where the caret is', async () => {
+  const lines = Array.from({ length: 300 }, (_, index) => `Line ${index + 1}`);
+  const page = await openProject('long', [textNode('a', 0, lines.join('\n'))]);
+  await page.locator(`${card('a')} .node-card-header`).click();
+  await page.locator('[data-action-ui-id="canvas.text-node.tool-edit"]').click();
+  const area = await page.waitForSelector(`${field}:focus`);
+  const hidden = () => area!.evaluate((each) => each.scrollHeight - each.clientHeight - each.scrollTop);
+  await until(async () => (await hidden()) < 40, 'the last line', hidden);
+  await page.close();
+});
+
 test('Leaving a text stores it in its card and in its versions by one write', async () => {
   const page = await openProject('leaving', [textNode('a', 0, 'Dawn')]);
   await openText(page, 'a');

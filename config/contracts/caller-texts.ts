@@ -1,16 +1,9 @@
 // The texts that programs, tools and log readers get for a failure, where it is more than the bare code. What people read
 // stands in `messages/`.
-import { FILM_TOOL_MESSAGES } from './messages/film-tools.ts';
-import { MEDIA_REQUEST_MESSAGES } from './messages/media-requests.ts';
-import type { MessageTable } from './messages/message-table.ts';
-import { PICTURE_RESULT_MESSAGES } from './messages/picture-results.ts';
-import { SUBTITLE_TOOL_MESSAGES } from './messages/subtitle-tools.ts';
+import { SHARED_WORDS } from './messages/shared-words.ts';
 
 export const CALLER_TEXTS: Readonly<Record<string, string>> = {
-  ...asReadInChinese(FILM_TOOL_MESSAGES),
-  ...asReadInChinese(SUBTITLE_TOOL_MESSAGES),
-  ...asReadInChinese(PICTURE_RESULT_MESSAGES),
-  ...asReadInChinese(MEDIA_REQUEST_MESSAGES),
+  ...Object.fromEntries(SHARED_WORDS.flatMap(Object.entries).map(([code, [chinese]]) => [code, chinese])),
   AGENT_BRIDGE_PORT_INVALID: 'QUILLION_AGENT_PORT is "{port}", but has to be a port from 1 to 65535.',
   AGENT_BRIDGE_START_FAILED: 'AGENT_BRIDGE_START_FAILED:{reason}',
   AGENT_BRIDGE_STOP_FAILED: 'AGENT_BRIDGE_STOP_FAILED:{reason}',
@@ -146,8 +139,3 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   storyboard_grid_count_invalid: '分镜行列数须为 1 至 {maximum} 的整数。',
   workflow_control_out_of_range: '{label}不在当前工作流支持的范围内。',
 };
-
-/** Of these, callers and people get the same words. */
-function asReadInChinese(messages: MessageTable): Readonly<Record<string, string>> {
-  return Object.fromEntries(Object.entries(messages).map(([code, [chinese]]) => [code, chinese]));
-}

@@ -41,7 +41,7 @@ export interface HelperProcess {
   leaseCount(): number;
   /** Fails once all helpers were ended for good. */
   assertOpen(): void;
-  /** Fires then. */
+  /** Fires when all helpers are ended for good. */
   readonly closing: AbortSignal;
   start(spec: RuntimeSpec): Promise<RuntimeState>;
   /** Whoever wants the helper meanwhile waits for it. */

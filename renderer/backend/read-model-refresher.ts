@@ -3,7 +3,7 @@
 export interface ReadModelRefresher {
   /** Reads now. Fails when the store doesn't answer several times in a row. */
   refresh(): Promise<void>;
-  /** Reads soon. */
+  /** Reads anew a moment later, once for several calls. */
   invalidate(onError: (error: unknown) => void): void;
   dispose(): void;
 }

@@ -1,8 +1,5 @@
 import { MEDIA_ACTIONS } from '../../config/contracts/media/media-actions.ts';
-import { FILM_TOOL_MESSAGES } from '../../config/contracts/messages/film-tools.ts';
-import { MEDIA_REQUEST_MESSAGES } from '../../config/contracts/messages/media-requests.ts';
-import { PICTURE_RESULT_MESSAGES } from '../../config/contracts/messages/picture-results.ts';
-import { SUBTITLE_TOOL_MESSAGES } from '../../config/contracts/messages/subtitle-tools.ts';
+import { SHARED_WORDS } from '../../config/contracts/messages/shared-words.ts';
 import { CANVAS_ENGLISH } from './english/canvas.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
 import { DIALOGUE_WORKSPACE_ENGLISH } from './english/dialogue-workspace.ts';
@@ -62,8 +59,6 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     WEB_PAGES_ENGLISH,
     WORKFLOWS_ENGLISH,
     // Cards of older projects hold these as sentences.
-    ...[FILM_TOOL_MESSAGES, SUBTITLE_TOOL_MESSAGES, PICTURE_RESULT_MESSAGES, MEDIA_REQUEST_MESSAGES].map(
-      (messages) => Object.fromEntries(Object.values(messages)),
-    ),
+    ...SHARED_WORDS.map((messages) => Object.fromEntries(Object.values(messages))),
   ].flatMap((area) => Object.entries(area)),
 );

@@ -1,6 +1,6 @@
 // To hear a voice before a whole text is spoken with it, to change one, and to keep one. The phone has the desktop do it.
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
-import { failureOf } from '../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../config/contracts/failure.ts';
 import { isObject, objectOf, textOf, withoutAbsent } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type { MediaTransformRequest } from '../../config/contracts/media/media-transform.ts';
@@ -120,7 +120,7 @@ export async function prepareLocalVoiceSample(
 ): Promise<SynthesizeVoice> {
   const backend = requireBackend(context);
   const { modelAdapterGenerate } = backend;
-  if (!modelAdapterGenerate) throw new Error('当前环境无法试听本地语音。');
+  if (!modelAdapterGenerate) throw failure('voice_preview_unavailable');
   const { projectId, canvasId } = context;
   const all = [{ data, reference: connectedReference }, ...extraVoices];
   // Each import of a recording gets an id of its own: that two voices are one recording, their paths tell.
@@ -149,7 +149,7 @@ export async function prepareLocalVoiceSample(
       voices.every((voice) => voice?.conditioning?.length === 1) &&
       new Set(conditioning.map(({ assetId }) => assetId)).size === conditioning.length;
     if (!areApart) throw new Error(VOICES_NOT_APART);
-    if (texts.some(Boolean) && !texts.every(Boolean)) throw new Error('参考音色的自动识别尚未完成。');
+    if (texts.some(Boolean) && !texts.every(Boolean)) throw failure('voice_recordings_unheard');
   }
   const spokenTexts =
     extraVoices.length > 0
@@ -206,7 +206,7 @@ export async function auditionAudioAdjustment(
     const payload = { assetId, settings };
     return blobFromPreview(await askDesktop({ ...context, nodeId, action: 'voice-adjustment', payload }));
   }
-  if (!mediaTransform) throw new Error('当前环境无法试听音频调整。');
+  if (!mediaTransform) throw failure('voice_adjustment_preview_unavailable');
   const request: MediaTransformRequest = {
     ...context,
     sourceNodeId: nodeId,

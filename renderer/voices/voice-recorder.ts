@@ -1,4 +1,5 @@
 // Takes up a voice by microphone. Each start is an attempt of its own: what an older one still answers is not heard any more.
+import { failure } from '../../config/contracts/failure.ts';
 import { decodeAudioToWav, RECORDING_MAX_SECONDS, type WavRecording } from './recording.ts';
 
 export type RecorderStep = 'idle' | 'requesting' | 'recording' | 'processing' | 'ready';
@@ -63,7 +64,7 @@ export function createVoiceRecorder(): VoiceRecorder {
     discard();
     tell({ ...IDLE, state: 'requesting' });
     if (!navigator.mediaDevices?.getUserMedia || !globalThis.MediaRecorder) {
-      return fail(new Error('当前环境不支持录音，请选择参考录音文件。'));
+      return fail(failure('voice_recording_unsupported'));
     }
     let stream: MediaStream;
     try {
@@ -153,7 +154,7 @@ const stopTracks = (stream: MediaStream): void => {
 
 function microphoneError(error: unknown): Error {
   const { name } = error as { name?: string };
-  if (name === 'NotAllowedError') return new Error('没有使用麦克风的权限，请在系统或浏览器设置中允许。');
-  if (name === 'NotFoundError') return new Error('没有找到麦克风，请连接后重试。');
+  if (name === 'NotAllowedError') return failure('microphone_not_allowed');
+  if (name === 'NotFoundError') return failure('microphone_missing');
   return new Error(RECORDER_FAILED);
 }

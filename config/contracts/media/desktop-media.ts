@@ -68,7 +68,7 @@ export interface TimelineClip extends CutMedia {
   /** An absolute path, or the address of a file. */
   readonly videoUrl: string;
   readonly effects?: readonly TimelineEffect[];
-  /** Into the next clip. */
+  /** How it leads into the next clip. */
   readonly transition?: string;
   readonly title?: string;
 }

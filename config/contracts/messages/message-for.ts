@@ -15,21 +15,18 @@ import { DESKTOP_MEDIA_MESSAGES } from './desktop-media.ts';
 import { DIALOGUE_MESSAGES } from './dialogues.ts';
 import { DRAWING_MESSAGES } from './drawings.ts';
 import { FILE_MESSAGES } from './files.ts';
-import { FILM_TOOL_MESSAGES } from './film-tools.ts';
 import { GENERATION_MESSAGES } from './generation.ts';
 import { LOCAL_EDIT_MESSAGES } from './local-edits.ts';
 import { LOCAL_MEDIA_MESSAGES } from './local-media.ts';
 import { MEDIA_MESSAGES } from './media.ts';
-import { MEDIA_REQUEST_MESSAGES } from './media-requests.ts';
 import type { Language, MessageTable, Sentence } from './message-table.ts';
 import { MODEL_MESSAGES } from './models.ts';
-import { PICTURE_RESULT_MESSAGES } from './picture-results.ts';
 import { PICTURE_TOOL_MESSAGES } from './picture-tools.ts';
 import { PROJECT_FILE_MESSAGES } from './project-files.ts';
 import { PROJECT_MESSAGES } from './projects.ts';
 import { PROVIDER_MESSAGES } from './providers.ts';
 import { SETTINGS_MESSAGES } from './settings.ts';
-import { SUBTITLE_TOOL_MESSAGES } from './subtitle-tools.ts';
+import { SHARED_WORDS } from './shared-words.ts';
 import { SYSTEM_MESSAGES } from './system.ts';
 import { TEXT_MESSAGES } from './texts.ts';
 import { VOICE_PROGRAM_MESSAGES } from './voice-programs.ts';
@@ -38,6 +35,7 @@ import { WINDOW_SAVING_MESSAGES } from './window-saving.ts';
 
 /** A code stands in one of them only. */
 export const MESSAGE_TABLES: readonly MessageTable[] = [
+  ...SHARED_WORDS,
   ASSET_MESSAGES,
   ASSET_RECOVERY_MESSAGES,
   BROWSER_IMPORT_MESSAGES,
@@ -53,20 +51,16 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   CLIP_MESSAGES,
   DRAWING_MESSAGES,
   FILE_MESSAGES,
-  FILM_TOOL_MESSAGES,
   GENERATION_MESSAGES,
   LOCAL_EDIT_MESSAGES,
   LOCAL_MEDIA_MESSAGES,
   MEDIA_MESSAGES,
-  MEDIA_REQUEST_MESSAGES,
   MODEL_MESSAGES,
-  PICTURE_RESULT_MESSAGES,
   PICTURE_TOOL_MESSAGES,
   PROJECT_FILE_MESSAGES,
   PROJECT_MESSAGES,
   PROVIDER_MESSAGES,
   SETTINGS_MESSAGES,
-  SUBTITLE_TOOL_MESSAGES,
   SYSTEM_MESSAGES,
   TEXT_MESSAGES,
   VOICE_MESSAGES,

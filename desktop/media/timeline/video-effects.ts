@@ -84,5 +84,5 @@ export function effectsOf(
   };
 }
 
-/** Nothing has no sign. */
+/** ffmpeg gets "0.0000", never "-0.0000". */
 const share = (value: number): string => value.toFixed(4).replace(/^-(?=0\.0000$)/, '');

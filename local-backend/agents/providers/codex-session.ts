@@ -24,7 +24,7 @@ export interface CodexSessionRules {
   codes: {
     /** The tool can't be started. */
     unavailable: string;
-    /** It went away. */
+    /** The tool has ended by itself. */
     lost: string;
     tooLarge: string;
     /** It says what is no JSON; without a code nobody minds. */

@@ -22,7 +22,7 @@ export interface ImageAssetReplacement extends AssetFiles {
   readonly sourceNodeId: string;
   readonly settings: unknown;
   readonly processor: PictureComposer | undefined;
-  /** Made here. */
+  /** Created when it is needed. */
   readonly workDir: string;
   readonly signal?: AbortSignal;
 }

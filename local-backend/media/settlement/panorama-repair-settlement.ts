@@ -27,7 +27,7 @@ import { type PreparedMediaBatch, settlePreparedMediaBatch } from './settle-batc
 export interface PanoramaRepairContext {
   /** The node that shows the result. */
   readonly previous?: CanvasNode;
-  /** What it shows. */
+  /** The picture that the node shows. */
   readonly baseAsset?: ProjectAsset;
   /** The panorama that was repaired first. */
   readonly rootAssetId: string;

@@ -22,7 +22,7 @@ import { type RuntimePreparation, runtimePreparations } from './shared-preparati
 export interface ModelReconciliationOptions {
   readonly resources: AdapterResources;
   readonly registry: Pick<ModelAdapterRegistry, 'forCatalog'>;
-  /** Built later than this. */
+  /** Asked for at each call, since it is built later. */
   service(): Pick<ModelAdapterService, 'reconcileModelBindings' | 'registerQwenRuntime' | 'register'>;
   /** The installed Pythons that have packages of ours. */
   runtimeCandidates(roots: readonly string[]): RuntimeCandidates | Promise<RuntimeCandidates>;

@@ -64,7 +64,7 @@ export interface SpeakingWorker {
 interface Spoken {
   readonly bytes: Buffer;
   readonly voiceMetadata: JsonObject;
-  /** None for a preview. */
+  /** A preview has none. */
   readonly captured: OutputBasis | undefined;
 }
 

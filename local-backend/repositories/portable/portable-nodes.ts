@@ -63,7 +63,7 @@ interface Target {
   /** Of the media that nodes of this type show. */
   kind: MediaKind | undefined;
   isLauncher: boolean;
-  /** As it came. */
+  /** The node as it stands in the file. */
   source: JsonObject;
   context: MediaIdentityContext;
 }

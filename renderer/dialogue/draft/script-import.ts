@@ -1,4 +1,5 @@
 // Makes roles and lines of a written script. Whoever stands before a colon speaks.
+import { failure } from '../../../config/contracts/failure.ts';
 import { equalJson } from '../../../config/contracts/json-values.ts';
 import {
   AUDIO_DIALOGUE_MAX_LINES,
@@ -63,7 +64,7 @@ function hasOwnRoles({ roles: [first, ...others], lines }: AudioDialogueDraft): 
 export function requireRoom(draft: AudioDialogueDraft): AudioDialogueDraft {
   const { roles, lines, monitorText = '' } = draft;
   if (roles.length > AUDIO_DIALOGUE_MAX_ROLES || lines.length > AUDIO_DIALOGUE_MAX_LINES) {
-    throw new Error('角色或台词数量超出范围。');
+    throw failure('dialogue_script_too_large');
   }
   const texts = [monitorText, ...lines.map(({ text }) => text)];
   if (texts.some((text) => text.length > AUDIO_DIALOGUE_MAX_MONITOR_TEXT)) throw new Error(TEXT_TOO_LONG);

@@ -1,5 +1,7 @@
 // Makes one sound of the takes of a dialogue. Lines that lie over each other are all heard, and their sum is never cut off.
+
 import { silentWave } from '../../../config/contracts/drawing/drawingSound.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import {
   AUDIO_DIALOGUE_MAX_WAV_BYTES,
   AUDIO_DIALOGUE_SAMPLE_RATE,
@@ -60,11 +62,11 @@ export async function mixDialogue(items: readonly DialogueMixItem[]): Promise<Di
     parts.push(part);
     end = Math.max(end, start + frames + inFrames(line.pauseMs));
     if (WAVE_HEADER_BYTES + 2 * end > AUDIO_DIALOGUE_MAX_WAV_BYTES) {
-      throw new Error('配音成品过长，请分场写入。');
+      throw failure('dialogue_mix_too_long');
     }
-    if (frames <= 0) throw new Error('有一条台词的音频为空，请单独重做。');
+    if (frames <= 0) throw failure('dialogue_line_silent');
   }
-  if (end === 0) throw new Error('没有可合成的配音。');
+  if (end === 0) throw failure('dialogue_mix_empty');
 
   const bytes = silentWave(end, { sampleRate: AUDIO_DIALOGUE_SAMPLE_RATE });
   const samples = new Int16Array(bytes.buffer, WAVE_HEADER_BYTES);

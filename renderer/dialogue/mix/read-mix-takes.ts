@@ -1,4 +1,5 @@
 // Cuts the lines of a finished dialogue out of its sound again, so that nobody has to speak them a second time.
+import { failure } from '../../../config/contracts/failure.ts';
 import {
   AUDIO_DIALOGUE_MAX_WAV_BYTES,
   AUDIO_DIALOGUE_SAMPLE_RATE,
@@ -19,12 +20,12 @@ export async function readDialogueMixTakes(
   receipt: AudioDialogueMixReceipt,
 ): Promise<Map<string, DialogueTake>> {
   if (!getLocalBackend(scope)?.projectReadAssetBytes || receipt.assetId !== assetId) {
-    throw new Error('找不到可回读的配音素材。');
+    throw failure('dialogue_mix_missing');
   }
   // Where lines lie over each other in the sound itself, a second one holds them one after another.
   const apart = receipt.source ?? { assetId, takes: receipt.takes };
   const file = await readProjectAssetBlob({ projectId: scope.projectId, assetKey: apart.assetId });
-  if (file.size > AUDIO_DIALOGUE_MAX_WAV_BYTES) throw new Error('配音成品超出可回读范围。');
+  if (file.size > AUDIO_DIALOGUE_MAX_WAV_BYTES) throw failure('dialogue_mix_too_large');
   const bytes = new Uint8Array(await file.arrayBuffer());
   const { takes } = validateAudioDialogueMix(apart, bytes);
   return new Map(

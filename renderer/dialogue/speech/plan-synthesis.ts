@@ -1,4 +1,5 @@
 // Checks the lines that are to be spoken, all of them before the first one, and says what the model gets for each.
+import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import {
   AUDIO_VOICE_PREVIEW_MAX_TEXT,
@@ -52,16 +53,16 @@ export function planDialogueSynthesis(
     catalog.generationAvailable !== false &&
     catalog.task === 'speech';
   if (!canSpeak) throw new Error(catalog?.message || '请先选择可用的本地语音模型。');
-  if (!validAudioDialogueDraft(draft)) throw new Error('剧本、角色或轨道数据无效。');
+  if (!validAudioDialogueDraft(draft)) throw failure('dialogue_script_damaged');
   if (lineIds.length === 0 || !areApart(lineIds)) {
-    throw new Error('请选择至少一条台词，每条台词只能选择一次。');
+    throw failure('dialogue_lines_required');
   }
   if (!areApart(draft.roles.map(({ id }) => id)) || !areApart(draft.lines.map(({ id }) => id))) {
-    throw new Error('角色或台词标识重复。');
+    throw failure('dialogue_identity_repeated');
   }
   return lineIds.map((id) => {
     const index = draft.lines.findIndex((line) => line.id === id);
-    if (index < 0) throw new Error('选中的台词已删除。');
+    if (index < 0) throw failure('dialogue_line_deleted');
     return itemOf(draft, index, catalog, voices);
   });
 }

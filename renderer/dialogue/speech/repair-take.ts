@@ -1,5 +1,7 @@
 // Speaks other words into a stretch of a take. Its length, and all that lies around the stretch, stay as they are.
+
 import { drawingSoundWave } from '../../../config/contracts/drawing/drawingSound.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { AUDIO_DIALOGUE_MAX_WAV_BYTES } from '../../../config/contracts/media/audio-dialogue.ts';
 import { decodeSound } from '../../media/sounds/decode-sound.ts';
 import type { DialogueTake } from '../draft/dialogue-take.ts';
@@ -66,7 +68,7 @@ async function openTake({ blob }: DialogueTake): Promise<OpenedTake> {
 }
 
 function requireChannels(channels: number): void {
-  if (channels < 1 || channels > MOST_CHANNELS) throw new Error('原音频的声道数超出补生成范围。');
+  if (channels < 1 || channels > MOST_CHANNELS) throw failure('dialogue_repair_channels_limit');
 }
 
 function requireRange(

@@ -1,4 +1,5 @@
 // Speaks lines one after another. Each is handed over, and kept, before the next one begins: speech takes minutes.
+import { failure } from '../../../config/contracts/failure.ts';
 import { AUDIO_DIALOGUE_SAMPLE_RATE } from '../../../config/contracts/media/audio-dialogue.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
@@ -13,7 +14,7 @@ export async function synthesizeDialogueLines(request: DialogueSynthesisRequest)
   const { scope, draft, connectedReference, lineIds, onTake, signal } = request;
   const { persistReturnedTakes = false, singleLineSessionId } = request;
   const backend = getLocalBackend(scope);
-  if (!backend?.modelAdapterGenerate) throw new Error('当前环境无法生成配音。');
+  if (!backend?.modelAdapterGenerate) throw failure('dialogue_speech_unavailable');
   const catalog = await loadAudioVoiceCatalog(backend, draft.modelId);
   const voices = dialogueVoiceOptions(catalog, connectedReference);
   const items = planDialogueSynthesis(draft, catalog, voices, lineIds);

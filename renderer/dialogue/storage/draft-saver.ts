@@ -1,5 +1,7 @@
 // Keeps the script of an open workspace. A window that closes waits for it, and nothing that another window wrote is overwritten.
+
 import { createStore } from 'zustand/vanilla';
+import { failure } from '../../../config/contracts/failure.ts';
 import type {
   AudioDialogueDraft,
   AudioDialogueLine,
@@ -116,7 +118,7 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
     while (running) await running.done.catch(() => {});
     if (!isDirty() && !isForced) return;
     const { isDisabled, target } = input();
-    if (isDisabled || !target.projectId) throw new Error('当前项目无法保存多人配音。');
+    if (isDisabled || !target.projectId) throw failure('dialogue_storage_unavailable');
     const stop = new AbortController();
     const done = save(
       isForced || target.isGroup,

@@ -1,7 +1,9 @@
 // The node that is dubbed, as the project has it now. Whoever writes for a dialogue looks first whether it still is the one that
 // the workspace was opened on.
+
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
@@ -22,7 +24,7 @@ const UNSETTLED: readonly unknown[] = ['submitted', 'outcome-unknown', 'recovera
 export async function openDialogueTarget(target: DialogueTarget): Promise<OpenedDialogue> {
   const { projectId, canvasId } = target;
   const open = getLocalBackend(target)?.projectOpen;
-  if (!open) throw new Error('请先打开可编辑的项目。');
+  if (!open) throw failure('dialogue_project_required');
   return requireTarget(target, await open({ projectId, canvasId }));
 }
 
@@ -33,14 +35,14 @@ function requireTarget(target: DialogueTarget, snapshot: ProjectSnapshot): Opene
   const isOnCanvas =
     snapshot.projectId === projectId && (!canonicalCanvasId || canonicalCanvasId === canvasId);
   if (!node || !isOnCanvas || !isTarget(node, target)) {
-    throw new Error('音频节点或当前画布已变化，请重新打开多人配音。');
+    throw failure('dialogue_node_changed');
   }
   const { status, generationFailure } = dataOf(node);
   const isAwaited =
     status === 'generating' ||
     findActiveMediaOperation(nodeId, { projectId, canvasId }) !== undefined ||
     UNSETTLED.includes(generationFailure?.status);
-  if (isAwaited) throw new Error('原节点还有生成结果待确认，请先处理原任务。');
+  if (isAwaited) throw failure('dialogue_node_awaits_result');
   return { snapshot, node };
 }
 

@@ -1,5 +1,5 @@
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { thrown } from '../../../config/contracts/failure.ts';
+import { failure, thrown } from '../../../config/contracts/failure.ts';
 import { clone, equalJson } from '../../../config/contracts/json-values.ts';
 import {
   type AudioDialogueDraft,
@@ -33,7 +33,7 @@ export function requireOwnDraft(
 ): void {
   const isOpenable = stored === undefined || validAudioDialogueDraft(stored);
   if (canvasLocked || (isOpenable && ![base, ...drafts].some((own) => isSameDraft(stored, own)))) {
-    throw new Error('此音频节点的配音草稿已在别处修改，请核对后重新打开。');
+    throw failure('dialogue_draft_changed');
   }
 }
 
@@ -46,7 +46,7 @@ export async function saveDialogueDraft(
   unconfirmed = allConfirmed(),
 ): Promise<Saved> {
   if (!getLocalBackend(target)?.projectCanonicalPatch || !validAudioDialogueDraft(draft)) {
-    throw new Error('当前项目无法保存多人配音草稿。');
+    throw failure('dialogue_draft_storage_unavailable');
   }
   const { projectId, canvasId, nodeId } = target;
   const answer = await writeForDialogue(target, async (backend, { snapshot, node }) => {
@@ -74,5 +74,5 @@ export async function saveDialogueDraft(
   });
   if (!('ok' in answer) || answer.ok) return answer;
   if (answer.error !== 'revision_conflict') throw thrown(answer);
-  throw new Error('画布在保存时发生变化，请重试。');
+  throw failure('dialogue_canvas_changing');
 }

@@ -1,4 +1,5 @@
 // What else of a dialogue becomes a file of the project: single lines that a user wants to keep, and the faces of roles.
+import { failure } from '../../../config/contracts/failure.ts';
 import type { AudioDialogueLine } from '../../../config/contracts/media/dialogue-draft.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { DialogueTake, DialogueTarget } from '../draft/dialogue-take.ts';
@@ -33,7 +34,7 @@ export async function saveDialogueTakeAsset(
     kind: 'audio',
     label: labelOfLine(line),
   }).catch((error: unknown) => {
-    throw new Error('项目资产尚未确认保存，请先检查素材目录。', { cause: error });
+    throw failure('dialogue_line_not_saved', {}, { cause: error });
   });
 }
 
@@ -41,7 +42,7 @@ export async function saveDialogueTakeAsset(
 export async function importDialogueAvatar(target: DialogueTarget, picture: File): Promise<string> {
   const extension = AVATAR_EXTENSIONS[picture.type];
   if (!extension || picture.size < 1 || picture.size > LARGEST_AVATAR) {
-    throw new Error('请选择 2 MB 以内的 PNG、JPG 或 WebP 头像。');
+    throw failure('dialogue_portrait_unsuitable');
   }
   requireImport(target, '当前环境无法导入头像。');
   const placed = await attachToDialogue(target, {
@@ -52,6 +53,6 @@ export async function importDialogueAvatar(target: DialogueTarget, picture: File
     label: picture.name,
     forceCopy: true,
   });
-  if (!placed) throw new Error('头像尚未写入项目。');
+  if (!placed) throw failure('dialogue_portrait_not_saved');
   return placed.assetId;
 }

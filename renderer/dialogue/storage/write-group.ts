@@ -2,7 +2,7 @@
 import { childrenOf, nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { canvasPatch } from '../../../config/canvas-model/merge/canvas-patch.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { thrown } from '../../../config/contracts/failure.ts';
+import { failure, thrown } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import {
   type AudioDialogueDraft,
@@ -52,7 +52,7 @@ export async function writeDialogueGroup(
 ): Promise<WrittenDialogueGroup> {
   const { draft, base, groupBasis, isFinished, signal, operationId } = request;
   const { unconfirmed = allConfirmed() } = request;
-  if (!validAudioDialogueDraft(draft)) throw new Error('当前项目无法保存多人配音。');
+  if (!validAudioDialogueDraft(draft)) throw failure('dialogue_storage_unavailable');
   const { projectId, canvasId, nodeId } = target;
   const { sounds, takes, assets } = await finishedSounds(target, request);
   // Lines that can't be one sound come to the canvas all the same.
@@ -62,11 +62,11 @@ export async function writeDialogueGroup(
   const answer = await writeForDialogue(target, async (backend, { snapshot, node }) => {
     signal?.throwIfAborted();
     const { document, revision } = snapshot;
-    if (document.canvasLocked) throw new Error('请先解锁画布，再保存多人配音。');
+    if (document.canvasLocked) throw failure('dialogue_canvas_locked');
     if (target.isGroup) {
       const basis = dialogueGroupBasis(node, document.nodes);
       if (basis !== groupBasis && !unconfirmed.bases.includes(basis)) {
-        throw new Error('画布分组已变化，请重新打开多人配音。');
+        throw failure('dialogue_group_changed');
       }
     } else if (!isSameDraft(node.data.audioDialogueDraft, draft)) {
       requireOwnDraft(document, node.data.audioDialogueDraft, base, unconfirmed);
@@ -87,7 +87,7 @@ export async function writeDialogueGroup(
     });
   });
   if (!answer.ok) {
-    throw answer.error === 'revision_conflict' ? new Error('画布在保存时发生变化，请重试。') : thrown(answer);
+    throw answer.error === 'revision_conflict' ? failure('dialogue_canvas_changing') : thrown(answer);
   }
   const { document } = answer;
   const group = nodesById(document).get(nodeId)!;

@@ -33,7 +33,7 @@ export interface TimelineActions {
   move(lineId: string, startMs: number, trackId: string | undefined): void;
   cut(line: AudioDialogueLine): void;
   remove(lineId: string): void;
-  /** To its words. */
+  /** Leads to the words of the line. */
   write(lineId: string): void;
   addTrack(): void;
   changeTrack(trackId: string, patch: Partial<AudioDialogueTrack>): void;

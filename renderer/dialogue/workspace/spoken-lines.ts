@@ -1,4 +1,5 @@
 // Speaks lines and repairs them. Whatever was spoken can be heard at once and is kept at once, also when the run was stopped.
+import { failure } from '../../../config/contracts/failure.ts';
 import type { AudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
 import type { Translate } from '../../i18n/translate.ts';
 import {
@@ -73,7 +74,7 @@ export async function speakLines(
         saver.markChanged();
         workspace.onTake();
         takes.put(lineId, await persistDialogueTake(target, line, take));
-        if (!own) throw new Error('配音台词不存在。');
+        if (!own) throw failure('dialogue_line_missing');
         spoken += 1;
         const told = t('已生成 {done}/{total} 句', { done: spoken, total: lineIds.length });
         if (!signal.aborted) tell(told);

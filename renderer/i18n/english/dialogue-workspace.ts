@@ -2,7 +2,6 @@
 export const DIALOGUE_WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   角色一: 'Role 1',
   项目音频: 'Project sound',
-  '角色或台词数量超出范围。': 'A dialogue holds 16 roles and 80 lines at most.',
   '剧本文件过大，请分场导入。': 'The file is too large. Import the script scene by scene.',
   'Word 正文过大或格式无效，请分场导入。':
     'The Word file is damaged, or its text is too large. Import the script scene by scene.',
@@ -93,7 +92,6 @@ export const DIALOGUE_WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   '多人配音正在将生成音频写入项目。': 'Spoken lines of a dialogue are being saved.',
   '检查参考音色并准备模型…': 'Checking the voices and preparing the model…',
   检查参考音色并自动准备模型: 'Checking the voices and preparing the model',
-  '配音台词不存在。': 'The line was deleted while it was being spoken.',
   '已生成 {done}/{total} 句': '{done} of {total} lines spoken',
   轻声: 'softly',
   激动: 'excited',

@@ -7,12 +7,8 @@ export const PREVIEWS_ENGLISH: Readonly<Record<string, string>> = {
   '3D 模型': '3D model',
   '{label} 3D 模型': '3D model {label}',
   '当前设备无法显示 3D 画面。': 'This machine can’t draw in 3D.',
-  '支持 GLB、内嵌 glTF、OBJ 和 STL 模型': 'Models can be GLB, self-contained glTF, OBJ or STL',
-  模型文件读取失败: 'The model can’t be read',
   '该模型使用暂不支持的压缩格式，请导出为未压缩模型后再打开':
     'This model is compressed in a way that can’t be read. Export it uncompressed.',
-  '模型内容无法解析，请检查文件是否完整或重新导出':
-    'This is no whole model. Check the file, or export it again.',
   '分镜正面基准 {heading}°，请在节点计划中调整':
     'The storyboard’s front is at {heading}°. Change it in the plan of the node.',
   '拖动调整机位，下游生图自动使用当前视图': 'Drag to turn it. Pictures made from this model use this view.',
@@ -28,21 +24,10 @@ export const PREVIEWS_ENGLISH: Readonly<Record<string, string>> = {
   分镜图片已存入工程: 'The storyboard is in the project',
   已打开相同计划的现有分镜: 'This plan has its storyboard already',
   多视角图片保存失败: 'The picture was not saved',
-  分镜导出缺少工程素材身份: 'The storyboard was exported, but can’t be found',
-  '请从工程中的 3D 模型资产打开，才能保存多视角图片':
-    'Open the model from the project to save pictures of it',
   '工程身份已变化，请重新打开模型': 'Another project is open now. Open the model again.',
   无法导出多视角图片: 'The picture can’t be made',
   '多视角 PNG 超过工程导入上限，请缩小整图尺寸':
     'The picture is too large for the project. Make the sheet smaller.',
-  多视角预设无效: 'These views can’t be used',
-  多视角图片超过安全尺寸: 'A sheet of this size can’t be made',
-  模型机位参数无效: 'This view can’t be used',
-  请先将预览转到模型正面: 'Turn the preview to the front of the model first',
-  模型范围无效: 'This model has no size',
-  模型机位距离无效: 'This model can’t be looked at',
-  当前设备无法渲染所选多视角尺寸: 'This machine can’t draw views of this size',
-  无法创建多视角图片: 'The picture can’t be made',
   右侧: 'Right',
   左侧: 'Left',
   分镜: 'Storyboard',

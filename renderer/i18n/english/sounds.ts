@@ -5,9 +5,6 @@ export const SOUNDS_ENGLISH: Readonly<Record<string, string>> = {
   '未收到可试听的音频。': 'No sound came back.',
   '请选择不同的参考录音，并确认每段音色可用。':
     'Choose a different recording for each voice, and make sure all of them work.',
-  '当前环境无法试听本地语音。': 'Voices of this machine can’t be tried here.',
-  '参考音色的自动识别尚未完成。': 'What the recordings say is not written down yet.',
-  '当前环境无法试听音频调整。': 'Changes of a voice can’t be tried here.',
   '无法读取当前模型的音色目录，请刷新后重试。': 'The voices of this model can’t be read. Try again.',
   '请先选择音频模型。': 'Choose a sound model first.',
   '所选音色包只能用于 CosyVoice，请重新选择音色。':
@@ -66,35 +63,17 @@ export const SOUNDS_ENGLISH: Readonly<Record<string, string>> = {
   '请为当前模型选择音色。': 'Choose a voice.',
   '所选 RVC 音色与当前转换服务不兼容，请连接可用的 RVC 转换服务。':
     'This voice needs RVC, which is not connected.',
-  '当前环境不支持录音，请选择参考录音文件。': 'Nothing can be recorded here. Choose a file instead.',
   '录音失败，请检查麦克风后重试。': 'The recording failed. Check the microphone and try again.',
-  '没有使用麦克风的权限，请在系统或浏览器设置中允许。':
-    'Fabrio may not use the microphone. Allow it in the settings of the system or the browser.',
-  '没有找到麦克风，请连接后重试。': 'There is no microphone. Connect one and try again.',
-  '音色参考导入服务不可用。': 'Recordings can’t be used as voices here.',
   '音色参考导入未完成，请读取最新项目后重试。':
     'The project changed all the while, so the voice was not ready. Try again.',
   '所选音色不是音色库中可用的参考录音。': 'This voice is no recording of the voice library.',
-  '音色参考服务不可用。': 'Voices can’t be imitated here.',
   '无法确认当前模型的参考录音能力。': 'Nobody knows whether this model can imitate recordings.',
-  '当前模型不接受参考录音，请选择支持音色克隆的模型。':
-    'This model can’t imitate recordings. Choose one that can.',
   参考录音: 'Recording',
-  '音色库服务未连接，请更新应用后重试。': 'The voice library is not there. Update Fabrio and try again.',
-  '音色已变化，请重新选择。': 'The voice has changed. Choose it again.',
-  '参考音色尚未准备完成，请在音色库中查看。':
-    'What this recording says could not be written down. Choose it in the list to try again.',
-  '参考文本校验失败，请在音色库中查看。':
-    'The words of this recording have been changed. Choose another one.',
-  '当前环境无法保存录音，请选择参考录音文件。': 'Recordings can’t be saved here. Choose a file instead.',
-  '录音保存结果异常，请重试。': 'The recording was not saved. Try again.',
   '录音未加入音色库，请重试。': 'The recording did not get into the voice library. Try again.',
   '参考音色原文尚未完成真实识别，音色文件已保留。':
     'What the recording says could not be written down. The recording is kept.',
   '参考音色识别结果校验失败，音色文件已保留。':
     'What was heard doesn’t belong to this recording. The recording is kept.',
-  '参考音色自动识别服务不可用，请更新应用后重试。':
-    'Nothing here can write down what a recording says. Update Fabrio and try again.',
   '时长不在当前执行模型支持的范围内。': 'The model can’t make a sound of this length.',
   '语速不在当前执行模型支持的范围内。': 'The model can’t speak at this speed.',
   '音高不在当前执行模型支持的范围内。': 'The model can’t speak at this pitch.',
@@ -216,23 +195,11 @@ export const SOUNDS_ENGLISH: Readonly<Record<string, string>> = {
   试听音色: 'Hear the voice',
   '正在写入音频。': 'A sound is being saved.',
   '当前音频节点已变化，请重新打开工具。': 'The node has changed. Open the tool again.',
-  '当前环境无法保存试听音频。': 'Sounds can’t be saved here.',
-  '保存音频时画布发生了变化，请重试。': 'The canvas changed while the sound was saved. Try again.',
   '请先打开项目，再生成音效。': 'Open a project first.',
-  '音效时长超出支持范围。': 'A sound effect can’t have this length.',
-  '当前环境无法使用本地音效模型。': 'Models of this machine can’t be used here.',
   '本地模型生成未完成，请在推理活动中查看。': 'The model did not finish. Look at the list of tasks.',
-  '请在推理连接中选择本地 ComfyUI 后再使用本地音效模型。': 'Choose the ComfyUI of this machine first.',
-  'ComfyUI 未找到音效模型权重或文字编码器，请核对配置。':
-    'ComfyUI lacks the files of the sound model. Check its models.',
   '本地音效模型未开始生成，请检查 ComfyUI 状态。': 'The sound model did not start. Check ComfyUI.',
-  '当前环境无法使用云端音效模型。': 'Cloud models can’t be used here.',
-  '模型没有返回可播放的音效。': 'The model sent no sound that can be played.',
-  '音效超出可编辑范围。': 'The sound is too long to be edited.',
   '本机合成支持雨、风、火、水、门声、脚步、撞击、爆炸和铃音等。复杂场景可选择已配置的云端模型。':
     'Fabrio itself can make rain, wind, fire, water, doors, steps, blows, explosions and bells. For anything else, choose a model.',
-  '音效试听格式无效。': 'The sound arrived damaged.',
-  '音效试听包含无效声道。': 'The sound arrived damaged.',
   '声音自然度和感染力尚未试听确认。': 'Nobody has listened to this voice yet.',
   '用户已确认此候选的听感。': 'You have listened to this voice and approved it.',
   音色库初始化失败: 'The voice library could not be read',

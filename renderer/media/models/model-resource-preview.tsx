@@ -196,11 +196,11 @@ export default function ModelResourcePreview(props: ModelResourcePreviewProps) {
 }
 
 async function openModel(source: string, format: ModelFormat | undefined, signal: AbortSignal) {
-  if (!format) throw new Error('支持 GLB、内嵌 glTF、OBJ 和 STL 模型');
+  if (!format) throw failure('model_format_unsupported');
   const answer = await fetch(source, { signal }).catch((cause) => {
-    throw new Error('模型文件读取失败', { cause });
+    throw failure('model_file_unreadable', {}, { cause });
   });
-  if (!answer.ok) throw new Error('模型文件读取失败');
+  if (!answer.ok) throw failure('model_file_unreadable');
   const bytes = await answer.arrayBuffer();
   const sha256 = await sha256BytesHex(new Uint8Array(bytes));
   const model = await parseModelBytes(bytes, format);
@@ -229,7 +229,7 @@ async function takePictures(
   const { projectId, canvasId, sourceAssetId, sourceNodeId, storyboardSettings, label, modelPictures } =
     props;
   if (!projectId || !sourceAssetId) {
-    throw new Error('请从工程中的 3D 模型资产打开，才能保存多视角图片');
+    throw failure('model_outside_project');
   }
   if (!modelPictures) throw failure('model_pictures_unsavable');
   const modelRotation = resourceModelRotation(props.modelRotation);
@@ -242,7 +242,7 @@ async function takePictures(
   }
   const settings = storyboardSettings;
   const { assetId, response } = await modelPictures.exportPlan({ ...model, settings, position: PLACE });
-  if (!assetId) throw new Error('分镜导出缺少工程素材身份');
+  if (!assetId) throw failure('model_storyboard_unnamed');
   const text = response?.recovered ? '已打开相同计划的现有分镜' : '分镜图片已存入工程';
   return { state: 'saved', text, href: hrefOf(assetId, 'storyboard.png') };
 }

@@ -1,6 +1,8 @@
 // Photographs a model from fixed cameras. The camera and the renderer that are lent for it come back as they were.
+
 import { type PerspectiveCamera, type Scene, Vector2, type Vector3, type WebGLRenderer } from 'three';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import {
   MODEL_STORYBOARD_DEFAULT_PRESET,
   type MultiViewPreset,
@@ -26,13 +28,12 @@ export function renderModelStoryboardSheet(request: SheetRequest): HTMLCanvasEle
   const size = modelStoryboardSheetSize(preset);
   const { cell, columns, cameras } = preset;
   const largest = renderer.capabilities.maxTextureSize;
-  if (largest && Math.max(cell.width, cell.height) > largest)
-    throw new Error('当前设备无法渲染所选多视角尺寸');
+  if (largest && Math.max(cell.width, cell.height) > largest) throw failure('model_views_too_large_to_draw');
   const yaws = modelStoryboardCameraYaws(camera.position, target, preset);
   const sheet = document.createElement('canvas');
   Object.assign(sheet, size);
   const context = sheet.getContext('2d');
-  if (!context) throw new Error('无法创建多视角图片');
+  if (!context) throw failure('model_views_not_drawn');
   const base = modelStoryboardCameraDistance(bounds, camera.fov, cell.width / cell.height);
 
   const restore = lend(renderer, scene, camera);
@@ -74,7 +75,7 @@ export function renderModelView(
   const picture = document.createElement('canvas');
   Object.assign(picture, { width, height });
   const context = picture.getContext('2d');
-  if (!context) throw new Error('无法创建多视角图片');
+  if (!context) throw failure('model_views_not_drawn');
   const restore = lend(renderer, scene, camera);
   try {
     renderer.setPixelRatio(1);

@@ -1,5 +1,7 @@
 // Which pictures are taken of a 3D model: fixed cameras around it, side by side on one sheet.
+
 import type { Size } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, isNonBlank } from '../../../config/contracts/json-values.ts';
 
 export interface MultiViewCamera {
@@ -72,11 +74,11 @@ export function modelStoryboardSheetSize(preset: MultiViewPreset = MODEL_STORYBO
     isCountUpTo(columns, MAX_COLUMNS) &&
     isCountUpTo(cameras.length, MAX_CAMERAS) &&
     cameras.every(isCamera);
-  if (!isSound) throw new Error('多视角预设无效');
+  if (!isSound) throw failure('model_views_invalid');
   const width = cell.width * columns;
   const height = cell.height * Math.ceil(cameras.length / columns);
   if (Math.max(width, height) > MAX_SHEET_SIDE || width * height > MAX_SHEET_PIXELS) {
-    throw new Error('多视角图片超过安全尺寸');
+    throw failure('model_views_too_large');
   }
   return { width, height };
 }
@@ -84,9 +86,9 @@ export function modelStoryboardSheetSize(preset: MultiViewPreset = MODEL_STORYBO
 /** From where the user looks is the front: the angle around the model, from +z towards +x. */
 export function frontHeading(position: Place, target: Place): number {
   const places = [position.x, position.y, position.z, target.x, target.y, target.z];
-  if (!places.every(Number.isFinite)) throw new Error('模型机位参数无效');
+  if (!places.every(Number.isFinite)) throw failure('model_view_camera_invalid');
   const [x, z] = [position.x - target.x, position.z - target.z];
-  if (Math.hypot(x, z) < 1e-6) throw new Error('请先将预览转到模型正面');
+  if (Math.hypot(x, z) < 1e-6) throw failure('model_front_required');
   return Math.atan2(x, z);
 }
 
@@ -115,12 +117,12 @@ export function modelStoryboardCameraDistance(
 ): number {
   const isEmpty = max.x < min.x || max.y < min.y || max.z < min.z;
   const isSound = isFiniteNumber(fov) && fov > 0 && fov < 180 && isFiniteNumber(aspect) && aspect > 0;
-  if (isEmpty || !isSound) throw new Error('模型机位参数无效');
+  if (isEmpty || !isSound) throw failure('model_view_camera_invalid');
   const radius = Math.hypot(max.x - min.x, max.y - min.y, max.z - min.z) / 2;
-  if (!(radius > 0 && Number.isFinite(radius))) throw new Error('模型范围无效');
+  if (!(radius > 0 && Number.isFinite(radius))) throw failure('model_extent_invalid');
   const vertical = (fov * Math.PI) / 360;
   const horizontal = Math.atan(Math.tan(vertical) * aspect);
   const distance = (radius / Math.sin(Math.min(vertical, horizontal))) * MARGIN;
-  if (!(distance > 0 && Number.isFinite(distance))) throw new Error('模型机位距离无效');
+  if (!(distance > 0 && Number.isFinite(distance))) throw failure('model_camera_distance_invalid');
   return distance;
 }

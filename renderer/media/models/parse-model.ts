@@ -1,8 +1,10 @@
 // Reads the bytes of a 3D model. What a file doesn't bring itself is not fetched from anywhere.
+
 import { LoadingManager, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import { GLTFLoader } from 'three/addons/loaders/GLTFLoader.js';
 import { OBJLoader } from 'three/addons/loaders/OBJLoader.js';
 import { STLLoader } from 'three/addons/loaders/STLLoader.js';
+import { failure } from '../../../config/contracts/failure.ts';
 import { type ModelFormat, resourceModelFormat } from '../resources/preview-kind.ts';
 
 const PLAIN = { color: 0xb8c4d0, roughness: 0.65, metalness: 0.05 };
@@ -55,7 +57,7 @@ function requireShape(model: Object3D): Object3D {
   model.traverse((part) => {
     hasShape ||= 'geometry' in part;
   });
-  if (!hasShape) throw new Error('模型内容无法解析，请检查文件是否完整或重新导出');
+  if (!hasShape) throw failure('model_content_unreadable');
   return model;
 }
 

@@ -1,5 +1,6 @@
 // Draws a person in a pose as a plain figure. What is farther away is drawn first, and lighter.
 
+import { failure } from '../../../config/contracts/failure.ts';
 import { FIGURE_JOINTS, type JointPlace, jointsOfPose } from './human-figure.ts';
 import type { PoseReferenceEntry } from './reference-library.ts';
 
@@ -41,7 +42,7 @@ export function drawImagePoseReference(
   isTransparent = false,
 ): void {
   const pen = canvas.getContext('2d');
-  if (!pen) throw new Error('无法准备姿势参考图。');
+  if (!pen) throw failure('pose_picture_not_drawn');
   const { width, height } = canvas;
   const joints = projectedJoints(entry, angle);
   const all = [...joints.values()];

@@ -1,4 +1,5 @@
 // Turns a chosen pose or garment into a picture that the project can keep.
+import { failure } from '../../../config/contracts/failure.ts';
 import { drawImagePoseReference } from './pose-drawing.ts';
 import type { ClothingReferenceEntry, ReferenceEntry } from './reference-library.ts';
 
@@ -16,18 +17,18 @@ export async function imageLibraryReferenceFile(entry: ReferenceEntry, angle: nu
   canvas.height = POSE_SIZE;
   drawImagePoseReference(canvas, entry, angle);
   const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'));
-  if (!picture) throw new Error('无法准备姿势参考图。');
+  if (!picture) throw failure('pose_picture_not_drawn');
   return new File([picture], `${entry.name}.png`, { type: 'image/png' });
 }
 
 async function localPicture(read: () => Promise<string>): Promise<Uint8Array<ArrayBuffer>> {
   const text = await read();
-  if (!text.startsWith(WEBP) || text.length === WEBP.length) throw new Error('本地服装参考图无效。');
+  if (!text.startsWith(WEBP) || text.length === WEBP.length) throw failure('clothes_picture_invalid');
   return Uint8Array.fromBase64(text.slice(WEBP.length));
 }
 
 async function remotePicture({ url }: ClothingReferenceEntry): Promise<Blob> {
   const answer = await fetch(url, { signal: AbortSignal.timeout(PICTURE_MS) });
-  if (!answer.ok) throw new Error('无法读取服装参考图。');
+  if (!answer.ok) throw failure('clothes_picture_unreadable');
   return answer.blob();
 }

@@ -1,5 +1,6 @@
 // Where in a picture the person stands who takes over a pose or clothes, and how large a garment lies on them. Boxes are in
 // fractions of the picture, and may reach beyond it.
+import { failure } from '../../../config/contracts/failure.ts';
 
 export interface ReferenceBox {
   x: number;
@@ -51,14 +52,14 @@ export async function renderSubjectLayoutReference(
   garment?: ReferenceBox,
 ): Promise<File> {
   const { naturalWidth, naturalHeight } = image;
-  if (!naturalWidth || !naturalHeight) throw new Error('请等待原图读取完成。');
+  if (!naturalWidth || !naturalHeight) throw failure('reference_picture_loading');
   const scale = Math.min(1, LONGEST_EDGE / Math.max(naturalWidth, naturalHeight));
   const canvas = document.createElement('canvas');
   canvas.width = Math.max(1, Math.round(naturalWidth * scale));
   canvas.height = Math.max(1, Math.round(naturalHeight * scale));
   const { width, height } = canvas;
   const pen = canvas.getContext('2d');
-  if (!pen) throw new Error('无法构建主体摆位参考。');
+  if (!pen) throw failure('subject_frame_not_drawn');
   pen.drawImage(image, 0, 0, width, height);
   pen.strokeStyle = MARK;
   pen.lineWidth = Math.max(2, width / 320);
@@ -70,6 +71,6 @@ export async function renderSubjectLayoutReference(
     frame(garment);
   }
   const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'));
-  if (!picture) throw new Error('无法生成摆位参考。');
+  if (!picture) throw failure('subject_frame_not_made');
   return new File([picture], '主体摆位参考.png', { type: 'image/png' });
 }

@@ -1,5 +1,7 @@
 // The poses and garments that a person in a picture can take over, and how they are found.
+
 import { DIRECTOR_POSE_IDS } from '../../../config/contracts/directorPoseBaselines.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import libraries from '../../../config/reference-libraries.json' with { type: 'json' };
 import { FIGURE_JOINTS } from './human-figure.ts';
 
@@ -131,7 +133,7 @@ export interface ClothingCatalog {
 export function poseEntries({ joints, clips, poses }: PoseCatalog): readonly PoseReferenceEntry[] {
   const isSame =
     joints.length === FIGURE_JOINTS.length && joints.every((joint, at) => joint === FIGURE_JOINTS[at]);
-  if (!isSame) throw new Error('姿势参考库骨架定义不匹配。');
+  if (!isSame) throw failure('pose_library_mismatch');
   const captured = poses.map(([clip, frame, places]) => {
     const [category, keywords] = clips[clip]!;
     const name = `${category} · ${clip} / ${frame}`;
@@ -144,9 +146,9 @@ export function clothingEntries(
   { commit, realistic, anime }: ClothingCatalog,
   store: string = libraries.clothingPictureStore,
 ): ClothingReferenceEntry[] {
-  if (!/^[a-f0-9]{40}$/.test(commit)) throw new Error('服装参考库版本无效。');
+  if (!/^[a-f0-9]{40}$/.test(commit)) throw failure('clothes_library_unreadable');
   const entryOf = ([code, category, keywords]: Garment, isAnime: boolean): ClothingReferenceEntry => {
-    if (!/^[A-Z]{3}-\d{4}$/.test(code)) throw new Error('服装参考库条目无效。');
+    if (!/^[A-Z]{3}-\d{4}$/.test(code)) throw failure('clothes_library_entry_invalid');
     const folder = `${store}${commit}/assets/${isAnime ? 'anime/' : ''}`;
     const local = isAnime || !Object.hasOwn(GARMENTS, code) ? undefined : GARMENTS[code];
     return {

@@ -6,7 +6,7 @@ import {
 import { type ComfyRunReceipt, isForgottenRun } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { ComfyRunQueued } from '../../../config/contracts/comfy/run-requests.ts';
 import { DRAWING_SOUND_RATE } from '../../../config/contracts/drawing/drawingSound.ts';
-import { isFailure, thrown } from '../../../config/contracts/failure.ts';
+import { failure, isFailure, thrown } from '../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   type JsonObject,
@@ -49,7 +49,7 @@ export const SOUND_EFFECT_CLOUD_LIMITS = {
 const ENCODED_LIMIT = 12 * 1024 ** 2;
 const MODEL_RATE = 44_100;
 const LOOK_MS = 120_000;
-/** Together an hour. */
+/** All looks together may take an hour. */
 const MOST_LOOKS = 30;
 const NEEDS_PROJECT = '请先打开项目，再生成音效。';
 const NEEDS_LOCAL_COMFY = [
@@ -79,7 +79,7 @@ export async function generateSoundEffect(
   const description = providerPromptValue(soundEffectProvider, { prompt: request.description });
   const { minimum, maximum } = soundEffectDuration(mode);
   if (!isFiniteNumber(seconds) || seconds < minimum || seconds > maximum) {
-    throw new Error('音效时长超出支持范围。');
+    throw failure('sound_effect_length_invalid');
   }
   const id = randomUUID();
   const seed = Number.parseInt(id.slice(0, 8), 16);
@@ -118,7 +118,7 @@ async function runLocalModel(
 ): Promise<EncodedSound> {
   const { comfyRunQueue, comfyRunWait, comfyOutputPromote } = backend ?? {};
   if (!comfyRunQueue || !comfyRunWait || !comfyOutputPromote) {
-    throw new Error('当前环境无法使用本地音效模型。');
+    throw failure('sound_effect_local_models_unavailable');
   }
   if (!context) throw new Error(NEEDS_PROJECT);
   const { workflowId, slots } = SOUND_EFFECT_MODEL_WORKFLOW;
@@ -154,10 +154,10 @@ async function endOf(look: () => Promise<ComfyRunReceipt>): Promise<ComfyRunRece
 function refused(queued: ComfyRunQueued): Error {
   const { message, code, error, issues, modelStatus } = queued as unknown as JsonObject;
   if ([message, code, error].some((text) => NEEDS_LOCAL_COMFY.includes(textOf(text)))) {
-    return new Error('请在推理连接中选择本地 ComfyUI 后再使用本地音效模型。');
+    return failure('sound_effect_local_comfy_required');
   }
   if (listOf(modelStatus).some((file) => !objectOf(file).available)) {
-    return new Error('ComfyUI 未找到音效模型权重或文字编码器，请核对配置。');
+    return failure('sound_effect_model_files_missing');
   }
   if (isFailure(queued)) return thrown(queued);
   const issue = textOf(objectOf(listOf(issues)[0]).message);
@@ -168,7 +168,7 @@ async function askCloud(
   { description: prompt, seconds, loop, influence }: SoundEffectRequest,
   backend: LocalBackend | undefined,
 ): Promise<EncodedSound> {
-  if (!backend?.submitMediaGeneration) throw new Error('当前环境无法使用云端音效模型。');
+  if (!backend?.submitMediaGeneration) throw failure('sound_effect_cloud_models_unavailable');
   const { id: providerId, models } = soundEffectProvider;
   const { response } = await backend.submitMediaGeneration({
     providerId,
@@ -192,12 +192,12 @@ export async function decodeModelSoundEffect(
 ): Promise<Sound> {
   const text = textOf(base64);
   if (!text || text.length > ENCODED_LIMIT || !textOf(contentType).startsWith('audio/')) {
-    throw new Error('模型没有返回可播放的音效。');
+    throw failure('sound_effect_not_returned');
   }
   const sound = await decodeSound(new Blob([Uint8Array.fromBase64(text)]), MODEL_RATE);
   const { length, duration, sampleRate, numberOfChannels } = sound;
   if (length === 0 || numberOfChannels > 2 || duration > longestSeconds + 1) {
-    throw new Error('音效超出可编辑范围。');
+    throw failure('sound_effect_too_long');
   }
   return {
     sampleRate,

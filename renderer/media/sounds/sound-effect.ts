@@ -1,4 +1,5 @@
 // A sound effect that is still being worked on, and how it travels between the phone and the desktop.
+import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, isWholeNumber, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 
 export interface SoundEffectRequest {
@@ -46,11 +47,11 @@ export function decodeSoundEffectSample(given: unknown): SoundEffectSample {
   const isRate = isWholeNumber(sampleRate) && sampleRate >= LEAST_RATE && sampleRate <= HIGHEST_RATE;
   const longest = (Number(sampleRate) * LONGEST_SECONDS * 4 * 4) / 3 + 8;
   const isSound = texts.length >= 1 && texts.length <= 2 && texts.every((text) => text.length <= longest);
-  if (!isRate || !isSound || !isObject(request)) throw new Error('音效试听格式无效。');
+  if (!isRate || !isSound || !isObject(request)) throw failure('sound_effect_format_invalid');
   const channels = texts.map(floatsOf);
   const [first] = channels;
   if (!first?.length || channels.some((channel) => channel?.length !== first.length)) {
-    throw new Error('音效试听包含无效声道。');
+    throw failure('sound_effect_channels_invalid');
   }
   const sample = { id: textOf(id), request: request as unknown as SoundEffectRequest, sampleRate };
   return { ...sample, channels: channels as SoundChannel[] };

@@ -17,7 +17,7 @@ export type CueField = 'text' | 'startTime' | 'endTime';
 export interface CueEdit {
   cueId: string;
   field: CueField;
-  /** Of a time. */
+  /** Minutes, seconds or another part, where only that is changed. */
   part?: SubtitleTimePart;
   value: string;
 }

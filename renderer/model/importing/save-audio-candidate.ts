@@ -53,7 +53,7 @@ export async function saveAudioCandidate(
     return (await backend.remoteDesktopNodeAction(action)) as Saved;
   }
   if (!backend?.projectOpen || !(backend.projectImportAssetsBytes || backend.projectImportWebFiles)) {
-    throw new Error('当前环境无法保存试听音频。');
+    throw failure('sound_storage_unavailable');
   }
   return withExitGuard(save, SAVING)(backend, context, node, candidate);
 }
@@ -90,7 +90,7 @@ async function save(
     else if (reason.code === 'revision_conflict') conflicts += 1;
     else throw failure('sound_not_saved', { reason });
   }
-  throw new Error('保存音频时画布发生了变化，请重试。');
+  throw failure('sound_canvas_changing');
 }
 
 const versionId = ({ id, provenance }: AudioCandidate): string =>

@@ -58,7 +58,7 @@ export interface MediaComposerProps {
   /** Spoken, where several composers stand below one another. */
   sendName?: string;
   sendIcon?: LucideIcon;
-  /** Names the composer. */
+  /** The accessible name of the composer. */
   label?: string;
   onModelChange: (modelId: string) => void;
   onPromptChange: (text: string) => void;

@@ -94,7 +94,7 @@ export interface SettingsController {
   backend(): LocalBackend | undefined;
   /** Says so in the dialog when it can't be stored. */
   set<Key extends SettingsKey>(key: Key, value: SettingsDraft[Key]): void;
-  /** Fails instead. */
+  /** Fails where the value can't be stored. */
   store<Key extends SettingsKey>(key: Key, value: SettingsDraft[Key]): void;
   /** Changes the working copy alone. */
   patchDraft(patch: Partial<SettingsDraft>): void;

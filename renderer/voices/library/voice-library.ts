@@ -66,7 +66,7 @@ function preparationsOf(backend: object): Preparations {
 async function connect(prepareExisting = false): Promise<ConnectedLibrary> {
   const backend = getLocalBackend();
   if (!backend?.voiceLibraryList || !backend.voiceLibraryUpdate) {
-    throw new Error('音色库服务未连接，请更新应用后重试。');
+    throw failure('voice_library_unconnected');
   }
   const library = backend as ConnectedLibrary;
   if (connected === library) return library;
@@ -186,14 +186,14 @@ export async function ensureVerifiedVoiceReference(
     const { entries } = keep(await connection.voiceLibraryList({}));
     return { library: connection, entry: entries.find(({ id }) => id === voiceId) };
   });
-  if (!entry || !isRecordingEntry(entry)) throw new Error('音色已变化，请重新选择。');
+  if (!entry || !isRecordingEntry(entry)) throw failure('voice_changed');
   if (!isVerifiedVoiceReference(entry)) {
     if (preparationsOf(library).failures.has(keyOf(entry))) {
-      throw new Error('参考音色尚未准备完成，请在音色库中查看。');
+      throw failure('voice_recording_unprepared');
     }
     return (await prepareVoiceReference(library, entry)) as VerifiedVoice;
   }
-  if (!isProvenText(entry)) throw new Error('参考文本校验失败，请在音色库中查看。');
+  if (!isProvenText(entry)) throw failure('voice_recording_words_changed');
   return verifySource ? requestVoiceReferenceTranscription(library, entry, true) : entry;
 }
 
@@ -203,9 +203,9 @@ export async function saveVoiceRecordingToLibrary(
   const { library, answer, entry } = await inSection(async () => {
     const connection = await connect();
     const { projectSaveVoiceRecording } = connection;
-    if (!projectSaveVoiceRecording) throw new Error('当前环境无法保存录音，请选择参考录音文件。');
+    if (!projectSaveVoiceRecording) throw failure('voice_recording_storage_unavailable');
     const saved = await projectSaveVoiceRecording(payload);
-    if (!isSavedRecording(saved, payload.projectId)) throw new Error('录音保存结果异常，请重试。');
+    if (!isSavedRecording(saved, payload.projectId)) throw failure('voice_recording_answer_invalid');
     const listed =
       saved.library ?? (await connection.voiceLibraryUpdate({ action: 'upsert', entries: [saved.entry] }));
     const own = keep(listed).entries.find(({ id }) => id === saved.entry.id);

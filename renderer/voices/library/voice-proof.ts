@@ -1,4 +1,5 @@
 // What a recording says is believed only with the proof that it was heard on this machine, in this very recording.
+import { failure } from '../../../config/contracts/failure.ts';
 import { isDigest, isNonBlank, isObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { MediaTransformRequest } from '../../../config/contracts/media/media-transform.ts';
@@ -34,7 +35,7 @@ export async function requestVoiceReferenceTranscription(
   { id }: VoiceLibraryEntry,
   verifyOnly = false,
 ): Promise<VerifiedVoice> {
-  if (!mediaTransform) throw new Error('参考音色自动识别服务不可用，请更新应用后重试。');
+  if (!mediaTransform) throw failure('voice_recogniser_unavailable');
   const request = { actionId: 'audio.transcribe', voiceId: id, ...(verifyOnly && { verifyOnly }) };
   // A voice belongs to no project.
   const answer = objectOf(await mediaTransform(request as unknown as MediaTransformRequest));

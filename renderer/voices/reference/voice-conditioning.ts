@@ -79,7 +79,7 @@ async function importRecording(
   { filePath, name }: VoiceLibraryEntry,
   position: Point,
 ): Promise<string> {
-  if (!audioVoiceCatalog || !projectOpen || !projectImportAssets) throw new Error('音色参考导入服务不可用。');
+  if (!audioVoiceCatalog || !projectOpen || !projectImportAssets) throw failure('voice_import_unavailable');
   const scope = { projectId, ...(canvasId && { canvasId }) };
   const nodeId = `voice_reference_${randomUUID().replaceAll('-', '')}`;
   const requestedAssetId = `asset:${nodeId}`;

@@ -1,5 +1,6 @@
 // What a recording says that a model is to imitate. Nothing is asked of a model before its recording and these words are
 // proven to belong together.
+import { failure } from '../../../config/contracts/failure.ts';
 import {
   isDigest,
   isNonBlank,
@@ -59,7 +60,7 @@ export async function readVoiceReferenceCapability(
   modelId: string,
   { verifySource = false, workflow }: CapabilityOptions = {},
 ): Promise<VoiceCatalogView> {
-  if (!backend.audioVoiceCatalog) throw new Error('音色参考服务不可用。');
+  if (!backend.audioVoiceCatalog) throw failure('voice_imitation_unavailable');
   const catalog = verifySource
     ? validateAudioVoiceCatalog(await backend.audioVoiceCatalog({ modelId }), modelId)
     : await loadAudioVoiceCatalog(backend, modelId);
@@ -73,7 +74,7 @@ export async function readVoiceReferenceCapability(
   if (status === 'unavailable' || (status === 'manual' && code)) {
     throw Object.assign(new Error(message || '无法确认当前模型的参考录音能力。'), code ? { code } : {});
   }
-  throw new Error('当前模型不接受参考录音，请选择支持音色克隆的模型。');
+  throw failure('voice_imitation_unsupported');
 }
 
 /** Nothing for a choice that needs no words. */

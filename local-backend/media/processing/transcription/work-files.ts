@@ -76,7 +76,7 @@ export async function clearLostRecognitions(
   }
 }
 
-/** In doubt it is. */
+/** Who can't be asked counts as a listener. */
 async function isListenedTo(workDir: string): Promise<boolean> {
   for (const listener of listOf(await readJson(join(workDir, LISTENERS), []))) {
     const { pid, creation } = objectOf(listener);

@@ -28,7 +28,7 @@ export interface DrawingRuntimeOptions extends WorkerFolders {
 }
 
 export interface DrawingRenderJob {
-  /** A normalised one. */
+  /** It has been normalised. */
   readonly scene: DrawingScene;
   /** The files of its pictures, by asset. */
   readonly images: Readonly<Record<string, string>>;

@@ -26,7 +26,7 @@ export interface PinnedRelease {
 export interface ResolvedUpscaler {
   readonly executable: string;
   readonly modelDirectory: string;
-  /** It is started there. */
+  /** The folder in which the program is started. */
   readonly workingDirectory: string;
 }
 

@@ -31,7 +31,7 @@ export interface ImageToolPanelProps extends ToolState {
   hint?: Failure;
   /** The picture may be redrawn whole, or where it is marked. */
   hasRedrawLayout: boolean;
-  /** Takes the left side. */
+  /** Stands on the left, beside the settings. */
   preview?: ReactNode;
   fields?: ReactNode;
   options?: ReactNode;
