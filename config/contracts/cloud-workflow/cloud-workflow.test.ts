@@ -45,8 +45,10 @@ test('a request fills the bound inputs, and is refused where the workflow can no
   const values = compile({ ratio: '1:1', seed: 0, controls: { workflowSteps: 150 } });
   assert.deepEqual(
     values.map(({ fieldValue }) => fieldValue),
-    ['a sea', '', 1008, 1008, 2048, 2048, 1073741823, 150, 'api/1.png'],
+    ['a sea', 'blurry', 1008, 1008, 2048, 2048, 1073741823, 150, 'api/1.png'],
   );
+  assert.equal(compile({ negativePrompt: 'fog' })[1]?.fieldValue, 'fog');
+  assert.equal(compile({ negativePrompt: '' })[1]?.fieldValue, 'blurry');
   const cases: [object, string][] = [
     [{ ratio: '5:1' }, 'MEDIA_PROVIDER_RATIO_UNSUPPORTED'],
     [{ images: [] }, 'CLOUD_WORKFLOW_REFERENCE_REQUIRED'],

@@ -118,8 +118,9 @@ export function compileCloudWorkflow(
   const valueFor = (source: CloudWorkflowSource, own: CloudWorkflowValue): unknown => {
     switch (source) {
       case 'prompt':
+        return String(request.prompt ?? '');
       case 'negativePrompt':
-        return String(request[source] ?? '');
+        return String(request.negativePrompt || own);
       case 'reference': {
         const uploaded = references.shift()?.uploaded;
         if (!uploaded) throw new Error('CLOUD_WORKFLOW_REFERENCE_REQUIRED');
