@@ -9,6 +9,7 @@ import type { CanvasNode, Point, Size } from '../../config/contracts/canvas-docu
 import { DRAWING_ANIMATION_PRESET, defaultDrawingScene } from '../../config/contracts/drawingAnimation.ts';
 import { failureOf, finding } from '../../config/contracts/failure.ts';
 import { MAX_CLONES } from '../../config/contracts/limits.ts';
+import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import {
   canvasScreenSize,
@@ -111,7 +112,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   function add(node: CanvasNode, linkFrom?: string): void {
     const edges = linkFrom ? [wholeNodeLink(editing.getDocument(), linkFrom, node.id)] : [];
     if (!edits.addNodes([node], edges)) return;
-    const isWritten = nodeKind(node.type)?.isWrittenInPlace === true && !node.data.text;
+    const isWritten = nodeKind(node.type)?.isWrittenInPlace === true && !dataOf(node).text;
     if (isWritten) engine()?.state.setState({ editing: node.id });
     // The scene has the node once the page has taken the edit in.
     requestAnimationFrame(() => (isWritten ? engine()?.approach(node.id) : engine()?.reveal(node.id)));

@@ -4,6 +4,7 @@ import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/m
 import { mediaPixelSize } from '../../../config/canvas-model/kinds/media-size.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { isFiniteNumber, listOf, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { mediaKindForNodeType } from '../../media/resources/media-kinds.ts';
 
@@ -102,11 +103,13 @@ export function assetRowKindOfNode({ type }: CanvasNode): AssetRowKind | undefin
   return FILE_TYPES.includes(type) ? 'file' : mediaKindForNodeType(type);
 }
 
-export function assetRowLabelOfNode({ id, type, data }: CanvasNode): string {
-  return [data.title, data.fileName, data.text, type].map(oneLine).find(Boolean) ?? id;
+export function assetRowLabelOfNode(node: CanvasNode): string {
+  const { title, fileName, text } = dataOf(node);
+  return [title, fileName, text, node.type].map(oneLine).find(Boolean) ?? node.id;
 }
 
-export const assetRowTagsOfNode = ({ data }: CanvasNode): string[] => tagsOf(data.tags).slice(0, MOST_TAGS);
+export const assetRowTagsOfNode = (node: CanvasNode): string[] =>
+  tagsOf(dataOf(node).tags).slice(0, MOST_TAGS);
 
 export function withinAssetTimeFilter(
   changedAt: number | undefined,

@@ -4,6 +4,7 @@ import { computeNodeSize } from '../../../config/canvas-model/geometry/node-sizi
 import type { Size } from '../../../config/contracts/canvas-document.ts';
 import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
@@ -48,7 +49,7 @@ export async function placeAssetOfNode(
   editing: CanvasEditing,
   nodeId: string,
 ): Promise<void> {
-  const assetId = textOf(nodesById(editing.getDocument()).get(nodeId)?.data.assetId);
+  const assetId = dataOf(nodesById(editing.getDocument()).get(nodeId)).assetId;
   if (assetId) await placeAsset(places, editing, assetId);
   else void showAlert('该节点还没有可保存的资产。');
 }

@@ -2,7 +2,8 @@ import { useContext, useEffect, useRef } from 'react';
 import { nodeBoxSize } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import type { ReadableContent } from '../../../config/canvas-model/kinds/node-kind.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { listOf, textOf } from '../../../config/contracts/json-values.ts';
+import { listOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { previewContent, previewPlace } from '../../canvas-engine/cards/card-overview.ts';
 import { overviewRatio } from '../../canvas-engine/raster/overview-ratio.ts';
 import { createPaintQueue } from '../../canvas-engine/raster/paint-queue.ts';
@@ -48,7 +49,7 @@ export function NodeOverview({ node }: { node: CanvasNode }) {
     };
   }, [node, zoom]);
 
-  const title = textOf(node.data.title) || t(isTable(previewContent(node)) ? '表格' : '文本');
+  const title = dataOf(node).title || t(isTable(previewContent(node)) ? '表格' : '文本');
   return (
     <canvas
       ref={canvas}

@@ -3,7 +3,8 @@ import { useMemo, useRef, useState } from 'react';
 import { withDescendants } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
-import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import {
@@ -31,8 +32,8 @@ interface Progress {
   of: number;
 }
 
-const isColoured = ({ type, data }: CanvasNode): boolean =>
-  (type === 'image' || type === 'video') && textOf(data.assetId) !== '';
+const isColoured = (node: CanvasNode): boolean =>
+  (node.type === 'image' || node.type === 'video') && Boolean(dataOf(node).assetId);
 
 /** Gives the chosen pictures and films the colours of one of them. */
 export function ColorMatchButton(props: ColorMatchButtonProps) {
@@ -54,7 +55,8 @@ export function ColorMatchButton(props: ColorMatchButtonProps) {
 
   const offered = asked ?? nodes;
   const reference = offered.find(({ id }) => id === chosenId) ?? offered[0]!;
-  const length = isFiniteNumber(reference.data.duration) ? reference.data.duration : 0;
+  const { duration } = dataOf(reference);
+  const length = isFiniteNumber(duration) ? duration : 0;
   const stop = () => {
     isStopped.current = true;
     setStopping(true);
@@ -127,9 +129,9 @@ export function ColorMatchButton(props: ColorMatchButtonProps) {
         <SettingsSelect
           label="调色基准"
           value={reference.id}
-          options={offered.map(({ id, data }, index) => ({
-            value: id,
-            label: textOf(data.title) || `${index + 1}`,
+          options={offered.map((node, index) => ({
+            value: node.id,
+            label: dataOf(node).title || `${index + 1}`,
           }))}
           disabled={progress !== null}
           actionUiId="canvas.color-match.reference"

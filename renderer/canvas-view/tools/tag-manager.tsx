@@ -3,7 +3,7 @@ import { type FormEvent, useRef, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { CANVAS_LOCKED_LABEL } from '../../canvas-engine/edits/canvas-lock.ts';
 import {
   type CanvasTag,
@@ -185,7 +185,7 @@ export function CanvasTagManager({ onLocate }: { onLocate: (ids: readonly string
 function listOfNodes(document: CanvasDocument, ids: readonly string[]): string {
   const nodes = nodesById(document);
   return ids
-    .map((id) => nodes.get(id)?.data ?? {})
-    .map(({ title, text }) => [textOf(title), textOf(text)].filter(Boolean).join('\n'))
+    .map((id) => dataOf(nodes.get(id)))
+    .map(({ title, text }) => [title, text].filter(Boolean).join('\n'))
     .join('\n\n');
 }

@@ -6,7 +6,7 @@ import {
   normalizeDrawingScene,
 } from '../../../config/contracts/drawingAnimation.ts';
 import { failureOf, thrown } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { placedBeside } from '../../canvas-engine/edits/add-node.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
 import { useCanvasDocument } from '../../canvas-view/cards/use-canvas-document.ts';
@@ -110,7 +110,7 @@ function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
   };
   return (
     <DrawingAnimationEditor
-      title={textOf(node.data.title) || '绘图动画'}
+      title={dataOf(node).title || '绘图动画'}
       projectId={projectId}
       scene={scene}
       disabled={document.canvasLocked === true}

@@ -3,7 +3,8 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { NodePatch } from '../../media-generation/failures/failed-node.ts';
 import { guardPersistenceMethods } from '../../persistence/persistence-registry.ts';
 import type { CommitNodeResult } from './node-result.ts';
@@ -166,5 +167,5 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
 }
 
 /** Its run may still end well. */
-export const isPendingClip = ({ type, data }: CanvasNode): boolean =>
-  type === 'clip' && textOf(objectOf(data.pendingClipRun).runId) !== '';
+export const isPendingClip = (node: CanvasNode): boolean =>
+  node.type === 'clip' && Boolean(dataOf(node).pendingClipRun?.runId);

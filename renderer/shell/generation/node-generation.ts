@@ -2,9 +2,9 @@
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaTask } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
-import { readNodeData } from '../../../config/contracts/node-data/node-data.ts';
+import { dataOf, readNodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
@@ -211,8 +211,10 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
 }
 
 /** The tool that the node is given to; a generation has none. */
-const toolOf = (node: CanvasNode | undefined): string | undefined =>
-  node?.data.operation === 'edit' ? textOf(node.data.mediaActionId) : undefined;
+function toolOf(node: CanvasNode | undefined): string | undefined {
+  const { operation, mediaActionId } = dataOf(node);
+  return operation === 'edit' ? mediaActionId : undefined;
+}
 
 function requestOf(
   scope: Scope,
@@ -225,7 +227,7 @@ function requestOf(
 ): MediaGenerationRequest {
   const kind = mediaKindOfNode(node);
   if (!kind) throw failure('MEDIA_NODE_KIND_UNSUPPORTED');
-  const { operation } = node.data;
+  const { operation } = dataOf(node);
   return {
     ...scope,
     ...options,
@@ -237,15 +239,15 @@ function requestOf(
 }
 
 const isFinal = (node: CanvasNode): boolean => {
-  const { data } = node;
+  const data = dataOf(node);
   const isReady = data.status === readyStatus(node) && data.progress === 100;
   return isReady && !data.errorMessage && !data.generationFailure;
 };
 
 /** Something of an earlier attempt is left in the node. */
 const hasTrace = (node: CanvasNode): boolean => {
-  const { errorMessage, generationFailure, status } = node.data;
-  return Boolean(errorMessage || generationFailure) || ![readyStatus(node), 'idle'].includes(textOf(status));
+  const { errorMessage, generationFailure, status = '' } = dataOf(node);
+  return Boolean(errorMessage || generationFailure) || ![readyStatus(node), 'idle'].includes(status);
 };
 
 /**
@@ -259,8 +261,8 @@ const TO_FOLLOW_UP: readonly unknown[] = ['recoverable-output', 'outcome-unknown
 
 /** The medium that a tool worked on is as good as before, unless there is something to fetch or to look into. */
 const leavesNodeAlone = (
-  { data }: CanvasNode,
+  node: CanvasNode,
   operation: GenerationOperation,
   description: Record<string, unknown> | undefined,
 ): boolean =>
-  operation === 'edit' && textOf(data.assetId) !== '' && !TO_FOLLOW_UP.includes(description?.status);
+  operation === 'edit' && Boolean(dataOf(node).assetId) && !TO_FOLLOW_UP.includes(description?.status);

@@ -1,8 +1,9 @@
 // Writes what became of a generation into its node, also when another canvas is open by now.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf, thrown } from '../../../config/contracts/failure.ts';
-import { type JsonObject, objectOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { dataOf, readNodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import type { NodePatch } from '../../media-generation/failures/failed-node.ts';
 
@@ -66,12 +67,13 @@ const isUnderWay = ({ status, generationStatus }: NodePatch): boolean =>
   UNDER_WAY.includes(status) || generationStatus === 'generating';
 
 /** A late "queued" never takes back the finished result of the same run. */
-function patchedData({ type, data }: CanvasNode, patch: NodePatch): NodePatch {
+function patchedData(node: CanvasNode, patch: NodePatch): NodePatch {
+  const { assetId, status, provenance } = dataOf(node);
   const isLate =
-    type === 'clip' &&
-    Boolean(data.assetId) &&
-    data.status === 'completed' &&
+    node.type === 'clip' &&
+    Boolean(assetId) &&
+    status === 'completed' &&
     patch.status === 'queued' &&
-    objectOf(patch.pendingClipRun).runId === objectOf(data.provenance).runId;
-  return withoutAbsent({ ...data, ...patch, ...(isLate && { status: data.status }) });
+    readNodeData(patch).pendingClipRun?.runId === provenance?.runId;
+  return withoutAbsent({ ...node.data, ...patch, ...(isLate && { status }) });
 }

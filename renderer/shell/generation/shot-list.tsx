@@ -1,7 +1,7 @@
 import { useCallback } from 'react';
 import { useStore } from 'zustand';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { clipsByTime } from '../../media-generation/clips/clip-order.ts';
@@ -50,24 +50,28 @@ export function ShotList({
       </Button>
       {comfyConfigNotice && <p role="alert">{t(comfyConfigNotice)}</p>}
       <ol>
-        {shots.map((shot) => (
-          <li key={shot.id}>
-            <button type="button" data-status={textOf(shot.data.status)} onClick={() => onShow(shot.id)}>
-              <time>{timesOf(shot)}</time>
-              <span>{textOf(shot.data.title) || textOf(shot.data.clipTitle) || t('视频片段')}</span>
-              <small>{t(STATES[textOf(shot.data.status)] ?? '')}</small>
-            </button>
-          </li>
-        ))}
+        {shots.map((shot) => {
+          const { status = '', title, clipTitle } = dataOf(shot);
+          return (
+            <li key={shot.id}>
+              <button type="button" data-status={status} onClick={() => onShow(shot.id)}>
+                <time>{timesOf(shot)}</time>
+                <span>{title || clipTitle || t('视频片段')}</span>
+                <small>{t(STATES[status] ?? '')}</small>
+              </button>
+            </li>
+          );
+        })}
       </ol>
     </section>
   );
 }
 
-function timesOf({ data }: CanvasNode): string {
+function timesOf(shot: CanvasNode): string {
+  const { startTime, endTime, duration } = dataOf(shot);
   const at = (value: unknown) => {
     const seconds = Math.max(0, Math.round(Number(value) || 0));
     return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
   };
-  return `${at(data.startTime)}–${at(data.endTime ?? Number(data.startTime) + Number(data.duration ?? 0))}`;
+  return `${at(startTime)}–${at(endTime ?? Number(startTime) + Number(duration ?? 0))}`;
 }

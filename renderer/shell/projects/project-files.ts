@@ -3,6 +3,7 @@ import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import { MAX_PROJECT_FILE_BYTES } from '../../../config/contracts/limits.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { shownViewport } from '../../model/viewport/canvas-camera.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
@@ -123,7 +124,7 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
           if (!exportClip) throw new Error('clip_timeline_unreadable');
           await store(canvas);
           const node = canvas.getDocument().nodes.find(({ id }) => id === nodeId);
-          if (node?.data.pluginId !== 'clip-studio') throw new Error('clip_timeline_removed');
+          if (dataOf(node).pluginId !== 'clip-studio') throw new Error('clip_timeline_removed');
           const { projectId } = canvas;
           const { draftDirectory, outputPath } = await exportClip({
             projectId,

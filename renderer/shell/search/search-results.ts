@@ -1,7 +1,7 @@
 // What a search over projects, their canvases and the open canvas finds.
 
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasList, ProjectSummary } from '../../../config/contracts/project-answers.ts';
 
 export interface SearchSources {
@@ -51,7 +51,7 @@ export function searchWorkspace(
     }
   }
   for (const node of nodes) {
-    const text = textOf(node.data.text);
+    const text = dataOf(node).text ?? '';
     look(
       {
         kind: 'node',

@@ -2,6 +2,7 @@ import { useMemo } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { holdsAlready, withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import type { ModelPictures } from '../../media/models/model-pictures.ts';
 import { ResourcePreview } from '../../media/resources/resource-preview.tsx';
@@ -24,7 +25,8 @@ export function StagePreview({ tab, canvas }: { tab: ResourceTab; canvas: Canvas
     canvasId === canvas.canvasId ? nodesById(document).get(sourceNodeId) : undefined,
   );
   const isModel = tab.kind === 'model' && node !== undefined;
-  const plan = tab.storyboardSettings && (node?.data.storyboardSettings ?? tab.storyboardSettings);
+  const { storyboardSettings, modelRotation, modelPreviewCamera, modelReferenceMode } = dataOf(node);
+  const plan = tab.storyboardSettings && (storyboardSettings ?? tab.storyboardSettings);
   const request = useMemo(() => ({ ...tab, storyboardSettings: plan }), [tab, plan]);
   const keep = (change: JsonObject) => {
     const { data } = nodesById(canvas.getDocument()).get(sourceNodeId) ?? {};
@@ -38,9 +40,9 @@ export function StagePreview({ tab, canvas }: { tab: ResourceTab; canvas: Canvas
   return (
     <ResourcePreview
       request={request}
-      modelRotation={node?.data.modelRotation ?? tab.modelRotation}
-      modelCamera={node?.data.modelPreviewCamera}
-      modelReferenceMode={node?.data.modelReferenceMode}
+      modelRotation={modelRotation ?? tab.modelRotation}
+      modelCamera={modelPreviewCamera}
+      modelReferenceMode={modelReferenceMode}
       onModelViewChange={isModel ? (change) => keep({ ...change }) : undefined}
       modelPictures={MODEL_PICTURES}
     />

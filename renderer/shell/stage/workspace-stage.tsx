@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
@@ -153,7 +153,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
             status={status}
             view={contextView}
             onView={setContextView}
-            titleOfNode={(nodeId) => textOf(nodesById(canvas.getDocument()).get(nodeId)?.data.title)}
+            titleOfNode={(nodeId) => dataOf(nodesById(canvas.getDocument()).get(nodeId)).title ?? ''}
             onClose={() => setContextView(null)}
             shots={isFilm && <ShotList canvas={canvas} clips={clips} onShow={(id) => focusNodes([id])} />}
           />
