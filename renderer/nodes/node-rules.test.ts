@@ -6,6 +6,7 @@ import {
   registerPluginNodeTypes,
 } from '../../config/canvas-model/kinds/node-catalog.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import { readNodeData } from '../../config/contracts/node-data/node-data.ts';
 import { placeFloatingRect } from './frame/floating-rect.ts';
 import { nodeStatusState } from './frame/node-status.ts';
 import {
@@ -88,7 +89,7 @@ test('A failure that its user has done with leaves the node as it rests', () => 
   ]) {
     const node = { ...shape, type: type!, data: { ...data, assetId, pendingClipRun: { runId: 'r' } } };
     const after = { ...node.data, ...withoutFailure(node) };
-    assert.deepEqual([after.status, holdsGenerationFailure(after)], [status, false]);
+    assert.deepEqual([after.status, holdsGenerationFailure(readNodeData(after))], [status, false]);
     assert.equal(after.pendingClipRun, undefined, 'a clip waits for its run no more');
   }
 });

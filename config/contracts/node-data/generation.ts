@@ -29,7 +29,9 @@ const FAILURE = record({
   recoverableOutputPath: optional(text),
   /** What the engine said. */
   failure: optional(object),
-  nodeFailure: optional(record({ runId: optional(text), operationId: optional(text) })),
+  nodeFailure: optional(record({ code: optional(text), runId: optional(text), operationId: optional(text) })),
+  /** Why that node failed, as it is told. */
+  reason: optional(anything),
   generationRecipe: optional(anything),
 });
 

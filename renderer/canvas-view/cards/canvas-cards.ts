@@ -6,6 +6,7 @@ import type {
   Size,
   SizeMode,
 } from '../../../config/contracts/canvas-document.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasEdits } from '../../canvas-engine/edits/canvas-edits.ts';
 import type { ConnectedInputIndex, ImageSourceOption } from '../../media/connected-input-index.ts';
 import type { ConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
@@ -37,7 +38,7 @@ export interface CardHostOperations {
   /** Brings what the runs of a canvas make to the nodes that wait for it. */
   followRuns?: (scope: { projectId: string; canvasId: string }) => Promise<void>;
   /** Told of what a card has changed in its node. */
-  onNodeUpdate?: (nodeId: string, patch: Record<string, unknown>) => void;
+  onNodeUpdate?: (nodeId: string, patch: Stored<NodeData>) => void;
   onRenderMaster?: (...request: unknown[]) => unknown;
   onApproveTimelineOperations?: (...request: unknown[]) => unknown;
   onOpenPluginSurface?: (...request: unknown[]) => unknown;
@@ -68,7 +69,7 @@ export function generationHere({ editing, host }: Pick<CanvasCards, 'editing' | 
 }
 
 export interface NodeEdits {
-  update(patch: Record<string, unknown>): void;
+  update(patch: Stored<NodeData>): void;
   resize(size: Size, sizeMode?: SizeMode): void;
   clone(): void;
   remove(): void;

@@ -11,6 +11,7 @@ import {
   type TextSpan,
 } from '../../../config/contracts/media/dialogue-draft.ts';
 import { hasAudioVoiceAdjustment } from '../../../config/contracts/media/voice-adjustment.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { AudioModelSettings, VoiceAdjustmentControls } from '../../nodes/audio/audio-model-settings.tsx';
 import { soundTime } from '../../nodes/audio/audio-time.ts';
@@ -226,7 +227,7 @@ export const LineComposer = memo(function LineComposer(props: LineComposerProps)
 });
 
 /** What is as the model has it counts as not set: the line stays the same for it. */
-function withDelivery(line: AudioDialogueLine, patch: Record<string, unknown>): DialogueDelivery | undefined {
+function withDelivery(line: AudioDialogueLine, patch: Stored<NodeData>): DialogueDelivery | undefined {
   const { speed, pitch, voiceAdjustment, audioControls, ...others } = {
     ...line.delivery,
     ...patch,
@@ -243,7 +244,7 @@ function withDelivery(line: AudioDialogueLine, patch: Record<string, unknown>): 
 
 function LineSettings({ line, roleVoice, disabled, speech, actions }: LineComposerProps) {
   const { catalog, voices, projectId } = speech;
-  const update = (patch: Record<string, unknown>) =>
+  const update = (patch: Stored<NodeData>) =>
     actions.change(line.id, { delivery: withDelivery(line, patch) });
   return (
     <>

@@ -2,7 +2,7 @@ import { type ReactNode, type RefObject, useRef, useState } from 'react';
 import { cloudWorkflowCapabilities } from '../../../config/contracts/cloud-workflow/request.ts';
 import { pick } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
-import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { nodeProductSelection } from '../../media-actions/products/product-selection.ts';
 import {
@@ -57,8 +57,8 @@ export interface AudioComposerProps extends FrameProps {
   /** False: the plain list of models. */
   groupedModelMenu?: boolean;
   promptLabel?: string;
-  onModelChange: (modelId: string, patch?: Record<string, unknown>) => void;
-  onUpdate: (patch: Record<string, unknown>) => void;
+  onModelChange: (modelId: string, patch?: Stored<NodeData>) => void;
+  onUpdate: (patch: Stored<NodeData>) => void;
 }
 
 /** What the composer shows for one model. */

@@ -1,6 +1,6 @@
 import { useContext, useEffect, useMemo, useRef, useState } from 'react';
 import { NATIVE_SPEECH } from '../../../config/contracts/media/audio-voice-catalog.ts';
-import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { knownVoiceCatalog, loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
@@ -25,8 +25,8 @@ export interface AudioModelMenuProps {
   catalog: VoiceCatalogView;
   disabled: boolean;
   /** With what is to be written in the same step. */
-  onModelChange: (modelId: string, patch: Record<string, unknown>) => void;
-  onUpdate: (patch: Record<string, unknown>) => void;
+  onModelChange: (modelId: string, patch: Stored<NodeData>) => void;
+  onUpdate: (patch: Stored<NodeData>) => void;
   onClose: () => void;
 }
 

@@ -7,7 +7,7 @@ import {
   type AudioControlCapabilities,
   audioControlResetPatch,
 } from '../../../config/contracts/models/audio-controls.ts';
-import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import {
   changedControlValues,
@@ -23,7 +23,7 @@ import { AudioControlFields, RangeField } from './audio-control-fields.tsx';
 interface SettingsProps {
   data: NodeData;
   disabled: boolean;
-  onUpdate: (patch: Record<string, unknown>) => void;
+  onUpdate: (patch: Stored<NodeData>) => void;
 }
 
 export interface AudioModelSettingsProps extends SettingsProps {

@@ -1,6 +1,6 @@
 import { Mic, Upload } from 'lucide-react';
 import { type RefObject, useContext } from 'react';
-import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
@@ -22,7 +22,7 @@ interface CloneProps {
   data: NodeData;
   catalog: VoiceCatalogView;
   disabled: boolean;
-  onUpdate: (patch: Record<string, unknown>) => void;
+  onUpdate: (patch: Stored<NodeData>) => void;
 }
 
 export interface CloneSourceChooserProps extends CloneProps {

@@ -23,7 +23,7 @@ export function EmptySound({ node, onCreateEffect, onOpenLibrary }: EmptySoundPr
   const { projectId, canvasId } = editing;
   const isBusy =
     useMediaOperation(node.id, { projectId, canvasId }) !== undefined ||
-    nodeStatusState(node.data.status, node).loading;
+    nodeStatusState(dataOf(node).status, node).loading;
   const isFree = !isBusy && !holdsGenerationFailure(dataOf(node)) && editing.importFiles !== undefined;
   return (
     <div className="audio-card-empty">

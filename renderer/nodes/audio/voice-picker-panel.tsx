@@ -29,10 +29,10 @@ export interface VoicePickerPanelProps {
   data: NodeData;
   catalog: VoiceCatalogView;
   disabled: boolean;
-  onUpdate: (patch: Record<string, unknown>) => void;
+  onUpdate: (patch: NodeData) => void;
   onClose: () => void;
   /** Does something with the chosen voice at once. */
-  onApply?: (patch: Record<string, unknown>) => Promise<void>;
+  onApply?: (patch: NodeData) => Promise<void>;
   /** "content" stands within a card of its own. */
   surface?: 'popover' | 'content';
   /** Only voices for this way of speaking. */
@@ -221,7 +221,7 @@ function ManualVoice({ data, disabled, onChange }: ManualVoiceProps) {
 interface ManualVoiceProps {
   data: NodeData;
   disabled: boolean;
-  onChange: (patch: Record<string, unknown>) => void;
+  onChange: (patch: NodeData) => void;
 }
 
 const UNHEARD = '无法识别参考文本。';

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { placeholderVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
 import { useExclusivePopover } from '../../ui/surfaces/exclusive-popover.ts';
@@ -27,7 +28,7 @@ export function VoicePicker({ catalog = NO_MODEL, triggerLabel, onApply, ...pane
   const selected = selectedVoiceOption(data, catalog, selectionMode, optionFilter);
   const label = triggerLabel ?? (selected?.label || data.speakerVoice || '选择音色');
   const isLoading = catalog.status === 'loading';
-  const apply = async (patch: Record<string, unknown>) => {
+  const apply = async (patch: NodeData) => {
     setApplying(true);
     try {
       await onApply!(patch);

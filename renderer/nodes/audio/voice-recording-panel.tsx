@@ -17,7 +17,7 @@ export interface VoiceRecordingPanelProps {
   projectId: string;
   data: NodeData;
   disabled: boolean;
-  onUpdate: (patch: Record<string, unknown>) => void;
+  onUpdate: (patch: NodeData) => void;
   onSelected: () => void;
 }
 

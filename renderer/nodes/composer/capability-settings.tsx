@@ -1,5 +1,6 @@
-import { pick, textOf } from '../../../config/contracts/json-values.ts';
+import { pick } from '../../../config/contracts/json-values.ts';
 import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import {
   capabilityControls,
   changedControlValues,
@@ -13,10 +14,10 @@ export interface CapabilitySettingsProps {
   capabilities: MediaControlCapabilities;
   /** Of the node: where it keeps the values of the model's own controls. */
   controlsField: 'mediaControls' | 'audioControls';
-  data: Record<string, unknown>;
+  data: NodeData;
   disabled: boolean;
   actionPrefix: string;
-  onUpdate: (patch: Record<string, unknown>) => void;
+  onUpdate: (patch: Stored<NodeData>) => void;
 }
 
 /** The settings that a workflow, a service or a local adapter declares. */
@@ -29,7 +30,7 @@ export function CapabilitySettings(props: CapabilitySettingsProps) {
       {ratios.length > 0 && (
         <AspectRatioChoices
           ratios={ratios}
-          value={textOf(data.aspectRatio) || textOf(data.ratio) || ratios[0]}
+          value={data.aspectRatio || data.ratio || ratios[0]}
           disabled={disabled}
           actionPrefix={actionPrefix}
           // A size in pixels would win over the ratio.
@@ -54,4 +55,13 @@ export function CapabilitySettings(props: CapabilitySettingsProps) {
   );
 }
 
-const FIELDS = ['resolution', 'duration', 'enableAudio', 'seed', 'speakerVoice', 'speed', 'pitch', 'emotion'];
+const FIELDS: readonly (keyof NodeData)[] = [
+  'resolution',
+  'duration',
+  'enableAudio',
+  'seed',
+  'speakerVoice',
+  'speed',
+  'pitch',
+  'emotion',
+];

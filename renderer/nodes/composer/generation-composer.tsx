@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ConnectedReference } from '../../canvas-view/cards/connected-inputs.tsx';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
@@ -34,7 +34,7 @@ export function GenerationComposer(props: GenerationComposerProps) {
 function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProps) {
   const generation = useNodeGeneration(node, kind);
   const { models, inputs, prompt, locked, isBusy } = generation;
-  const { data } = node;
+  const data = dataOf(node);
   const words = WORDS[kind];
   // Cloud services make 3D models for agents only: their results have no way into a node.
   const options = models.mediaModelOptions.filter(({ origin }) => kind !== '3d' || origin === 'local');
@@ -97,5 +97,4 @@ export function NoModels() {
   );
 }
 
-const ratioOf = ({ aspectRatio, ratio }: Record<string, unknown>): string =>
-  textOf(aspectRatio) || textOf(ratio);
+const ratioOf = ({ aspectRatio, ratio }: NodeData): string | undefined => aspectRatio || ratio;

@@ -1,5 +1,5 @@
 import type { Failure } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { holdsGenerationFailure, wasCancelled } from '../media/generation-failure.ts';
@@ -8,9 +8,9 @@ import { NodeGenerationFailure } from '../media/node-generation-failure.tsx';
 /** What became of the last generation, below the composer: a card with media has no room for it. */
 export function GenerationNotices(props: { node: ProjectedNode; isBusy: boolean; failure: Failure | null }) {
   const { node, isBusy, failure } = props;
-  const { data } = node;
+  const data = dataOf(node);
   const t = useTranslate();
-  const hasMedia = textOf(data.assetId) !== '';
+  const hasMedia = Boolean(data.assetId);
   return (
     <>
       {hasMedia && holdsGenerationFailure(data) && !isBusy && (
@@ -32,5 +32,5 @@ export function GenerationNotices(props: { node: ProjectedNode; isBusy: boolean;
   );
 }
 
-const isToldByCard = ({ errorMessage, generationFailure }: Record<string, unknown>): boolean =>
+const isToldByCard = ({ errorMessage, generationFailure }: NodeData): boolean =>
   Boolean(errorMessage || generationFailure);

@@ -1,4 +1,4 @@
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { nodeProductSelection } from '../../media-actions/products/product-selection.ts';
 import type { ModelMediaCapabilities } from '../../model-routes/capabilities/use-model-media-capabilities.ts';
@@ -13,7 +13,7 @@ export interface NodeSettingsProps {
   option: GenerationModelOption;
   capabilities: ModelMediaCapabilities;
   disabled: boolean;
-  onUpdate: (patch: Record<string, unknown>) => void;
+  onUpdate: (patch: Stored<NodeData>) => void;
 }
 
 /** What the node's model lets one set, or why that is not known. */

@@ -1,8 +1,7 @@
 import { useState } from 'react';
-import { textOf } from '../../../config/contracts/json-values.ts';
 import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
-import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import {
   productParameterValues,
@@ -29,7 +28,7 @@ export interface ProductSettingsProps {
   data: NodeData;
   disabled: boolean;
   actionPrefix: string;
-  onUpdate: (patch: Record<string, unknown>) => void;
+  onUpdate: (patch: Stored<NodeData>) => void;
 }
 
 const RATIOS = ['1:1', '4:3', '3:4', '3:2', '2:3', '16:9', '9:16'];
@@ -84,7 +83,7 @@ export function ProductSettings(props: ProductSettingsProps) {
       {takesRatio(product, mode) && (
         <AspectRatioChoices
           ratios={RATIOS}
-          value={textOf(data.aspectRatio) || textOf(data.ratio)}
+          value={data.aspectRatio || data.ratio || ''}
           disabled={disabled}
           actionPrefix={actionPrefix}
           onChange={(ratio) => onUpdate(withRatio(product, selection, ratio))}

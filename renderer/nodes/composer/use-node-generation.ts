@@ -3,7 +3,7 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
@@ -29,7 +29,7 @@ export interface NodeGeneration {
   readonly isEmpty: boolean;
   /** Why nothing was begun. */
   readonly failure: Failure | null;
-  update(patch: Record<string, unknown>): void;
+  update(patch: Stored<NodeData>): void;
   /** What goes with the other model is written in the same step. */
   chooseModel(modelId: string, more?: Record<string, unknown>): void;
   /** Without a node the stored one. */

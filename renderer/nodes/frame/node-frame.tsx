@@ -10,6 +10,7 @@ import {
 import { nodeBoxSize } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { shownTags } from '../../canvas-engine/cards/card-tags.ts';
 import { tagKey } from '../../canvas-engine/edits/canvas-tags.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
@@ -70,7 +71,7 @@ export function NodeFrame({ card, title, icon, nodeType, children, ...options }:
   const t = useTranslate();
   const { node, isSelected } = card;
   const shownTitle = shownNodeTitle(title, node.type, t);
-  const status = nodeStatusState(options.status ?? node.data.status, node);
+  const status = nodeStatusState(options.status ?? dataOf(node).status, node);
   const isAlone = useIsSelectedAlone(isSelected);
   const directCards = useContext(DirectCardsContext);
   const placement = useDirectPlacement(node, isSelected);

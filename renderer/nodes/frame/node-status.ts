@@ -1,5 +1,5 @@
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 
 export interface NodeStatusState {
   state: string;
@@ -9,12 +9,15 @@ export interface NodeStatusState {
 
 const LOADING = ['loading', 'generating', 'rendering', 'queued', 'running'];
 const FAILED = ['error', 'failed', 'missing', 'recoverable_error', 'status_unknown'];
-const FILE_SOURCES = ['assetId', 'path', 'fileUrl', 'url', 'pluginId'];
+const FILE_SOURCES: readonly (keyof NodeData)[] = ['assetId', 'path', 'fileUrl', 'url', 'pluginId'];
 
-export function nodeStatusState(status: unknown, node: Pick<CanvasNode, 'type' | 'data'>): NodeStatusState {
-  const state = typeof status === 'string' && status !== '' ? status.toLowerCase() : 'default';
+export function nodeStatusState(
+  status: string | undefined,
+  node: Pick<CanvasNode, 'type' | 'data'>,
+): NodeStatusState {
+  const state = status?.toLowerCase() || 'default';
   if (state === 'missing') {
-    const data = objectOf(node.data);
+    const data = dataOf(node);
     if (node.type === 'file' && !FILE_SOURCES.some((key) => data[key])) {
       return { state: 'empty', loading: false, error: false };
     }

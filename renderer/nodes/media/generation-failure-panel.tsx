@@ -1,7 +1,7 @@
 import { CircleAlert, CircleHelp, CircleSlash, Hourglass, type LucideIcon, RotateCcw } from 'lucide-react';
 import { useState } from 'react';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { CANVAS_LOCKED_LABEL } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button, type ButtonProps } from '../../ui/controls/button.tsx';
@@ -14,10 +14,10 @@ import {
 import './generation-failure-panel.css';
 
 export interface GenerationFailurePanelProps {
-  data: Record<string, unknown>;
+  data: NodeData;
   readOnly?: boolean;
   onDelete: () => void;
-  onUpdate?: (patch: Record<string, unknown>) => void;
+  onUpdate?: (patch: Stored<NodeData>) => void;
   /** Clears the failure away, for the settings to be changed. */
   onDismiss?: () => void;
   onRetry?: () => Promise<unknown> | unknown;
@@ -40,7 +40,7 @@ export function GenerationFailurePanel(props: GenerationFailurePanelProps) {
   const [failure, setFailure] = useState<Failure | null>(null);
   const told = generationFailurePresentation(data);
   const offered = failureActions(data, told);
-  const isReported = typeof data.errorReportedAt === 'number';
+  const isReported = data.errorReportedAt !== undefined;
 
   const run = async (action: 'cancel' | 'retry', work: () => Promise<unknown> | unknown) => {
     if (running) return;
@@ -60,8 +60,8 @@ export function GenerationFailurePanel(props: GenerationFailurePanelProps) {
     const detail = {
       category: 'problem',
       source: 'canvas-generation',
-      status: textOf(data.status) || 'error',
-      reason: textOf(data.errorReason),
+      status: data.status || 'error',
+      reason: data.errorReason ?? '',
     };
     window.dispatchEvent(new CustomEvent('quillion:open-feedback', { detail }));
   };

@@ -2,10 +2,11 @@
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { canReturnToModelPreparationEditing } from '../../../config/contracts/comfy/model-node-failure.ts';
 import { type Failure, failureOf, isFailure } from '../../../config/contracts/failure.ts';
-import { isObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { textOf } from '../../../config/contracts/json-values.ts';
 import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { FINISHED, type NodePatch, restingStatus } from '../../media-generation/failures/failed-node.ts';
 import {
   hasPendingCloudTask,
@@ -13,8 +14,6 @@ import {
   isOutdatedResult,
   isTerminalEngineFailure,
 } from '../../media-generation/failures/node-failure.ts';
-
-type Data = Record<string, unknown>;
 
 export interface GenerationFailurePresentation {
   variant: 'cancelled' | 'failed' | 'recoverable' | 'uncertain' | 'concurrency';
@@ -24,10 +23,10 @@ export interface GenerationFailurePresentation {
 
 const MEMORY_COMPILE_ERROR = /aimdo memory compile error/i;
 
-export function generationFailurePresentation(data: Data): GenerationFailurePresentation {
-  const message = textOf(data.errorMessage) || textOf(data.errorReason);
-  const status = textOf(data.status) || 'error';
-  const failure = objectOf(data.generationFailure);
+export function generationFailurePresentation(data: NodeData): GenerationFailurePresentation {
+  const message = data.errorMessage || data.errorReason;
+  const status = data.status || 'error';
+  const failure = data.generationFailure ?? {};
   if (failure.status === 'cancelled') {
     return told('cancelled', '已取消', '原素材和设置已保留，可以再次主动生成。');
   }
@@ -38,7 +37,7 @@ export function generationFailurePresentation(data: Data): GenerationFailurePres
     return told('recoverable', '云端任务待核对', '任务记录已保留，可查询原任务结果。');
   }
   if (isTerminalEngineFailure(data)) {
-    const exception = textOf(objectOf(failure.failure).exceptionMessage);
+    const exception = textOf(failure.failure?.exceptionMessage);
     const description = MEMORY_COMPILE_ERROR.test(exception)
       ? '推理引擎在采样阶段编译显存分配失败。未生成成品，原素材和设置已保留。'
       : '这次生成已结束，未生成成品。原素材和设置已保留。';
@@ -49,15 +48,14 @@ export function generationFailurePresentation(data: Data): GenerationFailurePres
     return told('uncertain', '生成结果待确认', description);
   }
   if (failure.nodeFailure) {
-    const { code } = objectOf(failure.nodeFailure);
-    const reason = isFailure(failure.reason) ? failure.reason : failureOf(textOf(code));
-    return told('recoverable', '任务待处理', hasMessage(reason) ? reason : failureOf(message));
+    const reason = isFailure(failure.reason) ? failure.reason : failureOf(failure.nodeFailure.code ?? '');
+    return told('recoverable', '任务待处理', hasMessage(reason) ? reason : failureOf(message ?? ''));
   }
   if (status === 'recoverable_error') {
     return told('recoverable', '生成暂时中断', '任务凭据仍然保留，可以等待恢复或取消本次生成。');
   }
   if (data.errorReason === 'concurrency_limit') {
-    const reason = textOf(data.errorMessage);
+    const { errorMessage: reason } = data;
     const description = reason ? failureOf(reason) : '请稍后使用原参数重试。';
     return told('concurrency', '同时生成数量已达上限', description);
   }
@@ -77,7 +75,7 @@ export interface FailureActions {
   report: boolean;
 }
 
-export function failureActions(data: Data, { variant }: GenerationFailurePresentation): FailureActions {
+export function failureActions(data: NodeData, { variant }: GenerationFailurePresentation): FailureActions {
   const returnToEditing = canReturnToModelPreparationEditing(data);
   const mustCheck = isOutcomeUnknown(data) || hasPendingCloudTask(data) || isOutdatedResult(data);
   return {
@@ -92,7 +90,7 @@ export function failureActions(data: Data, { variant }: GenerationFailurePresent
   };
 }
 
-export const wasCancelled = (data: Data): boolean => objectOf(data.generationFailure).status === 'cancelled';
+export const wasCancelled = (data: NodeData): boolean => data.generationFailure?.status === 'cancelled';
 
 /** What the card has to say of a tool that ended. Who cancelled it knows that. */
 export function toolFailure(error: unknown): Failure | null {
@@ -103,8 +101,8 @@ export function toolFailure(error: unknown): Failure | null {
 const FAILED_STATUS = ['error', 'failed', 'recoverable_error', 'status_unknown'];
 
 /** A generation of the node ended without a result, and something can still be done about it. */
-export const holdsGenerationFailure = (data: Data): boolean =>
-  !wasCancelled(data) && (isObject(data.generationFailure) || FAILED_STATUS.includes(textOf(data.status)));
+export const holdsGenerationFailure = (data: NodeData): boolean =>
+  !wasCancelled(data) && (data.generationFailure !== undefined || FAILED_STATUS.includes(data.status ?? ''));
 
 /** For a user who has done with the failure: nothing of it stays in sight, and the node can be made anew. */
 export const withoutFailure = (node: CanvasNode): NodePatch => ({

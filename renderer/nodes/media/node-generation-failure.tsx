@@ -1,5 +1,5 @@
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import { cancelComfyRun } from '../../media-generation/operations/cancel-operation.ts';
 import { withoutFailure } from './generation-failure.ts';
@@ -10,9 +10,9 @@ export function NodeGenerationFailure({ node }: { node: CanvasNode }) {
   const { editing, host, locked } = useCanvasCards();
   const { update, remove } = useNodeEdits(node.id);
   const { onGenerateMedia } = host;
-  const { data } = node;
+  const data = dataOf(node);
   const { projectId, canvasId } = editing;
-  const runId = textOf(objectOf(data.generationFailure).runId);
+  const runId = data.generationFailure?.runId ?? '';
   const cancel = async () => {
     await cancelComfyRun({ projectId, canvasId }, runId);
     update({ ...withoutFailure(node), generationFailure: { status: 'cancelled' } });

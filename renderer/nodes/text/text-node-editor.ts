@@ -39,7 +39,7 @@ export interface TextNodeCard {
   projectId: string;
   node: CanvasNode;
   readOnly: boolean;
-  onUpdate(patch: Record<string, unknown>): void;
+  onUpdate(patch: Stored<NodeData>): void;
   /** A save took the place of words that somebody else had stored and that the card never heard of. */
   onReplaced?(text: string): void;
   documents(): NodeTextDocuments | undefined;

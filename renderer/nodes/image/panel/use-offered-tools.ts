@@ -12,7 +12,7 @@ import { type OfferedTools, offeredImageTools, TOOLS_AT_ONCE } from './offered-t
 export function useOfferedTools(node: CanvasNode): OfferedTools {
   const { editing } = useCanvasCards();
   const [offered, setOffered] = useState(TOOLS_AT_ONCE);
-  const { mediaRoute, mediaProductSelection, imageActionProducts } = node.data;
+  const { mediaRoute, mediaProductSelection, imageActionProducts } = dataOf(node);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only these decide about the model
   useEffect(() => {
     let isWanted = true;
