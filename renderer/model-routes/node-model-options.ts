@@ -12,7 +12,7 @@ import type { Said } from '../../config/contracts/messages/message-table.ts';
 import { completeMediaRoute, type MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import type { ProductMode } from '../../config/contracts/models/model-product.ts';
 import type { ModelProductSelection } from '../../config/contracts/models/product-selection.ts';
-import { dataOf, type NodeData } from '../../config/contracts/node-data/node-data.ts';
+import { dataOf, type NodeData, type Stored } from '../../config/contracts/node-data/node-data.ts';
 import type { ConnectedMediaReference } from '../media/connected-media-inputs.ts';
 import { modelSwitchParameterPatch } from '../media-actions/products/model-switch.ts';
 import {
@@ -41,7 +41,7 @@ export interface ModelOptionSummary {
 export interface ModelChoice {
   selected: GenerationModelOption;
   /** Of the node's data. */
-  patch: Record<string, unknown>;
+  patch: Stored<NodeData>;
 }
 
 const OF_THE_PROJECT: Readonly<Record<CloudMediaKind, string>> = {
@@ -139,7 +139,7 @@ function patchFor(
   previous: NodeModelProduct | undefined,
   selected: GenerationModelOption,
   references: readonly ConnectedMediaReference[],
-): Record<string, unknown> {
+): Stored<NodeData> {
   const { id: modelId, providerId, category: kind, workflowApi, product } = selected;
   const data = dataOf(node);
   const selection = product && selectionFor(product, data, references);

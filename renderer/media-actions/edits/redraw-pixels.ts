@@ -11,7 +11,7 @@ import { mediaActionSpec } from '../../../config/contracts/media/media-actions.t
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { modelProductBaseTemplate } from '../../../config/contracts/models/template-binding.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { nodeMediaReference } from '../../media/connected-media-inputs.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { productMode } from '../products/product-selection.ts';
@@ -32,7 +32,7 @@ export function imageActionPixelPatch(
   actionId: string,
   isRegistered: boolean,
   intent: JsonObject = {},
-): JsonObject {
+): Stored<NodeData> {
   if (mediaActionSpec(actionId)?.size !== 'source') return {};
   const open = ['width', 'height'].filter((side) => intent[side] === undefined);
   if (isRegistered) return Object.fromEntries(open.map((side) => [side, undefined]));

@@ -5,7 +5,7 @@ import type { MediaRoute } from '../../../config/contracts/models/media-routes.t
 import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import { controlsOfMode, isSelectable } from '../../../config/contracts/models/parameter-intent.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
-import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 
 export type NextRoute = Pick<MediaRoute, 'providerId' | 'modelId' | 'workflowApi'> & {
@@ -93,7 +93,7 @@ export function modelSwitchParameterPatch(
   selection: ModelProductSelection | undefined,
   route: NextRoute,
   data: NodeData,
-): Record<string, unknown> {
+): Stored<NodeData> {
   const fields = [previous, next]
     .flatMap((product) => (product ? allControls(product) : []))
     .map(({ nodeField }) => nodeField)

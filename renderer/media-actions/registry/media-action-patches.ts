@@ -5,9 +5,10 @@ import {
   mediaActionSpec,
   requireMediaAction,
 } from '../../../config/contracts/media/media-actions.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { mediaActionInstruction } from './media-action-instruction.ts';
 
-export function mediaActionNodePatch(actionId: string, settings?: JsonObject): JsonObject {
+export function mediaActionNodePatch(actionId: string, settings?: JsonObject): Stored<NodeData> {
   const action = requireMediaAction(actionId);
   const { operation, kind, size, reshapes } = action;
   const editorSettings = kind === 'audio' ? soundSettings(action, settings) : undefined;
@@ -37,9 +38,9 @@ function soundSettings(
 /** Choosing the tool that is open closes it, and so does choosing none. */
 export function mediaEditorToolPatch(
   kind: string,
-  { editorTool }: Readonly<Record<string, unknown>>,
+  { editorTool }: Pick<Stored<NodeData>, 'editorTool'>,
   tool?: string,
-): JsonObject {
+): Stored<NodeData> {
   const spec = mediaActionSpec(`${kind}.${tool ?? editorTool}`);
   return {
     editorTool: tool === editorTool ? undefined : tool,
