@@ -20,6 +20,7 @@ export interface ClipOfRun {
 export interface MediaGenerationRequest {
   projectId: string;
   canvasId?: string;
+  /** For this run its data also says what is connected to it. */
   node: CanvasNode;
   kind: CloudMediaKind;
   operation: GenerationOperation;

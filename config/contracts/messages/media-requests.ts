@@ -30,6 +30,22 @@ export const MEDIA_REQUEST_MESSAGES: MessageTable = {
     '当前素材的调色结果尚未确认，后续调色已停止；请查看原任务。',
     'It is not certain yet what became of this one. No more colours were matched.',
   ],
+  node_project_missing: ['请先选择项目', 'Choose a project first.'],
+  node_canvas_not_ready: ['画布尚未准备好', 'The canvas is not ready yet.'],
+  node_canvas_switched: ['画布已切换，请重新读取', 'Another canvas is open now. Read the settings again.'],
+  node_parameters_expired: ['节点参数已过期，请重新读取', 'These settings are too old. Read them again.'],
+  node_parameters_changed: [
+    '节点或模型已更改，请重新读取参数',
+    'The node or its model has changed. Read the settings again.',
+  ],
+  node_model_gone: [
+    '所选执行模型已不可用，请重新读取参数。',
+    'The chosen model is gone. Read the settings again.',
+  ],
+  node_recording_gone: [
+    '音色库里没有这段参考录音，请重新读取参数。',
+    'This recording is not in the voice library. Read the settings again.',
+  ],
   model_pictures_unsavable: ['工程素材保存服务不可用', 'Pictures can’t be saved here'],
   model_not_previewable: ['当前素材不是可预览的 3D 模型', 'This is no 3D model that can be shown'],
   picture_marks_unsupported: ['图片蒙版动作无效。', 'This picture tool takes no marked area.'],

@@ -68,7 +68,7 @@ export async function prepareEdit(run: NativeActionRun): Promise<PreparedEdit> {
   return { request };
 }
 
-const withSetting = (
+const withNodeData = (
   request: PreparedGenerationRequest,
   change: Stored<NodeData>,
 ): PreparedGenerationRequest => ({ ...request, node: withData(request.node, change) });
@@ -76,7 +76,7 @@ const withSetting = (
 const intentOf = ({ node }: PreparedGenerationRequest): JsonObject => dataOf(node).modelParameterIntent ?? {};
 
 const withSize = (request: PreparedGenerationRequest, { width, height }: Dimensions) =>
-  withSetting(request, { width, height, modelParameterIntent: { ...intentOf(request), width, height } });
+  withNodeData(request, { width, height, modelParameterIntent: { ...intentOf(request), width, height } });
 
 /** A node may keep a product of its own for an action. */
 async function withActionProduct(
@@ -86,7 +86,7 @@ async function withActionProduct(
   const { kind, node } = given;
   const found = await resolveRegisteredActionProduct(backend, kind, actionId, given.route, dataOf(node));
   const request = found?.route
-    ? withSetting(
+    ? withNodeData(
         { ...given, route: found.route },
         { mediaRoute: found.route, mediaProductSelection: found.selection },
       )
@@ -94,7 +94,7 @@ async function withActionProduct(
   if (kind !== 'image') return request;
   const intent = intentOf(request);
   const isRegistered = Boolean(request.route?.productId && dataOf(request.node).mediaProductSelection);
-  const sized = withSetting(request, imageActionPixelPatch(node, actionId, isRegistered, intent));
+  const sized = withNodeData(request, imageActionPixelPatch(node, actionId, isRegistered, intent));
   if (actionId !== 'image.redraw') return sized;
   const size =
     found?.product && found.selection
@@ -141,12 +141,12 @@ async function withStoryboard(
     if (ratio !== undefined) {
       const editorSettings = { ...settings, storyboardRatio: ratio };
       const size = { width: undefined, height: undefined };
-      return withSetting(request, { editorSettings, ...size, aspectRatio: ratio, ratio });
+      return withNodeData(request, { editorSettings, ...size, aspectRatio: ratio, ratio });
     }
   }
   const isTyped =
     settings.storyboardOutputWidth !== undefined || settings.storyboardOutputHeight !== undefined;
-  return isTyped ? withSetting(request, storyboardSheetSize(buildStoryboardPlan(settings))) : request;
+  return isTyped ? withNodeData(request, storyboardSheetSize(buildStoryboardPlan(settings))) : request;
 }
 
 /** A model of a provider may decide the size of its pictures itself. */
@@ -167,5 +167,5 @@ function withOutputSize(request: PreparedGenerationRequest, actionId: string): P
   if (!isOpen || actionId === ENHANCE) return sized;
   const ratio =
     actionId === PANORAMA ? (settings.panoramaAspect ?? '2:1') : (settings.storyboardRatio ?? '16:9');
-  return withSetting(sized, { aspectRatio: ratio, ratio });
+  return withNodeData(sized, { aspectRatio: ratio, ratio });
 }

@@ -4,6 +4,7 @@ import { computeCanvasAuthorityHash } from '../../../config/canvas-model/documen
 import { validateArguments } from '../../../config/contracts/agents/tool-arguments.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import {
   isObject,
   isWholeNumber,
@@ -65,8 +66,7 @@ const KIND_LABELS: Readonly<Record<CloudMediaKind, string>> = {
 const SNAPSHOT_MS = 15 * 60_000;
 const MAX_SNAPSHOTS = 64;
 const NODE_GONE = '节点已删除，请重新选择';
-const EXPIRED = '节点参数已过期，请重新读取';
-const CHANGED = '节点或模型已更改，请重新读取参数';
+const CHANGED = 'node_parameters_changed';
 
 const titleOf = (node: CanvasNode): string => dataOf(node).title ?? '';
 
@@ -147,14 +147,14 @@ export function createNodeParameterConfiguration({
     async apply(base: string, values: JsonObject, snapshotId: string, preview = false) {
       const snapshot = snapshots.get(snapshotId);
       if (!snapshot || now() - snapshot.createdAt >= SNAPSHOT_MS || snapshot.base !== base) {
-        throw new Error(EXPIRED);
+        throw failure('node_parameters_expired');
       }
       const { ask, node, configuration } = await readNode(base, snapshot.context);
       const isSame =
         fingerprintOf(node) === snapshot.fingerprint &&
         configurationModelIdentity(configuration) === snapshot.modelIdentity &&
         configuration.authorityDigest === snapshot.info.authorityDigest;
-      if (!isSame) throw new Error(CHANGED);
+      if (!isSame) throw failure(CHANGED);
       validateArguments(schemaFor(configuration), { ...configuration.value, ...values }, 'parameters');
       const voices = values.referenceVoiceId ? await readVoiceLibrary(ask) : [];
       const nodeData = writtenNodeData(node.data, configuration, values, voices);
@@ -173,7 +173,7 @@ export function createNodeParameterConfiguration({
         ),
       );
       if (answer.ok !== true)
-        throw new Error(answer.error === 'revision_conflict' ? CHANGED : textOf(answer.error));
+        throw answer.error === 'revision_conflict' ? failure(CHANGED) : new Error(textOf(answer.error));
       snapshots.delete(snapshotId);
       return { nodeData, revision: answer.revision };
     },
@@ -193,15 +193,15 @@ function projectsOf(answer: unknown) {
 
 async function readConfigurationCanvas(ask: Ask, place: ConfigurationPlace): Promise<OpenCanvas> {
   const { projectId } = place;
-  if (!projectId) throw new Error('请先选择项目');
+  if (!projectId) throw failure('node_project_missing');
   const list = objectOf(await ask(`/api/projects/${encodeURIComponent(projectId)}/canvases`));
   const canvasId = place.canvasId || textOf(list.currentCanvasId) || projectId;
   const query = `projectId=${encodeURIComponent(projectId)}&canvasId=${encodeURIComponent(canvasId)}`;
   const answer = objectOf(await ask(`/api/canvas?${query}`));
   const { document, revision } = answer;
-  if (!isObject(document) || !isWholeNumber(revision)) throw new Error('画布尚未准备好');
+  if (!isObject(document) || !isWholeNumber(revision)) throw failure('node_canvas_not_ready');
   const { canonicalCanvasId } = document;
-  if (canonicalCanvasId && canonicalCanvasId !== canvasId) throw new Error('画布已切换，请重新读取');
+  if (canonicalCanvasId && canonicalCanvasId !== canvasId) throw failure('node_canvas_switched');
   const listed = listOf(list.canvases)
     .map(objectOf)
     .find((canvas) => canvas.canvasId === canvasId);

@@ -1,4 +1,5 @@
 // What new settings change in the data of a node. Where the card of the node writes the same, both write it alike.
+import { failure } from '../../../config/contracts/failure.ts';
 import { equalJson, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
 import type { ControlValue, ModelControl } from '../../../config/contracts/models/model-controls.ts';
@@ -63,7 +64,7 @@ function routeOf({ audioModelOptions = [] }: NodeParameterConfiguration, model: 
   const option = audioModelOptions.find(
     ({ id, providerId }) => id === model.modelId && providerId === model.providerId,
   );
-  if (!option) throw new Error('所选执行模型已不可用，请重新读取参数。');
+  if (!option) throw failure('node_model_gone');
   return { mediaRoute: mediaRouteFromOption(option) };
 }
 
@@ -72,7 +73,7 @@ function recordingOf(id: string, voices: readonly VoiceLibraryEntry[]): JsonObje
   const nothing = { speakerVoice: '', speakerVoicePath: undefined, speakerVoiceText: undefined };
   if (id === '') return nothing;
   const voice = voices.find((entry) => entry.id === id) as (VoiceLibraryEntry & JsonObject) | undefined;
-  if (!voice) throw new Error('音色库里没有这段参考录音，请重新读取参数。');
+  if (!voice) throw failure('node_recording_gone');
   return {
     ...nothing,
     voiceGenerationMode: 'clone',
