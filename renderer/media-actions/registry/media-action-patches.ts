@@ -36,11 +36,7 @@ function soundSettings(
 }
 
 /** Choosing the tool that is open closes it, and so does choosing none. */
-export function mediaEditorToolPatch(
-  kind: string,
-  { editorTool }: Pick<Stored<NodeData>, 'editorTool'>,
-  tool?: string,
-): Stored<NodeData> {
+export function mediaEditorToolPatch(kind: string, { editorTool }: NodeData, tool?: string): NodeData {
   const spec = mediaActionSpec(`${kind}.${tool ?? editorTool}`);
   return {
     editorTool: tool === editorTool ? undefined : tool,
