@@ -136,6 +136,8 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   film_crop_too_small: '裁切选区过小或越界。',
   film_repair_processor_missing: '视频局部合成处理环境不可用；模型结果已保留。',
   sound_not_saved: '音频尚未写入项目。',
+  tracking_setting_unknown: '{label}包含无效设置。',
+  tracking_value_out_of_range: '{label}超出允许范围。',
   storyboard_grid_count_invalid: '分镜行列数须为 1 至 {maximum} 的整数。',
   workflow_control_out_of_range: '{label}不在当前工作流支持的范围内。',
 };

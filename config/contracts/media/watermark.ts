@@ -1,4 +1,5 @@
 // Where a watermark stands, in pixels of the picture or video: the preview and the result take it from here.
+import { failure } from '../failure.ts';
 import type { JsonObject } from '../json-values.ts';
 import type { Size } from './image-crop.ts';
 
@@ -73,7 +74,7 @@ export function mediaWatermarkPlacement(
   kind: 'image' | 'video' = 'video',
 ): WatermarkPlacement {
   if (![width, height].every((side) => Number.isSafeInteger(side) && side > 0)) {
-    throw new Error('水印源素材尺寸无效。');
+    throw failure('watermark_source_size_invalid');
   }
   const padding = numberWithin(settings.watermarkPadding, 28, 0, 400);
   const [alignX, alignY, alignment] =
@@ -100,7 +101,7 @@ function freePlace({ watermarkX: x, watermarkY: y }: JsonObject): { x: number; y
   const isPercentage = (value: unknown): value is number =>
     typeof value === 'number' && value >= 0 && value <= 100;
   if (isPercentage(x) && isPercentage(y)) return { x, y };
-  throw new Error('请同时设置 0 至 100 范围内的水印水平和垂直位置。');
+  throw failure('watermark_place_invalid');
 }
 
 function anchored(align: number, length: number, padding: number): number {

@@ -23,6 +23,90 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
     '绘图动画导出需要本地 CPU Python（Pillow）、中文字体和 FFmpeg，请检查处理环境。',
     'This needs FFmpeg, a Python with Pillow and a font. Name them in FABRIO_DRAWING_PYTHON and FABRIO_DRAWING_FONT.',
   ],
+  tracking_plan_given_twice: [
+    '跟踪方案只能选择内联设置或已注册方案资产，不能同时指定。',
+    'Choose tracking settings or a file with them, not both.',
+  ],
+  tracking_plan_file_required: [
+    '请选择当前项目中的跟踪方案 JSON 资产。',
+    'Choose a file of this project with tracking settings.',
+  ],
+  tracking_targets_invalid: ['请设置 1 至 10 个独立跟踪对象。', 'Follow 1 to 10 objects.'],
+  tracking_plan_too_large: [
+    '跟踪设置过大，请减少校正关键帧。',
+    'There are too many corrections. Remove some.',
+  ],
+  tracking_source_digest_invalid: [
+    '原视频身份无效。',
+    'The settings don’t say properly for which film they are.',
+  ],
+  tracking_loss_policy_unknown: ['跟踪丢失处理方式无效。', 'Choose what happens where an object is lost.'],
+  tracking_occluder_unknown: [
+    '前景遮挡引用了不存在的对象。',
+    'An object that should stand in front is gone.',
+  ],
+  tracking_changes_nothing: [
+    '请添加局部效果或启用防抖/主体跟随，不会复制原视频冒充处理。',
+    'Add an effect, or let the picture follow the object. So far nothing would change.',
+  ],
+  tracking_target_id_invalid: [
+    '跟踪对象身份重复或无效。',
+    'Two objects share a name, or one has none that can be used.',
+  ],
+  tracking_mode_unknown: ['请选择固定在画面、点、平面或局部变形方式。', 'Choose how the object is followed.'],
+  tracking_target_unnamed: ['请填写对象名称。', 'Give the object a name.'],
+  tracking_corrections_count_invalid: [
+    '每个对象需设置 1 至 128 个校正关键帧。',
+    'An object can have up to 128 corrections.',
+  ],
+  tracking_start_corners_missing: [
+    '每个跟踪对象都需要起始帧四角；后续可设置隐藏和重新捕获。',
+    'Mark each object in the first picture of the film.',
+  ],
+  tracking_layers_limit: ['每个对象最多支持 8 个局部效果层。', 'An object can have up to 8 effects.'],
+  tracking_corrections_out_of_order: [
+    '校正关键帧时间必须递增且不能重复。',
+    'The corrections follow one another in time.',
+  ],
+  tracking_visibility_invalid: ['对象可见状态无效。', 'Say whether the object is in the picture.'],
+  tracking_corners_required: [
+    '请按左上、右上、右下、左下指定四角。',
+    'Mark the four corners, from the top left onwards.',
+  ],
+  tracking_corner_invalid: ['跟踪四角无效。', 'One of the corners can’t be used.'],
+  tracking_corners_crossed: [
+    '四角必须顺时针排列，且不能交叉或重叠。',
+    'The corners must not cross or lie upon one another.',
+  ],
+  tracking_effect_unknown: ['局部效果类型无效。', 'Choose an effect that there is.'],
+  tracking_effect_switch_invalid: ['效果开关无效。', 'Say whether the effect is on.'],
+  tracking_text_invalid: ['请填写不超过 160 字的贴面文字。', 'Write the text, of at most 160 characters.'],
+  tracking_picture_required: [
+    '图片或 Logo 必须选择当前项目中的图片资产。',
+    'Choose a picture of this project.',
+  ],
+  tracking_colour_invalid: ['请填写有效的十六进制颜色。', 'Choose a colour.'],
+  tracking_effect_area_invalid: ['局部效果范围必须位于对象内。', 'The effect lies within its object.'],
+  tracking_fill_unknown: [
+    '复杂模型修复尚未接入；请选择简单底色或边缘插值修补。',
+    'Fill the place with one colour, or from its edges.',
+  ],
+  tracking_occlusion_invalid: ['前景遮挡关系无效。', 'It can’t be told which object stands in front.'],
+  tracking_strokes_limit: ['蒙版涂抹过多，请清理后重试。', 'Too much is brushed over. Remove some of it.'],
+  tracking_stroke_invalid: ['蒙版笔画无效。', 'What was brushed over can’t be read.'],
+  tracking_motion_target_required: [
+    '请选择用于防抖或跟随的对象。',
+    'Choose the object that the picture follows.',
+  ],
+  tracking_format_unknown: ['重构图画幅无效。', 'Choose a format for the picture.'],
+  tracking_value_out_of_range: [
+    '跟踪设置中有一个值超出范围。',
+    'A value of the tracking settings is out of its range.',
+  ],
+  tracking_setting_unknown: [
+    '跟踪设置包含无效内容。',
+    'The tracking settings hold something that is unknown.',
+  ],
   tracking_recipe_unavailable: [
     '已保存的跟踪方案 JSON 资产不可用或超过 64 KiB。',
     'The saved tracking is gone, or larger than 64 KiB.',

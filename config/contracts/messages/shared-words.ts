@@ -1,16 +1,20 @@
 // The tables of which callers get the same words as people who read Chinese.
 import { DIALOGUE_WORK_MESSAGES } from './dialogue-work.ts';
 import { FILM_TOOL_MESSAGES } from './film-tools.ts';
+import { MEDIA_EDIT_MESSAGES } from './media-edits.ts';
 import { MEDIA_REQUEST_MESSAGES } from './media-requests.ts';
 import type { MessageTable } from './message-table.ts';
 import { MODEL_PICTURE_MESSAGES } from './model-pictures.ts';
 import { PICTURE_RESULT_MESSAGES } from './picture-results.ts';
 import { SOUND_MAKING_MESSAGES } from './sound-making.ts';
+import { STORYBOARD_MESSAGES } from './storyboards.ts';
 import { SUBTITLE_TOOL_MESSAGES } from './subtitle-tools.ts';
 
 export const SHARED_WORDS: readonly MessageTable[] = [
   DIALOGUE_WORK_MESSAGES,
   FILM_TOOL_MESSAGES,
+  MEDIA_EDIT_MESSAGES,
+  STORYBOARD_MESSAGES,
   MEDIA_REQUEST_MESSAGES,
   MODEL_PICTURE_MESSAGES,
   PICTURE_RESULT_MESSAGES,

@@ -132,8 +132,6 @@ export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   '请先保存图片到当前工程。': 'Save a picture in this project first.',
   '图片直接作为图像模型的参考输入；手绘分镜由 Agent 绘制可编辑笔画。':
     'The model takes the picture as its reference. Drawn storyboards are made by the agent, in strokes that can be edited.',
-  请先打开工程再选择分镜来源: 'Open a project before you choose the source of the storyboard',
-  '分镜来源已变化，请重新选择工程素材': 'The source of the storyboard has changed. Choose it again.',
   单格比例: 'Shape of a cell',
   整图比例: 'Shape of the sheet',
   列: 'Columns',
@@ -195,7 +193,6 @@ export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
 
   换装: 'other clothes',
   姿势调整: 'other pose',
-  '当前图片或模型已变化，请重新打开工具。': 'The picture or the model has changed. Open the tool again.',
   主体: 'Subject',
   主体画笔: 'Brush for the subject',
   拆分方式: 'How to take it apart',

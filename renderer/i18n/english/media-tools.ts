@@ -163,8 +163,6 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
     'The linked subtitles can’t be read. Check the times and texts of their file.',
   '关联字幕文件暂时无法读取，请重新链接字幕。':
     'The file of the linked subtitles can’t be read. Link them again.',
-  '字幕视频导出暂时不可用，请重新打开工程。':
-    'Films can’t be exported with subtitles at the moment. Open the project again.',
   '字幕视频正在导出，请完成后再退出。': 'A film is being exported with its subtitles. Wait until it is done.',
 
   'After Effects（中文界面）· 四角关键帧': 'After Effects (Chinese) · corner pins',
@@ -190,5 +188,4 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   不使用视频原声: 'Its sound is not used',
   原声: 'Sound',
   画面用途: 'What the picture is for',
-  '请先等原视频读取完成。': 'Wait until the film has been read.',
 };

@@ -23,11 +23,6 @@ export const PREVIEWS_ENGLISH: Readonly<Record<string, string>> = {
   四视角图片已存入工程: 'The four sides are in the project',
   分镜图片已存入工程: 'The storyboard is in the project',
   已打开相同计划的现有分镜: 'This plan has its storyboard already',
-  多视角图片保存失败: 'The picture was not saved',
-  '工程身份已变化，请重新打开模型': 'Another project is open now. Open the model again.',
-  无法导出多视角图片: 'The picture can’t be made',
-  '多视角 PNG 超过工程导入上限，请缩小整图尺寸':
-    'The picture is too large for the project. Make the sheet smaller.',
   右侧: 'Right',
   左侧: 'Left',
   分镜: 'Storyboard',

@@ -83,11 +83,7 @@ export const SOUNDS_ENGLISH: Readonly<Record<string, string>> = {
   背景音乐: 'Background music',
   模型目录服务不可用: 'The list of models is not available',
   '请选择参考录音或 RVC 音色，再转换原音频。': 'Choose a recording or an RVC voice for the new sound.',
-  '换声需要真实的原音频资产。': 'Only a node with a sound can get another voice.',
-  '当前模型或音色未声明支持原音频换音色。文本配音请在无资产音频节点中选择音色并输入文本生成。':
-    'This model can’t give a recording another voice. To have a text spoken, use an empty audio node.',
   '当前换声服务不可用。': 'Voices can’t be changed now.',
-  '当前模型未声明支持换声或按原文重新合成。': 'This model can’t change a voice.',
   剪辑: 'Cut',
   剪辑音频: 'Cut the sound',
   '这里只能剪辑 15 分钟以内的音频。': 'Only sounds of up to 15 minutes can be cut here.',

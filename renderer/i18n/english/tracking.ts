@@ -24,7 +24,6 @@ export const TRACKING_ENGLISH: Readonly<Record<string, string>> = {
   按边缘补全: 'Filled in from the edges',
   填充底色: 'One colour',
   选择图片: 'Choose a picture',
-  '请选择 32 MB 以内的 PNG、JPEG 或 WebP 图片。': 'Choose a PNG, JPEG or WebP picture of at most 32 MB.',
 
   重构图: 'Framing',
   画面保持原样: 'The picture stays as it is',
@@ -32,12 +31,4 @@ export const TRACKING_ENGLISH: Readonly<Record<string, string>> = {
   画面跟随此对象: 'The picture follows it',
   原画幅: 'Format of the film',
   '跟丢时隐藏效果，继续处理': 'Where it is lost, go on without the effects',
-
-  '请填写对象名称。': 'Give the object a name.',
-  '请填写不超过 160 字的贴面文字。': 'Write the text, of at most 160 characters.',
-  '图片或 Logo 必须选择当前项目中的图片资产。': 'Choose a picture of this project.',
-  '请添加局部效果或启用防抖/主体跟随，不会复制原视频冒充处理。':
-    'Add an effect, or let the picture follow the object. So far nothing would change.',
-  '跟踪设置过大，请减少校正关键帧。': 'There are too many corrections. Remove some.',
-  '每个对象需设置 1 至 128 个校正关键帧。': 'An object can have up to 128 corrections.',
 };

@@ -22,43 +22,15 @@ export const WORKFLOWS_ENGLISH: Readonly<Record<string, string>> = {
   采样步数: 'Steps',
   提示词引导强度: 'Prompt strength',
   投影目标: 'Projection',
-  '当前工作流没有源图投影控制，请选择已准备好的 ERP 全景方式。':
-    'This workflow can’t project the picture. Choose a prepared panorama instead.',
-  '等距柱状全景必须使用 2:1 的完整输出尺寸。': 'Such a panorama is twice as wide as it is high.',
   '当前工作流尚未确认这些模型参数，请刷新参数菜单后重试。':
     'The workflow doesn’t know these settings. Read its settings again, then retry.',
   '当前模型参数无效。': 'These settings don’t fit the model.',
-  '当前工作流无法提供此画幅，请修改比例或像素尺寸。':
-    'The workflow can’t make this shape. Choose another ratio or size.',
-  '请选择有效的画幅比例。': 'Choose a ratio.',
   '所选节点没有这个输入端口。': 'The node has no such input.',
-  '请选择有效的分镜画幅。': 'Choose a ratio for the storyboard.',
-  '请选择有效的分镜单格比例。': 'Choose a ratio for the cells.',
-  '分镜单格宽度须在 64 至 4096 像素之间': 'A cell is 64 to 4096 pixels wide',
-  分镜输出宽高与整图画幅不一致: 'Width and height don’t fit the ratio of the storyboard',
-  分镜输出宽高必须是行列数的正整数倍: 'Width and height are multiples of the columns and rows',
-  请同时设置分镜输出宽高: 'Set both width and height of the storyboard',
-  '分镜机位角度超出设置范围。': 'The camera can’t turn that far.',
-  '分镜计划缺少镜头，请完善各格设置。': 'Some cells have no shot yet.',
-  '分镜镜头不在当前布局中。': 'There is no such cell.',
-  '分镜镜头位置重复。': 'Two shots share a cell.',
-  '分镜镜头设置无效。': 'The settings of this shot are damaged.',
-  '分镜镜头说明无效或过长。': 'The description of the shot is too long.',
   按本格的景别与机位拍摄: 'as framing and camera of this cell say',
-  '请为每个分镜格设置镜头。': 'Give each cell a shot.',
-  '请选择有效的分镜景别。': 'Choose a framing.',
-  '镜头计划说明过长，请精简各格描述。': 'The descriptions are too long together. Shorten them.',
-  分镜来源必须是当前工程中已保存的素材: 'A storyboard starts from something kept in this project',
-  '分镜计划未绑定当前 3D 模型': 'The storyboard doesn’t use this 3D model',
-  '分镜计划绑定的 3D 模型与当前预览不一致': 'The storyboard uses another 3D model than the one shown',
   '手绘分镜请由 Agent 在手绘节点绘制；图片分镜请重新选择图片。原计划已保留。':
     'Sketched storyboards are drawn by the agent on the sketch. For this one choose a picture. The plan is kept.',
-  '该 3D 模型没有来自所选图片或手绘静帧的来源记录': 'This 3D model was not made from the chosen picture',
   '该分镜计划仍绑定 3D 素材，请重新选择图片；原计划已保留。':
     'The storyboard still uses a 3D model. Choose a picture; the plan is kept.',
-  该工程素材不能作为分镜来源: 'A storyboard can’t start from this',
-  '请选择图片、3D 模型或手绘草图作为分镜来源': 'Choose a picture, a 3D model or a sketch for the storyboard',
-  '选中的分镜几何素材不是 3D 模型': 'What was chosen is no 3D model',
   '暂未取得所选模型的参数定义。可重新读取；已填参数和素材会保留。':
     'The settings of this model aren’t known yet. Read them again; what you entered is kept.',
   '此模型需要适配参数。请明确选择模型或点击重试自动适配。':

@@ -2,6 +2,7 @@
 // has happened is looked up, never tried out.
 import type { AssetsImported } from '../../../config/contracts/asset-operations.ts';
 import type { Point, Size } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { isCount, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { MAX_UPLOAD_BYTES } from '../../../config/contracts/limits.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
@@ -25,9 +26,9 @@ export interface ModelPicture {
 
 export async function pngOf(sheet: HTMLCanvasElement, name: string): Promise<File> {
   const picture = await new Promise<Blob | null>((resolve) => sheet.toBlob(resolve, 'image/png'));
-  if (!picture) throw new Error('无法导出多视角图片');
+  if (!picture) throw failure('model_picture_not_made');
   if (picture.size === 0 || picture.size > MAX_UPLOAD_BYTES) {
-    throw new Error('多视角 PNG 超过工程导入上限，请缩小整图尺寸');
+    throw failure('model_picture_too_large');
   }
   return new File([picture], name, { type: 'image/png' });
 }
@@ -50,13 +51,13 @@ export async function importModelPicture(
     const { projectId: named, revision: expectedRevision } = objectOf(
       await projectDiagnostics!({ projectId }),
     );
-    if (named !== projectId || !isCount(expectedRevision)) throw new Error('工程身份已变化，请重新打开模型');
+    if (named !== projectId || !isCount(expectedRevision)) throw failure('model_picture_project_changed');
     const basis = { projectId, expectedRevision };
     return (await (projectImportAssetsBytes
       ? projectImportAssetsBytes({ ...basis, items: [{ ...known, name: file.name, dataBase64 }] })
       : projectImportWebFiles!({ ...basis, items: [{ ...known, file }] }))) as Answer;
   });
-  if (!answer?.ok || answer.projectId !== projectId) throw new Error('多视角图片保存失败');
+  if (!answer?.ok || answer.projectId !== projectId) throw failure('model_picture_not_saved');
   const [placed] = answer.placements ?? answer.committed ?? [];
   return {
     assetId: placed?.assetId ?? item.assetId,

@@ -1,6 +1,7 @@
 // Draws a 3D model out of sight, for its pictures only.
 import { MathUtils, Vector3 } from 'three';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import {
   createRenderer,
   disposeRenderer,
@@ -49,7 +50,7 @@ export async function photographModel(request: PhotographRequest): Promise<HTMLC
 async function photograph(request: PhotographRequest): Promise<HTMLCanvasElement> {
   const { bytes, name, mimeType, plan, view, dimensions } = request;
   const format = modelFormatOf(bytes, name, mimeType);
-  if (!format) throw new Error('支持 GLB、内嵌 glTF、OBJ 和 STL 模型');
+  if (!format) throw failure('model_format_unsupported');
   const model = await parseModelBytes(bytes, format);
   const { scene, camera, center, radius, bounds } = createModelScene(model, view.modelRotationDegrees);
   const renderer = createRenderer();

@@ -34,7 +34,7 @@ export function storyboardGridLayout(settings: StoryboardSettings = {}): Storybo
   const ratio = cellRatio ?? settings.storyboardRatio ?? defaultRatio;
   const sides = sidesOfRatio(ratio);
   if (!sides || !Number.isFinite(sides.across) || !Number.isFinite(sides.down)) {
-    throw new Error('请选择有效的分镜画幅。');
+    throw failure('storyboard_ratio_invalid');
   }
   if (cellRatio === undefined || cellRatio === null) return { columns, rows, ratio: textOf(ratio) };
   const scale = 10 ** Math.max(...textOf(ratio).split(':').map(decimals));
@@ -42,7 +42,7 @@ export function storyboardGridLayout(settings: StoryboardSettings = {}): Storybo
     Math.round(sides.across * scale) * columns,
     Math.round(sides.down * scale) * rows,
   );
-  if (!sheetRatio) throw new Error('请选择有效的分镜单格比例。');
+  if (!sheetRatio) throw failure('storyboard_cell_ratio_invalid');
   return { columns, rows, ratio: sheetRatio, cellRatio: textOf(cellRatio) };
 }
 

@@ -1,4 +1,5 @@
 // The sheet of a storyboard in pixels, with the camera of each cell.
+import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, isWholeNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
 import {
@@ -35,14 +36,14 @@ export function buildStoryboardPlan(settings: StoryboardSettings): StoryboardPla
   const sheet = sheetSize(settings, columns, rows);
   const cellWidth = settings.storyboardCellWidth ?? USUAL_CELL_WIDTH;
   if (!isWhole(cellWidth) || cellWidth < NARROWEST_CELL || cellWidth > WIDEST_CELL) {
-    throw new Error('分镜单格宽度须在 64 至 4096 像素之间');
+    throw failure('storyboard_cell_width_invalid');
   }
   const width = sheet ? sheet.width / columns : cellWidth;
   const height = sheet
     ? sheet.height / rows
     : Math.max(1, Math.round((width * columns * down) / across / rows));
   if (Math.abs((width * columns) / (height * rows) - across / down) > RATIO_TOLERANCE) {
-    throw new Error('分镜输出宽高与整图画幅不一致');
+    throw failure('storyboard_size_off_ratio');
   }
   const cameras = shots.map(({ angle, ...shot }, index) => ({
     ...shot,
@@ -103,10 +104,10 @@ function isSound(settings: JsonObject): boolean {
 
 function sheetSize(settings: StoryboardSettings, columns: number, rows: number) {
   const { storyboardOutputWidth: width, storyboardOutputHeight: height } = settings;
-  if ((width === undefined) !== (height === undefined)) throw new Error('请同时设置分镜输出宽高');
+  if ((width === undefined) !== (height === undefined)) throw failure('storyboard_size_incomplete');
   if (width === undefined) return undefined;
   const fits = isWhole(width) && isWhole(height) && width % columns === 0 && height % rows === 0;
-  if (!fits || width < 1 || height < 1) throw new Error('分镜输出宽高必须是行列数的正整数倍');
+  if (!fits || width < 1 || height < 1) throw failure('storyboard_size_off_grid');
   return { width, height };
 }
 

@@ -1,4 +1,5 @@
 // The shots of a storyboard: one camera with its description for each cell.
+import { failure } from '../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   isObject,
@@ -30,17 +31,17 @@ export interface StoryboardShot {
 const { maximumColumns, maximumRows, shotSizes, planMaximumLength } = storyboardConfiguration;
 
 export function checkStoryboardShot(shot: unknown): StoryboardShot {
-  if (!isObject(shot)) throw new Error('分镜镜头设置无效。');
+  if (!isObject(shot)) throw failure('storyboard_shot_invalid');
   const { descriptionMaximumLength, horizontalRange, verticalRange } = storyboardConfiguration;
   const { description, angle, verticalAngle, shotSize } = shot;
   const row = gridCount(shot.row, maximumRows);
   const column = gridCount(shot.column, maximumColumns);
-  if (!isTextUpTo(description, descriptionMaximumLength)) throw new Error('分镜镜头说明无效或过长。');
+  if (!isTextUpTo(description, descriptionMaximumLength)) throw failure('storyboard_shot_words_too_long');
   if (!isWithin(horizontalRange, angle) || !isWithin(verticalRange, verticalAngle)) {
-    throw new Error('分镜机位角度超出设置范围。');
+    throw failure('storyboard_shot_angle_invalid');
   }
   const size = shotSizes.find(({ value }) => value === shotSize);
-  if (!size) throw new Error('请选择有效的分镜景别。');
+  if (!size) throw failure('storyboard_shot_size_unknown');
   return { row, column, description, angle, verticalAngle, shotSize: size.value };
 }
 
@@ -49,11 +50,11 @@ const isWithin = ([lowest = 0, highest = 0]: readonly number[], value: unknown):
 
 export function checkStoryboardShots(shots: unknown): StoryboardShot[] {
   if (!Array.isArray(shots) || shots.length < 1 || shots.length > maximumRows * maximumColumns) {
-    throw new Error('请为每个分镜格设置镜头。');
+    throw failure('storyboard_shots_incomplete');
   }
   const checked = shots.map(checkStoryboardShot);
   if (new Set(checked.map(({ row, column }) => `${row}:${column}`)).size !== checked.length) {
-    throw new Error('分镜镜头位置重复。');
+    throw failure('storyboard_shots_overlap');
   }
   return checked;
 }
@@ -69,11 +70,11 @@ export function storyboardShotPlan(settings: StoryboardSettings): StoryboardShot
   const stored = storedShots(settings);
   const shots = cellsOf(storyboardGridLayout(settings)).map(({ row, column }, index) => {
     const shot = stored ? shotAt(stored, row, column) : suggestedStoryboardShot(index, row, column);
-    if (!shot) throw new Error('分镜计划缺少镜头，请完善各格设置。');
+    if (!shot) throw failure('storyboard_shots_missing');
     return shot;
   });
   const length = shots.reduce((sum, { description }) => sum + description.length, 0);
-  if (length > planMaximumLength) throw new Error('镜头计划说明过长，请精简各格描述。');
+  if (length > planMaximumLength) throw failure('storyboard_words_too_long');
   return shots;
 }
 
@@ -146,7 +147,7 @@ export function updateStoryboardShot(
 ): StoryboardSettings {
   const { columns, rows } = storyboardGridLayout(settings);
   if (!(row >= 1 && row <= rows && column >= 1 && column <= columns)) {
-    throw new Error('分镜镜头不在当前布局中。');
+    throw failure('storyboard_cell_unknown');
   }
   const whole = resizeStoryboardShots(settings, columns, rows);
   const shots = listOf(whole.storyboardShots) as StoryboardShot[];

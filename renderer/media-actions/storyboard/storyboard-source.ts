@@ -20,10 +20,10 @@ const MODEL_KINDS = ['file', '3d', 'model'];
 
 export function resolveStoryboardSource(settings: StoryboardSettings, defaultAssetId = ''): StoryboardSource {
   const kind = KINDS.find((each) => each === (settings.storyboardSourceKind ?? 'image'));
-  if (!kind) throw new Error('请选择图片、3D 模型或手绘草图作为分镜来源');
+  if (!kind) throw failure('storyboard_source_kind_unknown');
   const assetId = settings.storyboardSourceAssetId ?? (kind === 'image' ? defaultAssetId : undefined);
   if (typeof assetId !== 'string' || !ASSET_ID.test(assetId)) {
-    throw new Error('分镜来源必须是当前工程中已保存的素材');
+    throw failure('storyboard_source_not_kept');
   }
   return { kind, assetId };
 }
@@ -48,7 +48,7 @@ export function storyboardSourceKindOfAsset(asset: SourceAsset): StoryboardSourc
   const { kind = '', label = '', mimeType = '', provenance } = asset;
   if (kind === 'image') return objectOf(provenance).source === 'drawing-animation-still' ? 'sketch' : 'image';
   if (MODEL_KINDS.includes(kind) && resourceModelFormat('', textOf(label), textOf(mimeType))) return 'model';
-  throw new Error('该工程素材不能作为分镜来源');
+  throw failure('storyboard_source_unsuitable');
 }
 
 /** The model that is shown must be the source itself, or have been made from it. */
@@ -59,16 +59,16 @@ export function requireStoryboardModelSource(
 ): StoryboardSource {
   const source = resolveStoryboardSource(settings);
   if (storyboardSourceKindOfAsset(modelAsset) !== 'model') {
-    throw new Error('选中的分镜几何素材不是 3D 模型');
+    throw failure('storyboard_model_unsuitable');
   }
   if (source.kind === 'model') {
-    if (source.assetId !== modelAssetId) throw new Error('分镜计划绑定的 3D 模型与当前预览不一致');
+    if (source.assetId !== modelAssetId) throw failure('storyboard_model_not_shown');
     return source;
   }
-  if (settings.storyboardModelAssetId !== modelAssetId) throw new Error('分镜计划未绑定当前 3D 模型');
+  if (settings.storyboardModelAssetId !== modelAssetId) throw failure('storyboard_model_unnamed');
   const origins = listOf(objectOf(modelAsset.provenance).sourceReferences).map(objectOf);
   if (!origins.some(({ assetId }) => assetId === source.assetId)) {
-    throw new Error('该 3D 模型没有来自所选图片或手绘静帧的来源记录');
+    throw failure('storyboard_model_of_another_source');
   }
   return source;
 }

@@ -1,4 +1,5 @@
 // What a workflow can do for an action on a picture, and whether the settings of the action fit it.
+import { failure } from '../../../config/contracts/failure.ts';
 import { type JsonObject, pick, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { AudioControlDefinition } from '../../../config/contracts/models/declared-controls.ts';
 import type { ImageActionCapability } from '../../../config/contracts/models/image-action-capabilities.ts';
@@ -177,12 +178,12 @@ export function checkMediaActionControls(
   if (issue) throw new Error(issue);
   const isProjected = projectionControl === PROJECTED;
   if (isPanorama && settings.panoramaProjection === 'equirectangular' && !isProjected) {
-    throw new Error('当前工作流没有源图投影控制，请选择已准备好的 ERP 全景方式。');
+    throw failure('panorama_projection_missing');
   }
   const { width, height } = size;
   const hasOtherSize = (width !== undefined || height !== undefined) && width !== Number(height) * 2;
   if (isProjected && (ratio !== '2:1' || hasOtherSize)) {
-    throw new Error('等距柱状全景必须使用 2:1 的完整输出尺寸。');
+    throw failure('panorama_size_invalid');
   }
 }
 

@@ -4,6 +4,7 @@ import {
   dimensionSuggestion,
   type IntegerConstraint,
 } from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import { sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
 import { FROZEN_COMFY_MANIFEST, resolvedWorkflowBinding } from './workflow-bindings.ts';
@@ -41,10 +42,10 @@ export function workflowRatioDimensions(
   const constraints = workflowSizeConstraints(workflowId);
   if (!constraints) return undefined;
   const sides = sidesOfRatio(ratio);
-  if (!sides || !isFiniteNumber(longestEdge) || longestEdge <= 0) throw new Error('请选择有效的画幅比例。');
+  if (!sides || !isFiniteNumber(longestEdge) || longestEdge <= 0) throw failure('workflow_ratio_invalid');
   const scale = longestEdge / Math.max(sides.across, sides.down);
   const { width, height } = constraints;
   const size = dimensionSuggestion(sides.across * scale, sides.down * scale, width, height);
-  if (!size) throw new Error('当前工作流无法提供此画幅，请修改比例或像素尺寸。');
+  if (!size) throw failure('workflow_ratio_unsupported');
   return size;
 }

@@ -1,4 +1,5 @@
 // Says a recording again in another voice: what is asked for, or why that can't be.
+import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
@@ -61,11 +62,9 @@ export function buildVoiceChangeRequest(
   sourceDuration: number | undefined,
   allowManual = false,
 ): Stored<NodeData> {
-  if (!data.assetId) throw new Error('换声需要真实的原音频资产。');
+  if (!data.assetId) throw failure('voice_change_sound_required');
   if (nodeAudioOperation(data, catalog) !== 'voice-change') {
-    throw new Error(
-      '当前模型或音色未声明支持原音频换音色。文本配音请在无资产音频节点中选择音色并输入文本生成。',
-    );
+    throw failure('voice_change_recording_unsupported');
   }
   const { speakerVoicePath: path } = data;
   const imitates = catalog.referenceVoiceConversion === true && isReferenceRecording(path);
@@ -76,7 +75,7 @@ export function buildVoiceChangeRequest(
   }
   requireNoProblem(voiceFileProblem(data, catalog));
   if (!isVoiceWeight(path) && !catalog.operations?.includes('voice-change')) {
-    throw new Error('当前模型未声明支持换声或按原文重新合成。');
+    throw failure('voice_change_unsupported');
   }
   const takesLength = Boolean(effectiveAudioCapabilities(data, catalog)?.duration);
   const hasLength = isFiniteNumber(sourceDuration) && sourceDuration > 0;

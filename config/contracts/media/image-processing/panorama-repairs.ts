@@ -1,4 +1,5 @@
 // Which poles of a panorama have been repaired, and how. A record that can't be trusted never counts as "nothing done yet".
+import { failure } from '../../failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../json-values.ts';
 
 /** By pole: the recipes that were completed for it, as texts without their poles. */
@@ -13,13 +14,14 @@ export function panoramaRepairHistory(provenance: unknown): PanoramaRepairHistor
     const isEntry = ([pole, recipes]: [string, unknown]) =>
       POLES.includes(pole) && Array.isArray(recipes) && recipes.length > 0 && recipes.every(isGeometry);
     if (!isObject(panoramaCompletedRecipes) || !entries.every(isEntry)) {
-      throw new Error('极区配方记录无效，禁止重新推理。');
+      throw failure('panorama_repair_recipe_damaged');
     }
     return Object.fromEntries(entries.map(([pole, recipes]) => [pole, [...(recipes as string[])]]));
   }
   if (!Array.isArray(panoramaCompletedPoles)) return {};
-  if (!isGeometry(panoramaRepairGeometry)) throw new Error('历史极区几何记录无效，禁止重新推理。');
-  if (!panoramaCompletedPoles.every((pole) => POLES.includes(pole))) throw new Error('历史极区记录无效。');
+  if (!isGeometry(panoramaRepairGeometry)) throw failure('panorama_repair_geometry_damaged');
+  if (!panoramaCompletedPoles.every((pole) => POLES.includes(pole)))
+    throw failure('panorama_repair_record_damaged');
   return Object.fromEntries(panoramaCompletedPoles.map((pole) => [pole, [panoramaRepairGeometry]]));
 }
 

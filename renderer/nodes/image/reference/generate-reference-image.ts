@@ -2,6 +2,7 @@
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import { mediaPixelSize } from '../../../../config/canvas-model/kinds/media-size.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
@@ -26,7 +27,7 @@ export async function generateReferenceImage(request: ReferenceImageRequest): Pr
   const newest = document.nodes.find(({ id }) => id === node.id);
   const isCurrent = newest && draft.original && draft.original === currentProjectMediaAssetId(newest);
   if (!route || !onGenerateReferenceImage || !isCurrent) {
-    throw new Error('当前图片或模型已变化，请重新打开工具。');
+    throw failure('reference_picture_source_changed');
   }
   const { title, aspectRatio: stored } = dataOf(node);
   const size = mediaPixelSize(node);

@@ -1,5 +1,6 @@
 import { Check } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { drawImagePoseReference } from '../../../media/references/pose-drawing.ts';
 import type {
@@ -69,7 +70,7 @@ function Garment({ entry }: { entry: ClothingReferenceEntry }) {
       if (entry.inlineImage) return entry.inlineImage();
       const signal = AbortSignal.any([abort.signal, AbortSignal.timeout(PREVIEW_MS)]);
       const answer = await fetch(entry.thumbnail ?? entry.url, { signal });
-      if (!answer.ok) throw new Error('参考图预览不可用');
+      if (!answer.ok) throw failure('reference_preview_missing');
       const content = await answer.blob();
       if (!abort.signal.aborted) address = URL.createObjectURL(content);
       return address ?? '';

@@ -1,5 +1,5 @@
 import type { AssetPlacement } from '../../../../config/contracts/asset-operations.ts';
-import { thrown } from '../../../../config/contracts/failure.ts';
+import { failure, thrown } from '../../../../config/contracts/failure.ts';
 import type { CanvasScope } from '../../../backend/canvas-scope.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import {
@@ -21,10 +21,10 @@ export async function materializeReferenceLayout(
   { subject, garment }: ReferenceLayout,
 ): Promise<AssetPlacement> {
   if (!isReferenceBox(subject) || (withGarment && !isReferenceBox(garment))) {
-    throw new Error('图片主体或服装摆位无效。');
+    throw failure('reference_layout_invalid');
   }
   const content = await readProjectAssetBlob({ projectId: scope.projectId, assetKey });
-  if (!content.type.startsWith('image/')) throw new Error('参考素材不是可读取的图片。');
+  if (!content.type.startsWith('image/')) throw failure('reference_picture_unreadable');
   const image = new Image();
   const address = URL.createObjectURL(content);
   try {

@@ -1,5 +1,6 @@
 // Runs one tool on the picture of a node: finds out who does it and with what, has it made, and keeps the recipe.
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { normalizeImageGridReplacementSettings } from '../../../../config/contracts/media/image-grid-split.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
@@ -108,11 +109,11 @@ async function preparedSettings(
 async function storyboardSource({ node, store }: ImageToolRun, settings: JsonObject): Promise<string> {
   const { backend, projectId } = store;
   const { kind, assetId } = resolveStoryboardSource(settings, imageActionSourceAssetId(node));
-  if (!projectId) throw new Error('请先打开工程再选择分镜来源');
+  if (!projectId) throw failure('storyboard_project_required');
   const models = await backend?.projectReadModels?.({ projectId });
   const asset = models?.assets[assetId] as ProjectAsset | undefined;
   if (!asset || asset.tombstoned || asset.hidden || asset.kind !== kind) {
-    throw new Error('分镜来源已变化，请重新选择工程素材');
+    throw failure('storyboard_source_changed');
   }
   return assetId;
 }

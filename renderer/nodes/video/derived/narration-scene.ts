@@ -4,6 +4,7 @@ import {
   defaultDrawingScene,
   normalizeDrawingScene,
 } from '../../../../config/contracts/drawingAnimation.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
 import type { Size } from '../../../../config/contracts/media/image-crop.ts';
 import type { TimedText } from '../../../../config/contracts/media/subtitle-codec.ts';
 
@@ -26,7 +27,7 @@ export function buildNarrationScene(
   cues: readonly TimedText[],
 ): { start: number; scene: DrawingScene } {
   const isRead = Number.isFinite(duration) && duration >= SHORTEST && width >= 1 && height >= 1;
-  if (!isRead) throw new Error('请先等原视频读取完成。');
+  if (!isRead) throw failure('narration_film_unread');
   const start = duration <= LONGEST ? 0 : Math.min(Math.max(0, time), duration - SHORTEST);
   const length = Math.min(LONGEST, Math.max(SHORTEST, duration - start));
   const scale = Math.min(1, MOST.width / width, MOST.height / height);

@@ -58,7 +58,7 @@ export async function exportVideoWithSubtitles(
   // What is being written in the subtitle editor belongs to them.
   await flushPersistenceScope({ projectId, resource: textFileResource(link.assetId) });
   const transform = getLocalBackend({ projectId, canvasId })?.mediaTransform;
-  if (!transform) throw new Error('字幕视频导出暂时不可用，请重新打开工程。');
+  if (!transform) throw failure('subtitle_film_export_unavailable');
   const request = {
     projectId,
     sourceNodeId: node.id,

@@ -1,4 +1,5 @@
 // A plan for what to follow through a film is made step by step. What is not whole yet stays in the panel until it is.
+import { type Failure, failureOf } from '../../../../../config/contracts/failure.ts';
 import {
   type JsonObject,
   listOf,
@@ -43,12 +44,12 @@ export function trackingPlan({ trackingRecipe }: JsonObject, firstLabel: string)
 const UNMOVED: TrackingMotion = { mode: 'none', zoom: 1.1, aspect: 'source' };
 
 /** Why the plan can't be carried out yet, in the words of its rules. */
-export function planProblem(plan: TrackingPlan): string | undefined {
+export function planProblem(plan: TrackingPlan): Failure | undefined {
   try {
     normalizeVideoTrackingRecipe(plan);
     return undefined;
   } catch (error) {
-    return (error as Error).message;
+    return failureOf(error);
   }
 }
 

@@ -1,6 +1,6 @@
 import { Trash2, Upload } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { type Failure, failureOf } from '../../../../../config/contracts/failure.ts';
+import { type Failure, failure, failureOf } from '../../../../../config/contracts/failure.ts';
 import { MAX_LAYER_PICTURE_BYTES } from '../../../../../config/contracts/limits.ts';
 import type { TrackingLayer } from '../../../../../config/contracts/media/video-tracking-recipe.ts';
 import { useFilePicker } from '../../../../canvas-view/assets/use-file-picker.tsx';
@@ -141,7 +141,7 @@ function LayerPicture({ layer, disabled, onChange }: Omit<TrackingLayerFieldsPro
     try {
       const isPicture = PICTURES.some((extension) => file.name.toLowerCase().endsWith(extension));
       if (!isPicture || file.size < 1 || file.size > MAX_LAYER_PICTURE_BYTES) {
-        throw new Error('请选择 32 MB 以内的 PNG、JPEG 或 WebP 图片。');
+        throw failure('tracking_picture_invalid');
       }
       const { assetId } = await attachFile(editing, 'image', file);
       if (upload !== newest.current) return;

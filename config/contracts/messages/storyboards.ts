@@ -1,0 +1,66 @@
+import type { MessageTable } from './message-table.ts';
+
+/** What is wrong with a storyboard, or with the pictures of a 3D model. Callers get the Chinese sentence. */
+export const STORYBOARD_MESSAGES: MessageTable = {
+  storyboard_project_required: [
+    '请先打开工程再选择分镜来源',
+    'Open a project before you choose the source of the storyboard',
+  ],
+  storyboard_source_changed: [
+    '分镜来源已变化，请重新选择工程素材',
+    'The source of the storyboard has changed. Choose it again.',
+  ],
+  model_picture_not_made: ['无法导出多视角图片', 'The picture can’t be made'],
+  model_picture_too_large: [
+    '多视角 PNG 超过工程导入上限，请缩小整图尺寸',
+    'The picture is too large for the project. Make the sheet smaller.',
+  ],
+  model_picture_project_changed: [
+    '工程身份已变化，请重新打开模型',
+    'Another project is open now. Open the model again.',
+  ],
+  model_picture_not_saved: ['多视角图片保存失败', 'The picture was not saved'],
+  storyboard_ratio_invalid: ['请选择有效的分镜画幅。', 'Choose a ratio for the storyboard.'],
+  storyboard_cell_ratio_invalid: ['请选择有效的分镜单格比例。', 'Choose a ratio for the cells.'],
+  storyboard_cell_width_invalid: ['分镜单格宽度须在 64 至 4096 像素之间', 'A cell is 64 to 4096 pixels wide'],
+  storyboard_size_off_ratio: [
+    '分镜输出宽高与整图画幅不一致',
+    'Width and height don’t fit the ratio of the storyboard',
+  ],
+  storyboard_size_incomplete: ['请同时设置分镜输出宽高', 'Set both width and height of the storyboard'],
+  storyboard_size_off_grid: [
+    '分镜输出宽高必须是行列数的正整数倍',
+    'Width and height are multiples of the columns and rows',
+  ],
+  storyboard_shot_invalid: ['分镜镜头设置无效。', 'The settings of this shot are damaged.'],
+  storyboard_shot_words_too_long: ['分镜镜头说明无效或过长。', 'The description of the shot is too long.'],
+  storyboard_shot_angle_invalid: ['分镜机位角度超出设置范围。', 'The camera can’t turn that far.'],
+  storyboard_shot_size_unknown: ['请选择有效的分镜景别。', 'Choose a framing.'],
+  storyboard_shots_incomplete: ['请为每个分镜格设置镜头。', 'Give each cell a shot.'],
+  storyboard_shots_overlap: ['分镜镜头位置重复。', 'Two shots share a cell.'],
+  storyboard_shots_missing: ['分镜计划缺少镜头，请完善各格设置。', 'Some cells have no shot yet.'],
+  storyboard_words_too_long: [
+    '镜头计划说明过长，请精简各格描述。',
+    'The descriptions are too long together. Shorten them.',
+  ],
+  storyboard_cell_unknown: ['分镜镜头不在当前布局中。', 'There is no such cell.'],
+  storyboard_source_kind_unknown: [
+    '请选择图片、3D 模型或手绘草图作为分镜来源',
+    'Choose a picture, a 3D model or a sketch for the storyboard',
+  ],
+  storyboard_source_not_kept: [
+    '分镜来源必须是当前工程中已保存的素材',
+    'A storyboard starts from something kept in this project',
+  ],
+  storyboard_source_unsuitable: ['该工程素材不能作为分镜来源', 'A storyboard can’t start from this'],
+  storyboard_model_unsuitable: ['选中的分镜几何素材不是 3D 模型', 'What was chosen is no 3D model'],
+  storyboard_model_not_shown: [
+    '分镜计划绑定的 3D 模型与当前预览不一致',
+    'The storyboard uses another 3D model than the one shown',
+  ],
+  storyboard_model_unnamed: ['分镜计划未绑定当前 3D 模型', 'The storyboard doesn’t use this 3D model'],
+  storyboard_model_of_another_source: [
+    '该 3D 模型没有来自所选图片或手绘静帧的来源记录',
+    'This 3D model was not made from the chosen picture',
+  ],
+};
