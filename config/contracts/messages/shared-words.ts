@@ -5,6 +5,7 @@ import { MEDIA_EDIT_MESSAGES } from './media-edits.ts';
 import { MEDIA_REQUEST_MESSAGES } from './media-requests.ts';
 import type { MessageTable } from './message-table.ts';
 import { MODEL_PICTURE_MESSAGES } from './model-pictures.ts';
+import { MODEL_SETTING_MESSAGES } from './model-settings.ts';
 import { PICTURE_RESULT_MESSAGES } from './picture-results.ts';
 import { SOUND_MAKING_MESSAGES } from './sound-making.ts';
 import { STORYBOARD_MESSAGES } from './storyboards.ts';
@@ -16,6 +17,7 @@ export const SHARED_WORDS: readonly MessageTable[] = [
   MEDIA_EDIT_MESSAGES,
   STORYBOARD_MESSAGES,
   MEDIA_REQUEST_MESSAGES,
+  MODEL_SETTING_MESSAGES,
   MODEL_PICTURE_MESSAGES,
   PICTURE_RESULT_MESSAGES,
   SOUND_MAKING_MESSAGES,

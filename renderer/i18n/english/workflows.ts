@@ -38,16 +38,6 @@ export const WORKFLOWS_ENGLISH: Readonly<Record<string, string>> = {
   '正在自动检查模型参数与运行时适配…': 'Finding out how to run this model…',
   '正在重新自动适配所选模型…': 'Adapting the model again…',
   '当前版本还不能自动适配模型。': 'This version can’t adapt models by itself yet.',
-  'ComfyUI 未返回有效参数定义。': 'ComfyUI didn’t say what its nodes take.',
-  '尚未取得工作流输出节点定义，无法确认可调参数。':
-    'ComfyUI doesn’t know the output nodes of this workflow, so its settings can’t be found.',
-  '工作流参数身份重复，请检查节点定义。': 'Two settings of the workflow can’t be told apart.',
-  '尚未取得完整工作流节点定义，无法确认可调参数。':
-    'ComfyUI doesn’t know all nodes of this workflow, so its settings can’t be found.',
-  '工作流有多个素材上传输入，无法自动确定连线目标；请明确工作流输入绑定。':
-    'The workflow takes several files. Say first where each link goes.',
-  '当前后端未提供工作流参数定义。': 'Settings of workflows can’t be read here.',
-  '当前推理服务未选择 ComfyUI。': 'ComfyUI is not the chosen service.',
   完整模型组成文件: 'Part of a model',
   '由已配置运行时的模型包共同使用，不作为独立发声或生成模型启动适配。':
     'Used by a model that is set up already. It can’t generate by itself.',

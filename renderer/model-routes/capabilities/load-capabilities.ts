@@ -1,5 +1,6 @@
 // Finds out what a model accepts whose settings are declared nowhere in the page: from its workflow, or from its worker.
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { validateAudioCapabilities } from '../../../config/contracts/models/audio-controls.ts';
@@ -77,13 +78,13 @@ export async function loadWorkflowParameterBinding(
   options: { readonly serviceId?: string; readonly graph?: unknown; readonly fresh?: boolean } = {},
 ): Promise<LoadedWorkflowParameters> {
   const { workflowDetail, comfyProxyRequest } = backend;
-  if (!workflowDetail || !comfyProxyRequest) throw new Error('当前后端未提供工作流参数定义。');
+  if (!workflowDetail || !comfyProxyRequest) throw failure('workflow_settings_unavailable');
   const { graph: given, fresh = false } = options;
   const connection = options.serviceId
     ? { serviceId: options.serviceId }
     : objectOf(await backend.comfyConnectionRead?.());
   if ('inferenceServiceMode' in connection && connection.inferenceServiceMode === 'local-adapter') {
-    throw new Error('当前推理服务未选择 ComfyUI。');
+    throw failure('comfy_not_chosen');
   }
   const serviceId = textOf(connection.serviceId) || undefined;
   const { definitions } = cachesOf(backend);

@@ -4,6 +4,7 @@
  */
 import { comfyInputChoices } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import { ancestorsOf, type ComfyPromptGraph, classOf } from '../../../config/contracts/comfy/prompt-graph.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   isNonBlank,
@@ -63,14 +64,14 @@ const MEDIA = ['image', 'audio', 'video'] as const;
 
 export function workflowParameterBinding(workflow: unknown, objectInfo: unknown): WorkflowParameterBinding {
   const prompt = apiNodesOf(workflowApiPrompt(parseComfyWorkflowGraph(workflow)));
-  if (!isObject(objectInfo)) throw new Error('ComfyUI 未返回有效参数定义。');
+  if (!isObject(objectInfo)) throw failure('workflow_definitions_missing');
   const definitionOf = (id: string) => {
     const type = classOf(prompt[id]);
     return Object.hasOwn(objectInfo, type) ? objectOf(objectInfo[type]) : undefined;
   };
   const ids = Object.keys(prompt);
   const outputs = ids.filter((id) => definitionOf(id)?.output_node === true);
-  if (outputs.length === 0) throw new Error('尚未取得工作流输出节点定义，无法确认可调参数。');
+  if (outputs.length === 0) throw failure('workflow_outputs_unknown');
   const feeding = new Set(
     outputs.flatMap((id) =>
       Object.values(objectOf(prompt[id]?.inputs)).flatMap((value) => [...ancestorsOf(prompt, value)]),
@@ -81,16 +82,16 @@ export function workflowParameterBinding(workflow: unknown, objectInfo: unknown)
 
   const controls = fields.flatMap(controlOf);
   if (new Set(controls.map(({ control }) => control.key)).size !== controls.length) {
-    throw new Error('工作流参数身份重复，请检查节点定义。');
+    throw failure('workflow_settings_alike');
   }
   if (controls.length === 0 && !counted.every(definitionOf)) {
-    throw new Error('尚未取得完整工作流节点定义，无法确认可调参数。');
+    throw failure('workflow_nodes_unknown');
   }
   const kept = controls.sort(byPlace).slice(0, MAX_CONTROLS);
 
   const sources = fields.flatMap(sourceOf);
   if (sources.length > 1) {
-    throw new Error('工作流有多个素材上传输入，无法自动确定连线目标；请明确工作流输入绑定。');
+    throw failure('workflow_uploads_ambiguous');
   }
   return { inputs: [], controls: kept, ...(sources[0] && { source: sources[0] }) };
 }

@@ -1,0 +1,27 @@
+// What keeps the settings of a model from being found, shown or changed.
+import type { MessageTable } from './message-table.ts';
+
+export const MODEL_SETTING_MESSAGES: MessageTable = {
+  workflow_definitions_missing: ['ComfyUI 未返回有效参数定义。', 'ComfyUI didn’t say what its nodes take.'],
+  workflow_outputs_unknown: [
+    '尚未取得工作流输出节点定义，无法确认可调参数。',
+    'ComfyUI doesn’t know the output nodes of this workflow, so its settings can’t be found.',
+  ],
+  workflow_settings_alike: [
+    '工作流参数身份重复，请检查节点定义。',
+    'Two settings of the workflow can’t be told apart.',
+  ],
+  workflow_nodes_unknown: [
+    '尚未取得完整工作流节点定义，无法确认可调参数。',
+    'ComfyUI doesn’t know all nodes of this workflow, so its settings can’t be found.',
+  ],
+  workflow_uploads_ambiguous: [
+    '工作流有多个素材上传输入，无法自动确定连线目标；请明确工作流输入绑定。',
+    'The workflow takes several files. Say first where each link goes.',
+  ],
+  workflow_settings_unavailable: [
+    '当前后端未提供工作流参数定义。',
+    'Settings of workflows can’t be read here.',
+  ],
+  comfy_not_chosen: ['当前推理服务未选择 ComfyUI。', 'ComfyUI is not the chosen service.'],
+};
