@@ -80,10 +80,10 @@ test('a workflow tells its voices, or why it has none', async () => {
 test('a recording goes only where the reviewed workflow takes it', async () => {
   const project = { projectId: 'p', document: { nodes: [{ id: 'bell', type: 'audio' }], edges: [] } };
   const upload = { LoadAudio: { input: { required: { audio: [['none.wav'], { audio_upload: true }] } } } };
-  const check = (changes: object = {}, drawn = graph) =>
+  const check = (changes: object = {}, drawn = graph, rule?: object) =>
     selectedReferenceAudio(
       {
-        ...authorities(),
+        ...authorities(rule),
         projectRepository: { openProject: async () => project, getAsset: async () => undefined } as never,
       },
       {
@@ -100,6 +100,8 @@ test('a recording goes only where the reviewed workflow takes it', async () => {
     );
   assert.equal((await check())?.sourceSha256, 'digest');
   assert.equal(await check({ sourceInputKind: undefined }), undefined);
+  // A film or a sound that any other workflow works on is no voice.
+  assert.equal(await check({ sourceInputKind: 'video' }, graph, { sha256: 'digest' }), undefined);
   const value = (place: object, given: string) => ({ inputValues: [{ ...place, value: given }] });
   const cases: [code: string, changes?: object, drawn?: ComfyPromptGraph][] = [
     ['source_input_kind_invalid', { sourceInputKind: 'video' }],

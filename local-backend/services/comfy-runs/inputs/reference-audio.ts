@@ -23,7 +23,7 @@ interface ReferenceCollaborators extends Pick<StagingCollaborators, 'projectRepo
   frozenPolicy: FrozenPolicyPort;
 }
 
-/** Nothing when the request brings no recording. */
+/** Nothing when the request brings no recording, or when the workflow isn't one for voices. */
 export async function selectedReferenceAudio(
   { projectRepository, workflowCatalog, frozenPolicy }: ReferenceCollaborators,
   request: JsonObject,
@@ -33,7 +33,8 @@ export async function selectedReferenceAudio(
   schema: NodeCatalogue,
 ): Promise<VoiceWorkflowBinding | undefined> {
   const { sourceInputKind, sourceInputNodeId, sourceInputParameter, sourceNodeId, canvasId } = request;
-  if (sourceInputKind === undefined) return undefined;
+  const rule = frozenPolicy.manifest.workflows[detail.id];
+  if (sourceInputKind === undefined || !rule?.voiceCatalog) return undefined;
   if (sourceInputKind !== 'audio') throw new Error('comfy_source_input_kind_invalid');
   const digest = (value: unknown) => sha256(JSON.stringify(value ?? null));
   if (digest(graph) !== digest(detail.graph)) throw new Error('comfy_audio_reference_workflow_graph_drift');
@@ -56,8 +57,7 @@ export async function selectedReferenceAudio(
     const given = listOf(request.inputValues).findLast((value) => isAt(value, slot));
     return given === undefined ? valueAt(graph, slot) : objectOf(given).value;
   };
-  const rule = frozenPolicy.manifest.workflows[detail.id];
-  const variant = rule?.modelDependency?.variantSlot;
+  const variant = rule.modelDependency?.variantSlot;
   const changesVariant = (value: unknown) =>
     isAt(value, variant) && objectOf(value).value !== valueAt(graph, variant!);
   if (listOf(request.inputValues).some(changesVariant)) {
