@@ -219,6 +219,26 @@ test('a run tells once that it counts its steps, and is cancelled alone', option
   await comfyBehaviour(PORT, { stepMs: 0 });
 });
 
+test('a prompt that ComfyUI has lost holds its models no longer than ten minutes', options, async () => {
+  const before = await leases();
+  await comfyBehaviour(PORT, { stepMs: 300 });
+  const first = await queued(await openCanvas('works', { seed: 20, steps: 10 }));
+  const lost = await queued(await openCanvas('lacks', { seed: 21 }));
+  const body = JSON.stringify({ delete: [lost.promptId] });
+  await fetch(`http://127.0.0.1:${PORT}/queue`, { method: 'POST', body });
+  const look = () => ask(`/api/comfyui/runs/${lost.runId}?projectId=lacks`);
+  assert.equal((await look()).status, 'unknown');
+  await comfyBehaviour(PORT, { stepMs: 0 });
+  assert.equal((await wait(first)).status, 'succeeded');
+  assert.equal(await leases(), before + 1);
+
+  const file = join(dataRoot, '.quillion', 'comfy-runs', 'lacks', `${lost.runId}.json`);
+  const record = JSON.parse(readFileSync(file, 'utf8'));
+  writeFileSync(file, JSON.stringify({ ...record, updatedAt: record.updatedAt - 11 * 60_000 }));
+  assert.equal((await look()).status, 'unknown');
+  assert.equal(await leases(), before);
+});
+
 test('a run that dies with its ComfyUI is known to be lost', options, async () => {
   // The ComfyUI of the killed server is nobody's: this server starts its own.
   process.kill((await comfyBehaviour(PORT)).pid, 'SIGKILL');

@@ -5,6 +5,7 @@
 import {
   type ComfyRunOutput,
   type ComfyRunReceipt,
+  isLongLostRun,
   isTerminalRun,
   type TerminalRunStatus,
 } from '../../../config/contracts/comfy/comfy-run.ts';
@@ -195,7 +196,10 @@ export function createRunRefresh(collaborators: RefreshCollaborators) {
       if (status !== 'cancelling') return place;
       return place === 'unknown' && cancelQueueRemovalConfirmed ? 'cancelled' : status;
     };
-    if (place === 'unknown' && next(run) !== 'cancelled' && (await isRuntimeGone(run))) return fail(run);
+    if (place === 'unknown' && next(run) !== 'cancelled') {
+      if (await isRuntimeGone(run)) return fail(run);
+      await letGo(run);
+    }
     const { projectId, runId } = run;
     const isUnchanged = next(run) === run.status && run.status !== 'cancelling';
     const followed = isUnchanged
@@ -228,7 +232,14 @@ export function createRunRefresh(collaborators: RefreshCollaborators) {
       lease?.ownership === 'managed' &&
       lease.pid !== undefined &&
       (await collaborators.inspectProcess(lease.pid).catch(() => 'unknown')) === null;
-    return isGone ? fail(run) : run;
+    if (isGone) return fail(run);
+    await letGo(run);
+    return run;
+  }
+
+  /** ComfyUI lives and knows nothing of the prompt: the models would stay in memory for nobody. */
+  async function letGo(run: ComfyRunReceipt): Promise<void> {
+    if (isLongLostRun(run)) await collaborators.release(run, true);
   }
 
   async function isRuntimeGone(run: ComfyRunReceipt): Promise<boolean> {
