@@ -19,19 +19,19 @@ test('progress is kept for its own prompt, thinned out, also from before it had 
     persist: async (record) => saved.push(record),
     now: () => ++time,
   });
-  telemetry.receive(message('executing', { node: '5' }), false, 100);
+  telemetry.receive(message('executing', { node: '57:3' }), false, 100);
   telemetry.mark('submit_start');
   assert.equal(saved.length, 0, 'a prompt that was never taken leaves no file');
   telemetry.bindPromptId('p');
   for (let value = 0; value <= 1000; value += 1) telemetry.receive(message('progress', { value, max: 1000 }));
   telemetry.receive(message('progress', { value: 1, max: 1, prompt_id: 'other' }));
   const { events } = telemetry.snapshot();
-  assert.deepEqual(events[0], { at: 100, kind: 'node_start', nodeId: '5' });
+  assert.deepEqual(events[0], { at: 100, kind: 'node_start', nodeId: '57:3' });
   assert.deepEqual(
     events.slice(1).map(({ value }) => value),
     [0, 1, ...Array.from({ length: 31 }, (_, index) => 32 * (index + 1)), 1000],
   );
-  const activity = comfyRunActivityTelemetry(telemetry.snapshot(), new Map([['5', 'KSampler']]));
+  const activity = comfyRunActivityTelemetry(telemetry.snapshot(), new Map([['57:3', 'KSampler']]));
   assert.deepEqual([activity.phase, activity.progress], ['KSampler', { value: 1000, max: 1000 }]);
   for (let index = 0; index < 128; index += 1) telemetry.receive(message('executing', { node: null }));
   assert.ok(telemetry.snapshot().droppedEvents > 0);

@@ -82,7 +82,8 @@ const MAX_MESSAGE_BYTES = 65_536;
 const MAX_SAMPLES = 32;
 const MAX_PROGRESS = 100_000;
 const SOCKET_MS = 750;
-const NODE_ID = /^[A-Za-z0-9_-]{1,128}$/;
+/** Nodes of a subgraph are called "57:3". */
+const NODE_ID = /^[A-Za-z0-9_:-]{1,128}$/;
 const ENDS = ['execution_success', 'execution_error', 'execution_interrupted'];
 const TOLD = ['executing', 'progress', 'execution_cached', ...ENDS];
 const OWNERSHIPS = ['managed', 'external'];
