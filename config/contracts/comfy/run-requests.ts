@@ -1,11 +1,16 @@
 // What callers ask of the runs on ComfyUI, and what they are told.
+import type { Point } from '../canvas-document.ts';
 import type { FailureValues } from '../failure.ts';
+import { NODE_ID } from '../identifiers.ts';
 import type { JsonObject } from '../json-values.ts';
 import type { ModelProductSelection } from '../models/product-selection.ts';
+import { IN_PROJECT } from '../operations/inputs.ts';
+import { coded, flag, loose, type Of, optional, record, textLike } from '../schema.ts';
 import type { ComfyInputIssue } from './comfy-input-constraints.ts';
 import type { ComfyInputValue, ComfyRunReceipt, ComfySourceBinding, PromotedOutput } from './comfy-run.ts';
 import type { ComfyPromptGraph } from './prompt-graph.ts';
 
+/** Whatever is wrong with one is answered as a refusal, by who prepares the run. */
 export interface ComfyRunRequest {
   projectId?: string;
   canvasId?: string;
@@ -67,10 +72,27 @@ export interface ComfyRunRefusal {
 
 export type ComfyRunQueued = (ComfyRunReceipt & { ok: true }) | ComfyRunRefusal;
 
-export interface ComfyRunOfProject {
-  projectId: string;
-  runId: string;
-}
+export const COMFY_RUN_ID = /^[0-9a-f-]{36}$/i;
+
+export const ONE_RUN = record({
+  ...IN_PROJECT,
+  runId: coded('comfy_run_id_invalid', textLike(COMFY_RUN_ID)),
+});
+export const RUN_WAIT = record({ ...ONE_RUN.members, timeoutMs: optional(loose<number>()) });
+export const RUN_CANCELLATION = record({
+  ...ONE_RUN.members,
+  /** ComfyUI may stop whatever it works on. */
+  allowGlobalInterrupt: optional(loose<boolean>()),
+});
+export const RUN_LISTING = record({
+  ...IN_PROJECT,
+  /** Only those whose results a node still waits for. */
+  awaited: optional(loose<boolean>()),
+});
+export type OneRun = Of<typeof ONE_RUN>;
+export type RunWait = Of<typeof RUN_WAIT>;
+export type RunCancellation = Of<typeof RUN_CANCELLATION>;
+export type RunListing = Of<typeof RUN_LISTING>;
 
 export interface ComfyRunRecovery {
   projectId: string;
@@ -80,13 +102,14 @@ export interface ComfyRunRecovery {
 
 export type ComfyRunCancelled = ComfyRunReceipt & { ok: true; idempotent?: true; cancelOutcome?: 'unknown' };
 
-export interface ComfyOutputPromotion extends ComfyRunOfProject {
-  canvasId?: string;
+export const OUTPUT_PROMOTION = record({
+  ...ONE_RUN.members,
   /** Of a result that needs a node of its own. */
-  position?: { x: number; y: number };
-  attachClipId?: string;
-  preserveSource?: boolean;
-}
+  position: optional(loose<Point>()),
+  attachClipId: optional(coded('COMFY_OUTPUT_CLIP_BINDING_INVALID', textLike(NODE_ID))),
+  preserveSource: optional(coded('COMFY_OUTPUT_RECOVERY_INTENT_INVALID', flag)),
+});
+export type OutputPromotion = Of<typeof OUTPUT_PROMOTION>;
 
 export interface ComfyOutputsPromoted {
   ok: true;

@@ -2,19 +2,22 @@
 import type { WorkflowCatalogEntry } from '../agents/workflow-catalog.ts';
 import type { ComfyRunReceipt } from '../comfy/comfy-run.ts';
 import type { ReadConnection } from '../comfy/inference-connection.ts';
-import type {
-  ComfyOutputPromotion,
-  ComfyOutputsPromoted,
-  ComfyRunCancelled,
-  ComfyRunOfProject,
-  ComfyRunPreflight,
-  ComfyRunQueued,
-  ComfyRunRecovery,
-  ComfyRunRequest,
-  ComfySoundPreview,
+import {
+  type ComfyOutputsPromoted,
+  type ComfyRunCancelled,
+  type ComfyRunPreflight,
+  type ComfyRunQueued,
+  type ComfyRunRecovery,
+  type ComfyRunRequest,
+  type ComfySoundPreview,
+  ONE_RUN,
+  OUTPUT_PROMOTION,
+  RUN_CANCELLATION,
+  RUN_LISTING,
+  RUN_WAIT,
 } from '../comfy/run-requests.ts';
-import { loose } from '../schema.ts';
-import { given, type InProject, nothing, perhapsInProject } from './inputs.ts';
+import { loose, object } from '../schema.ts';
+import { given, inProject, nothing, perhapsInProject } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
 const run = given(loose<ComfyRunRequest>());
@@ -79,7 +82,7 @@ export const COMFY = {
   comfyRunWait: operation({
     channel: 'comfy-run:wait',
     route: 'POST /api/comfyui/runs/:runId/wait',
-    input: given(loose<ComfyRunOfProject & { timeoutMs?: number }>()),
+    input: inProject(RUN_WAIT),
     answer: answers<ComfyRunReceipt>(),
     service: 'comfyRunService.wait',
     timeout: 'long-media',
@@ -87,28 +90,28 @@ export const COMFY = {
   comfyRunStatus: operation({
     channel: 'comfy-run:status',
     route: 'GET /api/comfyui/runs/:runId?projectId',
-    input: given(loose<ComfyRunOfProject>()),
+    input: inProject(ONE_RUN),
     answer: answers<ComfyRunReceipt>(),
     service: 'comfyRunService.status',
   }),
   comfyRunList: operation({
     channel: 'comfy-run:list',
     route: 'GET /api/comfyui/runs?projectId&awaited',
-    input: perhapsInProject(loose<InProject & { awaited?: boolean }>()),
+    input: perhapsInProject(RUN_LISTING),
     answer: answers<{ projectId: string; runs: ComfyRunReceipt[] }>(),
     service: 'comfyRunService.list',
   }),
   comfyRunRecover: operation({
     channel: 'comfy-run:recover',
     route: 'POST /api/comfyui/runs/recover',
-    input: perhapsInProject(loose<InProject>()),
+    input: perhapsInProject(object),
     answer: answers<ComfyRunRecovery>(),
     service: 'comfyRunService.recover',
   }),
   comfyRunCancel: operation({
     channel: 'comfy-run:cancel',
     route: 'POST /api/comfyui/runs/:runId/cancel',
-    input: given(loose<ComfyRunOfProject & { allowGlobalInterrupt?: boolean }>()),
+    input: inProject(RUN_CANCELLATION),
     answer: answers<ComfyRunCancelled>(),
     service: 'comfyRunService.cancel',
   }),
@@ -116,7 +119,7 @@ export const COMFY = {
     channel: 'comfy-output:promote',
     route: 'POST /api/comfyui/outputs/promote',
     scope: 'canvas',
-    input: given(loose<ComfyOutputPromotion>()),
+    input: inProject(OUTPUT_PROMOTION),
     answer: answers<ComfyOutputsPromoted | ComfySoundPreview>(),
     service: 'comfyOutputService.promote',
   }),

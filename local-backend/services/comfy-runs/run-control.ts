@@ -5,10 +5,11 @@ import {
   isForgottenRun,
   isTerminalRun,
 } from '../../../config/contracts/comfy/comfy-run.ts';
-import type { ComfyRunCancelled } from '../../../config/contracts/comfy/run-requests.ts';
+import type { ComfyRunCancelled, RunCancellation } from '../../../config/contracts/comfy/run-requests.ts';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
-import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
-import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { InProject } from '../../../config/contracts/operations/inputs.ts';
 import { queueItems, type RunEndpoints } from './run-endpoints.ts';
 import type { RunLeases } from './run-leases.ts';
 import type { RefreshRun } from './run-refresh.ts';
@@ -35,11 +36,10 @@ export function createComfyRunControl(collaborators: ControlCollaborators) {
   const { runRepository, refresh, observeRun, leases, endpoints } = collaborators;
 
   return Object.freeze({
-    async cancel(value: unknown): Promise<ComfyRunCancelled> {
-      const request = requirePayload(value);
+    async cancel(request: RunCancellation): Promise<ComfyRunCancelled> {
       const projectId = projectIdFrom(request);
       const mayInterrupt = request.allowGlobalInterrupt === true;
-      const run = await refresh(await runRepository.get(projectId, textOf(request.runId)));
+      const run = await refresh(await runRepository.get(projectId, request.runId));
       const { runId, promptId } = run;
       if (isTerminalRun(run) || run.status === 'cancelling') return { ...run, ok: true, idempotent: true };
       if (!promptId) throw new Error('comfy_submission_outcome_unknown');
@@ -95,8 +95,8 @@ export function createComfyRunControl(collaborators: ControlCollaborators) {
     },
 
     /** The ComfyUI that worked on them is taken as it is; none is started for runs that it would know nothing of. */
-    async recover(value: unknown) {
-      const projectId = projectIdFrom(requirePayload(value ?? {}));
+    async recover(request: InProject) {
+      const projectId = projectIdFrom(request);
       const recovered: ComfyRunReceipt[] = [];
       const errors: { runId: string; error: string }[] = [];
       let first: unknown;

@@ -30,7 +30,6 @@ import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
 import {
   clone,
   isNonEmptyText,
-  isObject,
   type JsonObject,
   listOf,
   objectOf,
@@ -133,10 +132,9 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
   const { workflowCatalog, endpoints, frozenPolicy, projectRepository } = collaborators;
 
   async function compileProduct(
-    value: unknown,
+    value: JsonObject,
     options?: { materializeSeeds: boolean },
   ): Promise<CompiledRequest> {
-    if (!isObject(value)) throw new Error('project_authority_payload_invalid');
     if (value.productExecution !== undefined) throw new Error('MODEL_EXECUTION_RECEIPT_OVERRIDE_FORBIDDEN');
     if (!value.productSelection) return value as CompiledRequest;
     const { productExecutionService: service } = collaborators;

@@ -12,6 +12,7 @@ import {
   isTerminalRun,
   readComfyRun,
 } from '../../../config/contracts/comfy/comfy-run.ts';
+import { COMFY_RUN_ID } from '../../../config/contracts/comfy/run-requests.ts';
 import { PROJECT_ID, requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { clone, isObject, isSameText } from '../../../config/contracts/json-values.ts';
 import { atomicJson, readJson, renameWithSharingRetry } from '../../files/atomic-file.ts';
@@ -23,7 +24,6 @@ import { createProjectFileLock } from '../../repositories/projects/project-lock.
 import { createProductUsageIndex, type ProductUsageCollaborators } from './product-usage-index.ts';
 import type { ComfyRunTelemetry } from './run-telemetry.ts';
 
-export const COMFY_RUN_ID = /^[0-9a-f-]{36}$/i;
 const LOCK_MS = 3000;
 const MAX_TELEMETRY_BYTES = 32_768;
 const TELEMETRY = '.telemetry.json';

@@ -12,8 +12,9 @@ import {
 } from '../../../config/contracts/comfy/comfy-run.ts';
 import { modelNodeFailureCode } from '../../../config/contracts/comfy/model-node-failure.ts';
 import type { CompiledRequest } from '../../../config/contracts/comfy/product-execution.ts';
+import type { OneRun, RunListing, RunWait } from '../../../config/contracts/comfy/run-requests.ts';
 import { failureOf, isFailure, messageOf } from '../../../config/contracts/failure.ts';
-import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
+import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
 import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { longMediaTimeoutMs } from '../../../config/contracts/operations/media-operation-timeouts.ts';
 import { COMFY_MANAGED_ORIGIN, COMFY_MANAGED_PORT } from '../../comfy/comfy-access.ts';
@@ -432,14 +433,13 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
     cancel: control.cancel,
     recover: control.recover,
 
-    async queue(value: unknown): Promise<JsonObject> {
-      const request = requirePayload(value);
+    async queue(request: JsonObject): Promise<JsonObject> {
       return request.clipTaskId === undefined ? queueRun(request, randomUUID()) : queueClip(request);
     },
 
     /** Starts nothing. */
-    async preflight(value: unknown): Promise<JsonObject> {
-      const request = await preparation.compileProduct(value, { materializeSeeds: false });
+    async preflight(given: JsonObject): Promise<JsonObject> {
+      const request = await preparation.compileProduct(given, { materializeSeeds: false });
       await collaborators.findOwnComfy?.();
       const endpoint = endpoints.resolveProductEndpoint(request);
       const projectId = projectIdFrom(request);
@@ -489,15 +489,13 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
       }
     },
 
-    async status(value: unknown): Promise<ComfyRunReceipt> {
-      const request = requirePayload(value);
-      const run = await runRepository.get(projectIdFrom(request), textOf(request.runId));
+    async status(request: OneRun): Promise<ComfyRunReceipt> {
+      const run = await runRepository.get(projectIdFrom(request), request.runId);
       return withComfyRunFailure(await refresh(run));
     },
 
     /** Never starts ComfyUI: a run that nobody can tell of keeps its last state. */
-    async list(value: unknown) {
-      const request = requirePayload(value ?? {});
+    async list(request: RunListing) {
       const projectId = projectIdFrom(request);
       if (request.awaited) {
         const awaited = await Promise.all((await runRepository.listAwaited(projectId)).map(refreshed));
@@ -507,9 +505,8 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
       return { projectId, runs: await Promise.all(runs.map(refreshed)) };
     },
 
-    async wait(value: unknown): Promise<ComfyRunReceipt> {
-      const request = requirePayload(value);
-      const runId = textOf(request.runId);
+    async wait(request: RunWait): Promise<ComfyRunReceipt> {
+      const { runId } = request;
       const run = await waitForComfyRun({
         projectId: projectIdFrom(request),
         runId,

@@ -7,9 +7,9 @@ import {
   isTerminalRun,
 } from '../../../config/contracts/comfy/comfy-run.ts';
 import type {
-  ComfyOutputPromotion,
   ComfyOutputsPromoted,
   ComfySoundPreview,
+  OutputPromotion,
 } from '../../../config/contracts/comfy/run-requests.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { DEFAULT_LONG_MEDIA_TIMEOUT_MS } from '../../../config/contracts/operations/media-operation-timeouts.ts';
@@ -64,7 +64,7 @@ export async function promoteComfyRun(
   { backend, projectId, runId }: FollowedRun,
   position: Point,
   /** The clip that the film belongs into; and whether the node keeps the sound that it has. */
-  more: Pick<ComfyOutputPromotion, 'attachClipId' | 'preserveSource'> = {},
+  more: Pick<OutputPromotion, 'attachClipId' | 'preserveSource'> = {},
 ): Promise<ComfyOutputsPromoted | ComfySoundPreview> {
   const { comfyOutputPromote } = backend;
   if (!comfyOutputPromote) throw failure('COMFY_OUTPUT_AUTHORITY_UNAVAILABLE');

@@ -3,17 +3,13 @@ import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/ca
 import type { ComfyRunReceipt } from '../../../../config/contracts/comfy/comfy-run.ts';
 import { objectOf } from '../../../../config/contracts/json-values.ts';
 
-const NODE_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,119}$/;
-
 /** Answers the clip that a run's film goes to, when one is named. */
 export async function requireClip(
-  clipId: unknown,
+  clipId: string | undefined,
   { sourceNodeId, attachmentClipId, materializedOutputs }: ComfyRunReceipt,
   readDocument: () => Promise<CanvasDocument>,
 ): Promise<string | undefined> {
   if (clipId === undefined) return undefined;
-  if (typeof clipId !== 'string' || !NODE_ID.test(clipId))
-    throw new Error('COMFY_OUTPUT_CLIP_BINDING_INVALID');
   if (clipId !== sourceNodeId || (attachmentClipId && attachmentClipId !== clipId)) {
     throw new Error('COMFY_OUTPUT_CLIP_BINDING_FORBIDDEN');
   }

@@ -16,8 +16,9 @@ import type {
   PromotedOutput,
   PromotionFailure,
 } from '../../../../config/contracts/comfy/comfy-run.ts';
+import type { OutputPromotion } from '../../../../config/contracts/comfy/run-requests.ts';
 import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
-import { projectIdFrom, requirePayload } from '../../../../config/contracts/identifiers.ts';
+import { projectIdFrom } from '../../../../config/contracts/identifiers.ts';
 import { type JsonObject, objectOf, pick, textOf } from '../../../../config/contracts/json-values.ts';
 import { IMAGE_REGION_EDITS } from '../../../../config/contracts/media/media-actions.ts';
 import type { OnCanvas } from '../../../../config/contracts/operations/inputs.ts';
@@ -79,7 +80,7 @@ export interface Promotion {
   run: ComfyRunReceipt;
   attachClipId?: string;
   preserveSource: boolean;
-  position?: unknown;
+  position?: Point;
   primaryVideo?: ComfyRunOutput;
   primaryAudio?: ComfyRunOutput;
 }
@@ -282,7 +283,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       name: descriptor.materializedName ?? exportedName(output.filename, edit),
       sha256: staged.sha256,
       mimeType: descriptor.mimeType,
-      position: isNew ? freePosition(snapshot.document, position as Point, media) : (position as Point),
+      position: isNew ? freePosition(snapshot.document, position, media) : position,
       metadata: metadataOf(promotion, output, descriptor, edit, { media, nodeId, assetId }),
     };
     const request = { projectId, ...(canvasId && { canvasId }), operationId: randomUUID(), items: [item] };
@@ -368,7 +369,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     throw error;
   }
 
-  async function promoteRun(request: JsonObject, run: ComfyRunReceipt): Promise<JsonObject> {
+  async function promoteRun(request: OutputPromotion, run: ComfyRunReceipt): Promise<JsonObject> {
     const { projectId, runId } = run;
     if (run.status !== 'succeeded') throw new Error(`comfy_run_not_succeeded:${run.status}`);
     if (run.audioPreview) {
@@ -379,10 +380,6 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       run,
       async () => (await openCanvas(run)).document,
     );
-    const { preserveSource } = request;
-    if (preserveSource !== undefined && typeof preserveSource !== 'boolean') {
-      throw new Error('COMFY_OUTPUT_RECOVERY_INTENT_INVALID');
-    }
     if (run.materializedOutputs?.length) return replay(run);
 
     await runService.recordPerformanceMilestone({ projectId, runId, stage: 'promotion_start' });
@@ -390,7 +387,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     const promotion = {
       run,
       attachClipId,
-      preserveSource: preserveSource === true,
+      preserveSource: request.preserveSource === true,
       position: request.position,
       ...primaryOutputs(run, outputs),
     };
@@ -409,8 +406,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
 
   return Object.freeze({
     /** Who asks while the same results are being settled waits, and gets those. */
-    async promote(value: unknown): Promise<JsonObject> {
-      const request = requirePayload(value);
+    async promote(request: OutputPromotion): Promise<JsonObject> {
       const projectId = projectIdFrom(request);
       const turn = await turns.take(`${projectId}:${request.runId}`, TURN_MS);
       try {
