@@ -3,7 +3,7 @@
 
 import type { Size } from '../../contracts/canvas-document.ts';
 import { DRAWING_ANIMATION_PRESET } from '../../contracts/drawingAnimation.ts';
-import { isNonBlank, type JsonObject } from '../../contracts/json-values.ts';
+import { isNonBlank, type JsonObject, objectOf } from '../../contracts/json-values.ts';
 import { dataOf, type NodeData } from '../../contracts/node-data/node-data.ts';
 import { computeNodeSize } from '../geometry/node-sizing.ts';
 import { validAssetId } from './asset-fields.ts';
@@ -83,7 +83,7 @@ export function fileCardSize(data: NodeData): Size {
 /** The drawing says how large its card is. */
 function drawingSize(data: NodeData): Size | undefined {
   if (data.customNodeTypeId !== DRAWING_ANIMATION_PRESET.id) return undefined;
-  const { width, height } = data.drawingScene ?? {};
+  const { width, height } = objectOf(data.drawingScene);
   const picture = computeNodeSize(width, height);
   return picture ? { ...picture, height: picture.height + DRAWING_CONTROLS } : CUSTOM_SIZE;
 }

@@ -38,7 +38,8 @@ export const FILE = {
   path: optional(text),
   viewMode: optional(text),
   webPage: optional(record({ sourceUrl: optional(text), finalUrl: optional(text), baseUrl: optional(text) })),
-  drawingScene: optional(object),
+  /** A drawing is taken whole or not at all: who opens it checks it. */
+  drawingScene: optional(anything),
   narrationSource: optional(object),
   /** The scripts from which the film of a drawing is made. */
   motionProject: optional(record({ assetId: optional(text), name: optional(text) })),

@@ -27,7 +27,8 @@ export const SPEECH = {
   language: optional(text),
   lyrics: optional(text),
   audioControls: optional(object),
-  audioDialogueDraft: optional(object),
+  /** A script is taken whole or not at all: who opens it checks it. */
+  audioDialogueDraft: optional(anything),
   /** Of which line it is the clip, and what that was spoken from. */
   audioDialogueTake: optional(record({ lineId: optional(text), key: optional(text) })),
   /** Of the sound of a whole dialogue: where each line lies in it. */

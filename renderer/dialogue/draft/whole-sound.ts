@@ -18,11 +18,11 @@ export function wholeSoundOf(
 ): CanvasNode | undefined {
   const lines = new Set(scripts.flatMap((script) => idsOf(script?.lines)));
   const sounds = members.filter((node) => {
-    if (node.type !== 'audio' || node.data.audioDialogueMix === undefined) return false;
     const { audioDialogueMix, audioDialogueDraft } = dataOf(node);
-    const { assetId, takes } = audioDialogueMix ?? {};
+    if (node.type !== 'audio' || !audioDialogueMix) return false;
+    const { assetId, takes } = audioDialogueMix;
     const isUntouched = assetId === undefined || assetId === currentProjectMediaAssetId(node);
-    const spoken = [...idsOf(takes), ...idsOf(audioDialogueDraft?.lines)];
+    const spoken = [...idsOf(takes), ...idsOf(objectOf(audioDialogueDraft).lines)];
     return isUntouched && spoken.some((id) => lines.has(id));
   });
   // A copy says the same of itself, and others are linked to the original.
@@ -40,5 +40,5 @@ export function isWholeSoundOf(
 ): boolean {
   const whole = wholeSoundOf(members, [script]);
   if (!whole) return true;
-  return !awaitsSound(whole) && equalJson(whole.data.audioDialogueDraft, script);
+  return !awaitsSound(whole) && equalJson(dataOf(whole).audioDialogueDraft, script);
 }

@@ -23,7 +23,7 @@ import type {
 } from '../../../config/contracts/canvas-document.ts';
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import { type AudioDialogueDraft, isHeardLine } from '../../../config/contracts/media/dialogue-draft.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
 import { DIALOGUE_TITLE, wholeSoundOf } from '../draft/whole-sound.ts';
@@ -130,7 +130,7 @@ function withGroupInPlaceOf(
     ...(parentId && { parentId }),
     ...(zIndex !== undefined && { zIndex }),
   };
-  const { audioDialogueDraft: _, ...ownData } = data;
+  const { audioDialogueDraft: _, ...ownData }: Stored<NodeData> = data;
   const sound = currentProjectMediaAssetId(node) ? { ...node, id: randomUUID(), data: ownData } : undefined;
   const heard = sound?.id ?? wholeId;
   return {

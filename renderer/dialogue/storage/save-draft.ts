@@ -5,6 +5,7 @@ import {
   type AudioDialogueDraft,
   validAudioDialogueDraft,
 } from '../../../config/contracts/media/dialogue-draft.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanonicalPatchAnswer, ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { DialogueTarget } from '../draft/dialogue-take.ts';
@@ -52,7 +53,7 @@ export async function saveDialogueDraft(
   const answer = await writeForDialogue(target, async (backend, { snapshot, node }) => {
     signal?.throwIfAborted();
     const { document, revision } = snapshot;
-    const stored = node.data.audioDialogueDraft;
+    const stored = dataOf(node).audioDialogueDraft;
     if (isSameDraft(stored, draft)) return snapshot;
     requireOwnDraft(document, stored, base, unconfirmed);
     unconfirmed.drafts.push(draft);

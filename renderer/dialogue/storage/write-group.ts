@@ -9,6 +9,7 @@ import {
   type AudioDialogueLine,
   validAudioDialogueDraft,
 } from '../../../config/contracts/media/dialogue-draft.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { DialogueTake, DialogueTarget } from '../draft/dialogue-take.ts';
 import { awaitsSound, wholeSoundOf } from '../draft/whole-sound.ts';
 import { dialogueGroupBasis } from '../timeline/dialogue-group.ts';
@@ -68,8 +69,8 @@ export async function writeDialogueGroup(
       if (basis !== groupBasis && !unconfirmed.bases.includes(basis)) {
         throw failure('dialogue_group_changed');
       }
-    } else if (!isSameDraft(node.data.audioDialogueDraft, draft)) {
-      requireOwnDraft(document, node.data.audioDialogueDraft, base, unconfirmed);
+    } else if (!isSameDraft(dataOf(node).audioDialogueDraft, draft)) {
+      requireOwnDraft(document, dataOf(node).audioDialogueDraft, base, unconfirmed);
     }
     const grouped = withDialogueGroup(document, nodeId, { draft, sounds, hasWhole });
     const patch = canvasPatch(document, grouped);

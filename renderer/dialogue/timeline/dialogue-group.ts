@@ -42,8 +42,8 @@ const OUT_OF_TIME = '画布编排超出多人配音支持的时间范围。';
 const OUT_OF_RANGE = '分组内容超出多人配音支持的剧本、素材或轨道范围。';
 
 /** Agents and other programs write into groups, too: one whose script can't be read is as any other. */
-const isDialogueGroup = ({ type, data }: CanvasNode): boolean =>
-  type === 'group' && validAudioDialogueDraft(data.audioDialogueDraft);
+const isDialogueGroup = (node: CanvasNode): boolean =>
+  node.type === 'group' && validAudioDialogueDraft(dataOf(node).audioDialogueDraft);
 
 export function buildGroupDubbingContext(
   group: CanvasNode,
@@ -57,24 +57,27 @@ export function buildGroupDubbingContext(
         return key && assetId ? [{ lineId, assetId, key }] : [];
       })
     : [];
-  const { audioDialogueDraft: script } = group.data;
+  const { audioDialogueDraft: script } = dataOf(group);
   const isWhole = isWholeSoundOf(childrenOf(group, nodes), script as AudioDialogueDraft | undefined);
   return { ...found, basis: dialogueGroupBasis(group, nodes), savedClips, isWhole };
 }
 
 /** Moving the group or its clips changes nothing of the dialogue. */
 export function dialogueGroupBasis(group: CanvasNode, nodes: readonly CanvasNode[]): string {
-  const contentOf = ({ id, type, assetId, data, meta }: CanvasNode) => ({
-    id,
-    type,
-    title: data.title,
-    text: data.text,
-    // The whole sound follows the script, which counts.
-    ...(data.audioDialogueMix === undefined && { assetId: assetId ?? data.assetId }),
-    draft: data.audioDialogueDraft,
-    take: data.audioDialogueTake,
-    isMonitor: meta?.audioDialogueMonitor,
-  });
+  const contentOf = (node: CanvasNode) => {
+    const { title, text, assetId, audioDialogueMix, audioDialogueDraft, audioDialogueTake } = dataOf(node);
+    return {
+      id: node.id,
+      type: node.type,
+      title,
+      text,
+      // The whole sound follows the script, which counts.
+      ...(!audioDialogueMix && { assetId: node.assetId ?? assetId }),
+      draft: audioDialogueDraft,
+      take: audioDialogueTake,
+      isMonitor: node.meta?.audioDialogueMonitor,
+    };
+  };
   const children = childrenOf(group, nodes).sort((one, other) => (one.id < other.id ? -1 : 1));
   return sha256Hex(canonicalPluginStateJSON([group, ...children].map(contentOf))!);
 }
@@ -89,8 +92,8 @@ export function dialogueDraftFromGroup(group: CanvasNode, nodes: readonly Canvas
   return found;
 }
 
-function storedDialogue({ data }: CanvasNode, children: readonly CanvasNode[]): DialogueOfGroup {
-  const draft = data.audioDialogueDraft as AudioDialogueDraft;
+function storedDialogue(group: CanvasNode, children: readonly CanvasNode[]): DialogueOfGroup {
+  const draft = dataOf(group).audioDialogueDraft as AudioDialogueDraft;
   const clips = new Map<string, CanvasNode>();
   for (const node of children) {
     const lineId = dataOf(node).audioDialogueTake?.lineId ?? '';

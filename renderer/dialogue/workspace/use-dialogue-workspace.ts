@@ -56,8 +56,10 @@ export type DialogueWorkspace = ReturnType<typeof useDialogueWorkspace>;
 
 const SAVED_AFTER_MS = 3000;
 
-const storedDraftOf = ({ data }: CanvasNode): AudioDialogueDraft | undefined =>
-  validAudioDialogueDraft(data.audioDialogueDraft) ? data.audioDialogueDraft : undefined;
+function storedDraftOf(node: CanvasNode): AudioDialogueDraft | undefined {
+  const { audioDialogueDraft: draft } = dataOf(node);
+  return validAudioDialogueDraft(draft) ? draft : undefined;
+}
 
 /** Agents and other programs write into nodes, too. */
 function receiptOf(node: CanvasNode): AudioDialogueMixReceipt | undefined {

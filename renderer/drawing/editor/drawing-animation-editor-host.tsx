@@ -58,7 +58,7 @@ function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
   const nodeId = card.node.id;
   const document = useCanvasDocument(editing);
   const node = editing.canvasId === canvasId ? nodesById(document).get(nodeId) : undefined;
-  const stored = node?.data.drawingScene;
+  const stored = dataOf(node).drawingScene;
   const { scene, refusal } = useMemo(() => readScene(stored), [stored]);
   const [steps, setSteps] = useState({ back: 0, forth: 0 });
   const edits = useRef(0);

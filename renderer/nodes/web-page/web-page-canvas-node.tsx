@@ -46,7 +46,7 @@ export function WebPageCanvasNode(props: NodeCardProps) {
     if (isWanted) void session.open();
   }, [session, isWanted]);
   // Taking back a step, or somebody else, can change the page as well.
-  const { contentVersion } = node.data;
+  const { contentVersion } = dataOf(node);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each version is looked at
   useEffect(() => {
     if (session.file.state.getState().isRead) void session.file.follow();

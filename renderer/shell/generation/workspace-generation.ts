@@ -4,6 +4,7 @@ import { nodesById } from '../../../config/canvas-model/document/document-index.
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
@@ -192,8 +193,9 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
 
 /** On ComfyUI, clips go on from each other; other models know nothing of that. */
 function isMadeAsClip(document: CanvasDocument, node: CanvasNode): boolean {
-  const { type, data } = node;
-  const isNew = data.operation === undefined || data.operation === 'generate';
+  const { type } = node;
+  const { operation = 'generate' } = dataOf(node);
+  const isNew = operation === 'generate';
   const route = type === 'clip' && isNew && resolveNodeMediaRoute(node, objectOf(document.settings), 'video');
   return route !== false && (route === undefined || route.providerId === 'comfyui');
 }

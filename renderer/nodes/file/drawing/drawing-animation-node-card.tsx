@@ -37,7 +37,8 @@ export function DrawingAnimationNodeCard(props: NodeCardProps) {
   const t = useTranslate();
   const { editing, inputs, locked } = useCanvasCards();
   const { projectId, canvasId } = editing;
-  const { scene, refusal } = useMemo(() => shownScene(node.data.drawingScene), [node.data.drawingScene]);
+  const { drawingScene, motionProject, title: given } = dataOf(node);
+  const { scene, refusal } = useMemo(() => shownScene(drawingScene), [drawingScene]);
   const { pictures, error } = useDrawingSceneImages(scene, projectId);
   const { isBusy, problem, attempt } = useAttempt();
   const surface = useRef<HTMLCanvasElement>(null);
@@ -50,7 +51,6 @@ export function DrawingAnimationNodeCard(props: NodeCardProps) {
     if (!locked && !refusal)
       openDrawingAnimationEditor({ node, projectId, canvasId, editing, inputs }, scene);
   };
-  const { motionProject, title: given } = dataOf(node);
   const { assetId: assetKey = '', name: scriptName = '' } = motionProject ?? {};
   const saveScript = () =>
     attempt(async () => saveFile(await readProjectAssetBlob({ projectId, assetKey }), scriptName));

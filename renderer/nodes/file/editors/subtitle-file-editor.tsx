@@ -2,6 +2,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { SubtitleCue } from '../../../../config/contracts/media/subtitle-codec.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import {
@@ -48,7 +49,7 @@ export function SubtitleFileEditor({ node, name, canEdit, fallback }: FileEditor
     createSubtitleFile({
       file: open.file,
       isReadOnly: () => card.current.locked,
-      duration: () => card.current.node.data.subtitleDuration,
+      duration: () => dataOf(card.current.node).subtitleDuration,
     }),
   );
   const { projectId } = editing;

@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { Said } from '../../../../config/contracts/messages/message-table.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { parseProjectAssetKey } from '../../../backend/project-media-stream.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
@@ -68,7 +69,7 @@ export function useTextFile(node: CanvasNode, sentences: TextFileSentences): Ope
     canRecover: isRead && !locked,
   });
 
-  const { contentVersion } = node.data;
+  const { contentVersion } = dataOf(node);
   const first = useRef(true);
   // Taking back a step, or somebody else, can change the file as well.
   // biome-ignore lint/correctness/useExhaustiveDependencies: each version is looked at

@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
-import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { projectNativeVideoActionSettings } from '../../../../config/contracts/media/video-action-settings.ts';
 import { dataOf, type NodeData, type Stored } from '../../../../config/contracts/node-data/node-data.ts';
 import { type CanvasCards, useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
@@ -75,7 +75,7 @@ export function videoActionData(node: CanvasNode, actionId: string, given: JsonO
 
 function modelRepairData(node: CanvasNode, actionId: string): Stored<NodeData> {
   const data = dataOf(node);
-  const { route, selection } = objectOf(data.videoActionProducts?.[actionId]);
+  const { route, selection } = data.videoActionProducts?.[actionId] ?? {};
   const { slots, index } = videoSlotsOf(data);
   return {
     mediaRoute: route,
