@@ -1,14 +1,19 @@
 // What people do with the first results of a run while the others still come.
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { duplicateCanvasNode } from '../../../../config/canvas-model/edits/duplicate-nodes.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import { awaitsItsNode, type ComfyRunOutput } from '../../../../config/contracts/comfy/comfy-run.ts';
+import {
+  awaitsItsNode,
+  type ComfyRunOutput,
+  comfyOutputMediaType,
+} from '../../../../config/contracts/comfy/comfy-run.ts';
 import { objectOf } from '../../../../config/contracts/json-values.ts';
 import { createProjectFileStorage } from '../../../files/project-file-storage.ts';
+import { createTestMedia } from '../../../media/test-media.ts';
 import { canvas, textNode } from '../../../repositories/database/test-project.ts';
 import { createProjectStoreManager } from '../../../repositories/manager/manager.ts';
 import { createFileService } from '../../files/file-service.ts';
@@ -33,7 +38,7 @@ const card: CanvasNode = {
 };
 
 /** A finished run of two pictures for the card; the second can't be fetched at first. */
-async function halfPromoted(context: TestContext) {
+async function halfPromoted(context: TestContext, second = 'two.png') {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-promotion-'));
   const repository = createProjectStoreManager(root);
   const runRepository = createComfyRunRepository(root);
@@ -43,14 +48,14 @@ async function halfPromoted(context: TestContext) {
     rmSync(root, { recursive: true, force: true });
   });
   await repository.createProject(projectId, canvas(textNode('a'), card));
-  const outputs = ['one.png', 'two.png'].map(
+  const outputs = ['one.png', second].map(
     (filename): ComfyRunOutput => ({
       nodeId: '9',
       kind: 'images',
       filename,
       subfolder: '',
       type: 'output',
-      mediaType: 'image',
+      mediaType: comfyOutputMediaType(filename),
     }),
   );
   await runRepository.create(projectId, {
@@ -75,7 +80,7 @@ async function halfPromoted(context: TestContext) {
     fileService: createFileService(repository, fileStorage),
     canvasService: createCanvasService(repository, createProjectEventBus()),
     audioSource: createAudioSource(repository),
-    mediaProbe: { inspect: async () => ({ width: 64, height: 64 }) },
+    mediaProbe: { inspect: async () => ({ width: 64, height: 64 }), probe: async () => ({ duration: 1 }) },
     runService: {
       status: () => runRepository.get(projectId, runId),
       recordPerformanceMilestone: async () => {},
@@ -84,7 +89,7 @@ async function halfPromoted(context: TestContext) {
     },
     async fetchImpl(url: URL) {
       const filename = url.searchParams.get('filename')!;
-      if (isAway && filename === 'two.png') throw new Error('ECONNRESET');
+      if (isAway && filename === second) throw new Error('ECONNRESET');
       if (answer) return answer;
       return new Response(Buffer.concat([PICTURE, Buffer.from(filename)]));
     },
@@ -150,3 +155,20 @@ test('a result that can never be brought in is tried once, not whenever its canv
   answerWith(new Response(PICTURE));
   assert.equal(((await promote()).outputs as unknown[]).length, 2, 'whoever asks for it gets another try');
 });
+
+const UNUSUAL: [second: string, held: RegExp, ...made: string[]][] = [
+  ['bell.opus', /\.ogg$/, '-i', 'sine=440:d=0.1', '-c:a', 'libopus', '-f', 'opus'],
+  ['scan.TIFF', /\.png$/, '-i', 'testsrc=s=64x64', '-frames:v', '1'],
+];
+for (const [second, held, ...made] of UNUSUAL) {
+  test(`${second} of a run comes in as a type that projects hold`, async (context) => {
+    const { promote, answerWith } = await halfPromoted(context, second);
+    const file = createTestMedia(context).make(second, '-f', 'lavfi', ...made);
+    answerWith(new Response(readFileSync(file)));
+    const { outputs } = await promote();
+    const { artifactPath, outputPath } = objectOf((outputs as unknown[])[1]);
+    for (const path of [artifactPath, outputPath]) assert.match(String(path), held);
+    const start = readFileSync(String(outputPath)).toString('latin1', 0, 4);
+    assert.equal(start, second === 'bell.opus' ? 'OggS' : '\x89PNG');
+  });
+}

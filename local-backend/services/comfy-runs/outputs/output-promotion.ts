@@ -3,7 +3,6 @@
  * exactly once, also when the call is repeated or an earlier one was cut off.
  */
 import { randomUUID } from 'node:crypto';
-import { basename } from 'node:path';
 import { canvasModeOf } from '../../../../config/canvas-model/geometry/node-geometry.ts';
 import { findPositionBeside, rectsInMode } from '../../../../config/canvas-model/geometry/node-placement.ts';
 import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-sizing.ts';
@@ -43,6 +42,7 @@ import {
   outputNodeId,
 } from './output-identity.ts';
 import { mediaFieldsOf, metadataOf } from './output-metadata.ts';
+import { stagedAsPng } from './output-picture.ts';
 import { type LocalEditPorts, settleLocalEdit } from './settle-local-edit.ts';
 import {
   type AppliedEdit,
@@ -119,11 +119,12 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
         await response.body?.cancel();
         throw new Error(response.ok ? 'comfy_output_too_large' : `comfy_output_download_${response.status}`);
       }
-      return fileStorage.stageStream(run.projectId, basename(filename), response.body, {
+      const staged = await fileStorage.stageStream(run.projectId, exportedName(filename), response.body, {
         maxBytes,
         signal,
         ownsPieces: true,
       });
+      return /\.tiff?$/i.test(filename) ? stagedAsPng(run.projectId, staged, fileStorage) : staged;
     });
   }
 

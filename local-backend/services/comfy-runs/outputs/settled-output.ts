@@ -274,9 +274,16 @@ export function materialized(
   };
 }
 
-export function exportedName(filename: string, edit: AppliedEdit): string {
+/** Projects hold neither type: the sound is that of an Ogg file, the picture is converted. */
+const HELD_AS: Readonly<Record<string, string>> = { '.opus': '.ogg', '.tif': '.png', '.tiff': '.png' };
+
+export function exportedName(filename: string, edit: AppliedEdit = {}): string {
   const name = basename(filename);
+  const own = extname(name);
   const ending =
-    (edit.imageLocalEdit && '.png') || (edit.videoLocalEdit && '.mp4') || (edit.voiceAdjustment && '.wav');
-  return ending ? `${name.slice(0, name.length - extname(name).length)}${ending}` : name;
+    (edit.imageLocalEdit && '.png') ||
+    (edit.videoLocalEdit && '.mp4') ||
+    (edit.voiceAdjustment && '.wav') ||
+    HELD_AS[own.toLowerCase()];
+  return ending ? `${name.slice(0, name.length - own.length)}${ending}` : name;
 }
