@@ -31,6 +31,9 @@ function estimatedWidth(part: string): number {
   return width;
 }
 
+/** In heights of the letters. */
+export const estimatedEms = (text: string): number => estimatedWidth(text) / TEXT_FONT_SIZE;
+
 export const textCardSize = (text: string, width: number, min: number, max: number): Size => ({
   width,
   height: Math.min(max, Math.max(min, estimateTextHeight(text, width))),

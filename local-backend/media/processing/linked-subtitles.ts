@@ -1,5 +1,4 @@
 // Subtitles that lie beside a video belong to what people see of it: a tool that changes the picture is given them in it.
-import { writeFile } from 'node:fs/promises';
 import { subtitleBurnPlan, subtitleFilter } from '../recipes/video-subtitles.ts';
 import { linkedSubtitleAssetId } from '../subtitle-file.ts';
 import type { ActionRun, SourceMedia } from '../transform/media-action.ts';
@@ -12,10 +11,11 @@ export async function materializeSubtitleSource(
   run: SubtitledRun,
   runner: Omit<PlanRunner, 'onDone'>,
 ): Promise<SourceMedia> {
-  const { source, place } = run;
+  const { source, readSubtitles } = run;
   const linked = linkedSubtitleAssetId(source.asset);
   if (source.asset.kind !== 'video' || linked === undefined) return source;
-  const plan = subtitleBurnPlan(source, await subtitlesIn(run, linked), place('subtitle-consumer.mp4'));
+  const { content } = await readSubtitles(linked);
+  const plan = await subtitleBurnPlan(run, content, 'subtitle-consumer.mp4');
   await runPlans([plan], { ...runner, onDone() {} });
   const even = (side = 0) => side + (side % 2);
   return { ...source, file: plan.output, width: even(source.width), height: even(source.height) };
@@ -24,12 +24,5 @@ export async function materializeSubtitleSource(
 /** For who needs only a moment of the film: what draws the subtitles into it. Nothing without any. */
 export async function linkedSubtitleFilter(run: SubtitledRun): Promise<string | undefined> {
   const linked = linkedSubtitleAssetId(run.source.asset);
-  return linked === undefined ? undefined : subtitleFilter(run.source, await subtitlesIn(run, linked));
-}
-
-/** Only UTF-8 can be drawn: of a file in other letters ffmpeg leaves out the lines that it can't read. */
-async function subtitlesIn({ place, readSubtitles }: SubtitledRun, assetId: string): Promise<string> {
-  const file = place('linked-subtitles.srt');
-  await writeFile(file, (await readSubtitles(assetId)).content);
-  return file;
+  return linked === undefined ? undefined : subtitleFilter(run, (await run.readSubtitles(linked)).content);
 }

@@ -9,11 +9,15 @@ import { type JsonObject, textOf } from '../../../config/contracts/json-values.t
 import type { AudioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
 import type { RecognizedTranscript } from '../runtimes/recognition.ts';
 import type { ActionRun, MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
+import { withBrokenCaptions } from './caption-lines.ts';
 import { filterPath } from './filter-text.ts';
 import { reencodedVideo, withEvenSides } from './h264-video.ts';
 import { speechAudioArgs } from './speech-audio.ts';
 
 const STYLE = 'FontName=Microsoft YaHei,FontSize=20,Outline=1,Alignment=2,MarginV=18';
+/** Of the film's height, as its Chinese letters come out in that style at most; and the part of its width for them. */
+const LETTER = 20 / 288 / 1.3;
+const LINE = 1 - 20 / 384;
 const SUFFIX = '语音字幕';
 /** Whose bytes can carry a link as they are. */
 const CONTAINERS: ReadonlyMap<string, string> = new Map([
@@ -22,6 +26,8 @@ const CONTAINERS: ReadonlyMap<string, string> = new Map([
   ['.webm', 'video/webm'],
   ['.mkv', 'video/x-matroska'],
 ]);
+
+type SubtitledRun = Pick<ActionRun, 'source' | 'place'>;
 
 interface SubtitleText {
   text: string;
@@ -44,9 +50,9 @@ export async function subtitlePlans(run: ActionRun): Promise<MediaTransformPlan[
   if (subtitleOutput === 'attachment') {
     if (subtitleAssetId === undefined || isEditable) throw failure('subtitles_required');
     const hidden = { attachOnly: true, metadata: { hidden: true } } as const;
-    return [{ ...subtitleBurnPlan(source, file, place('video.mp4')), ...hidden, provenance }];
+    return [{ ...(await subtitleBurnPlan(run, text, 'video.mp4')), ...hidden, provenance }];
   }
-  const video = isEditable ? await unchangedPicture(run) : subtitleBurnPlan(source, file, place('video.mp4'));
+  const video = await (isEditable ? unchangedPicture(run) : subtitleBurnPlan(run, text, 'video.mp4'));
   return [
     { ...video, provenance },
     {
@@ -63,13 +69,21 @@ export async function subtitlePlans(run: ActionRun): Promise<MediaTransformPlan[
   ];
 }
 
-export function subtitleBurnPlan(source: SourceMedia, subtitles: string, output: string): MediaTransformPlan {
-  return encoded(source, subtitleFilter(source, subtitles), output);
+export async function subtitleBurnPlan(
+  run: SubtitledRun,
+  subtitles: string,
+  output: string,
+): Promise<MediaTransformPlan> {
+  return encoded(run.source, await subtitleFilter(run, subtitles), run.place(output));
 }
 
-/** Draws the subtitles into the picture. */
-export const subtitleFilter = ({ width, height }: SourceMedia, subtitles: string): string =>
-  `subtitles=filename='${filterPath(subtitles)}':original_size=${width}x${height}:force_style='${STYLE}'`;
+/** Draws the content of a subtitle file into the picture. Of a file in other letters than UTF-8 ffmpeg leaves out lines. */
+export async function subtitleFilter({ source, place }: SubtitledRun, subtitles: string): Promise<string> {
+  const { width = 0, height = 0 } = source;
+  const file = place('drawn-subtitles.srt');
+  await writeFile(file, withBrokenCaptions(subtitles, (width * LINE) / (height * LETTER)));
+  return `subtitles=filename='${filterPath(file)}':original_size=${width}x${height}:force_style='${STYLE}'`;
+}
 
 /** Links the file of subtitles to its video, unless they stand in the picture already. */
 export function bindSubtitleItems(

@@ -8,6 +8,7 @@ import {
   finiteTimelineNumber as finite,
   isBoldCaption,
 } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { brokenCaption } from '../recipes/caption-lines.ts';
 import { plain } from '../recipes/filter-text.ts';
 import { subtitleScript } from '../recipes/subtitle-script.ts';
 import type { CaptionFont, CaptionFonts } from './caption-fonts.ts';
@@ -31,7 +32,8 @@ export function createAss(
   const events = captions.map((item, index) => {
     const [start, length] = [finite(item.startTime), finite(item.duration)];
     const times = `${scriptTime(start)},${scriptTime(start + length)}`;
-    return `Dialogue: 0,${times},Caption${index},,0,0,0,,${scriptText(captionText(item), fonts[index]!)}`;
+    const text = brokenCaption(captionText(item), (width - 2 * margin) / captionFontSize(item));
+    return `Dialogue: 0,${times},Caption${index},,0,0,0,,${scriptText(text, fonts[index]!)}`;
   });
   return subtitleScript({ width, height }, 0, styles, events).join('\n');
 }
