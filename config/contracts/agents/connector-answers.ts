@@ -1,5 +1,6 @@
 // Connectors as they are stored, listed and called.
 import type { JsonObject } from '../json-values.ts';
+import { coded, flag, loose, type Of, optional, record } from '../schema.ts';
 import type { ConnectorTransport } from './connector-contract.ts';
 
 export interface ConnectorMethodDeclaration {
@@ -38,6 +39,38 @@ export interface ConnectorSummary {
   methods: ConnectorMethodDeclaration[];
   source: 'user' | 'bundled';
   enabled: boolean;
+}
+
+/** It is looked for, whatever the id. */
+export const ONE_CONNECTOR = record({ id: loose<string>() });
+export type OneConnector = Of<typeof ONE_CONNECTOR>;
+export const CONNECTOR_SWITCH = record({
+  ...ONE_CONNECTOR.members,
+  enabled: coded('connector_config_invalid', flag),
+});
+export type ConnectorSwitch = Of<typeof CONNECTOR_SWITCH>;
+
+export const CONNECTOR_INVOCATION = record({
+  connectorId: loose<string>(),
+  method: loose<string>(),
+  /** Held against what the method declares. */
+  arguments: optional(loose<JsonObject>()),
+  approved: optional(loose<boolean>()),
+  timeoutMs: optional(loose<number>()),
+  projectId: optional(loose<string>()),
+});
+export type ConnectorInvocation = Of<typeof CONNECTOR_INVOCATION>;
+
+/** The next piece of a list, by what the server of the connector told with the one before. */
+export const RESOURCE_LISTING = record({ ...ONE_CONNECTOR.members, cursor: optional(loose<string>()) });
+export type ResourceListing = Of<typeof RESOURCE_LISTING>;
+export const RESOURCE_READING = record({ ...ONE_CONNECTOR.members, uri: loose<string>() });
+export type ResourceReading = Of<typeof RESOURCE_READING>;
+
+/** The new configuration in place of the one with this digest. Configuration files are changed in the same way. */
+export interface ConnectorConfigurationChange {
+  configuration: JsonObject;
+  expectedDigest: string;
 }
 
 /** For editors: a key that stands in the file in clear text is shown as null. */

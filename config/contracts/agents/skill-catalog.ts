@@ -1,4 +1,5 @@
 // Skills of agents: folders with instructions that are read on demand.
+import { loose, type Of, record } from '../schema.ts';
 
 export const SKILL_PACKAGE_LIMITS = Object.freeze({ files: 128, fileBytes: 524_288, totalBytes: 8_388_608 });
 
@@ -24,6 +25,15 @@ export interface SkillCatalogEntry extends SkillSummary, SkillAppearance {
   enabled: boolean;
 }
 
+/** The catalogue brings names and paths into their form, and refuses what has none. */
+export const ONE_SKILL = record({ name: loose<string>() });
+export type OneSkill = Of<typeof ONE_SKILL>;
+export const SKILL_SWITCH = record({ ...ONE_SKILL.members, enabled: loose<boolean>() });
+export type SkillSwitch = Of<typeof SKILL_SWITCH>;
+export const SKILL_FILE = record({ ...ONE_SKILL.members, path: loose<string>() });
+export type SkillFile = Of<typeof SKILL_FILE>;
+
+/** One of a market is checked like one that somebody sends. */
 export interface SkillPackage {
   name: string;
   files: { path: string; dataBase64: string }[];

@@ -1,4 +1,5 @@
 // Skills that others offer: the sources that the user added, and what they list.
+import { loose, type Of, optional, record } from '../schema.ts';
 
 export interface SkillMarketConfig {
   enabled: boolean;
@@ -7,6 +8,19 @@ export interface SkillMarketConfig {
   indexUrls?: string[];
   timeoutMs: number;
 }
+
+/** One source added or taken away; or the whole, in either form. */
+export interface SkillMarketChange extends Partial<SkillMarketConfig> {
+  addIndexUrl?: string;
+  removeIndexUrl?: string;
+}
+
+export const MARKET_INSTALLATION = record({
+  name: loose<string>(),
+  /** Of the source that the user saw. */
+  sourceUrl: optional(loose<string>()),
+});
+export type MarketInstallation = Of<typeof MARKET_INSTALLATION>;
 
 export interface SkillMarketListing {
   name: string;

@@ -1,5 +1,43 @@
 // ComfyUI workflows as files: templates that runs, products and agents use.
 import type { JsonObject } from '../json-values.ts';
+import { coded, loose, type Of, optional, record, text, textLike } from '../schema.ts';
+
+/** Its file is looked for, whatever the id. */
+export const ONE_WORKFLOW = record({ id: loose<string>() });
+export type OneWorkflow = Of<typeof ONE_WORKFLOW>;
+
+/** In an address, true is a word. */
+export const WORKFLOW_LISTING = record({ agentOnly: optional(loose<boolean>()) });
+export type WorkflowListing = Of<typeof WORKFLOW_LISTING>;
+export const WORKFLOW_READING = record({ ...ONE_WORKFLOW.members, includeGraph: optional(loose<boolean>()) });
+export type WorkflowReading = Of<typeof WORKFLOW_READING>;
+
+export const GRAPH_CHANGE = record({
+  ...ONE_WORKFLOW.members,
+  graph: loose<JsonObject>(),
+  /** Of the file that the new graph replaces. */
+  expectedSourceSha256: coded('workflow_source_digest_required', textLike(/^[a-f0-9]{64}$/)),
+});
+export type GraphChange = Of<typeof GRAPH_CHANGE>;
+export const AGENT_ACCESS = record({ ...ONE_WORKFLOW.members, enabled: loose<boolean>() });
+export type AgentAccess = Of<typeof AGENT_ACCESS>;
+export const WORKFLOW_NAMING = record({
+  ...ONE_WORKFLOW.members,
+  title: coded('invalid_workflow_metadata', text),
+  description: optional(loose<string>()),
+});
+export type WorkflowNaming = Of<typeof WORKFLOW_NAMING>;
+
+export const WORKFLOW_IMPORT = record({
+  /** One of the user's; his own when absent. */
+  directory: optional(loose<string>()),
+  filename: loose<string>(),
+  dataBase64: loose<string>(),
+});
+export type WorkflowImport = Of<typeof WORKFLOW_IMPORT>;
+export const DIRECTORY_ADDITION = record({ directory: coded('workflow_directory_invalid', text) });
+export const DIRECTORY_REMOVAL = record({ directory: coded('workflow_directory_not_found', text) });
+export type WorkflowDirectory = Of<typeof DIRECTORY_ADDITION>;
 
 export type WorkflowFormat = 'ui' | 'api';
 

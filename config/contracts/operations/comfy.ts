@@ -1,5 +1,16 @@
 // ComfyUI: the connection, the runs of canvases, and the workflows.
-import type { WorkflowCatalogEntry } from '../agents/workflow-catalog.ts';
+import {
+  AGENT_ACCESS,
+  DIRECTORY_ADDITION,
+  DIRECTORY_REMOVAL,
+  GRAPH_CHANGE,
+  ONE_WORKFLOW,
+  WORKFLOW_IMPORT,
+  WORKFLOW_LISTING,
+  WORKFLOW_NAMING,
+  WORKFLOW_READING,
+  type WorkflowCatalogEntry,
+} from '../agents/workflow-catalog.ts';
 import type { ComfyRunReceipt } from '../comfy/comfy-run.ts';
 import type { ReadConnection } from '../comfy/inference-connection.ts';
 import {
@@ -128,22 +139,26 @@ export const COMFY = {
     channel: 'workflow-catalog:get',
     route: 'GET /api/comfyui/workflows?agent_only=agentOnly',
     argument: 'agentOnly',
+    input: given(WORKFLOW_LISTING),
     answer: answers<{ workflows: WorkflowCatalogEntry[] }>(),
     service: 'workflowCatalogService.list',
   }),
   workflowDetail: operation({
     channel: 'workflow-catalog:detail',
     route: 'GET /api/comfyui/workflows/*id?include_graph=includeGraph',
+    input: given(WORKFLOW_READING),
     service: 'workflowCatalogService.detail',
   }),
   workflowUpdateGraph: operation({
     channel: 'workflow-catalog:update-graph',
     route: 'PUT /api/comfyui/workflows/*id/graph',
+    input: given(GRAPH_CHANGE),
     service: 'workflowCatalogService.updateGraph',
   }),
   workflowImport: operation({
     channel: 'workflow-catalog:import',
     route: 'POST /api/comfyui/workflows/import',
+    input: given(WORKFLOW_IMPORT),
     service: 'workflowCatalogService.importWorkflow',
   }),
   workflowDirectories: operation({
@@ -155,21 +170,25 @@ export const COMFY = {
   workflowDirectoryAdd: operation({
     channel: 'workflow-catalog:directory-add',
     route: 'POST /api/comfyui/workflows/directories/add',
+    input: given(DIRECTORY_ADDITION),
     service: 'workflowCatalogService.addDirectory',
   }),
   workflowDirectoryRemove: operation({
     channel: 'workflow-catalog:directory-remove',
     route: 'POST /api/comfyui/workflows/directories/remove',
+    input: given(DIRECTORY_REMOVAL),
     service: 'workflowCatalogService.removeDirectory',
   }),
   workflowSetAgentEnabled: operation({
     channel: 'workflow-catalog:set-agent-enabled',
     route: 'PATCH /api/comfyui/workflows/*id/agent-access',
+    input: given(AGENT_ACCESS),
     service: 'workflowCatalogService.setAgentEnabled',
   }),
   workflowRemove: operation({
     channel: 'workflow-catalog:remove',
     route: 'DELETE /api/comfyui/workflows/*id',
+    input: given(ONE_WORKFLOW),
     service: 'workflowCatalogService.remove',
   }),
   canvasExecutionRun: operation({
@@ -182,6 +201,7 @@ export const COMFY = {
 export const COMFY_ROUTES = {
   workflowUpdateMetadata: serverOperation({
     route: 'PATCH /api/comfyui/workflows/*id/metadata',
+    input: given(WORKFLOW_NAMING),
     service: 'workflowCatalogService.updateMetadata',
   }),
   canvasExecutionCancel: serverOperation({

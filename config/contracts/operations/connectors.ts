@@ -1,6 +1,14 @@
 // Other programs: connectors to tool servers, and applications on this machine.
-import { objectOf } from '../json-values.ts';
-import { nothing } from './inputs.ts';
+import {
+  CONNECTOR_INVOCATION,
+  CONNECTOR_SWITCH,
+  type ConnectorConfigurationChange,
+  ONE_CONNECTOR,
+  RESOURCE_LISTING,
+  RESOURCE_READING,
+} from '../agents/connector-answers.ts';
+import { loose, object, optional, record } from '../schema.ts';
+import { given, nothing, perhapsGiven } from './inputs.ts';
 import { operation, serverOperation } from './operation.ts';
 
 export const CONNECTORS = {
@@ -13,53 +21,63 @@ export const CONNECTORS = {
   connectorCreate: operation({
     channel: 'connector-catalog:create',
     route: 'POST /api/connectors',
+    // Typed in or stored, a connector is checked by the same rules.
+    input: given(object),
     service: 'mcpConnectorService.create',
   }),
   connectorToggle: operation({
     channel: 'connector-catalog:toggle',
     route: 'PATCH /api/connectors/:id/toggle',
+    input: given(CONNECTOR_SWITCH),
     service: 'mcpConnectorService.toggle',
   }),
   connectorRemove: operation({
     channel: 'connector-catalog:remove',
     route: 'DELETE /api/connectors/:id',
+    input: given(ONE_CONNECTOR),
     service: 'mcpConnectorService.remove',
   }),
   connectorInvoke: operation({
     channel: 'connector-catalog:invoke',
     route: 'POST /api/connectors/invoke',
+    input: given(CONNECTOR_INVOCATION),
     service: 'mcpConnectorService.invoke',
   }),
   connectorResourcesList: operation({
     channel: 'connector-catalog:resources-list',
     route: 'GET /api/connectors/:id/resources?cursor',
+    input: given(RESOURCE_LISTING),
     service: 'mcpConnectorService.resourcesList',
   }),
   connectorResourcesRead: operation({
     channel: 'connector-catalog:resources-read',
     route: 'POST /api/connectors/:id/resources/read',
+    input: given(RESOURCE_READING),
     service: 'mcpConnectorService.resourcesRead',
   }),
   connectorResourceTemplatesList: operation({
     channel: 'connector-catalog:resource-templates-list',
     route: 'GET /api/connectors/:id/resources/templates?cursor',
+    input: given(RESOURCE_LISTING),
     service: 'mcpConnectorService.resourceTemplatesList',
   }),
   hostApplications: operation({
     channel: 'host-applications:get',
     route: 'GET /api/host-applications?force',
+    input: perhapsGiven(record({ force: optional(loose<boolean | 'true'>()) })),
     // A query has texts only.
     service: {
       method: 'hostApplicationService.discover',
-      with: (input) => [[true, 'true'].includes(objectOf(input).force as string)],
+      with: ({ force }) => [force === true || force === 'true'],
     },
   }),
   saveHostApplicationPath: operation({
     channel: 'host-applications:save-path',
     route: 'PUT /api/host-applications/path',
+    input: given(record({ hostId: loose<string>(), executablePath: optional(loose<string>()) })),
     service: {
       method: 'hostApplicationService.saveManualPath',
-      with: (input) => [objectOf(input).hostId, objectOf(input).executablePath],
+      with: ({ hostId, executablePath }) => [hostId, executablePath],
     },
   }),
   selectHostApplicationExecutable: operation({
@@ -71,14 +89,18 @@ export const CONNECTORS = {
 export const CONNECTOR_ROUTES = {
   connectorConfiguration: serverOperation({
     route: 'GET /api/connectors/configuration',
+    input: nothing,
     service: 'mcpConnectorService.configuration',
   }),
   connectorConfigure: serverOperation({
     route: 'PUT /api/connectors/configuration',
+    input: given(loose<ConnectorConfigurationChange>()),
     service: 'mcpConnectorService.configure',
   }),
   connectorDiscover: serverOperation({
     route: 'POST /api/connectors/discover',
+    // The connector, or a record with it.
+    input: given(object),
     service: 'mcpConnectorService.discoverConfiguration',
   }),
 };

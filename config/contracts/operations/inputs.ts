@@ -38,6 +38,11 @@ export const given = <Payload extends object>(schema: Schema<Payload>): Check<Pa
   from: (value) => checked(schema, requirePayload(value)),
 });
 
+/** The same, where no record at all counts as an empty one. */
+export const perhapsGiven = <Payload extends object>(schema: Schema<Payload>): Check<Payload> => ({
+  from: (value) => checked(schema, value ?? {}),
+});
+
 /** A record that names its project, or means the default one. */
 export const inProject = <Payload extends object>(schema: Schema<Payload>): Check<InProject & Payload> => ({
   from: (value) => checked(schema, requireProjectPayload(value)),

@@ -9,6 +9,7 @@ import type {
 } from '../../../../config/contracts/agents/connector-answers.ts';
 import { isCatalogAdapterId } from '../../../../config/contracts/agents/connector-contract.ts';
 import {
+  isDigest,
   isObject,
   type JsonObject,
   listOf,
@@ -98,7 +99,7 @@ export function createConnectorConfiguration(
   }
 
   function configure({ configuration, expectedDigest }: JsonObject) {
-    if (!/^[a-f0-9]{64}$/.test(textOf(expectedDigest))) {
+    if (!isDigest(expectedDigest)) {
       throw new Error('connector_configuration_digest_required');
     }
     const requireCurrent = () => {

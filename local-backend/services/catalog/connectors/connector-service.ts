@@ -1,9 +1,14 @@
 // Programs and services of others that agents may call as tools.
 import { join, resolve } from 'node:path';
 import type {
+  ConnectorInvocation,
   ConnectorInvocationResult,
   ConnectorRecord,
   ConnectorSummary,
+  ConnectorSwitch,
+  OneConnector,
+  ResourceListing,
+  ResourceReading,
 } from '../../../../config/contracts/agents/connector-answers.ts';
 import {
   CONNECTOR_LIMITS,
@@ -54,15 +59,6 @@ export interface ConnectorServiceOptions {
   projects?: ReviewedProjects;
 }
 
-export interface ConnectorInvocationRequest {
-  connectorId: string;
-  method: string;
-  arguments?: unknown;
-  approved?: unknown;
-  timeoutMs?: unknown;
-  projectId?: unknown;
-}
-
 export function createMcpConnectorService(projectRoot: string, options: ConnectorServiceOptions) {
   const dataRoot = resolve(projectRoot);
   const { connectorRoot, send, resourceTimeoutMs = 15_000, projects } = options;
@@ -78,7 +74,7 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
   const files = createConnectorConfiguration({ configPath, bundledConfigPath }, expand);
   const host: ConnectorHost = { dataRoot, send, environment: environmentFor };
 
-  function enabled(id: unknown): LoadedConnector {
+  function enabled(id: string): LoadedConnector {
     const connector = files.load().find((known) => known.id === id);
     if (!connector) throw new Error('connector_not_found');
     if (!connector.enabled) throw new Error('connector_disabled');
@@ -114,8 +110,7 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
     return { ok: true as const, methods: await discover(valid) };
   }
 
-  function toggle({ id, enabled: isEnabled }: { id: string; enabled?: unknown }) {
-    if (typeof isEnabled !== 'boolean') throw new Error('connector_config_invalid');
+  function toggle({ id, enabled: isEnabled }: ConnectorSwitch) {
     if (!files.load().some((connector) => connector.id === id)) throw new Error('connector_not_found');
     const own = files.readOwn();
     const others = own.disabled.filter((other) => other !== id);
@@ -123,7 +118,7 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
     return { id, enabled: isEnabled };
   }
 
-  function remove({ id }: { id: string }) {
+  function remove({ id }: OneConnector) {
     const own = files.readOwn();
     const connectors = own.connectors.filter((record) => record.id !== id);
     if (connectors.length === own.connectors.length) {
@@ -134,7 +129,7 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
     return { id, deleted: true as const };
   }
 
-  async function invoke(request: ConnectorInvocationRequest): Promise<ConnectorInvocationResult> {
+  async function invoke(request: ConnectorInvocation): Promise<ConnectorInvocationResult> {
     const { connectorId, method, approved, projectId } = request;
     const connector = enabled(connectorId);
     if (connector.transport === 'stdio' && !connector.executable) {
@@ -193,7 +188,7 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
     discover,
     discoverConfiguration,
     invoke,
-    async resourcesList({ id, cursor: given }: { id: string; cursor?: unknown }) {
+    async resourcesList({ id, cursor: given }: ResourceListing) {
       const cursor = connectorCursor(given);
       const page = await readResources(id, 'resources/list', cursor ? { cursor } : {});
       const resources = entriesOf(page.resources, 'uri').map((entry) => ({
@@ -202,7 +197,7 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
       }));
       return { ok: true as const, connectorId: id, resources, nextCursor: connectorCursor(page.nextCursor) };
     },
-    async resourceTemplatesList({ id, cursor: given }: { id: string; cursor?: unknown }) {
+    async resourceTemplatesList({ id, cursor: given }: ResourceListing) {
       const cursor = connectorCursor(given);
       const page = await readResources(id, 'resources/templates/list', cursor ? { cursor } : {});
       const templates = entriesOf(page.resourceTemplates, 'uriTemplate').map((entry) => ({
@@ -211,7 +206,7 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
       }));
       return { ok: true as const, connectorId: id, templates, nextCursor: connectorCursor(page.nextCursor) };
     },
-    async resourcesRead({ id, uri: given }: { id: string; uri?: unknown }) {
+    async resourcesRead({ id, uri: given }: ResourceReading) {
       const uri = connectorResourceUri(given);
       const { contents } = await readResources(id, 'resources/read', { uri });
       return {

@@ -38,11 +38,10 @@ test('each folder with instructions is a skill, with the licence of the reposito
     ['tools', 'draw', '3d'],
   );
   const [tools, draw] = await Promise.all(skills.map(({ load }) => load()));
-  const pathsOf = (skill: typeof tools) => (skill!.files as { path: string }[]).map(({ path }) => path);
+  const pathsOf = (skill: typeof tools) => skill!.files.map(({ path }) => path);
   assert.deepEqual(pathsOf(tools), ['SKILL.md', 'LICENSE']);
   assert.deepEqual(pathsOf(draw), ['SKILL.md', 'pen.txt', 'LICENSE']);
-  const [{ dataBase64 }] = draw!.files as [{ dataBase64: string }];
-  const text = Buffer.from(dataBase64, 'base64').toString();
+  const text = Buffer.from(draw!.files[0]!.dataBase64, 'base64').toString();
   assert.equal(text, '---\nname: draw\nupstream-name: ada::draw\nversion: 1\n---\nDraw.');
 });
 

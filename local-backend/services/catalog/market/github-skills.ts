@@ -1,13 +1,16 @@
 // A public repository as a source of skills: each folder with a SKILL.md is one. Every file is held to the id that the
 // repository gives for it.
 import { posix } from 'node:path';
-import { SKILL_PACKAGE_LIMITS } from '../../../../config/contracts/agents/skill-catalog.ts';
+import {
+  SKILL_PACKAGE_LIMITS,
+  type SkillPackage,
+} from '../../../../config/contracts/agents/skill-catalog.ts';
 import { listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { catalogName, catalogRelativePath } from '../../../../config/contracts/values/catalog-names.ts';
 import { parseFrontmatter } from '../../../files/catalog-files.ts';
 import { gitBlobId } from '../../../files/git-blob-id.ts';
 import type { ReadMarket } from './market-reader.ts';
-import type { MarketEntry, SkillPackagePayload } from './market-source.ts';
+import type { MarketEntry } from './market-source.ts';
 
 const WEB_HOST = 'github.com';
 const API_ORIGIN = 'https://api.github.com';
@@ -79,7 +82,7 @@ export async function loadGitHubPackage(
   files: readonly GitHubSkillFile[],
   read: ReadMarket,
   timeoutMs: number,
-): Promise<SkillPackagePayload> {
+): Promise<SkillPackage> {
   const tooLargeCode = 'skill_market_package_too_large';
   const total = files.reduce((sum, { size }) => sum + size, 0);
   const isSmall = ({ size }: GitHubSkillFile) =>

@@ -1,10 +1,11 @@
 // A source of the market, by its address: the list of skills at one place, or a repository that holds them.
 
+import type { SkillPackage } from '../../../../config/contracts/agents/skill-catalog.ts';
 import type {
   SkillMarketConfig,
   SkillMarketListing,
 } from '../../../../config/contracts/agents/skill-market.ts';
-import { listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { githubSkillMarket, readGitHubSkills } from './github-skills.ts';
 import { PACKAGE_MAX_BYTES, type ReadMarket } from './market-reader.ts';
@@ -13,14 +14,10 @@ export const MAX_MARKET_SOURCES = 16;
 const DEFAULT_TIMEOUT_MS = 8000;
 const NAME = /^[a-z0-9][a-z0-9._-]{0,127}$/;
 
-export interface SkillPackagePayload {
-  name: string;
-  files: unknown[];
-}
-
 export interface MarketEntry
   extends Omit<SkillMarketListing, 'installed' | 'installedVersion' | 'updateAvailable'> {
-  load(): Promise<SkillPackagePayload>;
+  /** What it holds is checked when it is installed. */
+  load(): Promise<SkillPackage>;
 }
 
 export function safeUrl(value: unknown): string {
@@ -98,7 +95,7 @@ async function readJsonSkills(
           if (sha256(bytes) !== digest) throw new Error('skill_market_integrity_failed');
           const { name: packed, files } = objectOf(parsed(bytes, 'skill_market_package_invalid'));
           if (packed !== name || !Array.isArray(files)) throw new Error('skill_market_package_invalid');
-          return { name, files: listOf(files) };
+          return { name, files };
         },
       };
     });

@@ -3,6 +3,7 @@
 import { join, resolve } from 'node:path';
 import type { SkillCatalogEntry } from '../../../../config/contracts/agents/skill-catalog.ts';
 import type {
+  MarketInstallation,
   SkillMarketCatalog,
   SkillMarketConfig,
   SkillMarketListing,
@@ -78,7 +79,7 @@ export function createSkillMarketService(
     return { state: 'ready', config, skills, ...(failures.length && { failures }) };
   }
 
-  async function install({ name, sourceUrl }: { name: string; sourceUrl?: string }) {
+  async function install({ name, sourceUrl }: MarketInstallation) {
     const { state, skills } = await resolveCatalog();
     if (state === 'error') throw new Error('skill_market_unavailable');
     if (state === 'not-configured') throw new Error('skill_market_not_configured');
@@ -88,7 +89,7 @@ export function createSkillMarketService(
       (listing && normalizeMarketSource(listing.sourceUrl) === normalizeMarketSource(sourceUrl));
     if (!listing || !isExpected) throw new Error('skill_market_entry_not_found');
     if (listing.installed && !listing.updateAvailable) throw new Error('skill_conflict');
-    const payload = { ...(await listing.load()) };
+    const payload = await listing.load();
     return listing.updateAvailable
       ? localSkills.installMarketPackage(payload)
       : localSkills.importPackage(payload);

@@ -3,11 +3,15 @@
 import { lstat, readdir, readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import {
+  type OneSkill,
   SKILL_PACKAGE_LIMITS,
   type SkillAppearance,
   type SkillCatalogEntry,
   type SkillCatalogOperations,
+  type SkillFile,
   type SkillImportResult,
+  type SkillPackage,
+  type SkillSwitch,
 } from '../../../../config/contracts/agents/skill-catalog.ts';
 import {
   isObject,
@@ -101,14 +105,14 @@ export function createSkillCatalogService(
     return skill;
   }
 
-  async function toggle({ name: given, enabled }: { name: string; enabled?: unknown }) {
+  async function toggle({ name: given, enabled }: SkillSwitch) {
     const name = catalogName(given);
     await required(name);
     await changeState(({ disabled }) => ({ disabled: withMember(disabled, name, enabled !== true) }));
     return { name, enabled: enabled === true };
   }
 
-  async function files({ name }: { name: string }) {
+  async function files({ name }: OneSkill) {
     const { dir } = await required(name);
     const found: string[] = [];
     const walk = async (folder: string, above: string, level: number): Promise<void> => {
@@ -125,7 +129,7 @@ export function createSkillCatalogService(
     return { name, files: found.sort() };
   }
 
-  async function content({ name, path: given }: { name: string; path: string }) {
+  async function content({ name, path: given }: SkillFile) {
     const { dir } = await required(name);
     const path = catalogRelativePath(given);
     const file = inside(dir, path);
@@ -137,7 +141,7 @@ export function createSkillCatalogService(
     return { name, path, size: bytes.length, sha256: sha256(bytes), content: bytes.toString('utf8') };
   }
 
-  const install = (payload: JsonObject, replaceUser: boolean): Promise<SkillImportResult> =>
+  const install = (payload: SkillPackage, replaceUser: boolean): Promise<SkillImportResult> =>
     inTurn(async () => {
       const checked = checkedPackage(payload);
       const { name } = checked;
@@ -149,7 +153,7 @@ export function createSkillCatalogService(
       return { ok: true, action: isUpdate ? 'updated' : 'installed', skill };
     });
 
-  async function remove({ name: given }: { name: string }) {
+  async function remove({ name: given }: OneSkill) {
     const name = catalogName(given);
     const { source, dir } = await required(name);
     if (source === 'bundled') throw new Error('bundled_skill_read_only');
@@ -164,7 +168,7 @@ export function createSkillCatalogService(
     return { hidden: texts(hidden), order: texts(order) };
   }
 
-  async function saveOperations({ hidden, order }: { hidden?: unknown; order?: unknown } = {}) {
+  async function saveOperations({ hidden, order }: Partial<SkillCatalogOperations> = {}) {
     const names = (value: unknown) => listOf(value).map(catalogName).slice(0, MAX_LISTED);
     const lists: SkillCatalogOperations = { hidden: names(hidden), order: names(order) };
     await changeState(({ disabled = [] }) => ({ disabled, ...lists }));
@@ -176,9 +180,9 @@ export function createSkillCatalogService(
     toggle,
     files,
     content,
-    importPackage: (payload: JsonObject) => install(payload, false),
+    importPackage: (payload: SkillPackage) => install(payload, false),
     /** Replaces the user's copy; the application's own stays under it. */
-    installMarketPackage: (payload: JsonObject) => install(payload, true),
+    installMarketPackage: (payload: SkillPackage) => install(payload, true),
     remove,
     operations,
     saveOperations,

@@ -4,8 +4,11 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync } from 'node:fs';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { SKILL_PACKAGE_LIMITS } from '../../../../config/contracts/agents/skill-catalog.ts';
-import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import {
+  SKILL_PACKAGE_LIMITS,
+  type SkillPackage,
+} from '../../../../config/contracts/agents/skill-catalog.ts';
+import { objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { catalogName, catalogRelativePath } from '../../../../config/contracts/values/catalog-names.ts';
 import { renameWithSharingRetry } from '../../../files/atomic-file.ts';
 import { inside, parseFrontmatter } from '../../../files/catalog-files.ts';
@@ -21,7 +24,7 @@ export interface CheckedPackage {
   files: Map<string, Buffer>;
 }
 
-export function checkedPackage(payload: JsonObject): CheckedPackage {
+export function checkedPackage(payload: SkillPackage): CheckedPackage {
   const name = catalogName(payload.name);
   const invalid = () => new Error('invalid_skill_package');
   const given = payload.files;

@@ -4,9 +4,12 @@ import type { BigIntStats } from 'node:fs';
 import { lstat, mkdir, readFile, realpath, rm, stat, unlink, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, resolve } from 'node:path';
 import type {
+  GraphChange,
   WorkflowCatalogEntry,
   WorkflowDetail,
   WorkflowDirectoryStatus,
+  WorkflowImport,
+  WorkflowNaming,
   WorkflowSummary,
 } from '../../../../config/contracts/agents/workflow-catalog.ts';
 import { isNonBlank, textOf } from '../../../../config/contracts/json-values.ts';
@@ -133,10 +136,8 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
     };
   }
 
-  async function updateGraph(id: string, payload: { graph?: unknown; expectedSourceSha256?: unknown }) {
+  async function updateGraph({ id, graph, expectedSourceSha256: expected }: GraphChange) {
     const { file } = await ofUser(id);
-    const { graph, expectedSourceSha256: expected } = payload;
-    if (!/^[a-f0-9]{64}$/.test(textOf(expected))) throw new Error('workflow_source_digest_required');
     const text = graph === undefined ? '' : `${JSON.stringify(graph, null, 2)}\n`;
     const checked = parseGraph(Buffer.from(text));
     const turn = await turns.take(file, MAX_WAIT_MS);
@@ -152,7 +153,7 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
     return { ok: true as const, workflow: await detail(id, true) };
   }
 
-  async function setAgentEnabled(givenId: string, enabled: unknown) {
+  async function setAgentEnabled(givenId: string, enabled: boolean) {
     const { id } = await required(givenId);
     // Nobody knows what was closed to agents: everything stays closed but this one.
     const closed = async () => ({ ...emptyState(), disabled: (await list()).map((entry) => entry.id) });
@@ -163,10 +164,10 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
     return { workflow_id: id, agent_enabled: enabled === true };
   }
 
-  async function updateMetadata(givenId: string, payload: { title?: unknown; description?: unknown }) {
-    const { id } = await ofUser(givenId);
-    const title = textOf(payload.title).trim();
-    const description = textOf(payload.description).trim();
+  async function updateMetadata(naming: WorkflowNaming) {
+    const { id } = await ofUser(naming.id);
+    const title = naming.title.trim();
+    const description = textOf(naming.description).trim();
     if (!title || title.length > 80 || description.length > 500) throw new Error('invalid_workflow_metadata');
     await changeState((state) => {
       state.metadata[id] = { title, description };
@@ -174,7 +175,7 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
     return detail(id);
   }
 
-  async function importWorkflow(payload: { directory?: unknown; filename?: unknown; dataBase64?: unknown }) {
+  async function importWorkflow(payload: WorkflowImport) {
     const directory = textOf(payload.directory).trim();
     const roots = rootsOf(await readCatalogState(stateFile));
     const place = directory
@@ -220,8 +221,7 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
     return { directories: await Promise.all(statuses) };
   }
 
-  async function addDirectory(given: unknown) {
-    const path = textOf(given);
+  async function addDirectory(path: string) {
     if (!isAbsolute(path)) throw new Error('workflow_directory_invalid');
     const folder = resolve(path);
     const { exists, error } = await folderStatus(folder);
@@ -236,8 +236,8 @@ export function createWorkflowCatalogRepository(root: string, { bundledRoot }: {
     return directories();
   }
 
-  async function removeDirectory(given: unknown) {
-    const folder = resolve(textOf(given));
+  async function removeDirectory(path: string) {
+    const folder = resolve(path);
     if (isSameFolder(folder, own.root)) throw new Error('workflow_directory_builtin');
     await changeState((state) => {
       const others = state.directories.filter((known) => !isSameFolder(known, folder));

@@ -1,8 +1,15 @@
 // The workflow catalogue as clients ask for it.
+import type {
+  AgentAccess,
+  GraphChange,
+  OneWorkflow,
+  WorkflowDirectory,
+  WorkflowListing,
+  WorkflowNaming,
+  WorkflowReading,
+} from '../../../../config/contracts/agents/workflow-catalog.ts';
 import { type AudioKnowledge, decorateAudioWorkflows } from './audio-dependencies.ts';
 import type { WorkflowCatalogRepository } from './workflow-catalog.ts';
-
-type Named = { id: string };
 
 export interface WorkflowServiceOptions {
   /** Without it, no workflow counts as one that speaks. */
@@ -14,22 +21,20 @@ export function createWorkflowCatalogService(
   { audio }: WorkflowServiceOptions = {},
 ) {
   return Object.freeze({
-    async list({ agentOnly }: { agentOnly?: unknown } = {}) {
+    async list({ agentOnly }: WorkflowListing = {}) {
       const entries = await repository.list(isTrue(agentOnly));
       const detail = (id: string) => repository.detail(id, true);
       return { workflows: audio ? await decorateAudioWorkflows(entries, { ...audio, detail }) : entries };
     },
-    detail: ({ id, includeGraph }: Named & { includeGraph?: unknown }) =>
-      repository.detail(id, isTrue(includeGraph)),
-    updateGraph: ({ id, ...payload }: Named) => repository.updateGraph(id, payload),
-    setAgentEnabled: ({ id, enabled }: Named & { enabled?: unknown }) =>
-      repository.setAgentEnabled(id, enabled),
-    updateMetadata: ({ id, ...payload }: Named) => repository.updateMetadata(id, payload),
+    detail: ({ id, includeGraph }: WorkflowReading) => repository.detail(id, isTrue(includeGraph)),
+    updateGraph: (change: GraphChange) => repository.updateGraph(change),
+    setAgentEnabled: ({ id, enabled }: AgentAccess) => repository.setAgentEnabled(id, enabled),
+    updateMetadata: (naming: WorkflowNaming) => repository.updateMetadata(naming),
     importWorkflow: repository.importWorkflow,
-    remove: ({ id }: Named) => repository.remove(id),
+    remove: ({ id }: OneWorkflow) => repository.remove(id),
     directories: () => repository.directories(),
-    addDirectory: ({ directory }: { directory?: unknown }) => repository.addDirectory(directory),
-    removeDirectory: ({ directory }: { directory?: unknown }) => repository.removeDirectory(directory),
+    addDirectory: ({ directory }: WorkflowDirectory) => repository.addDirectory(directory),
+    removeDirectory: ({ directory }: WorkflowDirectory) => repository.removeDirectory(directory),
   });
 }
 
