@@ -208,7 +208,7 @@ test(
   'a recording gets the voice of a trained weight, if that lies where the user keeps them',
   options,
   async () => {
-    const { projectId, models, generate, canvas } = await setUp('converted');
+    const { projectId, models, generate, speak, canvas } = await setUp('converted');
     const { weight } = installRvc(join(models, 'rvc'));
     const sourcePath = join(home, 'said.wav');
     await placeSound(sourcePath);
@@ -235,6 +235,15 @@ test(
     assert.equal((await convert(elsewhere)).error, 'RVC_MODEL_OUTSIDE_CONFIGURED_ROOTS');
     assert.deepEqual([readdirSync(join(exported, '../.tts-runs')), readdirSync(exported).length], [[], 1]);
     assert.equal((await voices('local:rvc')).code, 'RVC_WORKER_MISSING');
+
+    rmSync(exported, { recursive: true });
+    writeFileSync(exported, 'in the way');
+    await installCosyVoice(join(models, 'speech'));
+    for (const make of [() => convert(weight), () => speak('Good evening.')]) {
+      const { status, recoverableOutputPath } = await make();
+      assert.equal(status, 'recoverable-output');
+      assert.ok(existsSync(recoverableOutputPath), 'what can’t be exported stays');
+    }
   },
 );
 
@@ -314,4 +323,16 @@ test('quitting while something is spoken ends the worker, and soon', options, as
   assert.ok(performance.now() - begin < 5000, `${performance.now() - begin} ms`);
   await lost;
   assert.deepEqual([await isListening(), isProcessAlive(runtime.starts()[0]!)], [false, false]);
+});
+
+test('what is spoken by the time Fabrio quits still comes onto the canvas', options, async () => {
+  await server.start();
+  const { models, speak, canvas } = await setUp('finished');
+  const runtime = await installCosyVoice(join(models, 'speech'));
+  const answer = speak('A long sentence. '.repeat(60), { voiceAdjustment: { pitch: 3 } }).catch(() => 'none');
+  while (runtime.requests().length === 0 || (await isListening())) await sleep(5);
+  await server.stop();
+  await answer;
+  await server.start();
+  assert.equal((await canvas()).length, 1, JSON.stringify(await answer));
 });

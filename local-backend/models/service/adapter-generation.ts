@@ -119,7 +119,9 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
       const target = readTarget(request);
       const adjustment = audioVoiceAdjustment(request.voiceAdjustment);
       if (!target.isValid) throw new Error('model_adapter_generation_request_invalid');
-      if (NATIVE_MODELS.includes(target.modelId)) return await speakNatively(request, target, dispatch);
+      if (NATIVE_MODELS.includes(target.modelId)) {
+        return await context.counted(speakNatively(request, target, dispatch));
+      }
       const prepared = await prepare(request, target);
       return await context.counted(run(prepared, adjustment, dispatch));
     } catch (error) {

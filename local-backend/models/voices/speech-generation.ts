@@ -11,6 +11,7 @@ import { makeFolderIn } from '../../files/folder-in.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import type { LocalInferenceActivity } from '../../inference/local-inference.ts';
 import { adjustGeneratedWav, generatedSpeechPreview } from '../../media/recipes/speech-output.ts';
+import { KeptOutputError } from '../../media/settlement/generated-output.ts';
 import { isWave } from '../../media/wave-header.ts';
 import { whileWanted } from '../../processes/while-wanted.ts';
 import { resolveAdapterConditioning } from '../adapters/conditioning.ts';
@@ -35,6 +36,7 @@ import {
   createSpeechSettlement,
   type OutputBasis,
   type SpeechGenerationOptions,
+  WORK_FOLDER,
 } from './speech-settlement.ts';
 import type { SpeechWorker } from './speech-worker.ts';
 import { buildInstruction } from './style-controls.ts';
@@ -105,7 +107,7 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
     const adjusted = await adjustGeneratedWav(bytes, request.adjustment).catch((reason) =>
       keepSpoken(request.projectId, bytes, reason),
     );
-    return settle(request, 'cosyvoice', adjusted, voiceMetadata, captured);
+    return settle(request, 'cosyvoice', { bytes: adjusted }, voiceMetadata, captured);
   };
 
   async function convertByWeight(request: SpeechRequest): Promise<JsonObject> {
@@ -114,9 +116,10 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
     if (!isNonBlank(input.sourceAssetId)) throw new Error('RVC_SOURCE_ASSET_REQUIRED');
     const sourcePath = await soundOf(projectId, input.sourceAssetId);
     if (!sourcePath) throw new Error('RVC_SOURCE_AUDIO_UNAVAILABLE');
-    const folder = await makeFolderIn(projectFolder(projectId), '.tts-runs');
+    const folder = await makeFolderIn(projectFolder(projectId), WORK_FOLDER);
     const outputPath = join(folder, `rvc-${randomUUID()}.wav`);
     const captured = await capture(request);
+    let isKept = false;
     try {
       const { pitch = 0, speed = 1, voicePath, voiceIndexPath: indexPath } = input;
       const answer = await speaking.rvcVoiceService.convert({
@@ -146,9 +149,12 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
         actualVoiceWeightPath,
         modelApplied: true,
       };
-      return await settle(request, 'rvc', bytes, voiceMetadata, captured);
+      return await settle(request, 'rvc', { bytes, file: outputPath }, voiceMetadata, captured);
+    } catch (error) {
+      isKept = error instanceof KeptOutputError && error.recoverableOutputPath === outputPath;
+      throw error;
     } finally {
-      await rm(outputPath, { force: true });
+      if (!isKept) await rm(outputPath, { force: true });
     }
   }
 

@@ -1,6 +1,6 @@
 // Brings what was spoken into its project, against what the canvas was when the speech began.
 import { randomUUID } from 'node:crypto';
-import { writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   type AudioGenerationRecipe,
@@ -34,6 +34,15 @@ export interface OutputBasis {
 }
 
 type Provider = 'cosyvoice' | 'rvc';
+
+export interface FinishedSound {
+  readonly bytes: Buffer;
+  /** Where it lies already. */
+  readonly file?: string;
+}
+
+/** Of a project: sounds that aren't finished yet. */
+export const WORK_FOLDER = '.tts-runs';
 
 /** A recording that was said again in another voice names that one: its words are spoken with it from now on. */
 export function recipeInVoiceOf(
@@ -91,16 +100,30 @@ export function createSpeechSettlement({
 
   /** Speech took minutes, and stays as it was spoken when something after it fails. */
   async function keepSpoken(projectId: string, bytes: Buffer, reason: unknown): Promise<never> {
-    const folder = await makeFolderIn(projectFolder(projectId), 'exports');
-    const file = join(folder, `generated-cosyvoice-${randomUUID()}.wav`);
-    await writeFile(file, bytes, { flag: 'wx' });
+    const keepIn = async (name: string) => {
+      const folder = await makeFolderIn(projectFolder(projectId), name);
+      const file = join(folder, `generated-cosyvoice-${randomUUID()}.wav`);
+      try {
+        await writeFile(file, bytes, { flag: 'wx' });
+      } catch (error) {
+        await rm(file, { force: true });
+        throw error;
+      }
+      return file;
+    };
+    let file: string;
+    try {
+      file = await keepIn('exports').catch(() => keepIn(WORK_FOLDER));
+    } catch {
+      throw reason;
+    }
     throw new KeptOutputError(reason, file);
   }
 
   async function settle(
     { given, projectId, sourceNodeId, outputBinding, isConversion, input }: SpeechRequest,
     providerId: Provider,
-    bytes: Buffer,
+    { bytes, file }: FinishedSound,
     voiceMetadata: JsonObject,
     { basis, recipe }: OutputBasis,
   ): Promise<JsonObject> {
@@ -120,7 +143,7 @@ export function createSpeechSettlement({
       ...(actualVoiceWeightPath !== undefined && { actualVoiceWeightPath }),
       ...(sourceNodeId && { sourceNodeId }),
     };
-    const settled = await settlement.settle({
+    const settling = settlement.settle({
       projectId,
       canvasId: given.canvasId,
       basis,
@@ -136,6 +159,11 @@ export function createSpeechSettlement({
       forceCopy: true,
       outputMetadata,
       provenance,
+    });
+    const settled = await settling.catch((reason) => {
+      if (reason instanceof KeptOutputError) throw reason;
+      if (file) throw new KeptOutputError(reason, file);
+      return keepSpoken(projectId, bytes, reason);
     });
     const asset = await projectRepository.getAsset(projectId, settled.assetId);
     if (!asset?.artifactPath) {
