@@ -140,4 +140,19 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   tracking_value_out_of_range: '{label}超出允许范围。',
   storyboard_grid_count_invalid: '分镜行列数须为 1 至 {maximum} 的整数。',
   workflow_control_out_of_range: '{label}不在当前工作流支持的范围内。',
+  IMAGE_PROCESSING_SETTINGS_INVALID: '图片处理：{reason}',
+  correction_point_invalid:
+    '主体调整点须为 {x,y} 对象，不是 [x,y] 数组；x/y 为图片宽/高的 0..100 百分比，不是像素。',
+  correction_point_x_outside: '横坐标（图片宽度百分比 0..100，不是像素）超出范围。',
+  correction_point_y_outside: '纵坐标（图片高度百分比 0..100，不是像素）超出范围。',
+  layer_background_switch_invalid: '是否保留剩余背景须为布尔值。',
+  subject_hint_invalid: '对象提示点须包含 x、y 和 keep/erase 标签。',
+  subject_mask_invalid: 'foregroundCorrections 须为对象。',
+  subject_mask_setting_unknown:
+    'foregroundCorrections 含未声明字段：{names}。请按当前声明的设置合同重新保存方案；未执行图片处理。',
+  subject_mask_version_unknown: 'foregroundCorrections.version 须为 1。',
+  subject_mask_kind_unknown: 'foregroundCorrections.maskKind 无效。',
+  subject_mask_asset_invalid: 'foregroundCorrections.{field} 格式无效，须为当前项目已登记的资产 ID。',
+  subject_mask_digest_invalid:
+    'foregroundCorrections.{field} 须为 64 位小写十六进制指纹；实际素材身份仍须核验。',
 };

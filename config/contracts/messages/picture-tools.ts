@@ -129,7 +129,7 @@ export const PICTURE_TOOL_MESSAGES: MessageTable = {
   see_through_output_invalid: LAYERS_UNREADABLE,
   region_words_missing: ['请写下标记的部分要改成什么。', 'Write what should change in the marked part.'],
   IMAGE_PROCESSING_SETTINGS_INVALID: [
-    '请先标出要处理的内容，或检查设置。',
-    'Mark what to work on first, or check the settings.',
+    '还不能这样处理图片。{reason}',
+    'The picture can’t be changed like this. {reason}',
   ],
 };

@@ -7,6 +7,7 @@ import type { MessageTable } from './message-table.ts';
 import { MODEL_PICTURE_MESSAGES } from './model-pictures.ts';
 import { MODEL_SETTING_MESSAGES } from './model-settings.ts';
 import { PICTURE_RESULT_MESSAGES } from './picture-results.ts';
+import { PICTURE_SETTING_MESSAGES } from './picture-settings.ts';
 import { SOUND_MAKING_MESSAGES } from './sound-making.ts';
 import { STORYBOARD_MESSAGES } from './storyboards.ts';
 import { SUBTITLE_TOOL_MESSAGES } from './subtitle-tools.ts';
@@ -20,6 +21,7 @@ export const SHARED_WORDS: readonly MessageTable[] = [
   MODEL_SETTING_MESSAGES,
   MODEL_PICTURE_MESSAGES,
   PICTURE_RESULT_MESSAGES,
+  PICTURE_SETTING_MESSAGES,
   SOUND_MAKING_MESSAGES,
   SUBTITLE_TOOL_MESSAGES,
 ];

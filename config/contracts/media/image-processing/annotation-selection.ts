@@ -11,9 +11,9 @@ export const imageAnnotationGuidanceColor = annotation.guidanceColor;
 
 /** A selection is valid settings for itself. */
 export function normalizeImageAnnotationSelection(settings: unknown = {}): JsonObject {
-  if (!isObject(settings)) throw refused('局部修补选区无效。');
+  if (!isObject(settings)) throw refused('region_invalid');
   if (!hasOnly(settings, Object.keys(imageAnnotationSelectionSchema().properties))) {
-    throw refused('局部修补选区包含未声明字段。');
+    throw refused('region_setting_unknown');
   }
   return selectionFields(settings);
 }
@@ -21,7 +21,7 @@ export function normalizeImageAnnotationSelection(settings: unknown = {}): JsonO
 export function selectionFields(settings: JsonObject): JsonObject {
   const mode = settings.annotationSelectionMode ?? annotation.defaultSelectionMode;
   if (!annotation.selectionModes.some(({ value }) => value === mode)) {
-    throw refused('请选择框选、画笔或同色域选区。');
+    throw refused('region_mode_unknown');
   }
   if (mode === 'rectangle') return rectangleFields(settings);
   if (mode === 'brush') {
@@ -36,10 +36,10 @@ export function selectionFields(settings: JsonObject): JsonObject {
 function rectangleFields(settings: JsonObject): JsonObject {
   const { cropX = 10, cropY = 10, cropWidth = 80, cropHeight = 80 } = settings;
   const [x, y, width, height] = [cropX, cropY, cropWidth, cropHeight].map((side) =>
-    requireWithin(side, 0, 100, '标记区域'),
+    requireWithin(side, 0, 100, 'region_frame_out_of_range'),
   ) as [number, number, number, number];
   if (width <= 0 || height <= 0 || x + width > 100 || y + height > 100) {
-    throw refused('标记区域需位于图片内。');
+    throw refused('region_frame_outside');
   }
   return { cropX, cropY, cropWidth, cropHeight };
 }
@@ -47,14 +47,14 @@ function rectangleFields(settings: JsonObject): JsonObject {
 function colorFields(settings: JsonObject): JsonObject {
   const { annotationColorSeed: seed, annotationColorContiguous = false } = settings;
   if (!hasOnly(seed, ['x', 'y']) || Object.keys(seed).length !== 2) {
-    throw refused('请在原图上点击要选择的颜色。');
+    throw refused('region_colour_required');
   }
-  const annotationColorSeed = pointOf(seed, '取色横坐标', '取色纵坐标');
+  const annotationColorSeed = pointOf(seed, 'region_colour_x_outside', 'region_colour_y_outside');
   const { minimum, maximum, default: usual } = annotation.colorTolerance;
   const { annotationColorTolerance = usual } = settings;
-  requireWithin(annotationColorTolerance, minimum, maximum, '颜色容差');
-  if (!Number.isInteger(annotationColorTolerance)) throw refused('颜色容差需为整数。');
-  if (typeof annotationColorContiguous !== 'boolean') throw refused('相邻区域选项无效。');
+  requireWithin(annotationColorTolerance, minimum, maximum, 'region_tolerance_out_of_range');
+  if (!Number.isInteger(annotationColorTolerance)) throw refused('region_tolerance_not_whole');
+  if (typeof annotationColorContiguous !== 'boolean') throw refused('region_neighbours_switch_invalid');
   return { annotationColorSeed, annotationColorTolerance, annotationColorContiguous };
 }
 

@@ -1,14 +1,22 @@
 // The small checks that the recipes of image processing are made of.
-import { failure } from '../../failure.ts';
+import { type FailureValues, failure, finding } from '../../failure.ts';
 import { hasOnly, isDigest, isFiniteNumber } from '../../json-values.ts';
+import type { PICTURE_SETTING_MESSAGES } from '../../messages/picture-settings.ts';
 
-/** The sentence is what people and agents read, as it stands. */
-export const refused = (sentence: string): Error =>
-  failure('IMAGE_PROCESSING_SETTINGS_INVALID', { text: `图片处理：${sentence}` });
+export type PictureSettingFault = keyof typeof PICTURE_SETTING_MESSAGES;
 
-export function requireWithin(value: unknown, minimum: number, maximum: number, label: string): number {
+/** All faults share one code, by which callers know them; the reason says which it is. */
+export const refused = (fault: PictureSettingFault, values?: FailureValues): Error =>
+  failure('IMAGE_PROCESSING_SETTINGS_INVALID', { reason: finding(fault, values) });
+
+export function requireWithin(
+  value: unknown,
+  minimum: number,
+  maximum: number,
+  fault: PictureSettingFault,
+): number {
   if (isFiniteNumber(value) && value >= minimum && value <= maximum) return value;
-  throw refused(`${label}超出范围。`);
+  throw refused(fault);
 }
 
 export const isAssetName = (value: unknown): value is string =>

@@ -39,22 +39,23 @@ const LONGEST_PROMPT = 16_000;
 export function outpaintFields(settings: JsonObject): OutpaintFields {
   const { prompt, outpaintScale = 1, outpaintAspect = 'free', outpaintResolution = 'source' } = settings;
   if (prompt !== undefined && (typeof prompt !== 'string' || prompt.length > LONGEST_PROMPT)) {
-    throw refused('扩图要求无效或过长。');
+    throw refused('outpaint_words_invalid');
   }
   const { outpaintLeft = 10, outpaintRight = 10, outpaintTop = 10, outpaintBottom = 10 } = settings;
   const margins = [outpaintLeft, outpaintRight, outpaintTop, outpaintBottom].map((margin) =>
-    requireWithin(margin, 0, 50, '扩展边界'),
+    requireWithin(margin, 0, 50, 'outpaint_margin_out_of_range'),
   ) as [number, number, number, number];
-  if (outpaintScale !== 1 && outpaintScale !== 1.5 && outpaintScale !== 2) throw refused('扩展比例无效。');
-  if (!isAspect(outpaintAspect)) throw refused('扩展画幅无效。');
+  if (outpaintScale !== 1 && outpaintScale !== 1.5 && outpaintScale !== 2)
+    throw refused('outpaint_scale_unknown');
+  if (!isAspect(outpaintAspect)) throw refused('outpaint_format_unknown');
   if (
     typeof outpaintResolution !== 'string' ||
     !Object.hasOwn(IMAGE_PROCESSING.outpaintLongEdges, outpaintResolution)
   ) {
-    throw refused('扩展分辨率无效。');
+    throw refused('outpaint_resolution_unknown');
   }
   if (margins.every((margin) => margin === 0) && outpaintScale === 1 && outpaintAspect === 'free') {
-    throw refused('请设置至少一个扩展边界。');
+    throw refused('outpaint_border_required');
   }
   const [left, right, top, bottom] = margins;
   return {
@@ -76,7 +77,7 @@ export function imageExtensionGeometry(
 ): OutpaintGeometry {
   const { maximumSide, maximumPixels, outpaintLongEdges } = IMAGE_PROCESSING;
   if (![width, height].every((side) => Number.isInteger(side) && side >= 1 && side <= maximumSide)) {
-    throw refused('原图尺寸无效。');
+    throw refused('outpaint_picture_size_invalid');
   }
   const left = Math.round((width * recipe.outpaintLeft) / 100);
   const right = Math.round((width * recipe.outpaintRight) / 100);
@@ -90,14 +91,14 @@ export function imageExtensionGeometry(
   const isUnchanged = canvas.width === width && canvas.height === height;
   const isTooLarge =
     Math.max(canvas.width, canvas.height) > maximumSide || canvas.width * canvas.height > maximumPixels;
-  if (isUnchanged || isTooLarge) throw refused('扩展尺寸无效或超过上限。');
+  if (isUnchanged || isTooLarge) throw refused('outpaint_size_invalid');
   const longEdge = outpaintLongEdges[recipe.outpaintResolution];
   const longer = Math.max(canvas.width, canvas.height);
   const outputWidth = longEdge ? Math.max(1, Math.round((canvas.width * longEdge) / longer)) : canvas.width;
   const outputHeight = longEdge
     ? Math.max(1, Math.round((canvas.height * longEdge) / longer))
     : canvas.height;
-  if (outputWidth * outputHeight > maximumPixels) throw refused('输出尺寸超过上限。');
+  if (outputWidth * outputHeight > maximumPixels) throw refused('outpaint_result_too_large');
   return {
     ...canvas,
     left: left + Math.floor((canvas.width - width - left - right) / 2),
@@ -124,7 +125,7 @@ export function imageExtensionOutputGeometry(
     width: across(geometry.left + width) - x,
     height: down(geometry.top + height) - y,
   };
-  if (inner.width <= 0 || inner.height <= 0) throw refused('输出分辨率无法保留原图区域。');
+  if (inner.width <= 0 || inner.height <= 0) throw refused('outpaint_result_too_small');
   const sourceResampled = inner.width !== width || inner.height !== height;
   return { ...geometry, version: 1, inner, sourceResampled, resampling: 'lanczos' };
 }

@@ -14,13 +14,13 @@ export function panoramaFields(settings: JsonObject): JsonObject {
   const { projectionDirectory, defaultRange, ranges } = IMAGE_PROCESSING.panoramaRepair;
   const { panoramaRepairPole = 'both', panoramaRepairRange = defaultRange } = settings;
   const poles = POLES.get(panoramaRepairPole);
-  if (!poles) throw refused('请选择顶部、底部或两者。');
+  if (!poles) throw refused('panorama_poles_unknown');
   const range =
     typeof panoramaRepairRange === 'string' && Object.hasOwn(ranges, panoramaRepairRange)
       ? ranges[panoramaRepairRange]
       : undefined;
-  if (!range) throw refused('请选择有效的修补范围。');
-  if (!isSound(range)) throw refused('修补范围几何配置无效。');
+  if (!range) throw refused('panorama_range_unknown');
+  if (!isSound(range)) throw refused('panorama_range_damaged');
   return { projectionDirectory, ...range, poles: [...poles] };
 }
 

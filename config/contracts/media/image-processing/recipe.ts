@@ -22,7 +22,7 @@ const FIELDS: Readonly<Record<string, (settings: JsonObject) => JsonObject>> = {
   'image.outpaint-composite': (settings) => ({ ...outpaintFields(settings) }),
   'image.annotation-reference': (settings) => {
     if (typeof settings.prompt !== 'string' || !settings.prompt.trim()) {
-      throw refused('请填写标记区域的编辑要求。');
+      throw refused('region_words_required');
     }
     return markedFields(settings);
   },
@@ -47,10 +47,10 @@ export function imageProcessingAction(id: string): { readonly operation: string 
 /** Fields that the operation doesn't use are left out: a recipe is valid settings for the next stage of its edit. */
 export function normalizeImageProcessingSettings(id: string, settings: unknown = {}): ImageProcessingRecipe {
   const action = imageProcessingAction(id);
-  if (!action) throw refused('未声明此图片动作。');
-  if (!isObject(settings)) throw refused('设置无效。');
+  if (!action) throw refused('picture_action_unknown');
+  if (!isObject(settings)) throw refused('picture_settings_invalid');
   if (utf8LengthExceeds(JSON.stringify(settings), IMAGE_PROCESSING.maximumRecipeBytes)) {
-    throw refused('蒙版过大，请减少笔划。');
+    throw refused('picture_settings_too_large');
   }
   const splitsElements = id === 'image.layers' && requireLayerMode(settings) === 'elements';
   if (!splitsElements && !WITH_PROMPT.includes(id)) requireNoPrompt(settings);
@@ -64,19 +64,19 @@ const plainFields = (operation: string, settings: JsonObject): JsonObject =>
 
 function requireLayerMode(settings: JsonObject): string {
   const { layerMode = 'foreground-background', prompt } = settings;
-  if (layerMode !== 'elements' && layerMode !== 'foreground-background') throw refused('图层拆分方式无效。');
+  if (layerMode !== 'elements' && layerMode !== 'foreground-background') throw refused('layer_mode_unknown');
   if (layerMode === 'foreground-background') return layerMode;
-  if (prompt !== undefined && typeof prompt !== 'string') throw refused('指定元素要求须为文字。');
+  if (prompt !== undefined && typeof prompt !== 'string') throw refused('layer_words_invalid');
   const { foregroundCorrections, foregroundSelection, foregroundRefine, foregroundModelId } = settings;
   if (foregroundCorrections || foregroundSelection || foregroundRefine || foregroundModelId) {
-    throw refused('逐元素拆分不能混用旧主体蒙版；请切换为主体与背景模式后继续调整原选区。');
+    throw refused('layer_elements_with_mask');
   }
   return layerMode;
 }
 
 function requireNoPrompt({ prompt }: JsonObject): void {
   if (prompt !== undefined && (typeof prompt !== 'string' || prompt.trim())) {
-    throw refused('此本地工具按蒙版和边界处理；文字替换请使用模型重绘。');
+    throw refused('picture_tool_takes_no_words');
   }
 }
 
@@ -86,7 +86,7 @@ function layerFields(settings: JsonObject): JsonObject {
   const { elementRegion, includeElementBackground } = settings;
   const region = elementRegion === undefined ? {} : { elementRegion: percentBox(elementRegion) };
   if (includeElementBackground !== undefined && typeof includeElementBackground !== 'boolean') {
-    throw refused('是否保留剩余背景须为布尔值。');
+    throw refused('layer_background_switch_invalid');
   }
   const background = prompt && includeElementBackground !== undefined ? { includeElementBackground } : {};
   return {
@@ -102,7 +102,7 @@ function layerFields(settings: JsonObject): JsonObject {
 function eraseOrPreset(settings: JsonObject): JsonObject {
   const { erasePreset = 'none' } = settings;
   if (erasePreset === 'remove-background') return { operation: 'remove-background' };
-  if (erasePreset !== 'none') throw refused('擦除预设无效。');
+  if (erasePreset !== 'none') throw refused('erase_preset_unknown');
   return { ...eraseFields(settings) };
 }
 
@@ -112,7 +112,7 @@ function markedFields(settings: JsonObject): JsonObject {
 
 function edgeField({ removeBgEdge = 'clean' }: JsonObject): JsonObject {
   if (removeBgEdge !== 'clean' && removeBgEdge !== 'hair' && removeBgEdge !== 'keep-shadow') {
-    throw refused('边缘处理无效。');
+    throw refused('picture_edge_unknown');
   }
   return { removeBgEdge };
 }

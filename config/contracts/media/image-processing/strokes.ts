@@ -1,6 +1,6 @@
 // Brush strokes over a picture: those that mark what is erased, and those that correct a mask.
 import { hasOnly, isObject, type JsonObject } from '../../json-values.ts';
-import { refused, requireWithin } from './checks.ts';
+import { type PictureSettingFault, refused, requireWithin } from './checks.ts';
 import { IMAGE_PROCESSING } from './table.ts';
 
 /** Points are percentages of the picture; the size is that of the editor's brush. */
@@ -16,21 +16,23 @@ const LARGEST_BRUSH = 96;
 export function eraseFields(settings: JsonObject): { eraseMaskPadding: number; maskStrokes: MaskStroke[] } {
   const { minimum, maximum, default: usual } = IMAGE_PROCESSING.eraseMaskPadding;
   const given = settings.eraseMaskPadding === undefined ? usual : settings.eraseMaskPadding;
-  const eraseMaskPadding = requireWithin(given, minimum, maximum, '选区外扩');
-  if (!Number.isInteger(eraseMaskPadding)) throw refused('选区外扩需为整数像素。');
+  const eraseMaskPadding = requireWithin(given, minimum, maximum, 'erase_padding_out_of_range');
+  if (!Number.isInteger(eraseMaskPadding)) throw refused('erase_padding_not_whole');
   return { eraseMaskPadding, maskStrokes: eraseStrokes(settings.maskStrokes) };
 }
 
 function eraseStrokes(given: unknown): MaskStroke[] {
   if (!Array.isArray(given) || given.length === 0 || given.length > IMAGE_PROCESSING.maximumStrokes) {
-    throw refused('请先在图片上涂抹要处理的区域。');
+    throw refused('erase_strokes_required');
   }
-  const count = pointCounter('蒙版点数过多。');
+  const count = pointCounter('erase_points_limit');
   return given.map((stroke: unknown) => {
-    if (!isStroke(stroke)) throw refused('蒙版笔划无效。');
+    if (!isStroke(stroke)) throw refused('erase_stroke_invalid');
     count(stroke.points);
-    const size = requireWithin(stroke.size, SMALLEST_BRUSH, LARGEST_BRUSH, '画笔大小');
-    const points = stroke.points.map((point) => pointOf(isObject(point) ? point : {}, '横坐标', '纵坐标'));
+    const size = requireWithin(stroke.size, SMALLEST_BRUSH, LARGEST_BRUSH, 'brush_size_out_of_range');
+    const points = stroke.points.map((point) =>
+      pointOf(isObject(point) ? point : {}, 'stroke_point_x_outside', 'stroke_point_y_outside'),
+    );
     return { mode: stroke.mode, size, points };
   });
 }
@@ -38,30 +40,28 @@ function eraseStrokes(given: unknown): MaskStroke[] {
 /** Stricter than the others: these belong to a mask that is kept, and carry nothing else. */
 export function correctionStrokes(given: unknown): MaskStroke[] {
   if (!Array.isArray(given) || given.length > IMAGE_PROCESSING.maximumStrokes) {
-    throw refused('主体调整笔划过多。');
+    throw refused('correction_strokes_limit');
   }
-  const count = pointCounter('主体调整点数过多。');
+  const count = pointCounter('correction_points_limit');
   return given.map((stroke: unknown) => {
     count(isObject(stroke) ? stroke.points : undefined);
     if (!hasOnly(stroke, ['mode', 'size', 'points']) || !isStroke(stroke))
-      throw refused('主体调整笔划无效。');
-    const size = requireWithin(stroke.size, SMALLEST_BRUSH, LARGEST_BRUSH, '画笔大小');
+      throw refused('correction_stroke_invalid');
+    const size = requireWithin(stroke.size, SMALLEST_BRUSH, LARGEST_BRUSH, 'brush_size_out_of_range');
     return { mode: stroke.mode, size, points: stroke.points.map(correctionPoint) };
   });
 }
 
 function correctionPoint(point: unknown): { x: number; y: number } {
-  if (!hasOnly(point, ['x', 'y'])) {
-    throw refused('主体调整点须为 {x,y} 对象，不是 [x,y] 数组；x/y 为图片宽/高的 0..100 百分比，不是像素。');
-  }
-  return pointOf(
-    point,
-    '横坐标（图片宽度百分比 0..100，不是像素）',
-    '纵坐标（图片高度百分比 0..100，不是像素）',
-  );
+  if (!hasOnly(point, ['x', 'y'])) throw refused('correction_point_invalid');
+  return pointOf(point, 'correction_point_x_outside', 'correction_point_y_outside');
 }
 
-export const pointOf = ({ x, y }: JsonObject, across: string, down: string): { x: number; y: number } => ({
+export const pointOf = (
+  { x, y }: JsonObject,
+  across: PictureSettingFault,
+  down: PictureSettingFault,
+): { x: number; y: number } => ({
   x: requireWithin(x, 0, 100, across),
   y: requireWithin(y, 0, 100, down),
 });
@@ -75,11 +75,11 @@ function isStroke(stroke: unknown): stroke is { mode: MaskStroke['mode']; size: 
   );
 }
 
-function pointCounter(sentence: string): (points: unknown) => void {
+function pointCounter(fault: PictureSettingFault): (points: unknown) => void {
   let total = 0;
   return (points) => {
     total += Array.isArray(points) ? points.length : 0;
-    if (total > IMAGE_PROCESSING.maximumPoints) throw refused(sentence);
+    if (total > IMAGE_PROCESSING.maximumPoints) throw refused(fault);
   };
 }
 
