@@ -17,11 +17,13 @@ const LOUDEST = 2;
 /** The assets that have a sound, with its channels. */
 export type AudioStreams = ReadonlyMap<string, number>;
 
+/** A sound is heard on a track of pictures, too: other programs put it there. */
+export const mayHaveSound = ({ track, media }: ClipTimelineItem): boolean =>
+  media?.type === 'video' || media?.type === 'audio' || (AUDIO_TRACK.test(track) && media?.type !== 'image');
+
 /** Of a video only its file tells. */
-export function hasAudioStream(item: ClipTimelineItem, audioStreams: AudioStreams): boolean {
-  if (item.media?.type === 'video') return audioStreams.has(assetIdOf(item));
-  return AUDIO_TRACK.test(item.track);
-}
+export const hasAudioStream = (item: ClipTimelineItem, audioStreams: AudioStreams): boolean =>
+  item.media?.type === 'video' ? audioStreams.has(assetIdOf(item)) : mayHaveSound(item);
 
 /** Ends in "[aout]", as long as the timeline. */
 export function buildAudioFilters(

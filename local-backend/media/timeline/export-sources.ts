@@ -9,9 +9,8 @@ import { isPlaylistFile } from '../../assets/probe-report.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { linkedSubtitleAssetId, resolveSubtitleFile } from '../subtitle-file.ts';
-import type { AudioStreams } from './clip-sound.ts';
+import { type AudioStreams, mayHaveSound } from './clip-sound.ts';
 import {
-  AUDIO_TRACK,
   assetIdOf,
   type ClipTimelineItem,
   createExportTrackPolicy,
@@ -47,8 +46,7 @@ export async function sourcesOf(
 ): Promise<ExportSources> {
   const { visible, audible } = createExportTrackPolicy(timeline.state);
   const isSeen = ({ track }: ClipTimelineItem) => VIDEO_TRACK.test(track) && visible(track);
-  const mayBeHeard = ({ track, media }: ClipTimelineItem) =>
-    audible(track) && (AUDIO_TRACK.test(track) || media?.type === 'video');
+  const mayBeHeard = (item: ClipTimelineItem) => audible(item.track) && mayHaveSound(item);
   const isNeeded = (item: ClipTimelineItem) =>
     !rendered || (rendered === 'mp4' && isSeen(item)) || mayBeHeard(item);
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { pixelsOf } from '../recipes/test-recipe.ts';
+import { pixelsOf, samplesOf } from '../recipes/test-recipe.ts';
 import { createTestMedia } from '../test-media.ts';
 import { clipEffectFilters } from './clip-picture.ts';
 import { atempoFilters } from './clip-sound.ts';
@@ -64,6 +64,37 @@ test('while only the sound of a clip goes on, its last picture stands', (t) => {
   execFileSync('ffmpeg', ['-v', 'error', ...args]);
   const shown = [0.2, 0.9, 1, 1.4, 1.7].map((time) => pixelsOf(outputPath, time).at(320, 180)[0]! > 128);
   assert.deepEqual(shown, [true, true, false, false, true]);
+});
+
+test('every picture stands as long as its clip, and what lies on a track of another kind is no obstacle', (t) => {
+  const media = createTestMedia(t);
+  const red = ['-f', 'lavfi', '-i', 'color=red:s=64x36:r=10:d=0.2'];
+  const moving = ['-f', 'apng', '-plays', '0'];
+  const files = {
+    'i-gif': media.make('a.gif', ...red),
+    'i-avif': media.make('a.avif', ...red, '-frames:v', '1'),
+    'i-apng': media.make('a.png', ...red, ...moving),
+    'i-png': media.make('b.png', ...red, '-frames:v', '1'),
+    'i-jpg': media.make('a.jpg', ...red, '-frames:v', '1'),
+    'i-webp': media.make('a.webp', ...red, '-frames:v', '1'),
+    'a-tone': media.make('a.wav', '-f', 'lavfi', '-i', 'sine=440:d=1'),
+  };
+  const pictures = Object.keys(files).filter((id) => id.startsWith('i'));
+  const v1 = pictures.map((mediaId, index) => ({ mediaId, startTime: index, duration: 1 }));
+  const timeline = testTimeline({
+    v1,
+    v2: [{ mediaId: 'a-tone', startTime: 0, duration: 1 }],
+    a1: [{ mediaId: 'i-png', startTime: 0, duration: 1 }],
+  });
+  const assetPaths = new Map(Object.entries(files).map(([id, path]) => [`asset:${id}`, path]));
+  const outputPath = join(media.folder, 'pictures.mp4');
+  const { args } = buildPlan(timeline, { ...places(timeline), assetPaths, outputPath }, { fps: 10 }, fonts);
+  execFileSync('ffmpeg', ['-v', 'error', ...args]);
+  for (const [index, id] of pictures.entries()) {
+    const [red] = pixelsOf(outputPath, index + 0.8).at(320, 180);
+    assert.ok(red! > 200, `${id}: ${red}`);
+  }
+  assert.ok(samplesOf(outputPath).some((sample) => sample > 1000));
 });
 
 test('only what is seen or heard becomes an input', () => {

@@ -1,5 +1,5 @@
 // Plans the one run of ffmpeg that makes a film or a sound of a timeline. Nothing is written here.
-import { relative } from 'node:path';
+import { extname, relative } from 'node:path';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
 import { filterPath, plain } from '../recipes/filter-text.ts';
 import type { CaptionFonts } from './caption-fonts.ts';
@@ -42,6 +42,7 @@ export const MOST_USUAL_INPUTS = 16;
 export const BOUNDED_DECODER = ['-threads', '1'];
 /** Hundreds of filters would wait for each other's threads most of the time. */
 export const BOUNDED_FILTERS = ['-filter_complex_threads', '1'];
+const MOVING_PICTURES: ReadonlySet<string> = new Set(['.gif', '.avif', '.png']);
 const USUAL = { width: 640, height: 360, fps: 24 };
 
 export function buildPlan(
@@ -61,7 +62,7 @@ export function buildPlan(
   const inputs = media
     .map((item) => ({
       item,
-      isVisible: VIDEO_TRACK.test(item.track) && tracks.visible(item.track),
+      isVisible: VIDEO_TRACK.test(item.track) && item.media?.type !== 'audio' && tracks.visible(item.track),
       isAudible: tracks.audible(item.track) && hasAudioStream(item, places.audioStreams),
     }))
     .filter(({ isVisible, isAudible }) => isVisible || isAudible)
@@ -119,6 +120,10 @@ export function buildAudioPlan(timeline: NormalizedClipTimeline, places: RenderP
   };
 }
 
+/** A picture stands as long as its clip. One that may move has no loop of its own. */
+const loopOf = (path: string): string[] =>
+  MOVING_PICTURES.has(extname(path).toLowerCase()) ? ['-stream_loop', '-1'] : ['-loop', '1'];
+
 /** What a run reads and does. */
 function runOf(
   inputs: readonly SoundBinding[],
@@ -128,7 +133,7 @@ function runOf(
   const isLong = inputs.length > MOST_USUAL_INPUTS;
   const named = inputs.flatMap(({ item }) => {
     const path = pathOfAsset(assetPaths, assetIdOf(item));
-    const still = item.media?.type === 'image' ? ['-loop', '1'] : [];
+    const still = item.media?.type === 'image' ? loopOf(path) : [];
     return [...(isLong ? BOUNDED_DECODER : []), ...still, '-i', isLong ? relative(assetFolder, path) : path];
   });
   const graph = filters.join(';');
