@@ -106,6 +106,34 @@ test('Who writes in a text while somebody else changes it finds the words of bot
   await page.close();
 });
 
+test('Two people who move cards of one group at the same moment both go on working', async () => {
+  const group = { title: 'Scenes', color: 'ivory', collapsed: false };
+  const page = await openProject('shared', [
+    textNode('g', 0, '', { type: 'group', data: group }),
+    textNode('a', 0, 'Dawn', { parentId: 'g' }),
+    textNode('b', 400, 'Dusk', { parentId: 'g' }),
+  ]);
+  const other = await setup.open({ search: '?project=shared', inPrivate: true });
+  const hands = [
+    [page, 'a', 60],
+    [other, 'b', 90],
+  ] as const;
+  for (const [each, id, dy] of hands) {
+    const { x, y } = (await (await each.waitForSelector(card(id)))!.boundingBox())!;
+    await each.mouse.move(x + 60, y + 6);
+    await each.mouse.down();
+    await each.mouse.move(x + 60, y + 6 + dy, { steps: 4 });
+  }
+  await Promise.all(hands.map(([each]) => each.mouse.up()));
+  const isMoved = async () => (await stored('shared')).slice(1).every(({ position }) => position.y > 0);
+  await until(isMoved, 'both cards in their new places');
+  await openText(other, 'b');
+  await other.keyboard.type(' falls');
+  await other.keyboard.press('Escape');
+  await until(async () => (await stored('shared'))[2]!.data.text === 'Dusk falls', 'what was written after');
+  await Promise.all(hands.map(([each]) => each.close()));
+});
+
 test('An older version takes the place of new words only after these are a version too', async () => {
   const page = await openProject('versions', [textNode('a', 0, 'first')]);
   for (const words of [' second', ' third']) {

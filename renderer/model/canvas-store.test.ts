@@ -7,7 +7,7 @@ import { type TestContext, test } from 'node:test';
 import { sameCanvasDocument } from '../../config/canvas-model/document/canvas-values.ts';
 import { applyNodeChanges, moveCanvasNodes } from '../../config/canvas-model/edits/change-lists.ts';
 import { withNodeData } from '../../config/canvas-model/edits/node-data-patch.ts';
-import { resizeCanvasNode } from '../../config/canvas-model/geometry/node-geometry.ts';
+import { fitGroupsToChildren, resizeCanvasNode } from '../../config/canvas-model/geometry/node-geometry.ts';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { Failure } from '../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
@@ -545,6 +545,28 @@ test('a node that one window moves and another writes in gets both', async (cont
   await store.flushPendingChanges();
   const { position, data } = nodeOf((await film.manager.openProject(PROJECT)).document, 'a');
   assert.deepEqual([position.x, String(data.text).length], [10, 120]);
+});
+
+test('two windows that move different cards of one group both go on saving', async (context) => {
+  const group = { ...textNode('g'), type: 'group', data: { title: '分组', color: 'blue' } };
+  const cards = ['b', 'c'].map((id) => ({ ...textNode(id), parentId: 'g' }));
+  const film = await project(context, fitGroupsToChildren(canvas(group, ...cards)));
+  const windows = [await film.open(), await film.open()] as const;
+  const moveCard = ({ store }: Window_, id: string, dx: number) =>
+    store.updateCanvas((document) => fitGroupsToChildren(moveCanvasNodes(document, [id], dx, 0)), MOVE);
+  moveCard(windows[0], 'b', -100);
+  moveCard(windows[1], 'c', 150);
+  for (const { store } of [...windows, ...windows]) await store.flushPendingChanges();
+  setData(windows[1].store, 'c', { title: '远景' });
+  await windows[1].store.flushPendingChanges();
+  await settled();
+  const { document } = await film.manager.openProject(PROJECT);
+  assert.deepEqual(
+    [xOf(document, 'b'), xOf(document, 'c'), nodeOf(document, 'c').data.title],
+    [-100, 150, '远景'],
+  );
+  assert.equal(fitGroupsToChildren(document), document, 'the frame holds both');
+  for (const { store } of windows) assert.ok(sameCanvasDocument(store.getDocument(), document));
 });
 
 test('edits reach the canvas that they were made on, however it was left', async (context) => {

@@ -10,7 +10,9 @@ import { defaultDrawingScene } from '../../contracts/drawingAnimation.ts';
 import { messageFor } from '../../contracts/messages/message-for.ts';
 import { applyCanonicalPatch } from '../document/canonical-patch.ts';
 import { canvasValuesEqual } from '../document/canvas-values.ts';
-import { resizeCanvasNode } from '../geometry/node-geometry.ts';
+import { nodesById } from '../document/document-index.ts';
+import { moveCanvasNodes } from '../edits/change-lists.ts';
+import { fitGroupsToChildren, resizeCanvasNode } from '../geometry/node-geometry.ts';
 import { canvasPatch } from './canvas-patch.ts';
 import { mergeKeepingLocal, threeWayMergeCanvasDocument } from './document-merge.ts';
 import { keepIdentities } from './kept-identities.ts';
@@ -125,6 +127,71 @@ test('a card that only fits its content anew can be deleted elsewhere', () => {
   assert.equal(resolve(stored, sized('manual'), others).strategy, 'canonical-conflict');
 });
 
+test('sizes and frames that nobody chose contradict nothing', () => {
+  const card = (id: string, x: number) => ({ ...node(id, x), parentId: 'g' });
+  const group = { ...node('g'), type: 'group', size: { width: 10, height: 10 }, data: { title: 'g' } };
+  const stored = fitGroupsToChildren(document([group, card('a', 0), card('b', 300), node('c', 900)]));
+  const move = (id: string, dx: number) => fitGroupsToChildren(moveCanvasNodes(stored, [id], dx, 0));
+  const size = (id: string, height: number, sizeMode: 'auto' | 'manual', width = 200) => {
+    const { position } = nodesById(stored).get(id)!;
+    return fitGroupsToChildren(resizeCanvasNode(stored, id, { ...position, width, height }, sizeMode));
+  };
+  const boxes = (merged: CanvasDocument) =>
+    merged.nodes.map((each) => {
+      const shown = [
+        each.positionsByMode?.freeform ?? each.position,
+        each.sizesByMode?.freeform ?? each.size,
+      ];
+      assert.deepEqual(shown, [each.position, each.size]);
+      return [each.position.x, each.size.width, each.size.height].join(' ');
+    });
+  const cases: [CanvasDocument, CanvasDocument, string[]][] = [
+    // Each frame grew by 100; the merged one holds both members.
+    [move('a', -100), move('b', 100), ['-124 748 172', '-100 200 100', '400 200 100', '900 200 100']],
+    [move('a', -100), size('b', 300, 'auto'), ['-124 648 372', '-100 200 100', '300 200 300', '900 200 100']],
+    [
+      size('g', 500, 'manual', 900),
+      move('b', 100),
+      ['-24 900 500', '0 200 100', '400 200 100', '900 200 100'],
+    ],
+    [
+      size('c', 140, 'auto'),
+      size('c', 260, 'auto'),
+      ['-24 548 172', '0 200 100', '300 200 100', '900 200 140'],
+    ],
+    [
+      size('c', 140, 'auto'),
+      size('c', 260, 'manual'),
+      ['-24 548 172', '0 200 100', '300 200 100', '900 200 260'],
+    ],
+    // Written in here, and only noted as it was there.
+    [
+      size('c', 100, 'auto'),
+      size('c', 260, 'auto'),
+      ['-24 548 172', '0 200 100', '300 200 100', '900 200 260'],
+    ],
+  ];
+  for (const [local, incoming, expected] of cases) {
+    const { strategy, document: merged } = resolve(stored, local, incoming);
+    assert.deepEqual([strategy, boxes(merged)], ['merge-external', expected]);
+  }
+  const byHand = resolve(stored, size('c', 140, 'manual'), size('c', 260, 'manual'));
+  assert.equal(byHand.strategy, 'canonical-conflict');
+});
+
+test('stickers that two windows place at the same moment both stay', () => {
+  const sticker = (id: string, x = 0) => ({ id, x, y: 0, emoji: '⭐' });
+  const stored = document([]);
+  const both = resolve(
+    stored,
+    document([], { stickers: [sticker('a')] }),
+    document([], { stickers: [sticker('b')] }),
+  );
+  assert.deepEqual(both.document.stickers, [sticker('a'), sticker('b')]);
+  const moved = (x: number) => document([], { stickers: [sticker('a', x)] });
+  assert.equal(resolve(moved(0), moved(1), moved(2)).strategy, 'canonical-conflict');
+});
+
 test('two windows that write in one table keep the cells of both', () => {
   const table = (...rows: string[][]) => document([node('t', 0, { columns: ['A', 'B'], rows })]);
   const stored = table(['a1', 'b1'], ['a2', 'b2']);
@@ -159,6 +226,7 @@ test('a merged canvas is one that the store takes', () => {
   const group = (id: string, parentId?: string) => ({
     ...node(id, 0, { color: '' }),
     type: 'group',
+    sizeMode: 'manual' as const,
     ...(parentId && { parentId }),
   });
   // Each window drew its group into that of the other one.

@@ -7,6 +7,8 @@ import { canvasValuesEqual, sameCanvasValue, sameOrder } from '../document/canva
 import { ancestorsOf, groupInCircle, nodesById } from '../document/document-index.ts';
 import { isMeasurement } from '../document/measured-cards.ts';
 import { withoutLooseEnds, withoutParent } from '../edits/loose-ends.ts';
+import { canvasModeOf, fitGroupsToChildren } from '../geometry/node-geometry.ts';
+import { type BoxMerge, withAgreedBox } from './automatic-boxes.ts';
 
 /** Where two changes contradict each other. Without a field the whole node or edge is concerned. */
 export interface CanvasMergeConflict {
@@ -35,6 +37,7 @@ const OF_EACH_WINDOW = new Set(['viewport', 'lastModified']);
 const OUTSIDE_CHANGES_THAT_ADD: ReadonlySet<string> = new Set([...COLLECTIONS, ...OF_EACH_WINDOW]);
 const SOURCE_REFERENCES = 'data.provenance.sourceReferences';
 const DRAWING = 'data.drawingScene';
+const LISTS_BY_ID: ReadonlySet<string> = new Set([`${DRAWING}.layers`, 'stickers']);
 const TABLE_PARTS: ReadonlySet<string> = new Set(['data.columns', 'data.rows']);
 
 class Contradiction extends Error {
@@ -91,7 +94,9 @@ export function threeWayMergeCanvasDocument(
     }
     merged.lastModified = latest(local, incoming);
     // One side may have deleted what the other one linked.
-    return withoutLooseEnds(withoutCircles(merged as CanvasDocument, local, policy));
+    const whole = withoutLooseEnds(withoutCircles(merged as CanvasDocument, local, policy));
+    const isBothSides = local.nodes !== base.nodes && incoming.nodes !== base.nodes;
+    return isBothSides ? fitGroupsToChildren(whole) : whole;
   } catch (error) {
     if (!(error instanceof Contradiction)) throw error;
     onConflict?.(error.conflict);
@@ -124,15 +129,21 @@ export function mergeKeepingLocal(
   // What both added is taken as known before, so that it counts as changed here only.
   const withAdded = {
     ...base,
-    nodes: [...base.nodes, ...addedByBoth(known.nodes, local.nodes, incoming.nodes)],
-    edges: [...base.edges, ...addedByBoth(known.edges, local.edges, incoming.edges)],
+    nodes: withAddedByBoth(known.nodes, base.nodes, local.nodes, incoming.nodes),
+    edges: withAddedByBoth(known.edges, base.edges, local.edges, incoming.edges),
   };
   return threeWayMergeCanvasDocument(withAdded, local, incoming, true) ?? local;
 }
 
-function addedByBoth<T extends Entry>(known: ReadonlySet<string>, local: T[], incoming: T[]): T[] {
+function withAddedByBoth<T extends Entry>(
+  known: ReadonlySet<string>,
+  base: T[],
+  local: T[],
+  incoming: T[],
+): T[] {
   const here = new Set(local.map(idOf));
-  return incoming.filter(({ id }) => !known.has(id) && here.has(id));
+  const added = incoming.filter(({ id }) => !known.has(id) && here.has(id));
+  return added.length > 0 ? [...base, ...added] : base;
 }
 
 function addedEntries<T extends Entry>(persisted: T[], local: T[], incoming: T[]) {
@@ -204,8 +215,8 @@ function createValueMerge(policy: MergePolicy): ValueMerge {
       // A drawing may be shorter on one side, and move beyond that end on the other.
       if (path !== DRAWING || isDrawing(merged)) return merged;
     }
-    const layers = path === `${DRAWING}.layers` ? mergeById(base, local, incoming, place) : null;
-    if (layers) return layers;
+    const entries = LISTS_BY_ID.has(path) ? mergeById(base ?? [], local, incoming, place) : null;
+    if (entries) return entries;
     const cells = TABLE_PARTS.has(path) ? mergeInPlace(base, local, incoming, place) : null;
     if (cells) return cells;
     const references =
@@ -238,14 +249,23 @@ function mergeEntries(
 ): Entry[] {
   const { base, local, incoming, reference } = documents;
   if (local[collection] === incoming[collection]) return local[collection];
+  let known: BoxMerge | undefined;
+  const boxes = () => (known ??= boxMergeOf(local, incoming));
   const own = local[collection];
+  const mergeEntry = (old: Entry | undefined, mine?: Entry, theirs?: Entry, referred?: Entry) => {
+    const place = { path: '', reference: referred, where: { collection, id: (mine ?? theirs ?? old)!.id } };
+    const isOfBoth = old && mine && theirs && mine !== old && theirs !== old;
+    const [here, there] =
+      isOfBoth && collection === 'nodes'
+        ? withAgreedBox(old as CanvasNode, mine as CanvasNode, theirs as CanvasNode, boxes())
+        : [mine, theirs];
+    return merge(old, here, there, place) as Entry | undefined;
+  };
   const isAligned = sameOrder(own, incoming[collection]) && sameOrder(own, base[collection]);
   if (isAligned && !reference) {
     return own.map((entry, index) => {
       const other = incoming[collection][index]!;
-      if (entry === other) return entry;
-      const place = { path: '', reference: undefined, where: { collection, id: entry.id } };
-      return merge(base[collection][index], entry, other, place) as Entry;
+      return entry === other ? entry : mergeEntry(base[collection][index], entry, other)!;
     });
   }
   const byId = (document?: CanvasDocument) =>
@@ -254,16 +274,20 @@ function mergeEntries(
   const merged = new Map<string, Entry>();
   for (const id of new Set([...before.keys(), ...here.keys(), ...there.keys()])) {
     const [old, mine, theirs] = [before.get(id), here.get(id), there.get(id)];
-    const where = { collection, id };
-    if (!old && mine && theirs && !sameCanvasValue(mine, theirs)) throw new Contradiction(where);
+    if (!old && mine && theirs && !sameCanvasValue(mine, theirs)) throw new Contradiction({ collection, id });
     // Deleted on one side, while the other only measured it anew.
     const left = mine && theirs ? undefined : ((mine ?? theirs) as CanvasNode);
     if (collection === 'nodes' && old && left && isMeasurement(old as CanvasNode, left)) continue;
-    const entry = merge(old, mine, theirs, { path: '', reference: referred.get(id), where });
-    if (entry !== undefined) merged.set(id, entry as Entry);
+    const entry = mergeEntry(old, mine, theirs, referred.get(id));
+    if (entry) merged.set(id, entry);
   }
   const order = [...there.keys(), ...[...here.keys()].filter((id) => !there.has(id))];
   return order.flatMap((id) => merged.get(id) ?? []);
+}
+
+function boxMergeOf(local: CanvasDocument, incoming: CanvasDocument): BoxMerge {
+  const groupsOf = ({ nodes }: CanvasDocument) => new Set(nodes.flatMap(({ parentId }) => parentId ?? []));
+  return { mode: canvasModeOf(local), framedGroups: groupsOf(local).intersection(groupsOf(incoming)) };
 }
 
 /** Two lists that name the same assets in the same order, each once. */
