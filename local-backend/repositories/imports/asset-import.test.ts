@@ -89,6 +89,23 @@ test('a file is stored once under what it really is, whoever shows it', (t) => {
   assert.equal(importing(store, image(store, 'five')).assetsCreated, 1);
 });
 
+test('files that people write in are their own, however equal they are', (t) => {
+  const store = openTestProject(t);
+  const text = (name: string, more: Partial<AssetImportItem> = {}): AssetImportItem => ({
+    kind: 'file',
+    nodeId: name,
+    sourcePath: source(store, `${name}.srt`, '1\n00:00:00,000 --> 00:00:01,000\nDawn\n'),
+    ...more,
+  });
+  const { assetsCreated, placements } = importing(store, text('zh'), text('en'));
+  assert.deepEqual([assetsCreated, new Set(placements.map(({ assetId }) => assetId)).size], [2, 2]);
+  assert.equal(importing(store, text('fr')).assetsCreated, 1);
+  assert.equal(filesOf(store).length, 3);
+  // Who names an asset of the same content means that one.
+  const again = importing(store, text('shown-again', { assetId: placements[0]!.assetId }));
+  assert.equal(again.placements[0]!.assetId, placements[0]!.assetId);
+});
+
 test('an empty node takes a file in and stays what it was otherwise', (t) => {
   const empty: CanvasNode = {
     id: 'empty',

@@ -25,7 +25,12 @@ import { usableArtifact } from '../assets/own-files.ts';
 import { isGeneratedAudioReplacement } from '../generations/generated-output-basis.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { isPreservedOutput, requireRecoverableAudio } from './recovered-audio.ts';
-import { isBrowserDownload, type StagedContent, type StagedContents } from './staged-content.ts';
+import {
+  isBrowserDownload,
+  type StagedContent,
+  type StagedContents,
+  sharesContent,
+} from './staged-content.ts';
 
 export interface CheckedItem {
   item: AssetImportItem;
@@ -71,8 +76,8 @@ export function checkImportItems(store: ProjectStore, items: unknown[], target: 
     const identity = identityOf(store, item, content.staged);
     const key = contentKey(identity.sha256, identity.size);
     if (!key) throw new Error('asset_import_identity_invalid');
-    const dedupeKey = item.forceCopy ? `${key}:${item.assetId ?? item.nodeId}` : key;
-    const reused = item.forceCopy ? undefined : usableAsset(store, identity);
+    const dedupeKey = sharesContent(item) ? key : `${key}:${item.assetId ?? item.nodeId}`;
+    const reused = usableAsset(store, item, identity);
     const earlier = reused ? undefined : byContent.get(dedupeKey);
     const assetId = String(reused?.assetId ?? earlier?.assetId ?? item.assetId ?? newAssetId());
     const isNew = !reused && !earlier;
@@ -214,7 +219,7 @@ function identityOf(
 ): FileIdentity {
   const { sha256, byteSize } = item;
   const given = contentKey(sha256, byteSize) ? { sha256: sha256!.toLowerCase(), size: byteSize! } : undefined;
-  if (given && !staged && statSync(item.sourcePath).size === given.size && usableAsset(store, given))
+  if (given && !staged && statSync(item.sourcePath).size === given.size && usableAsset(store, item, given))
     return given;
   const actual = staged ?? hashFile(item.sourcePath);
   if (given && contentKey(given.sha256, given.size) !== contentKey(actual.sha256, actual.size)) {
@@ -224,9 +229,19 @@ function identityOf(
 }
 
 /** One whose file is gone is of no use to a new node: then the content is stored again. */
-function usableAsset(store: ProjectStore, { sha256, size }: FileIdentity): JsonObject | undefined {
-  const asset = reusableAssetByContent(store.image.db, sha256, size);
-  return asset && usableArtifact(store, asset.artifactPath, size) ? asset : undefined;
+function usableAsset(
+  store: ProjectStore,
+  item: AssetImportItem,
+  { sha256, size }: FileIdentity,
+): JsonObject | undefined {
+  if (item.forceCopy) return undefined;
+  const { db } = store.image;
+  const asset = sharesContent(item)
+    ? reusableAssetByContent(db, sha256, size)
+    : item.assetId && readAssetRow(db, item.assetId);
+  const isSame =
+    asset && !asset.tombstoned && contentKey(asset.sha256, Number(asset.size)) === contentKey(sha256, size);
+  return isSame && usableArtifact(store, asset.artifactPath, size) ? asset : undefined;
 }
 
 function newTarget(

@@ -108,6 +108,10 @@ export function isBrowserDownload(item: Partial<AssetImportItem>, projectsRoot: 
   return isDeclared && isBrowserImportStagedFile(projectsRoot, String(item.sourcePath));
 }
 
+/** People write in texts and tables: what equals another one today is a file of its own tomorrow. */
+export const sharesContent = ({ kind, forceCopy }: Partial<AssetImportItem>): boolean =>
+  !forceCopy && kind !== 'file';
+
 async function copyContent(
   item: Partial<AssetImportItem>,
   sourcePath: string,
@@ -135,8 +139,10 @@ function isBehind(payload: Partial<AssetImportBatch>, store: ProjectStore | unde
 }
 
 function isStoredAlready(item: Partial<AssetImportItem>, store: ProjectStore | undefined): boolean {
-  const { sha256, byteSize, forceCopy } = item;
+  const { sha256, byteSize } = item;
   return (
-    !forceCopy && store !== undefined && reusableAssetByContent(store.image.db, sha256, byteSize) !== null
+    sharesContent(item) &&
+    store !== undefined &&
+    reusableAssetByContent(store.image.db, sha256, byteSize) !== null
   );
 }
