@@ -116,6 +116,18 @@ export const MODEL_MESSAGES: MessageTable = {
     '模型产品配置当前不可用，请在模型设置中查看。',
     'The model products can’t be used now. See the model settings.',
   ],
+  MODEL_LORA_COMBINATION_INCOMPATIBLE: [
+    '所选的两个 LoRA 不能同时使用（{field}），请关闭其中一个。',
+    'Two of the chosen LoRAs exclude each other ({field}). Switch one of them off.',
+  ],
+  MODEL_REQUIRED_LORA_MISSING: [
+    '所选模型离不开它自带的 LoRA，请重新启用。',
+    'The model needs the LoRA that comes with it. Switch it on again.',
+  ],
+  MODEL_INPUT_TOTAL_EXCEEDED: [
+    '连接的素材总数超过所选模型的上限，请断开一部分后重试。',
+    'More is linked than the model takes in all. Remove some links and try again.',
+  ],
   MODEL_LORA_INCOMPATIBLE: ['所选 LoRA 不适用于此模型。', 'The chosen LoRA doesn’t fit this model.'],
   MODEL_WEIGHT_INSPECTION_REJECTED: [
     '模型文件与声明不符，请重新下载。',
