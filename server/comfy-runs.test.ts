@@ -521,7 +521,8 @@ test('a model product runs as it was chosen, and its record says with what', opt
   const selection = {
     productId: 'painter',
     modeId: 'text-to-image',
-    parameters: { prompt: 'a fox', width: 640 },
+    // The seed comes under the name that it has on a card.
+    parameters: { prompt: 'a fox', width: 640, noiseSeed: 0 },
   };
   const { executionDigest, error } = await ask('/api/models/products/compile', selection);
   assert.ok(executionDigest, error);

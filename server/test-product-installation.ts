@@ -81,6 +81,7 @@ export function installProduct({
   });
   profile!.controls.push({
     id: 'seed',
+    nodeField: 'noiseSeed',
     label: 'seed',
     type: 'integer',
     minimum: 0,

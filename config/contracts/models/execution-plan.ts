@@ -168,7 +168,7 @@ function storyboardOf({ mediaActionId }: ProductMode, selection: JsonObject): St
 }
 
 /** A value may come under the name of the node's field that its control mirrors. */
-function byControl(controls: readonly ModelControl[], given: JsonObject): Map<string, unknown> {
+export function byControl(controls: readonly ModelControl[], given: JsonObject): Map<string, unknown> {
   const supplied = new Map(Object.entries(given));
   for (const [key, value] of Object.entries(given)) {
     if (controls.some(({ id }) => id === key)) continue;

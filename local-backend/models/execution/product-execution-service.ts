@@ -12,6 +12,7 @@ import type { ProductExecution } from '../../../config/contracts/comfy/product-e
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import {
+  byControl,
   type ModelProductExecutionPlan,
   resolveModelProductExecutionPlan,
 } from '../../../config/contracts/models/execution-plan.ts';
@@ -172,9 +173,11 @@ export function createModelProductExecutionService(options: ProductExecutionOpti
     return {
       compiled,
       withSeeds() {
-        const drawn = drawSeeds(controlsOfMode(chosen.profile, plan.modeId), plan.parameters);
+        const controls = controlsOfMode(chosen.profile, plan.modeId);
+        const drawn = drawSeeds(controls, plan.parameters);
         if (!drawn) return compiled;
-        const parameters = { ...objectOf(selection.parameters), ...drawn.values };
+        const given = Object.fromEntries(byControl(controls, objectOf(selection.parameters)));
+        const parameters = { ...given, ...drawn.values };
         const seeded = resolveModelProductExecutionPlan(
           configuration,
           { ...selection, parameters },
