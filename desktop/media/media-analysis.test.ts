@@ -29,7 +29,7 @@ test('pictures that are taken at the same moment are all there', async (t) => {
   const sounds = ['sine=d=1', 'anullsrc=d=1'].map((source, index) =>
     media.make(`${index}.wav`, '-f', 'lavfi', '-i', source),
   );
-  const drawn = await Promise.all(sounds.map((input) => analysis.renderWaveform({ input, width: 100 })));
+  const drawn = await Promise.all(sounds.map((input) => analysis.renderWaveform({ input, width: 160.4 })));
   assert.deepEqual(
     drawn.map(({ width, height }) => [width, height]),
     [

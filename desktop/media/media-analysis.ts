@@ -56,10 +56,10 @@ export function createMediaAnalysis(tools: MediaTools, snapshotFolder: string) {
   async function renderWaveform(payload: unknown): Promise<WaveformImage> {
     const { input, width: across, height: down } = objectOf(payload);
     const path = await localMediaPath(input);
-    const width = setting(across, 960, 160, 4096);
-    const height = setting(down, 160, 48, 1024);
+    const width = Math.round(setting(across, 960, 160, 4096));
+    const height = Math.round(setting(down, 160, 48, 1024));
     const image = join(privateTemporaryFolder('quillion-waveforms'), `waveform-${randomUUID()}.png`);
-    const drawn = `aformat=channel_layouts=mono,showwavespic=s=${plain(width)}x${plain(height)}:colors=55aaff`;
+    const drawn = `aformat=channel_layouts=mono,showwavespic=s=${width}x${height}:colors=55aaff`;
     try {
       await tools.transcode(['-i', path, '-filter_complex', drawn, '-frames:v', '1', image]);
       const bytes = await readFile(image);

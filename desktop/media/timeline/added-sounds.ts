@@ -28,7 +28,8 @@ export async function mixAudioTracks(
   if (clips.length === 0) return film;
   if (clips.length > MOST) throw failure('timeline_sounds_limit');
   const sounds: AddedSound[] = [];
-  for (const [index, clip] of clips.entries()) sounds.push(await readSound(clip, index, tools));
+  for (const [index, clip] of clips.entries()) sounds.push(...(await readSound(clip, index, tools)));
+  if (sounds.length === 0) return film;
   const filters = sounds.map(({ speed, reverse, volume, startMs, isMono }, index) => {
     const chain = [
       ...audioTempoFilters(speed, reverse),
@@ -51,16 +52,17 @@ export async function mixAudioTracks(
   return output;
 }
 
-async function readSound(given: unknown, index: number, tools: MediaTools): Promise<AddedSound> {
+/** Nothing of a film that is silent. */
+async function readSound(given: unknown, index: number, tools: MediaTools): Promise<AddedSound[]> {
   const clip = objectOf(given);
   const cut = await readCut(clip, clip.audioUrl, () =>
     failure('timeline_sound_length_invalid', { index: index + 1 }),
   );
-  const [sound] = await streamsOf(cut.path, 'a:0', tools).catch(() => []);
-  return {
+  const heard = await streamsOf(cut.path, 'a:0', tools);
+  return heard.map(({ channels }) => ({
     ...cut,
-    isMono: sound?.channels === 1,
+    isMono: channels === 1,
     startMs: Math.round(Math.max(0, finite(clip.startTime)) * 1000),
     volume: numberWithin(finite(clip.volume, 1), 0, LOUDEST),
-  };
+  }));
 }

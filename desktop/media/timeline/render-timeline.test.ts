@@ -17,7 +17,10 @@ test('clips lie where they belong, however long their files are, and keep their 
       { videoUrl: silent, cropStart: 0.4, cropEnd: 2, transition: 'crossfade', speed: 2 },
       { videoUrl: short, duration: 0.6 },
     ],
-    audioClips: [{ audioUrl: music, duration: 0.2, startTime: 0.9, volume: 0.5 }],
+    audioClips: [
+      { audioUrl: silent, duration: 1 },
+      { audioUrl: music, duration: 0.2, startTime: 0.9, volume: 0.5 },
+    ],
   });
   // 0.6 and 0.8 and 0.6, less a transition of 0.3.
   const length = Number(probe.format?.duration);
