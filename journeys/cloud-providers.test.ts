@@ -338,7 +338,7 @@ test('a workflow of one’s own makes a picture; what it can’t take is refused
       input.fieldValue,
     ]),
   );
-  assert.deepEqual([sent.get('6.text'), sent.get('5.text')], ['a fox in the snow', '']);
+  assert.deepEqual([sent.get('6.text'), sent.get('5.text')], ['a fox in the snow', 'blurry']);
   const seed = Number(sent.get('3.seed'));
   assert.ok(Number.isInteger(seed) && seed >= 0 && seed <= 2147483646, `${seed}`);
 
