@@ -155,4 +155,39 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   subject_mask_asset_invalid: 'foregroundCorrections.{field} 格式无效，须为当前项目已登记的资产 ID。',
   subject_mask_digest_invalid:
     'foregroundCorrections.{field} 须为 64 位小写十六进制指纹；实际素材身份仍须核验。',
+  IMAGE_FOREGROUND_SELECTION_INCOMPLETE:
+    '这次选区没有分出{names}，未产出新图片。原图和已有结果均未改动。请核对提示点与选框；不会自动重试。',
+  IMAGE_OPERATION_BACKEND_REQUIRED: 'Agent 需要接通支持原图蒙版的处理方式；原素材已保留，不会改用整图重绘。',
+  SEE_THROUGH_CHARACTER_NOT_FOUND:
+    'See-through 未识别到可拆分的角色头部。请使用单个动漫角色图，或选择可见元素拆分。',
+  SEE_THROUGH_EXECUTION_FAILED: 'See-through 执行失败。原图保留，请查看任务详情。',
+  SEE_THROUGH_WHOLE_IMAGE_REQUIRED: 'See-through 会拆分整张图。指定元素或范围请使用可见元素拆分。',
+  cell_picture_size_differs:
+    '替换图片须为 {wanted}，当前为 {chosen}。请选择相同尺寸的图片；原图和其他宫格不会缩放。',
+  image_repair_model_required: '图片修补需要已配置的共享 LaMa 权重。',
+  image_repair_model_undeclared: '图片修补模型引用无效。',
+  image_tool_failed: '图片处理失败，请检查已有图片运行环境和模型配置。',
+  image_tool_python_required: '图片工具需要已配置的本地 Python 图片运行环境。',
+  image_tool_size_unsupported: '图片尺寸超过当前工具支持范围。',
+  panorama_projection_required: '请通过配置修复已安装的全景投影组件，原图不会被修改。',
+  panorama_repair_busy: '该全景已有极区修补正在处理，请保留原任务，不重复提交。',
+  panorama_shape_required: '极区修补需要现有的2:1等距柱状全景，不会缩放或重新生成原图。',
+  film_region_failed: '视频局部合成处理失败：{reason}',
+  film_region_timeout: '视频局部合成处理失败：视频局部合成超过处理时间限制。',
+  film_tracking_failed: '视频跟踪处理失败：{reason}',
+  film_tracking_timeout: '视频跟踪处理失败：视频跟踪超过处理时间限制。',
+  tracked_object_lost: '视频跟踪处理失败：{reason}',
+  subtitle_removal_encoding_failed: '视频编码：{reason}',
+  subtitle_removal_failed: '字幕修复：{reason}',
+  drawing_film_failed: '动画导出失败：{reason}',
+  drawing_film_timeout: '动画导出失败：动画导出超时。',
+  drawing_program_ended: '动画处理退出：{exit}',
+  AUDIO_STEM_MODEL_UNAVAILABLE: 'AUDIO_STEM_MODEL_UNAVAILABLE:找不到已登记的分轨模型',
+  AUDIO_STEM_MODEL_UNSUPPORTED: 'AUDIO_STEM_MODEL_UNSUPPORTED:此权重未登记为人声和伴奏双轨模型',
+  AUDIO_TRANSCRIPTION_CUSTOM_MODEL_UNAVAILABLE:
+    'AUDIO_TRANSCRIPTION_CUSTOM_MODEL_UNAVAILABLE:找不到已登记的识别模型或模型文件',
+  AUDIO_TRANSCRIPTION_OUTCOME_UNKNOWN:
+    'AUDIO_TRANSCRIPTION_OUTCOME_UNKNOWN:上次识别的记录已保留，不会自动重新识别。',
+  speech_model_damaged: '内置语音模型校验失败：{file}',
+  speech_program_ended: '识别进程退出 {words}',
 };

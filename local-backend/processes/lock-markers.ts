@@ -3,6 +3,7 @@
 import { hash, randomUUID } from 'node:crypto';
 import { linkSync, lstatSync, mkdirSync, unlinkSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { type Failure, thrown } from '../../config/contracts/failure.ts';
 import { isObject, isWholeNumber } from '../../config/contracts/json-values.ts';
 import { pauseThread, withSharingRetrySync } from '../files/atomic-file.ts';
 import { errorCode } from '../files/error-code.ts';
@@ -127,9 +128,9 @@ export function whileMarked<Result>(file: string, work: () => Result): Result {
 }
 
 /** For long work that one process at a time may do. Whoever has the lock gives it back by removing the file. */
-export function takeOwnedLock(lock: string, held: string): void {
+export function takeOwnedLock(lock: string, held: Failure): void {
   mkdirSync(dirname(lock), { recursive: true });
-  if (!createLockMarkerRecovery(lock, randomUUID()).claim(lock)) throw new Error(held);
+  if (!createLockMarkerRecovery(lock, randomUUID()).claim(lock)) throw thrown(held);
 }
 
 /** `base` is the lock marker after which the guards are named. */

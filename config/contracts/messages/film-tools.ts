@@ -238,4 +238,16 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
     '模型结果没有可确认的恒定帧率；原结果保留。',
     'The frames of the model’s result don’t follow each other evenly. The result is kept.',
   ],
+  drawing_film_busy: [
+    '该动画正在导出，请等待原任务结束。',
+    'This film is being made already. Wait until it is done.',
+  ],
+  film_enlarging_needs_room: [
+    '磁盘空间不足：视频超分还需要 {room} 可用空间。',
+    'The disk is too full to enlarge this video: {room} more are needed.',
+  ],
+  subtitle_removal_timeout: [
+    '自动字幕消除超过处理时间限制。',
+    'Removing the subtitles took too long. Choose a part of the film.',
+  ],
 };

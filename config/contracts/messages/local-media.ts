@@ -5,6 +5,15 @@ const MODEL_CHANGED = [
   'The model file is not the reviewed one. Install it again.',
 ] as const;
 
+const FILM_PROGRAM_FAILED = [
+  '视频处理失败，请检查原视频，以及处理视频的 Python。',
+  'The film could not be changed. Check that it is whole, and the Python that works on it.',
+] as const;
+const FILM_TOO_LONG = [
+  '视频处理时间过长，请截取较短的片段再试。',
+  'This took too long. Choose a shorter part of the film.',
+] as const;
+
 /** The user's own models at work on sounds and films. */
 export const LOCAL_MEDIA_MESSAGES: MessageTable = {
   audio_transcription_runtime_unavailable: ['没有可用的语音识别。', 'Nothing here recognises speech.'],
@@ -83,10 +92,6 @@ export const LOCAL_MEDIA_MESSAGES: MessageTable = {
     '在 {seconds} 秒跟丢“{label}”。请到那一刻移动它的四角。',
     '“{label}” is lost at {seconds} s. Move its corners at that moment.',
   ],
-  film_enlarging_needs_room: [
-    '磁盘空间不足：视频超分还需要 {room} 可用空间。',
-    'The disk is too full to enlarge this video: {room} more are needed.',
-  ],
   speech_model_damaged: [
     '语音识别模型文件“{file}”不完整，请重新安装。',
     'The file “{file}” of the recogniser is damaged. Install it again.',
@@ -95,9 +100,15 @@ export const LOCAL_MEDIA_MESSAGES: MessageTable = {
     '语音识别程序意外退出，请检查所选识别模型。',
     'The recogniser ended before it had heard everything. Check the chosen model.',
   ],
-  film_program_failed: [
-    '视频处理失败，请检查原视频，以及处理视频的 Python。',
-    'The film could not be changed. Check that it is whole, and the Python that works on it.',
+  film_tracking_failed: FILM_PROGRAM_FAILED,
+  film_region_failed: FILM_PROGRAM_FAILED,
+  subtitle_removal_failed: FILM_PROGRAM_FAILED,
+  subtitle_removal_encoding_failed: FILM_PROGRAM_FAILED,
+  film_tracking_timeout: FILM_TOO_LONG,
+  film_region_timeout: FILM_TOO_LONG,
+  drawing_film_timeout: [
+    '动画导出时间过长，请缩短动画或减少图层。',
+    'Making the film took too long. Shorten the drawing, or remove some layers.',
   ],
   drawing_film_failed: [
     '动画导出失败，请检查动画图片和处理环境。',

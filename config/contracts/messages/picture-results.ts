@@ -55,4 +55,12 @@ export const PICTURE_RESULT_MESSAGES: MessageTable = {
     '图片局部编辑需要一个明确的最终图片输出。',
     'The workflow has to return exactly one picture.',
   ],
+  foreground_model_invalid: [
+    '图片抠图模型配置无效。',
+    'The settings of the model that cuts subjects out can’t be used.',
+  ],
+  foreground_product_invalid: [
+    '图片抠图产品配置无效。',
+    'The settings of the model that cuts subjects out can’t be used.',
+  ],
 };

@@ -13,6 +13,10 @@ const LAYERS_UNREADABLE = [
   'What came back are no layers. The picture is unchanged: try again.',
 ] as const;
 
+const REPAIR_MODEL_MISSING = [
+  '修补图片需要 LaMa 模型，请先安装并在 media-tools.json 中登记。',
+  'Filling parts of a picture needs a LaMa model. Install one and name it in media-tools.json.',
+] as const;
 const SELECTION_FAILED = [
   '抠图模型没有返回有效的选区，原图未改变。',
   'The models that cut objects out returned no selection. The picture is unchanged.',
@@ -33,10 +37,8 @@ export const PICTURE_TOOL_MESSAGES: MessageTable = {
     'The picture could not be changed. Check that it is whole, and that its model is installed.',
   ],
   image_tool_size_unsupported: ['图片过大，无法处理。', 'The picture is too large for this tool.'],
-  image_repair_model_required: [
-    '修补图片需要 LaMa 模型，请先安装并在 media-tools.json 中登记。',
-    'Filling parts of a picture needs a LaMa model. Install one and name it in media-tools.json.',
-  ],
+  image_repair_model_required: REPAIR_MODEL_MISSING,
+  image_repair_model_undeclared: REPAIR_MODEL_MISSING,
   panorama_shape_required: [
     '极区修补需要 2:1 的全景图片。',
     'Only a panorama that is twice as wide as high has poles to mend.',
@@ -45,7 +47,7 @@ export const PICTURE_TOOL_MESSAGES: MessageTable = {
     '请先将全景投影组件（panorama-repair）放入 ComfyUI 文件夹。',
     'Put the folder “panorama-repair” into the folder of ComfyUI first.',
   ],
-  media_transform_busy: [
+  panorama_repair_busy: [
     '此素材正在处理，请等待完成。',
     'This is being worked on already. Wait until it is done.',
   ],

@@ -114,4 +114,5 @@ export const SUBTITLE_TOOL_MESSAGES: MessageTable = {
     'The model for speech changed while it was checked. Try again.',
   ],
   speech_recognition_timeout: ['语音识别超时', 'Listening took too long'],
+  ASR_WORKER_REPORTED_FAILURE: ['语音识别失败', 'Listening failed'],
 };

@@ -31,9 +31,6 @@ const JOB = 'element-layers-job.json';
 const EXECUTION = 'element-layers-execution.json';
 const MOST_LAYERS = 32;
 const LONGEST_NAME = 160;
-const WHOLE_IMAGE = 'See-through 会拆分整张图。指定元素或范围请使用可见元素拆分。';
-const NO_CHARACTER = 'See-through 未识别到可拆分的角色头部。请使用单个动漫角色图，或选择可见元素拆分。';
-const FAILED = 'See-through 执行失败。原图保留，请查看任务详情。';
 /** Nothing is fetched while it works, and it leaves room for others. */
 const RESTRAINED = {
   HF_HUB_OFFLINE: '1',
@@ -64,7 +61,7 @@ export function createSeeThroughLayerRuntime(options: SeeThroughOptions): ImageO
   async function prepareLayers(request: LayersRequest): Promise<LayersReceipt> {
     const { source, sourceSha256, dimensions, settings, workDir, signal, managedRoot } = request;
     if (settings.prompt || settings.elementRegion) {
-      throw failure('SEE_THROUGH_WHOLE_IMAGE_REQUIRED', { text: WHOLE_IMAGE });
+      throw failure('SEE_THROUGH_WHOLE_IMAGE_REQUIRED');
     }
     const runtime = installed(managedRoot);
     const size = [dimensions.width, dimensions.height];
@@ -78,8 +75,8 @@ export function createSeeThroughLayerRuntime(options: SeeThroughOptions): ImageO
       if (signal?.aborted) throw cause;
       const isMissing = /generated head mask is empty/i.test(cause.detail ?? cause.message);
       throw isMissing
-        ? failure('SEE_THROUGH_CHARACTER_NOT_FOUND', { text: NO_CHARACTER }, { cause })
-        : failure('SEE_THROUGH_EXECUTION_FAILED', { text: FAILED }, { cause });
+        ? failure('SEE_THROUGH_CHARACTER_NOT_FOUND', {}, { cause })
+        : failure('SEE_THROUGH_EXECUTION_FAILED', {}, { cause });
     });
     const record: unknown = JSON.parse(await readFile(join(workDir, EXECUTION), 'utf8'));
     if (!isRecordOf(record, sha256(job), sourceSha256)) throw new Error('SEE_THROUGH_OUTPUT_INVALID');

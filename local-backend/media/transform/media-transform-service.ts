@@ -91,8 +91,8 @@ export function createMediaTransformService({
   }
 
   const busy = new Set<string>();
-  async function alone<Result>(name: string, refusal: string, work: () => Promise<Result>): Promise<Result> {
-    if (busy.has(name)) throw failure('media_transform_busy', { text: refusal });
+  async function alone<Result>(name: string, busyCode: string, work: () => Promise<Result>): Promise<Result> {
+    if (busy.has(name)) throw failure(busyCode);
     busy.add(name);
     try {
       return await work();

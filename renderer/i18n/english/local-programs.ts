@@ -46,8 +46,4 @@ export const LOCAL_PROGRAMS_ENGLISH: Readonly<Record<string, string>> = {
   'CosyVoice 合成与解码': 'Speaking',
   '参考录音的自动识别结果未通过校验，请查看音色准备状态。':
     'What is said in the recording was not understood. Look at the voice in the library.',
-
-  语音识别失败: 'Listening failed',
-
-  '自动字幕消除超过处理时间限制。': 'Removing the subtitles took too long. Choose a part of the film.',
 };

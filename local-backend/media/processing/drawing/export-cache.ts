@@ -1,5 +1,6 @@
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { finding } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { removeAbandonedFolder } from '../../../files/abandoned-folder.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
@@ -15,7 +16,6 @@ export interface DrawingExportEntry {
 
 const RECEIPT = 'complete.json';
 const MAX_NOTE_BYTES = 4096;
-const HELD = '该动画正在导出，请等待原任务结束。';
 
 /** Takes the folder of this key below `root`; whoever has it, gives it back by removing the lock. */
 export async function takeExportEntry(
@@ -29,7 +29,7 @@ export async function takeExportEntry(
     if (/^drawing-[0-9a-f]{64}$/.test(other)) removeAbandonedFolder(join(root, other));
   }
   const lock = join(cacheRoot, 'active.lock');
-  takeOwnedLock(lock, HELD);
+  takeOwnedLock(lock, finding('drawing_film_busy'));
   return {
     cacheRoot,
     lock,

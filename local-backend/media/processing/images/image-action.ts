@@ -20,8 +20,6 @@ import {
 import { imageProcessingPlans } from './image-plans.ts';
 import { keptMaskStage, withKeptMaskStage } from './kept-mask-stage.ts';
 
-const NO_PROCESSOR = '图片工具需要已配置的本地 Python 图片运行环境。';
-
 /** Stay as they were given: the recipe of a later step is made from them again. */
 export function imageToolSettings(actionId: string, given: unknown): JsonObject {
   if (nativeImageActionSettingsDefinition(actionId)) {
@@ -84,6 +82,6 @@ export async function planImageTool(actionId: string, run: ActionRun): Promise<C
 }
 
 export function requireProcessor({ imageProcessor }: ActionRun['runtimes']) {
-  if (!imageProcessor) throw failure('image_tool_python_required', { text: NO_PROCESSOR });
+  if (!imageProcessor) throw failure('image_tool_python_required');
   return imageProcessor;
 }

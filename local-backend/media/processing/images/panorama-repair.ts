@@ -25,13 +25,12 @@ import { requireProcessor } from './image-action.ts';
 import { imageProcessingPlans } from './image-plans.ts';
 
 const ACTION = 'image.panorama-repair';
-const BUSY = '该全景已有极区修补正在处理，请保留原任务，不重复提交。';
 const EVIDENCE = 'Retained per-pole started/completed records; an unknown inference is not replayed.';
 
 export async function repairPanorama(run: OwnRun): Promise<MediaTransformResult> {
   const { projectId, repository, sourceNodeId, source } = run;
   const root = panoramaRootOf(await repository.openProject(projectId), sourceNodeId, source.asset.assetId);
-  return run.alone(`${projectId}:${root}`, BUSY, () => repairAlone(run));
+  return run.alone(`${projectId}:${root}`, 'panorama_repair_busy', () => repairAlone(run));
 }
 
 async function repairAlone(run: OwnRun): Promise<MediaTransformResult> {

@@ -1,6 +1,8 @@
 // Has a recording listened to, unless its words are known already.
+
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { equalJson, isObject, textOf } from '../../../../config/contracts/json-values.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import { smallJsonOf, stampOf } from '../../../files/path-facts.ts';
@@ -94,7 +96,7 @@ async function leftBehind(
   if ((stampOf(file)?.[0] ?? 0) > MAX_TRANSCRIPT_BYTES) throw new Error('AUDIO_TRANSCRIPTION_OUTPUT_INVALID');
   const transcript = smallJsonOf(file, MAX_TRANSCRIPT_BYTES);
   if (!isObject(transcript)) {
-    throw new Error('AUDIO_TRANSCRIPTION_OUTCOME_UNKNOWN:上次识别的记录已保留，不会自动重新识别。');
+    throw failure('AUDIO_TRANSCRIPTION_OUTCOME_UNKNOWN');
   }
   const { engine, sha256 } = model;
   const isOurs =

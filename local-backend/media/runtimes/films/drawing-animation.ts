@@ -8,7 +8,7 @@ import {
   drawingSoundPcm,
   drawingSoundWave,
 } from '../../../../config/contracts/drawingAnimation.ts';
-import { failure } from '../../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { embeddedPython } from '../../../comfy/comfy-folders.ts';
 import { firstUsableBinary, resolveMediaBinaryCandidates } from '../../../processes/media-binaries.ts';
 import {
@@ -46,6 +46,7 @@ export interface DrawingRenderOptions {
 export type DrawingRenderer = ReturnType<typeof createDrawingAnimationRuntime>;
 
 const TIMEOUT_MS = 10 * 60_000;
+const TIMED_OUT = 'drawing_film_timeout';
 const LONGEST_REASON = 4000;
 const QUIET = ['-hide_banner', '-loglevel', 'error', '-y'];
 const TRANSPARENT = ['-c:v', 'prores_ks', '-profile:v', '4', '-pix_fmt', 'yuva444p10le'];
@@ -102,7 +103,9 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
       args,
       env: { ...env, OMP_NUM_THREADS: '1' },
       failed: (words, { code, error }) =>
-        words.slice(-LONGEST_REASON) || error?.message || `动画处理退出：${code}`,
+        words
+          ? new Error(words.slice(-LONGEST_REASON))
+          : (error ?? failure('drawing_program_ended', { exit: String(code) })),
     });
     const pixels = ['-f', 'rawvideo', '-pix_fmt', alpha ? 'rgba' : 'rgb24', '-s:v', `${width}x${height}`];
     const heard = ['-i', sound, '-map', '0:v:0', '-map', '1:a:0', '-c:a', 'aac', '-b:a', '160k', '-shortest'];
@@ -116,12 +119,12 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
         lines: frameLines(scene, frameCount, onProgress),
         signal,
         timeout: TIMEOUT_MS,
-        timedOut: '动画导出超时。',
+        timedOut: TIMED_OUT,
       });
     } catch (error) {
-      if (signal?.aborted) throw error;
-      const text = `动画导出失败：${(error as Error).message}`;
-      throw failure('drawing_film_failed', { text }, { cause: error });
+      const reason = failureOf(error);
+      if (signal?.aborted || reason.code === TIMED_OUT) throw error;
+      throw failure('drawing_film_failed', { reason }, { cause: error });
     }
     return { frameCount };
   }

@@ -6,13 +6,13 @@ const program = (name: string, script: string, command = '/bin/sh'): FrameProgra
   command,
   args: ['-c', script],
   env: process.env,
-  failed: (words, { code, error }) => `${name}: ${error?.message ?? (words || code)}`,
+  failed: (words, { code, error }) => new Error(`${name}: ${error?.message ?? (words || code)}`),
 });
 const pipe = (artist: string, encoder: string, more: Partial<FramePipe> = {}): FramePipe => ({
   artist: program('artist', artist),
   encoder: program('encoder', encoder),
   timeout: 20_000,
-  timedOut: 'too long',
+  timedOut: 'took_too_long',
   ...more,
 });
 
@@ -41,7 +41,7 @@ test('the program that failed is blamed, not the one that suffers from it', { ti
       pipe(endless, 'cat > /dev/null', { encoder: program('encoder', '', '/nowhere') }),
       'encoder: spawn /nowhere ENOENT',
     ],
-    [pipe(endless, 'cat > /dev/null', { timeout: 100 }), 'too long'],
+    [pipe(endless, 'cat > /dev/null', { timeout: 100 }), 'took_too_long'],
     [pipe(endless, 'cat > /dev/null', { signal: AbortSignal.timeout(100) }), 'MEDIA_TRANSFORM_CANCELLED'],
   ];
   for (const [given, message] of cases) await assert.rejects(runFramePipe(given), { message });

@@ -3,6 +3,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { isFiniteNumber, isObject } from '../../../../config/contracts/json-values.ts';
 import { localInferenceActivity } from '../../../inference/local-inference.ts';
 import { type ChildExit, type RunningChild, startChild } from '../../../processes/child-process.ts';
@@ -11,8 +12,8 @@ export interface FrameProgram {
   readonly command: string;
   readonly args: readonly string[];
   readonly env: NodeJS.ProcessEnv;
-  /** What its failure is called. Its last words may be none. */
-  failed(words: string, exit: ChildExit): string;
+  /** Its last words may be none. */
+  failed(words: string, exit: ChildExit): Error;
 }
 
 export interface FramePipe {
@@ -24,6 +25,7 @@ export interface FramePipe {
   readonly lines?: Iterable<string>;
   readonly signal?: AbortSignal;
   readonly timeout: number;
+  /** The code of the failure. */
   readonly timedOut: string;
   /** Is given the percentages that the artist reports beside its other words. */
   onProgress?(percent: number): void;
@@ -45,7 +47,7 @@ type ChildInput = 'pipe' | 'ignore' | Readable;
 export async function runFramePipe(pipe: FramePipe): Promise<void> {
   const { artist, encoder, lines, signal, timeout, timedOut, onProgress } = pipe;
   if (signal?.aborted) throw cancelled();
-  const failures = new Map<FrameProgram | undefined, string>();
+  const failures = new Map<FrameProgram | undefined, Error>();
   let brokenPipe: Error | undefined;
   /** Whether the artist failed because nobody took its pixels any more. */
   let isVictim = false;
@@ -91,7 +93,7 @@ export async function runFramePipe(pipe: FramePipe): Promise<void> {
   const onAbort = () => stop(artist, encoder);
   signal?.addEventListener('abort', onAbort, { once: true });
   const timer = setTimeout(() => {
-    failures.set(undefined, timedOut);
+    failures.set(undefined, failure(timedOut));
     stop(artist, encoder);
   }, timeout);
   try {
@@ -109,7 +111,7 @@ export async function runFramePipe(pipe: FramePipe): Promise<void> {
     await Promise.all(work);
   } catch (error) {
     // Some failures to start are thrown at once.
-    failures.set(undefined, (error as Error).message);
+    failures.set(undefined, error as Error);
     await Promise.all([...children.values()].map((child) => child.stop()));
   } finally {
     clearTimeout(timer);
@@ -117,9 +119,8 @@ export async function runFramePipe(pipe: FramePipe): Promise<void> {
   }
   if (signal?.aborted) throw cancelled();
   const blamed = [undefined, ...(isVictim ? [encoder, artist] : [artist, encoder])];
-  const failed = blamed.map((program) => failures.get(program)).find((message) => message !== undefined);
-  const message = failed ?? brokenPipe?.message;
-  if (message !== undefined) throw new Error(message);
+  const failed = blamed.map((program) => failures.get(program)).find((error) => error !== undefined);
+  if (failed ?? brokenPipe) throw failed ?? brokenPipe;
 }
 
 /** Keeps the last words of a program; its reports are none. */

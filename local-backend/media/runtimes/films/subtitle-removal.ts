@@ -58,7 +58,6 @@ interface RemovalSettings extends JsonObject {
 }
 
 const CATEGORY = 'subtitle-removal';
-const PROGRAM_FAILED = /^(?:视频编码|字幕修复)：/;
 const TIMEOUT_MS = 15 * 60_000;
 const MAX_TRACE_BYTES = 64 * 1024;
 const SMALLEST_SIDE = 16;
@@ -116,31 +115,29 @@ export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOption
     await writeFile(job, JSON.stringify({ source, selection, trace, ...timeline, settings, ...models }));
 
     const limits = { OMP_NUM_THREADS: String(settings.threads), OPENBLAS_NUM_THREADS: '1' };
-    const program = (name: string, command: string, args: readonly string[]): FrameProgram => ({
+    const program = (failed: string, command: string, args: readonly string[]): FrameProgram => ({
       command,
       args,
       env: { ...env, ...limits },
-      failed: (words, { code, error }) => error?.message ?? `${name}：${words || code}`,
+      failed: (words, { code, error }) =>
+        failure(failed, error ? { text: error.message } : { reason: words || String(code) }),
     });
     const size = `${timeline.width}x${timeline.height}`;
     const pixels = ['-f', 'rawvideo', '-pix_fmt', 'bgr24', '-s:v', size, '-r', timeline.fpsExpression];
     await encodeWithSound(source, (film) =>
       runFramePipe({
-        encoder: program('视频编码', ffmpeg, [
+        encoder: program('subtitle_removal_encoding_failed', ffmpeg, [
           ...['-hide_banner', '-loglevel', 'error', '-y', ...pixels, '-i', 'pipe:0'],
           ...film,
           output,
         ]),
-        artist: program('字幕修复', python, ['-I', '-B', '-X', 'utf8', worker, '--job', job]),
+        artist: program('subtitle_removal_failed', python, ['-I', '-B', '-X', 'utf8', worker, '--job', job]),
         signal,
         timeout: TIMEOUT_MS,
-        timedOut: '自动字幕消除超过处理时间限制。',
+        timedOut: 'subtitle_removal_timeout',
         onProgress,
       }),
-    ).catch((error: Error) => {
-      if (!PROGRAM_FAILED.test(error.message)) throw error;
-      throw failure('film_program_failed', { text: error.message }, { cause: error });
-    });
+    );
     return removalRecord(readTrace(trace), { selection, settings, timeline });
   }
 

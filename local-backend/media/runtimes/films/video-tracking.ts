@@ -2,7 +2,7 @@
 // sound of the source.
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { failure } from '../../../../config/contracts/failure.ts';
+import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import type {
   TrackingMotion,
@@ -98,11 +98,11 @@ export function createVideoTrackingRuntime(options: VideoTrackingOptions = {}) {
       command,
       args,
       env: { ...env, ...LIMITS },
-      failed: (words, { error }) => `${name}: ${error?.message ?? words}`,
+      failed: (words, { error }) => new Error(`${name}: ${error?.message ?? words}`),
     });
     const pixels = ['-f', 'rawvideo', '-pix_fmt', 'bgr24', '-s:v', size.join('x')];
     const input = ['-hide_banner', '-loglevel', 'error', '-y', ...pixels, '-r', timeline.fpsExpression];
-    const mode = isRegion ? '视频局部合成' : '视频跟踪';
+    const timedOut = isRegion ? 'film_region_timeout' : 'film_tracking_timeout';
     try {
       await encodeWithSound(source, (film) =>
         runFramePipe({
@@ -113,17 +113,17 @@ export function createVideoTrackingRuntime(options: VideoTrackingOptions = {}) {
           artist: program('CPU', python, ['-I', '-B', '-X', 'utf8', worker, '--job', file]),
           signal,
           timeout: TIMEOUT_MS,
-          timedOut: `${mode}超过处理时间限制。`,
+          timedOut,
           onProgress,
         }),
       );
     } catch (error) {
-      if (signal?.aborted) throw error;
-      const { message } = error as Error;
-      const text = `${mode}处理失败：${message}`;
-      const [, seconds, label] = LOST.exec(message) ?? [];
-      if (!seconds || !label) throw failure('film_program_failed', { text }, { cause: error });
-      throw failure('tracked_object_lost', { seconds, label, text }, { cause: error });
+      const reason = failureOf(error);
+      if (signal?.aborted || reason.code === timedOut) throw error;
+      const [, seconds, label] = LOST.exec(messageOf(error)) ?? [];
+      if (seconds && label)
+        throw failure('tracked_object_lost', { seconds, label, reason }, { cause: error });
+      throw failure(isRegion ? 'film_region_failed' : 'film_tracking_failed', { reason }, { cause: error });
     }
     const { summary } = objectOf(JSON.parse(await readFile(job.trace, 'utf8')) as JsonObject);
     return { ...timeline, outputSize: size, summary };

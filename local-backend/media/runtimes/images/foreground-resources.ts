@@ -52,8 +52,6 @@ export type GetIndexedModels = () => Promise<IndexedModels>;
 
 const WORKER = 'image-processing/hunyuan_reference_prepare.py';
 const MODEL_NAME = /^\w[\w.-]*\.onnx$/;
-const INVALID = '图片抠图模型配置无效。';
-const PRODUCT_INVALID = '图片抠图产品配置无效。';
 
 interface DeclaredModel {
   readonly model: string;
@@ -74,12 +72,12 @@ export function resolveImageForegroundResources(
 ): ForegroundResources {
   const { defaultModelId, models } = IMAGE_PROCESSING.foreground;
   const declared = models.find(({ id }) => id === (modelId ?? defaultModelId));
-  if (!declared) throw new Error(INVALID);
+  if (!declared) throw failure('foreground_model_invalid');
   const { model, path, profile } =
     declared.productId === undefined
       ? plainModel(managedRoot, declared)
       : productModel(managedRoot, declared.productId, declared.id, configuration);
-  if (!/\.onnx$/i.test(model) || !isProfile(profile)) throw new Error(INVALID);
+  if (!/\.onnx$/i.test(model) || !isProfile(profile)) throw failure('foreground_model_invalid');
   return {
     python: managedPython(managedRoot),
     model: isFile(model) ? model : (indexedModel(path, indexedModels) ?? model),
@@ -104,7 +102,7 @@ export async function resolveInstalledForegroundResources(
 
 function plainModel(managedRoot: string, declared: JsonObject): DeclaredModel {
   const name = textOf(declared.relativePath);
-  if (!MODEL_NAME.test(name)) throw new Error(INVALID);
+  if (!MODEL_NAME.test(name)) throw failure('foreground_model_invalid');
   return {
     model: join(managedModels(managedRoot), 'rembg', name),
     path: `rembg/${name}`,
@@ -133,7 +131,7 @@ function productModel(
     more.length > 0 ||
     !path
   ) {
-    throw new Error(PRODUCT_INVALID);
+    throw failure('foreground_product_invalid');
   }
   const root = managedModels(managedRoot);
   const model = resolve(root, path);

@@ -4,7 +4,7 @@
  */
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { failure } from '../../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { isDigest, isText, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import {
   type GridReplacementSettings,
@@ -54,7 +54,6 @@ interface LookedAt {
 
 const CANCELLED = 'MEDIA_TRANSFORM_CANCELLED';
 const REPLACES_CELL = 'replace-asset';
-const NO_PYTHON = '图片工具需要已配置的本地 Python 图片运行环境。';
 
 export function createImageProcessingRuntime(options: ImageProcessingOptions = {}) {
   const { operationBackends, env = process.env, execute = executeWorker } = options;
@@ -79,7 +78,7 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
     const modelId = operationBackends ? undefined : (recipe.foregroundModelId as string | undefined);
     const usual = resolveImageForegroundResources(root, modelId, undefined, [], options);
     const found = programOf(usual.python);
-    if (!found) throw failure('image_tool_python_required', { text: NO_PYTHON });
+    if (!found) throw failure('image_tool_python_required');
     const program = pictureProgram(found, execute, { env, ...(signal && { signal }) });
 
     const looked = await lookAt(request, recipe, cell, program, root);
@@ -195,8 +194,7 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
     }
     if (recipe.operation !== 'panorama-repair') return model;
     if (dimensions?.width !== 2 * Number(dimensions?.height)) {
-      const text = '极区修补需要现有的2:1等距柱状全景，不会缩放或重新生成原图。';
-      throw failure('panorama_shape_required', { text });
+      throw failure('panorama_shape_required');
     }
     return { ...model, projectionDirectory: findProjection(recipe.projectionDirectory, root) };
   }
@@ -252,8 +250,7 @@ async function boundsOf(
       string,
       string,
     ];
-    const text = `替换图片须为 ${wanted}，当前为 ${chosen}。请选择相同尺寸的图片；原图和其他宫格不会缩放。`;
-    throw failure('cell_picture_size_differs', { wanted, chosen, text });
+    throw failure('cell_picture_size_differs', { wanted, chosen });
   }
   return { x: region.x, y: region.y, width: region.width, height: region.height };
 }
@@ -273,7 +270,7 @@ function requireSizes(
     throw failure('local_edit_result_missing');
   }
   if (!tool?.ofAnnotation && !isPictureSize({ width, height })) {
-    throw failure('image_tool_size_unsupported', { text: '图片尺寸超过当前工具支持范围。' });
+    throw failure('image_tool_size_unsupported');
   }
 }
 
@@ -298,7 +295,7 @@ async function carryOut(
   onProgress?.(operation === 'element-layers' ? 65 : 10);
   if (operation !== 'panorama-repair') return program.carryOut(file);
   const lock = join(workDir, 'execution.lock');
-  takeOwnedLock(lock, 'EEXIST: file already exists');
+  takeOwnedLock(lock, failureOf('EEXIST: file already exists'));
   try {
     await program.carryOut(file);
   } finally {

@@ -149,7 +149,7 @@ export function selectionQualityFailure(
   const missingRegions = Object.keys(REGIONS).filter((region) => regions[region] === 0);
   if (missingRegions.length === 0) return undefined;
   const names = missingRegions.map((region) => REGIONS[region as keyof typeof REGIONS]).join('、');
-  const text = `这次选区没有分出${names}，未产出新图片。原图和已有结果均未改动。请核对提示点与选框；不会自动重试。`;
+  const told = failure(SELECTION_INCOMPLETE, { names });
   const nativeStateAssetId = job.selection?.state?.assetId;
   const diagnostics = {
     dimensions: job.dimensions,
@@ -159,11 +159,11 @@ export function selectionQualityFailure(
     ...(nativeStateAssetId && { nativeStateAssetId }),
     execution,
   };
-  return Object.assign(failure(SELECTION_INCOMPLETE, { text }), {
+  return Object.assign(told, {
     retryGeneration: false,
     nativeTransformFailure: {
       code: SELECTION_INCOMPLETE,
-      message: text,
+      message: told.message,
       noRetry: true,
       retryGeneration: false,
       outputProduced: false,

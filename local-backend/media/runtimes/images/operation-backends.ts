@@ -51,7 +51,6 @@ interface ListedBackend {
 
 export type ImageOperationBackends = ReturnType<typeof createImageOperationBackends>;
 
-const REQUIRED = 'Agent 需要接通支持原图蒙版的处理方式；原素材已保留，不会改用整图重绘。';
 const USUAL_MODEL_PRIORITY = 10;
 
 export function createImageOperationBackends(options: ImageOperationBackendOptions) {
@@ -105,7 +104,7 @@ export function createImageOperationBackends(options: ImageOperationBackendOptio
       const declarations = listed.map(({ declaration }) => declaration);
       const request = requestOf(actionId, settings, chosenId !== undefined);
       const declaration = selectOperationBackend(declarations, request, chosenId);
-      if (!declaration) throw failure('IMAGE_OPERATION_BACKEND_REQUIRED', { text: REQUIRED });
+      if (!declaration) throw failure('IMAGE_OPERATION_BACKEND_REQUIRED');
       const { foreground } = listed[declarations.indexOf(declaration)]!;
       const adapter = adapters.get(declaration.adapterId);
       return { declaration, ...(adapter && { adapter }), ...(foreground && { foreground }) };

@@ -32,7 +32,6 @@ const TIMEOUT_MS = 15 * 60_000;
 const MAX_OUTPUT_BYTES = 1024 ** 2;
 const MAX_REASON = 2000;
 const MAX_INSPECTION_BYTES = 4096;
-const FAILED = '图片处理失败，请检查已有图片运行环境和模型配置。';
 
 export const executeWorker: ExecuteWorker = async (command, args, { env, signal }) => {
   const { stdout } = await runWorker({
@@ -42,7 +41,7 @@ export const executeWorker: ExecuteWorker = async (command, args, { env, signal 
     maxBytes: MAX_OUTPUT_BYTES,
     ...(env && { env }),
     ...(signal && { signal }),
-    failed: (words) => failure('image_tool_failed', { text: FAILED }, { cause: words.slice(-MAX_REASON) }),
+    failed: (words) => failure('image_tool_failed', {}, { cause: words.slice(-MAX_REASON) }),
   });
   return { stdout };
 };

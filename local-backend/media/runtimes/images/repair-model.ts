@@ -34,8 +34,7 @@ export function findRepairModel(
   const { fileName, size } = objectOf(declared);
   const isNamed =
     isNonEmptyText(fileName) && basename(fileName) === fileName && !/[\\/]|^\.\.?$/.test(fileName);
-  if (!isNamed || !isCount(size))
-    throw failure('image_repair_model_required', { text: '图片修补模型引用无效。' });
+  if (!isNamed || !isCount(size)) throw failure('image_repair_model_undeclared');
   const { modelRoot, resourceRoot } = folders;
   const weights = firstFile([
     within(modelRoot, CATEGORY, fileName),
@@ -44,7 +43,7 @@ export function findRepairModel(
   ]);
   const module = findWorker('video-subtitle-removal/models.py', folders);
   if (!weights || !module || statSync(weights).size !== size) {
-    throw failure('image_repair_model_required', { text: '图片修补需要已配置的共享 LaMa 权重。' });
+    throw failure('image_repair_model_required');
   }
   return { repairModel: weights, repairModule: module, repairDeclaration: declaration };
 }
@@ -56,8 +55,7 @@ export function findProjection(directory: unknown, managedRoot: string): string 
   if (!isBelow) throw failure('panorama_component_outside');
   const folder = join(managedRoot, directory);
   if (!managedRoot || !PROJECTION_FILES.every((file) => isFile(join(folder, file)))) {
-    const text = '请通过配置修复已安装的全景投影组件，原图不会被修改。';
-    throw failure('panorama_projection_required', { text });
+    throw failure('panorama_projection_required');
   }
   return folder;
 }

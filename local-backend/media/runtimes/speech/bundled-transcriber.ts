@@ -124,7 +124,7 @@ export function createBundledAudioTranscriber(options: BundledTranscriberOptions
       for (const [file, sha256] of Object.entries(model.files)) {
         const proof = await proveModel(join(weightsRoot, file), sha256);
         if (proof === 'different') {
-          throw failure('speech_model_damaged', { file, text: `内置语音模型校验失败：${file}` });
+          throw failure('speech_model_damaged', { file });
         }
         if (proof === 'changed') throw failure('speech_model_changed_meanwhile');
       }

@@ -1,7 +1,9 @@
 // Recognisers that the user keeps beside catalogued model files, each in a folder with a manifest.
+
 import { createHash } from 'node:crypto';
 import { lstat, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { objectOf } from '../../../../config/contracts/json-values.ts';
 import {
   type AsrModel,
@@ -52,7 +54,7 @@ export function createIndexedAsrModels(getModelIndex: GetModelIndex = async () =
       if (!isCustomAsrModel(engine)) return undefined;
       const model = (await discovered()).find((each) => each.engine === engine);
       if (!model) {
-        throw new Error('AUDIO_TRANSCRIPTION_CUSTOM_MODEL_UNAVAILABLE:找不到已登记的识别模型或模型文件');
+        throw failure('AUDIO_TRANSCRIPTION_CUSTOM_MODEL_UNAVAILABLE');
       }
       const { selectableLanguages } = model;
       if (selectableLanguages && !selectableLanguages.includes(language)) {

@@ -3,7 +3,7 @@
 import { once } from 'node:events';
 import { createInterface } from 'node:readline';
 import { failure } from '../../../../config/contracts/failure.ts';
-import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { isNonEmptyText, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { type RunningChild, startChild } from '../../../processes/child-process.ts';
 
 export interface WorkerStart {
@@ -111,14 +111,13 @@ export function createRecognitionWorker({ idleMs = IDLE_MS, timeoutMs = TIMEOUT_
         const gone = worker.closed.then(() => {
           if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
           if (isLate) throw failure('speech_recognition_timeout');
-          throw failure('speech_program_ended', { text: `识别进程退出 ${worker.errors}` });
+          throw failure('speech_program_ended', { words: worker.errors });
         });
         gone.catch(() => {});
         worker.child.process.stdin!.write(`${JSON.stringify(request)}\n`);
         const { ok, error } = await Promise.race([answered.promise, gone]);
         if (ok !== true) {
-          const reason = typeof error === 'string' && error ? error : '语音识别失败';
-          throw Object.assign(new Error(reason), { code: REPORTED_FAILURE });
+          throw failure(REPORTED_FAILURE, isNonEmptyText(error) ? { text: error } : {});
         }
         if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
       } finally {

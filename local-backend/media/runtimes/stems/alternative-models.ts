@@ -1,7 +1,9 @@
 // Other models of the user's that part voices from music: known by the tool's own list, and by the end of their files.
+
 import { createHash } from 'node:crypto';
 import { lstat, mkdtemp, open, readdir, rm } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { comparablePath } from '../../../files/contained-path.ts';
@@ -105,7 +107,7 @@ export async function takeModel(
       await copyHashed(await verifiedData(dataFolder, manifest, name), join(directory, name));
     }
     if (!(await partsVoices(await readObject(join(directory, MODEL_DATA)), model, copy.size))) {
-      throw new Error('AUDIO_STEM_MODEL_UNSUPPORTED:此权重未登记为人声和伴奏双轨模型');
+      throw failure('AUDIO_STEM_MODEL_UNSUPPORTED');
     }
     return { model, directory, sha256: copy.sha256 };
   } catch (error) {

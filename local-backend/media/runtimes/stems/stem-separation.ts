@@ -1,7 +1,9 @@
 // Parts a recording into its voice and its music, with an MDX-Net model and the tool that runs it.
+
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, delimiter, dirname, isAbsolute, join, resolve } from 'node:path';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { resolveMediaBinary } from '../../../processes/media-binaries.ts';
 import { featureModelDirectory } from '../../../runtime/application-resources.ts';
 import { type RunWorker, runWorker } from '../run-worker.ts';
@@ -186,7 +188,7 @@ async function chooseModel(
     const found = (await alternativeModels(folder, manifest, index)).find(({ value }) => value === modelId);
     if (found) return found;
   }
-  throw new Error('AUDIO_STEM_MODEL_UNAVAILABLE:找不到已登记的分轨模型');
+  throw failure('AUDIO_STEM_MODEL_UNAVAILABLE');
 }
 
 async function newestStem(folder: string, name: string): Promise<string> {

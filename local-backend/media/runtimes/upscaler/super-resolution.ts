@@ -193,10 +193,7 @@ async function requireSpace(folder: string, frameBytes: number): Promise<void> {
   if (missing <= 0) return;
   const [size, unit] = missing < 1e9 ? [missing / 1e6, 'MB'] : [missing / 1e9, 'GB'];
   const room = `${Math.ceil(size)} ${unit}`;
-  throw failure('film_enlarging_needs_room', {
-    room,
-    text: `磁盘空间不足：视频超分还需要 ${room} 可用空间。`,
-  });
+  throw failure('film_enlarging_needs_room', { room });
 }
 
 /** Tells once a second how far the enlarger has come. */
