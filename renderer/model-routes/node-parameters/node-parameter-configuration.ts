@@ -11,6 +11,7 @@ import {
   type JsonObject,
   listOf,
   objectOf,
+  pick,
   textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
@@ -27,7 +28,7 @@ import {
 import type { NodeParameterConfiguration } from './node-parameters.ts';
 import { schemaFor } from './parameter-schema.ts';
 import type { AskRoute } from './platform-request.ts';
-import { writtenNodeData } from './written-values.ts';
+import { changedValues, writtenNodeData } from './written-values.ts';
 
 export interface ConfigurationPlace {
   readonly projectId?: string;
@@ -155,9 +156,12 @@ export function createNodeParameterConfiguration({
         configurationModelIdentity(configuration) === snapshot.modelIdentity &&
         configuration.authorityDigest === snapshot.info.authorityDigest;
       if (!isSame) throw failure(CHANGED);
-      validateArguments(schemaFor(configuration), { ...configuration.value, ...values }, 'parameters');
-      const voices = values.referenceVoiceId ? await readVoiceLibrary(ask) : [];
-      const nodeData = writtenNodeData(node.data, configuration, values, voices);
+      const changed = changedValues(configuration, values);
+      const schema = schemaFor(configuration);
+      const required = pick(configuration.value, listOf(schema.required).map(textOf));
+      validateArguments(schema, { ...required, ...changed }, 'parameters');
+      const voices = changed.referenceVoiceId ? await readVoiceLibrary(ask) : [];
+      const nodeData = writtenNodeData(node.data, configuration, changed, voices);
       if (preview) return { nodeData };
 
       const { revision: expectedRevision, canvasDocumentHash: expectedCanvasDocumentHash } = snapshot;

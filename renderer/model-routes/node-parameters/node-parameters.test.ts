@@ -87,6 +87,32 @@ test('a recording is offered to a model that imitates it, and only cleared for o
   await assert.rejects(plain.service.apply('', { speakerVoice: 'b' }, plain.snapshot), /speakerVoice/);
 });
 
+test('what a spoken sound has left in its node is no reason to refuse the words of another recording', async () => {
+  const capabilities = { emotion: { options: [{ value: 'sad', label: 'Sad' }] } };
+  const voices = {
+    schema: 'fabrio.audio-voice-catalog.v1',
+    modelId: 'speaker',
+    status: 'ready',
+    task: 'speech',
+    generationAvailable: true,
+    allowManual: false,
+    referenceAudio: true,
+    voices: [],
+    capabilities,
+  };
+  const { backend, written } = window({ emotion: 'neutral', speakerVoicePath: '/voices/mine.wav' }, voices);
+  const service = createNodeParameterConfiguration({
+    request: createNodeParameterPlatformRequest(backend),
+  });
+  const open = () => service.load('', { projectId: 'film', nodeId: 'voice' });
+  const { schema, snapshot } = await open();
+  const { emotion } = schema.properties as Record<string, Record<string, unknown>>;
+  assert.deepEqual(emotion?.enum, ['natural', 'sad']);
+  await service.apply('', { speakerVoiceText: 'good evening' }, snapshot);
+  assert.equal(written[0]?.patch.data.speakerVoiceText, 'good evening');
+  await assert.rejects(service.apply('', { emotion: 'glad' }, (await open()).snapshot), /emotion/);
+});
+
 test('a window serves only the routes that the settings need', async () => {
   const { backend } = window({}, {});
   const request = createNodeParameterPlatformRequest(backend);

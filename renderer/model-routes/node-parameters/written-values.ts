@@ -10,13 +10,17 @@ import { applyVoiceReferenceSource, voiceReferenceSource } from '../../voices/vo
 import { mediaRouteFromOption } from '../media-routes.ts';
 import type { NodeParameterConfiguration } from './node-parameters.ts';
 
+/** Only these are checked: what a result has left in the node may be none of its model's values. */
+export const changedValues = ({ value }: NodeParameterConfiguration, values: JsonObject): JsonObject =>
+  Object.fromEntries(Object.entries(values).filter(([id, given]) => !equalJson(given, value[id])));
+
 export function writtenNodeData(
   before: Stored<NodeData>,
   configuration: NodeParameterConfiguration,
   values: JsonObject,
   voices: readonly VoiceLibraryEntry[],
 ): Stored<NodeData> {
-  const changed = (id: string) => id in values && !equalJson(values[id], configuration.value[id]);
+  const changed = (id: string) => id in values;
   const controls = configuration.controls.filter((control) => changed(control.id));
   let { selection } = configuration;
   let data = before;
