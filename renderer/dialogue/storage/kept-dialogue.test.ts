@@ -155,6 +155,19 @@ test('a spoken line is stored while others edit the canvas, and only once', asyn
   assert.deepEqual(Object.keys(assets), [stored.sourceAssetId, again.sourceAssetId]);
 });
 
+test('a line that is spoken anew has that sound, though it is the one from before its repair', async () => {
+  const [spoken, repaired] = [takeOf(line('a')), takeOf(line('a'), 0.2)];
+  const persist = (take: DialogueTake) => persistDialogueTake(target, line('a'), take);
+  const first = await persist(spoken);
+  await persist(repaired);
+  const anew = await persist(spoken);
+  assert.notEqual(anew.sourceAssetId, first.sourceAssetId);
+  const { view } = await opened(shelfInput(draft(line('a'))));
+  assert.equal(view(draft(line('a'))).current(line('a'))!.sourceAssetId, anew.sourceAssetId);
+  assert.equal((await persist(spoken)).sourceAssetId, anew.sourceAssetId);
+  assert.equal(Object.keys(assets).length, 3);
+});
+
 test('nothing is written for a node that became another', async () => {
   const persist = (changes: Partial<DialogueTarget> = {}) =>
     persistDialogueTake({ ...target, ...changes }, line('a'), takeOf(line('a')));

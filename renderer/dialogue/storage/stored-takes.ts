@@ -45,7 +45,13 @@ export async function persistDialogueTake(
   const prefix = takePrefix(target, line.id, take.key);
   // No node names the take before the dialogue is finished: by this it goes along when its canvas moves.
   const record = { label: labelOfLine(line), metadata: { dialogueNodeId: target.nodeId } };
-  return { ...take, ...(await storeSound(target, prefix, take.blob, record)) };
+  // The latest take of a line counts: an older one that sounds the same would give way to its repair.
+  const isOvertaken = (assets: ProjectAssets, id: string) =>
+    Object.entries(assets).some(
+      ([other, asset]) =>
+        other.startsWith(`asset:${prefix}`) && isThere(asset) && timeOf(asset) > timeOf(assets[id]),
+    );
+  return { ...take, ...(await storeSound(target, prefix, take.blob, record, isOvertaken)) };
 }
 
 /** The digest of the sound is part of its name: the same one is stored once. */
@@ -54,6 +60,7 @@ export async function storeSound(
   prefix: string,
   blob: Blob,
   record: Pick<AttachedFile, 'label' | 'metadata'>,
+  isOvertaken: (assets: ProjectAssets, assetId: string) => boolean = () => false,
 ): Promise<{ blob: Blob; sourceAssetId: string }> {
   requireImport(target, '当前环境无法保存配音片段。');
   const sha256 = await sha256BytesHex(new Uint8Array(await blob.arrayBuffer()));
@@ -74,9 +81,11 @@ export async function storeSound(
     if (code === 'revision_conflict') throw new Error(UNCONFIRMED, { cause: error });
     if (code !== IDENTITY_TAKEN) throw error;
     // The same words often sound the same again.
-    if (!isUsable((await readProjectAssets(target))[sourceAssetId], sha256)) {
-      // That sound was deleted, and its id stays taken. One more sample of silence changes the id, and nobody hears it.
-      return storeSound(target, prefix, await withTail(blob), record);
+    const assets = await readProjectAssets(target);
+    if (!isUsable(assets[sourceAssetId], sha256) || isOvertaken(assets, sourceAssetId)) {
+      // That sound was deleted, or overtaken, and its id stays taken. One more sample of silence changes the id, and nobody
+      // hears it.
+      return storeSound(target, prefix, await withTail(blob), record, isOvertaken);
     }
   }
   return { blob, sourceAssetId };
@@ -95,6 +104,8 @@ const isThere = (asset: JsonObject | undefined): asset is JsonObject =>
 
 const isUsable = (asset: JsonObject | undefined, sha256: string): boolean =>
   isThere(asset) && asset.available !== false && asset.sha256 === sha256;
+
+const timeOf = (asset: JsonObject | undefined): number => Number(asset?.updatedAt ?? 0);
 
 export async function readProjectAssets(scope: DialogueScope): Promise<ProjectAssets> {
   const { projectId } = scope;
@@ -124,14 +135,14 @@ export async function restorePersistedTakes(
 ): Promise<RestoredTakes> {
   if (requests.length === 0) return { entries: [], missing: [] };
   const assets = given ?? (await readProjectAssets(target));
-  const timeOf = (assetId = '') => Number(assets[assetId]?.updatedAt ?? 0);
+  const timeOfAsset = (assetId = '') => timeOf(assets[assetId]);
   const missing: string[] = [];
   const entries = await Promise.all(
     requests.map(async ({ lineId, key, savedAssetId }): Promise<RestoredTake[]> => {
       const [newest] = storedTakeIds(target, assets, lineId, key).sort(
-        (one, other) => timeOf(other) - timeOf(one),
+        (one, other) => timeOfAsset(other) - timeOfAsset(one),
       );
-      if (!newest || (savedAssetId && timeOf(savedAssetId) >= timeOf(newest))) return [];
+      if (!newest || (savedAssetId && timeOfAsset(savedAssetId) >= timeOfAsset(newest))) return [];
       try {
         if (assets[newest]!.available === false) throw new Error('asset_unavailable');
         return [[lineId, { ...(await readProjectAudioTake(target, newest)), key }, savedAssetId]];

@@ -1,4 +1,3 @@
-// Speaks lines and repairs them. Whatever was spoken can be heard at once and is kept at once, also when the run was stopped.
 import { failure } from '../../../config/contracts/failure.ts';
 import type { AudioDialogueDraft } from '../../../config/contracts/media/dialogue-draft.ts';
 import type { Translate } from '../../i18n/translate.ts';
@@ -16,6 +15,7 @@ import { repairDialogueTake } from '../speech/repair-take.ts';
 import { synthesizeDialogueLines } from '../speech/synthesize-lines.ts';
 import { openDialogueTarget } from '../storage/open-target.ts';
 import { persistDialogueTake } from '../storage/stored-takes.ts';
+import { dialogueGroupBasis } from '../timeline/dialogue-group.ts';
 
 export interface SpeakingWorkspace {
   readonly target: DialogueTarget;
@@ -23,7 +23,7 @@ export interface SpeakingWorkspace {
   readonly connectedReference: ConnectedReference | undefined;
   /** Always the one on the screen. */
   draft(): AudioDialogueDraft;
-  readonly saver: Pick<DialogueDraftSaver, 'flush' | 'markChanged'>;
+  readonly saver: Pick<DialogueDraftSaver, 'flush' | 'groupBasis' | 'markChanged'>;
   readonly takes: Pick<DialogueTakes, 'put'>;
   /** A line has another sound. */
   onTake(): void;
@@ -109,7 +109,15 @@ export async function repairLine(
   selection: DialogueRepair,
   signal: AbortSignal,
 ): Promise<DialogueTake> {
-  const { target, connectedReference } = workspace;
+  const { target, connectedReference, saver, takes } = workspace;
+  // To speak takes minutes: what could not be stored afterwards is refused before.
+  await flushPersistenceScope({ projectId: target.projectId, resource: 'canvas' });
+  const { node, snapshot } = await openDialogueTarget(target);
+  if (target.isGroup && dialogueGroupBasis(node, snapshot.document.nodes) !== saver.groupBasis()) {
+    throw failure('dialogue_group_changed');
+  }
+  signal.throwIfAborted();
+
   const draft = workspace.draft();
   const line = draft.lines.find(({ id }) => id === lineId)!;
   const release = registerExitGuard('多人配音正在将生成音频写入项目。');
@@ -123,6 +131,10 @@ export async function repairLine(
       selection,
       signal,
     });
+    // As with a spoken line: it can be heard although it can't be stored, and is stored when the workspace closes.
+    takes.put(lineId, repaired);
+    saver.markChanged();
+    workspace.onTake();
     return await persistDialogueTake(target, line, repaired);
   } finally {
     release();

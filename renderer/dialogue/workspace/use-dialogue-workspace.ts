@@ -240,9 +240,8 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
             other.id === line.id ? { ...other, audioAssetId: repaired.sourceAssetId } : other,
           ),
         }));
-      } else saver.markChanged();
+      }
       takes.put(line.id, own);
-      drop();
       run.tellStatus('选区已补生成，片段位置和时长保留。');
     });
 
