@@ -266,6 +266,13 @@ test('a film linked to a longer file shows the new length, also after a restart,
   assert.equal((await relink('long.avi')).error, 'asset_relink_extension_invalid');
   assert.ok((await relink('long.mp4')).ok);
   assert.equal(await lengthShown(), 6);
+  // What can't be shown is linked again to a file of its own type.
+  const logo = join(project, 'logo.svg');
+  writeFileSync(logo, '<svg/>');
+  const drawn = { kind: 'file', nodeId: 'logo', sourcePath: logo };
+  const { assetId: logoId } = await ask('/api/assets/import', { ...(await basis()), ...drawn });
+  const newer = { assetId: logoId, dataBase64: btoa('<svg></svg>'), name: 'logo-2.svg' };
+  assert.ok((await ask('/api/assets/relink', { ...(await basis()), ...newer })).ok);
   await server.stop();
   await server.start();
   assert.equal(await lengthShown(), 6);

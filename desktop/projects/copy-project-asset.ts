@@ -1,13 +1,13 @@
 // Copies an asset's file and record from one project into another.
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
-import type { ImportKind } from '../../config/contracts/asset-operations.ts';
 import type { Point } from '../../config/contracts/canvas-document.ts';
 import { isFiniteNumber, isObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../config/contracts/project-asset.ts';
 import { comparableLabel, freeCopyLabel } from '../../config/contracts/values/copy-label.ts';
 import { createMediaProbeService } from '../../local-backend/assets/media-probe-service.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
+import { importKindOf } from '../../local-backend/repositories/imports/import-items.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import { relinkFromPath } from './relink-from-path.ts';
 
@@ -23,7 +23,6 @@ export interface AssetCopyRequest {
 
 const MAX_LABEL = 160;
 const FIRST_PLACE: Point = { x: 80, y: 80 };
-const KINDS: readonly unknown[] = ['image', 'video', 'audio', 'file'] satisfies ImportKind[];
 
 export async function copyProjectAssetToProject(
   manager: WorkerProjectStoreManager,
@@ -102,13 +101,12 @@ export async function copyProjectAssetToProject(
       )
     : label;
   const mark = `project_copy_${randomUUID().replaceAll('-', '')}`;
-  const { kind } = source;
   const answer = await manager.importAsset(targetProjectId, {
     expectedRevision: revision,
     assetId: `asset:${mark}`,
     nodeId: mark,
     sourcePath,
-    kind: (KINDS.includes(kind) ? kind : kind === 'clip' ? 'video' : 'file') as ImportKind,
+    kind: importKindOf(source.kind, sourcePath),
     label: finalLabel,
     forceCopy: true,
     position: placeOf(request.position),

@@ -191,7 +191,13 @@ test('a canvas with a task in progress stays, an idle one goes and leaves the de
   const { revision } = await manager.openProject('film');
   await assert.rejects(manager.deleteCanvas('film', { canvasId: 'b' }), new Error(BUSY));
   assert.equal((await manager.openProject('film')).revision, revision);
-  setTask('cancelled');
+  // It may still end well, and would look for its clip in this project.
+  setTask('status_unknown');
+  await manager.createProject('other', canvas());
+  await assert.rejects(
+    manager.moveCanvas('film', { canvasId: 'b', targetProjectId: 'other' }),
+    new Error(BUSY),
+  );
   await manager.deleteCanvas('film', { canvasId: 'b' });
   assert.equal(await current(), 'film');
   assert.equal(existsSync(join(root, 'film/canvases/b.json')), false);

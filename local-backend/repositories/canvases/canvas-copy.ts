@@ -1,18 +1,18 @@
 // Takes a canvas over from another project, with its media, its steps of undo and what plug-ins keep with its nodes: all of
 // it in one save, or nothing. Runs under the locks of both projects.
 
-import { constants, copyFileSync, existsSync } from 'node:fs';
-import { extname, join, relative } from 'node:path';
+import { constants, copyFileSync, existsSync, mkdirSync } from 'node:fs';
+import { dirname, extname, join, relative } from 'node:path';
 import { textDocumentId } from '../../../config/canvas-model/document/text-document-id.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
-import type { ImportKind } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { discardFile, flushFileSync, flushFolder } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
-import { ensureContained } from '../../files/contained-path.ts';
+import { ensureContained, isInside } from '../../files/contained-path.ts';
 import { hashFile } from '../../files/file-identity.ts';
 import { rewriteProjectPaths } from '../../files/project-paths.ts';
 import { type AssetRecord, recoverAssetNode, referencedIn } from '../assets/asset-recovery.ts';
@@ -20,6 +20,7 @@ import { readAssetRow, registerAssetBlob } from '../assets/asset-rows.ts';
 import { readCanvasAssets, spokenLinesOf } from '../assets/asset-views.ts';
 import { savedTogether, savedWrite } from '../database/saved-write.ts';
 import { importAssets } from '../imports/asset-import.ts';
+import { importKindOf } from '../imports/import-items.ts';
 import { readPluginStorage, writePluginStorage } from '../plugins/plugin-node-storage.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { takeOverTextDocument } from '../texts/canvas-text-documents.ts';
@@ -28,6 +29,7 @@ import { withAssetIds } from './asset-id-mapping.ts';
 import { readableSteps, type StoredHistoryEntry, writeCanvasHistory } from './canvas-history.ts';
 import {
   assertCanvasIdle,
+  assertNoRunIsSought,
   type CanvasInspection,
   canvasFingerprint,
   canvasSnapshotLifecycle,
@@ -75,7 +77,8 @@ export function copyCanvasSnapshot(
   const pluginValues = readPluginValues(source, target, inspection.document);
   const steps = [...history.past, ...history.future];
   const documents = [inspection.document, ...steps.map(({ document }) => document)];
-  const assets = requireAssets(source, target, [
+  const shown = new Set(referencedIn(inspection.document));
+  const assets = requireAssets(source, target, shown, [
     ...documents.flatMap(referencedIn),
     ...steps.flatMap(({ versions }) => versions.map(({ assetId }) => assetId)),
     ...pluginValues.flatMap(({ value }) => referencesOf(value)),
@@ -92,6 +95,7 @@ export function copyCanvasSnapshot(
       );
       const relocation = relocationTo(target, source, canvasId, ids);
       savedWrite(target, () => takeOverTexts(target, source, documents));
+      takeOverKeptOutputs(target, source, documents, created);
       const answer = writeDocument(view, source, inspection.document, relocation);
       savedWrite(target, () => {
         writeCanvasHistory(view, {
@@ -117,6 +121,7 @@ function requireSource(source: ProjectStore, request: CanvasCopyRequest): Canvas
     (found.canvasRevision === request.expectedSourceCanvasRevision &&
       found.documentHash === request.expectedSourceDocumentHash);
   if (!isCurrent) throw new Error('revision_conflict');
+  assertNoRunIsSought(source, canvasId, found.document);
   return found;
 }
 
@@ -172,10 +177,14 @@ function readPluginValues(
 const referencesOf = (value: unknown): string[] =>
   collectProjectMediaReferences({ type: 'file', data: value }).map(({ assetId }) => assetId);
 
-/** Each with its content as the project knows it: nothing is taken over that was altered behind its back. */
+/**
+ * Each with its content as the project knows it: nothing is taken over that was altered behind its back. What is lost has to
+ * be there only where the canvas shows it: nobody can remove it from a step of undo, or from what a plug-in keeps.
+ */
 function requireAssets(
   source: ProjectStore,
   target: ProjectStore,
+  shown: ReadonlySet<string>,
   references: readonly string[],
 ): ReadonlyMap<string, JsonObject> {
   const records = readCanvasAssets(source, new Set(references));
@@ -185,7 +194,10 @@ function requireAssets(
     // A clone may name the node that it was made from: that is no file.
     if (assetId.startsWith('node:') && typeof asset?.artifactPath !== 'string') continue;
     const isThere = asset && !asset.tombstoned && asset.available !== false;
-    if (!isThere || typeof asset.artifactPath !== 'string') throw new Error('canvas_move_asset_missing');
+    if (!isThere || typeof asset.artifactPath !== 'string') {
+      if (shown.has(assetId)) throw new Error('canvas_move_asset_missing');
+      continue;
+    }
     const found = hashFile(ensureContained(source.assetDirectory, asset.artifactPath));
     if (!isSameContent(asset, found)) throw new Error('canvas_move_asset_identity_invalid');
     const present = readAssetRow(target.image.db, assetId);
@@ -234,7 +246,7 @@ function takeOverAsset(view: ProjectStore, assetId: string, asset: JsonObject, c
       {
         ...(!present && assetId.startsWith('asset:') && { assetId }),
         nodeId: `canvas_asset_${sha256(assetId).slice(0, 24)}`,
-        kind: asset.kind as ImportKind,
+        kind: importKindOf(asset.kind, String(asset.artifactPath)),
         sourcePath: String(asset.artifactPath),
         attachOnly: true,
         forceCopy: true,
@@ -310,6 +322,27 @@ function writeDocument(
   });
   if (!answer.ok) throw new Error(answer.error || 'canvas_move_copy_failed');
   return answer;
+}
+
+/** What a generation had made before it failed lies beside the assets, and its card says where. */
+function takeOverKeptOutputs(
+  target: ProjectStore,
+  source: ProjectStore,
+  documents: readonly CanvasDocument[],
+  created: string[],
+): void {
+  const kept = documents.flatMap(({ nodes }) =>
+    nodes.flatMap(({ data }) => keptOutputPathOfNode(data) ?? []),
+  );
+  for (const from of new Set(kept)) {
+    if (!isInside(source.projectDirectory, from) || !existsSync(from)) continue;
+    const path = join(target.projectDirectory, relative(source.projectDirectory, from));
+    if (existsSync(path)) continue;
+    mkdirSync(dirname(path), { recursive: true });
+    copyFileSync(ensureContained(source.projectDirectory, from), path, constants.COPYFILE_EXCL);
+    created.push(path);
+    flushFileSync(path);
+  }
 }
 
 /** Also those of nodes that only a step of undo or redo brings back. */

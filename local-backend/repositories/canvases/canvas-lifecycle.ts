@@ -141,12 +141,7 @@ export function assertCanvasIdle(
       .filter((conversation) => (conversation.canvasId ?? store.projectId) === canvasId)
       .map(({ id }) => id),
   );
-  // A placeholder shows that something is to come, also when nobody makes it; a generation has a row of its own.
-  const working = document.nodes.filter(({ type }) => type !== 'placeholder');
-  const nodeIds = new Set<unknown>(document.nodes.map(({ id }) => id));
-  const workingIds = new Set<unknown>(working.map(({ id }) => id));
   const runs = db.all<{ json: string }>('SELECT run_json AS json FROM agent_runs').map(parseRow);
-  const tasks = generationTasks(store);
   const isBusy =
     runs.some((run) => {
       const identity = isObject(run.identity) ? run.identity : {};
@@ -155,14 +150,35 @@ export function assertCanvasIdle(
         isRunning(run) &&
         ((run.canvasId ?? identity.canvasId) === canvasId || conversations.has(String(thread)))
       );
-    }) ||
-    tasks.some((task) => {
-      const isOnCanvas = task.canvasId
-        ? task.canvasId === canvasId
-        : (task.lifecycle === 'projection' ? workingIds : nodeIds).has(task.sourceNodeId ?? task.nodeId);
-      return isRunning(task) && isOnCanvas;
-    });
+    }) || tasksOnCanvas(store, canvasId, document).some(isRunning);
   if (isBusy) throw failure('canvas_has_active_tasks');
+}
+
+/** A run of which nothing is known may still end well. It would look for its clip where it began. */
+export function assertNoRunIsSought(
+  store: ProjectStore,
+  canvasId: string,
+  document: Pick<CanvasDocument, 'nodes'>,
+): void {
+  const isSought = ({ lifecycle, status }: JsonObject) =>
+    lifecycle === 'independent' && status === 'status_unknown';
+  if (tasksOnCanvas(store, canvasId, document).some(isSought)) throw failure('canvas_has_active_tasks');
+}
+
+function tasksOnCanvas(
+  store: ProjectStore,
+  canvasId: string,
+  { nodes }: Pick<CanvasDocument, 'nodes'>,
+): JsonObject[] {
+  // A placeholder shows that something is to come, also when nobody makes it; a generation has a row of its own.
+  const working = nodes.filter(({ type }) => type !== 'placeholder');
+  const nodeIds = new Set<unknown>(nodes.map(({ id }) => id));
+  const workingIds = new Set<unknown>(working.map(({ id }) => id));
+  return generationTasks(store).filter((task) =>
+    task.canvasId
+      ? task.canvasId === canvasId
+      : (task.lifecycle === 'projection' ? workingIds : nodeIds).has(task.sourceNodeId ?? task.nodeId),
+  );
 }
 
 /** The result of a generation would look for its project under the id that it began with. */

@@ -8,10 +8,11 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { closeProjectStore, openProjectStore } from '../database/open-store.ts';
 import { canvas, contentsOf, textNode, withFailingDisk } from '../database/test-project.ts';
 import { canvasOf, killedAt, makeFilm, openTestManager } from '../manager/test-film.ts';
@@ -143,6 +144,60 @@ test('a text goes to another project and back with all its versions, also when o
     ['two', ''],
     ['three', ''],
   ]);
+});
+
+test('files that can’t be shown, recovered sounds and kept results go along; what is lost and no longer shown does not', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId, scene } = await makeFilm(manager, root);
+  await manager.createProject('other', canvas());
+  const kept = join(root, projectId, 'exports', 'voice.wav');
+  mkdirSync(dirname(kept), { recursive: true });
+  writeFileSync(kept, 'RIFF voice');
+  const edit = async (change: (nodes: CanvasNode[]) => CanvasNode[]) => {
+    const { document, revision } = await manager.openProject(projectId, { canvasId: scene });
+    const edited = { ...document, nodes: change(document.nodes) };
+    const request = { canvasId: scene, expectedRevision: revision, document: edited };
+    assert.ok((await manager.transact(projectId, request)).ok);
+  };
+  const generationFailure = { status: 'recoverable-output', recoverableOutputPath: kept };
+  const voice: CanvasNode = {
+    ...textNode('voice'),
+    type: 'audio',
+    data: { status: 'error', duration: 0, generationFailure },
+  };
+  await edit((nodes) => [...nodes, voice]);
+  const files = ['logo.svg', 'tape.avi', 'song.opus'].map((name) => {
+    writeFileSync(join(root, name), name);
+    return { kind: 'file' as const, nodeId: name.slice(0, 4), sourcePath: join(root, name) };
+  });
+  const provenance = { source: 'preserved-generation-output', sourceNodeId: 'voice', sourcePath: kept };
+  const found = { kind: 'audio' as const, nodeId: 'found', sourceNodeId: 'voice', sourcePath: kept };
+  const { revision: expectedRevision } = await manager.openProject(projectId);
+  const answer = await manager.importAssets(projectId, {
+    items: [...files, { ...found, metadata: { provenance, generationParametersUnknown: true } }],
+    canvasId: scene,
+    expectedRevision,
+  });
+  assert.ok(answer.ok);
+  const sky = answer.document.nodes.find(({ id }) => id === 'sky')!;
+  rmSync(String(sky.data.artifactPath));
+  const move = () => manager.moveCanvas(projectId, { canvasId: scene, targetProjectId: 'other' });
+  await assert.rejects(move(), { message: 'canvas_move_asset_missing' });
+  await edit((nodes) => nodes.filter(({ id }) => id !== 'sky'));
+  await move();
+  await manager.deleteProject(projectId);
+
+  const { nodes } = await canvasOf(manager, 'other', scene);
+  const contentOf = (path: unknown) => readFileSync(String(path), 'utf8');
+  const shown = ['logo', 'tape', 'song', 'found'].map((id) => nodes.find((each) => each.id === id)!);
+  assert.deepEqual(
+    shown.map(({ data }) => contentOf(data.artifactPath)),
+    ['logo.svg', 'tape.avi', 'song.opus', 'RIFF voice'],
+  );
+  const kinds = shown.map(async ({ data }) => (await manager.getAsset('other', String(data.assetId)))?.kind);
+  assert.deepEqual(await Promise.all(kinds), ['image', 'video', 'audio', 'audio']);
+  const waiting = dataOf(nodes.find(({ id }) => id === 'voice')).generationFailure;
+  assert.equal(contentOf(waiting?.recoverableOutputPath), 'RIFF voice');
 });
 
 test('a picture that was altered stops the move, and the other project stays byte for byte', async (t) => {

@@ -59,6 +59,14 @@ const EXTENSIONS: Readonly<Record<ImportKind, readonly string[] | undefined>> = 
   file: undefined,
 };
 
+/** As what a project takes its own file in again: by its ending, which decides what is accepted as a picture, film or sound. */
+export function importKindOf(kind: unknown, path: string): ImportKind {
+  const media = (['image', 'video', 'audio'] as const).find(
+    (each) => each === (kind === 'clip' ? 'video' : kind),
+  );
+  return media && EXTENSIONS[media]?.includes(extname(path).toLowerCase()) ? media : 'file';
+}
+
 export interface ImportTarget {
   nodes: ReadonlyMap<string, CanvasNode>;
   staged: StagedContents;
@@ -168,7 +176,7 @@ function requireContent(
   }
   const isAccepted = EXTENSIONS[item.kind]?.includes(extension) ?? true;
   if (!isAccepted) throw new Error('asset_import_extension_invalid');
-  if (item.kind === 'audio' && isPreservedOutput(objectOf(item.metadata))) {
+  if (item.kind === 'audio' && !item.attachOnly && isPreservedOutput(objectOf(item.metadata))) {
     requireRecoverableAudio(item, item.sourceNodeId === undefined ? undefined : nodes.get(item.sourceNodeId));
   }
   const node = nodes.get(item.nodeId);

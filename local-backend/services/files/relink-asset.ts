@@ -1,7 +1,7 @@
 // Gives an asset the content of another file. Every door that offers it comes here.
 import { randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import type { AssetUpdateAnswer } from '../../../config/contracts/asset-operations.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
@@ -91,9 +91,13 @@ export async function relinkAsset(
   );
 }
 
+const isUsual = ({ kind }: ProjectAsset, extension: string): boolean =>
+  EXTENSIONS[kind ?? '']?.includes(extension) === true;
+
 /** Refuses a file that can't be what the asset is. */
-function requireExtension({ kind }: ProjectAsset, extension: string): void {
-  if (kind !== 'file' && !EXTENSIONS[kind ?? '']?.includes(extension)) {
+function requireExtension(asset: ProjectAsset, extension: string): void {
+  const isAsBefore = extname(asset.artifactPath ?? '').toLowerCase() === extension;
+  if (asset.kind !== 'file' && !isUsual(asset, extension) && !isAsBefore) {
     throw new Error('asset_relink_extension_invalid');
   }
 }
@@ -108,11 +112,12 @@ function typeOf({ mimeType }: ProjectAsset, { extension, mimeType: declared }: N
 /** Null takes away what the earlier file said: a wrong length is worse than none. */
 async function factsOf(
   { mediaProbe }: FileServiceContext,
-  { kind }: ProjectAsset,
+  asset: ProjectAsset,
   { content, withoutFacts }: RelinkRequest,
 ): Promise<{ [Fact in keyof MediaFacts]: MediaFacts[Fact] | null }> {
+  const { kind } = asset;
   const isPlayed = kind === 'video' || kind === 'audio';
-  const refuses = withoutFacts === 'refuse';
+  const refuses = withoutFacts === 'refuse' && isUsual(asset, content.extension);
   let found: MediaFacts | undefined;
   try {
     found = isPlayed ? await mediaProbe?.probe(content.sourcePath) : undefined;
