@@ -190,4 +190,11 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
     'AUDIO_TRANSCRIPTION_OUTCOME_UNKNOWN:上次识别的记录已保留，不会自动重新识别。',
   speech_model_damaged: '内置语音模型校验失败：{file}',
   speech_program_ended: '识别进程退出 {words}',
+  drawing_film_unsaved: '动画文件已生成并保留，请重试完成保存：{reason}',
+  pictures_kept: '图片处理已完成，结果已保留，待 Agent 完成素材保存。',
+  pictures_unsaved: '图片文件已生成并保留，待完成保存：{reason}',
+  subtitles_kept: '字幕处理已完成，结果已保留，待完成素材保存。',
+  subtitles_unsaved: '字幕已生成并保留，尚未完成保存：{reason}',
+  transcript_unsaved: '识别结果已保留，待完成保存：{reason}',
+  avatar_unsaved: '无法把虚拟形象加入画布：{reason}',
 };

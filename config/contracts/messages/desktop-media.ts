@@ -53,4 +53,5 @@ export const DESKTOP_MEDIA_MESSAGES: MessageTable = {
   ],
   timeline_captions_limit: ['最多可加入 100 条字幕。', 'At most 100 captions can be added.'],
   timeline_caption_font_missing: ['缺少字幕字体，请重新安装。', 'The fonts for captions are missing.'],
+  avatar_unsaved: ['虚拟形象未能加入画布，请重试。', 'The avatar could not be put on the canvas. Try again.'],
 };

@@ -63,4 +63,25 @@ export const PICTURE_RESULT_MESSAGES: MessageTable = {
     '图片抠图产品配置无效。',
     'The settings of the model that cuts subjects out can’t be used.',
   ],
+  panorama_result_changed: [
+    '已有全景结果已变化，请读取当前结果，不重复修补。',
+    'The repaired panorama has changed. Look at it as it is now.',
+  ],
+  panorama_result_changed_meanwhile: [
+    '全景修补结果在保存前已变化；完成的补丁已保留，不重新推理。',
+    'The repaired panorama changed before the new repair was saved. The repair is kept.',
+  ],
+  panorama_receipt_unsaved: [
+    '已有全景结果回执保存失败。',
+    'The panorama is repaired already, but that could not be noted in the project.',
+  ],
+  panorama_receipt_conflict: [
+    '已有全景结果保留，待核对保存回执。',
+    'The panorama is repaired already. The canvas keeps changing, so that could not be noted.',
+  ],
+  panorama_repair_unsaved: ['极区修补保存失败。', 'The repair could not be saved.'],
+  panorama_repair_conflict: [
+    '极区修补结果保留，待完成素材保存。',
+    'The canvas keeps changing. The repair is kept: try again.',
+  ],
 };

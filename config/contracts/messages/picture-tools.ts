@@ -17,6 +17,14 @@ const REPAIR_MODEL_MISSING = [
   '修补图片需要 LaMa 模型，请先安装并在 media-tools.json 中登记。',
   'Filling parts of a picture needs a LaMa model. Install one and name it in media-tools.json.',
 ] as const;
+const RESULT_UNSAVED = [
+  '结果已保留，但未能保存到项目，请重试。',
+  'The result is kept, but could not be saved in the project. Try again.',
+] as const;
+const RESULT_KEPT = [
+  '处理已完成，但画布已变化，结果未放入画布。文件仍保留。',
+  'It is done, but the canvas has changed and did not take the result. The file is kept.',
+] as const;
 const SELECTION_FAILED = [
   '抠图模型没有返回有效的选区，原图未改变。',
   'The models that cut objects out returned no selection. The picture is unchanged.',
@@ -55,14 +63,12 @@ export const PICTURE_TOOL_MESSAGES: MessageTable = {
     '替换图片须为 {wanted}，所选图片为 {chosen}。',
     'The picture for this cell has to be {wanted}. The chosen one is {chosen}.',
   ],
-  media_result_unsaved: [
-    '结果已保留，但未能保存到项目，请重试。',
-    'The result is kept, but could not be saved in the project. Try again.',
-  ],
-  media_result_kept: [
-    '处理已完成，但画布已变化，结果未放入画布。文件仍保留。',
-    'It is done, but the canvas has changed and did not take the result. The file is kept.',
-  ],
+  pictures_unsaved: RESULT_UNSAVED,
+  subtitles_unsaved: RESULT_UNSAVED,
+  drawing_film_unsaved: RESULT_UNSAVED,
+  transcript_unsaved: RESULT_UNSAVED,
+  pictures_kept: RESULT_KEPT,
+  subtitles_kept: RESULT_KEPT,
   media_operation_backend_unavailable: [
     '所选处理方式当前不可用，请安装后重试或选择其他方式。',
     'The chosen tool can’t do this now. Install it, or choose another.',

@@ -112,7 +112,7 @@ export function registerAvatarWorkbenchIpc(collaborators: AvatarWorkbenchCollabo
         stem: id.replaceAll('-', ''),
         actionId: 'workbench.pellumar-studio',
         label: TITLE,
-        importFailurePrefix: '无法把虚拟形象加入画布：',
+        unsaved: 'avatar_unsaved',
         validateSnapshot({ document }: ProjectSnapshot) {
           if (document.canvasLocked) throw failure('avatar_canvas_locked_meanwhile');
         },

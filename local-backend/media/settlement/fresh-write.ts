@@ -1,7 +1,9 @@
 // A write that must not be lost to others who edit the project meanwhile: it is tried on each newer state, as long as
 // what it builds on is still there.
+
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 
 export interface FreshWriteContext {
@@ -10,7 +12,7 @@ export interface FreshWriteContext {
   /** Recognises the node that the results derive from. */
   matchesSource(node: CanvasNode): boolean;
   signal?: AbortSignal;
-  /** What it is called when that node is gone or shows something else. */
+  /** The code of the failure when that node is gone or shows something else. */
   sourceChanged?: string;
 }
 
@@ -30,11 +32,11 @@ export async function writeFresh<Answer extends { ok: true } | { ok: false; erro
   for (let attempt = 1; ; attempt += 1) {
     if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
     const snapshot = await repository.openProject(projectId);
-    if (!snapshot.document.nodes.some(matchesSource)) throw new Error(sourceChanged);
+    if (!snapshot.document.nodes.some(matchesSource)) throw failure(sourceChanged);
     const answer = await write(snapshot).catch((error: Error) => {
       // It may go while the files are copied.
       const isGone = error.message === 'asset_import_source_node_invalid';
-      throw isGone ? new Error(sourceChanged, { cause: error }) : error;
+      throw isGone ? failure(sourceChanged, {}, { cause: error }) : error;
     });
     if (answer.ok || answer.error !== 'revision_conflict' || attempt === MAX_ATTEMPTS) return answer;
     await sleep(Math.min(80, 10 * attempt));

@@ -6,7 +6,7 @@
 
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, thrown } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import {
   panoramaRepairGeometryOf,
@@ -139,7 +139,7 @@ export async function acknowledgePanoramaRepairReuse({
     recipe,
   };
   const answer = await patchResult(
-    { repository, projectId, context, changed: '已有全景结果已变化，请读取当前结果，不重复修补。' },
+    { repository, projectId, context, changed: 'panorama_result_changed' },
     ({ data }, place) => ({
       patch: [{ op: 'replace', path: `${place}/data`, value: data }],
       action: 'media.node.result.reuse',
@@ -147,11 +147,7 @@ export async function acknowledgePanoramaRepairReuse({
       payload: { nativeReuse },
     }),
   );
-  const { revision, ledgerId } = saved(
-    answer,
-    '已有全景结果回执保存失败。',
-    '已有全景结果保留，待核对保存回执。',
-  );
+  const { revision, ledgerId } = saved(answer, 'panorama_receipt_unsaved', 'panorama_receipt_conflict');
   const output = {
     nodeId,
     assetId,
@@ -219,7 +215,7 @@ export async function settlePanoramaRepair(
   const asset = await repository.getAsset(projectId, imported.assetId);
   const change = { repository, projectId, context };
   const answer = await patchResult(
-    { ...change, changed: '全景修补结果在保存前已变化；完成的补丁已保留，不重新推理。' },
+    { ...change, changed: 'panorama_result_changed_meanwhile' },
     (node, place) => {
       const role = { source: 'local-media-transform', actionId, outputRole: 'panorama-repair' };
       const shown = shownResult(node, asset!, { ...role, ...provenance });
@@ -245,7 +241,7 @@ export async function settlePanoramaRepair(
       };
     },
   );
-  const { revision, ledgerId } = saved(answer, '极区修补保存失败。', '极区修补结果保留，待完成素材保存。');
+  const { revision, ledgerId } = saved(answer, 'panorama_repair_unsaved', 'panorama_repair_conflict');
   const [output, ...more] = imported.outputs;
   const { attachment: _, ...bound } = { ...output!, nodeId: previous.id, revision, ledgerId };
   return { ...imported, ...bound, attachment: false, outputs: [{ ...bound, attachment: false }, ...more] };
@@ -300,5 +296,6 @@ function patchResult(
 
 function saved(answer: CanonicalPatchAnswer, failed: string, conflicts: string) {
   if (answer.ok) return answer;
-  throw new Error(answer.error === 'revision_conflict' ? conflicts : answer.error || failed);
+  if (answer.error === 'revision_conflict') throw failure(conflicts);
+  throw answer.error ? thrown(answer) : failure(failed);
 }

@@ -1,6 +1,6 @@
 // Saves finished files together, in one change of the project, or none of them.
 import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import type { MediaTransformResult } from '../../../config/contracts/media/media-transform.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
@@ -24,8 +24,8 @@ export interface PreparedMediaBatch extends FreshWriteContext {
   position: unknown;
   stem: string;
   label: string;
-  /** Stands before the store's error when the files could not be saved. */
-  importFailurePrefix: string;
+  /** The code of the failure when the files could not be saved; the store's own is its reason. */
+  unsaved: string;
   /** Throws when what the results were made for has changed. */
   validateSnapshot?(snapshot: ProjectSnapshot): void | Promise<void>;
   /** May link the items to each other. */
@@ -33,7 +33,7 @@ export interface PreparedMediaBatch extends FreshWriteContext {
 }
 
 export async function settlePreparedMediaBatch(batch: PreparedMediaBatch): Promise<MediaTransformResult> {
-  const { repository, projectId, plans, actionId, validateSnapshot, importFailurePrefix } = batch;
+  const { repository, projectId, plans, actionId, validateSnapshot, unsaved } = batch;
   const items: AssetImportItem[] = [];
   for (const [index, plan] of plans.entries()) items.push(await itemFor(batch, plan, index));
   await batch.prepareItems?.(items);
@@ -47,7 +47,7 @@ export async function settlePreparedMediaBatch(batch: PreparedMediaBatch): Promi
     return repository.importAssets(projectId, { items, ...basis });
   });
   if (!answer.ok) {
-    throw failure('media_result_unsaved', { text: importFailurePrefix + (answer.error || '导入失败') });
+    throw failure(unsaved, { reason: failureOf(answer) });
   }
 
   const outputs = await Promise.all(

@@ -90,8 +90,8 @@ export interface CheckedPlans {
 export interface SavedTogether {
   /** Begins the name of each result. */
   label(source: ProjectAsset): string;
-  /** Stands before the store's error when the files could not be saved. */
-  readonly importFailurePrefix: string;
+  /** The code of the failure when the files could not be saved. */
+  readonly unsaved: string;
   /** What a caller is told then. */
   readonly kept: Failure;
   /** May link the items to each other. */

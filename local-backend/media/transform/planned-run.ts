@@ -122,7 +122,7 @@ const savedEach = (
   });
 
 const savedTogether = (
-  { label, importFailurePrefix, prepareItems }: SavedTogether,
+  { label, unsaved, prepareItems }: SavedTogether,
   { target, given, source, repository, actionId }: PlannedRun,
   { plans, stem, checked }: Omit<MadeFiles, 'source'> & { stem: string },
 ): Promise<MediaTransformResult> =>
@@ -133,7 +133,7 @@ const savedTogether = (
     repository,
     actionId,
     signal: given.signal,
-    importFailurePrefix,
+    unsaved,
     label: label(source.asset),
     ...(checked && { validateSnapshot: checked.validateSnapshot }),
     prepareItems: (items) => prepareItems?.(items, { settings: given.settings, plans, stem }),

@@ -6,15 +6,15 @@ import type { SavedTogether } from './media-action.ts';
 
 export const PICTURES_TOGETHER: SavedTogether = {
   label: () => '图片处理',
-  importFailurePrefix: '图片文件已生成并保留，待完成保存：',
-  kept: finding('media_result_kept', { text: '图片处理已完成，结果已保留，待 Agent 完成素材保存。' }),
+  unsaved: 'pictures_unsaved',
+  kept: finding('pictures_kept'),
   prepareItems: (items, { plans, stem }) => bindImageSelectionItems(plans, items, stem),
 };
 
 export const SUBTITLES_TOGETHER: SavedTogether = {
   label: ({ label }) => label || '视频',
-  importFailurePrefix: '字幕已生成并保留，尚未完成保存：',
-  kept: finding('media_result_kept', { text: '字幕处理已完成，结果已保留，待完成素材保存。' }),
+  unsaved: 'subtitles_unsaved',
+  kept: finding('subtitles_kept'),
   prepareItems: (items, { settings: { language, subtitleRenderMode } }) =>
     bindSubtitleItems(items, language, subtitleRenderMode),
 };

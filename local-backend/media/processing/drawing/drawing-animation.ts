@@ -65,13 +65,13 @@ export const DRAWING_EXPORT: NodeAction = {
 };
 
 export const settleDrawingAnimation = (
-  batch: Omit<PreparedMediaBatch, 'actionId' | 'label' | 'importFailurePrefix'> & Pick<NodeRun, 'stem'>,
+  batch: Omit<PreparedMediaBatch, 'actionId' | 'label' | 'unsaved'> & Pick<NodeRun, 'stem'>,
 ): Promise<MediaTransformResult> =>
   settlePreparedMediaBatch({
     ...batch,
     actionId: ACTION,
     label: '绘图动画',
-    importFailurePrefix: '动画文件已生成并保留，请重试完成保存：',
+    unsaved: 'drawing_film_unsaved',
   });
 
 /** The film is drawn when the plans are there. Its folder stays locked until the caller has saved it. */

@@ -95,7 +95,7 @@ async function repairAlone(run: OwnRun): Promise<MediaTransformResult> {
             undefined,
           ),
         label: PICTURES_TOGETHER.label(source.asset),
-        importFailurePrefix: PICTURES_TOGETHER.importFailurePrefix,
+        unsaved: PICTURES_TOGETHER.unsaved,
       },
       context,
     );

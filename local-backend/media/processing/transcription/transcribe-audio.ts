@@ -218,7 +218,7 @@ async function settleFiles(run: OwnRun, binding: Binding, provenance: JsonObject
     actionId: 'audio.transcribe',
     stem: `asr_${key}`,
     label: source.asset.label || '音频',
-    importFailurePrefix: '识别结果已保留，待完成保存：',
+    unsaved: 'transcript_unsaved',
     sourceChanged: SOURCE_CHANGED,
   });
 }
