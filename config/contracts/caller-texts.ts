@@ -197,4 +197,5 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   subtitles_unsaved: '字幕已生成并保留，尚未完成保存：{reason}',
   transcript_unsaved: '识别结果已保留，待完成保存：{reason}',
   avatar_unsaved: '无法把虚拟形象加入画布：{reason}',
+  NATIVE_IMAGE_ACTION_SETTINGS_INVALID: '{reason}',
 };

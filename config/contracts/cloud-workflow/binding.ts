@@ -1,5 +1,6 @@
 // Binds the inputs of a workflow that a cloud service runs to what a generation asks for. It holds public inputs only, never
 // a key.
+import { failure } from '../failure.ts';
 import { hasControlCharacter, isFiniteNumber, isNonEmptyText, isObject, textOf } from '../json-values.ts';
 import { type AudioControlCapabilities, validateAudioCapabilities } from '../models/audio-controls.ts';
 import {
@@ -69,7 +70,7 @@ export function validateCloudWorkflow(
     names.size === fields.length;
   if (!isForRoute || !areFieldsValid || !fitsText(config)) throw invalidWorkflow();
   if (fields.filter(({ source }) => source === 'prompt').length !== 1) {
-    throw new Error('请选择工作流的正向提示词输入。');
+    throw failure('cloud_workflow_prompt_required');
   }
   if (mode !== undefined && mode !== 'workflow' && mode !== 'app') throw invalidWorkflow();
   const isLiblib = providerId === 'liblib';

@@ -1,6 +1,6 @@
 // The cells into which a picture is cut, and the one cell that another picture may replace. The size always comes from the
 // picture itself.
-import { failure } from '../failure.ts';
+import { failure, finding } from '../failure.ts';
 import { IDENTIFIER } from '../identifiers.ts';
 import { isObject, isWholeNumber, type JsonObject } from '../json-values.ts';
 import {
@@ -118,7 +118,7 @@ export function imageGridReplacementRegion(width: number, height: number, given:
 const tooSmall = (): Error => new Error('IMAGE_GRID_SPLIT_DIMENSIONS_INVALID');
 
 const replacementInvalid = (): Error =>
-  failure('NATIVE_IMAGE_ACTION_SETTINGS_INVALID', { text: '请选择当前工程的替换图片及有效的宫格位置。' });
+  failure('NATIVE_IMAGE_ACTION_SETTINGS_INVALID', { reason: finding('grid_replacement_invalid') });
 
 /** Neighbours share their boundary, so that the sections cover the picture. */
 function sectionOf(region: SliceRegion, width: number, height: number): Rectangle {

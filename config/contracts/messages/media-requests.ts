@@ -70,4 +70,8 @@ export const MEDIA_REQUEST_MESSAGES: MessageTable = {
     '此清晰度没有可执行的像素尺寸，请选择 1K、2K、4K 或 8K，并以当前模型的尺寸预检为准。',
     'The model doesn’t know this resolution. Choose 1K, 2K, 4K or 8K.',
   ],
+  MEDIA_PANORAMA_PLACEMENT_INVALID: [
+    '全景投影参数无效，请检查源图视域与位置。',
+    'The picture can’t lie in the panorama like this. Check its field of view and its place.',
+  ],
 };

@@ -24,4 +24,22 @@ export const MODEL_SETTING_MESSAGES: MessageTable = {
     'Settings of workflows can’t be read here.',
   ],
   comfy_not_chosen: ['当前推理服务未选择 ComfyUI。', 'ComfyUI is not the chosen service.'],
+  AGENT_PROVIDER_CHANGE_UNSUPPORTED: ['{reason}', '{reason}'],
+  default_provider_not_cloud: [
+    '默认服务商只能设为云端 API 服务商。',
+    'Only a cloud provider can be the usual one.',
+  ],
+  program_provider_added: [
+    '命令行服务商由本机检测得到，不能手动添加。',
+    'Programs on this machine are found by themselves and can’t be added.',
+  ],
+  program_provider_setting_fixed: [
+    '命令行服务商只能修改启用状态、模型和推理强度。',
+    'Of a program on this machine, only its models, its effort and whether it is used can be changed.',
+  ],
+  program_provider_model_disabled: [
+    '命令行服务商的当前模型须在已启用的模型之中。',
+    'The chosen model of a program has to be one of those that are switched on.',
+  ],
+  cloud_workflow_prompt_required: ['请选择工作流的正向提示词输入。', 'Choose the input for the prompt.'],
 };

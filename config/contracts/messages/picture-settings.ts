@@ -94,6 +94,10 @@ export const PICTURE_SETTING_MESSAGES = {
   panorama_poles_unknown: ['请选择顶部、底部或两者。', 'Choose the top, the bottom or both.'],
   panorama_range_unknown: ['请选择有效的修补范围。', 'Choose how far the repair reaches.'],
   panorama_range_damaged: ['修补范围几何配置无效。', 'This range of the repair can’t be used.'],
+  grid_replacement_invalid: [
+    '请选择当前工程的替换图片及有效的宫格位置。',
+    'Choose a picture of this project and the cell that it replaces.',
+  ],
   subject_method_unknown: ['处理方式无效。', 'Choose how the subject is found.'],
   subject_method_given_twice: ['请仅选择一种处理方式。', 'Choose only one way to find the subject.'],
   subject_model_unknown: ['请选择已声明的抠图模型。', 'Choose a model that finds subjects.'],

@@ -25,6 +25,10 @@ const RESULT_KEPT = [
   '处理已完成，但画布已变化，结果未放入画布。文件仍保留。',
   'It is done, but the canvas has changed and did not take the result. The file is kept.',
 ] as const;
+const SETTINGS_INVALID = [
+  '还不能这样处理图片。{reason}',
+  'The picture can’t be changed like this. {reason}',
+] as const;
 const SELECTION_FAILED = [
   '抠图模型没有返回有效的选区，原图未改变。',
   'The models that cut objects out returned no selection. The picture is unchanged.',
@@ -136,8 +140,6 @@ export const PICTURE_TOOL_MESSAGES: MessageTable = {
   ],
   see_through_output_invalid: LAYERS_UNREADABLE,
   region_words_missing: ['请写下标记的部分要改成什么。', 'Write what should change in the marked part.'],
-  IMAGE_PROCESSING_SETTINGS_INVALID: [
-    '还不能这样处理图片。{reason}',
-    'The picture can’t be changed like this. {reason}',
-  ],
+  IMAGE_PROCESSING_SETTINGS_INVALID: SETTINGS_INVALID,
+  NATIVE_IMAGE_ACTION_SETTINGS_INVALID: SETTINGS_INVALID,
 };

@@ -1,8 +1,10 @@
 // The contents of text files that an undo entry pins, so that a step brings them back with the canvas. Every version
 // of such a file stays in the asset folder; an entry holds only which one it was.
+
 import { join, relative } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { ensureContained } from '../../files/contained-path.ts';
 import { type FileIdentity, hashFile } from '../../files/file-identity.ts';
 import { type AssetRecord, recoverAssetNode } from '../assets/asset-recovery.ts';
@@ -19,10 +21,6 @@ export interface FileContentVersion {
   mimeType?: string;
 }
 
-const INVALID = '文件历史身份无效，已保留当前内容。';
-const REPEATED = '文件历史身份重复，已保留当前内容。';
-const DELETED = '文件已删除，请先恢复文件再撤销文字修改。';
-const ALTERED = '文件历史校验失败，已保留当前内容。';
 const BLOB_ID = /^blob:sha256:[a-f0-9]{64}$/;
 const ABSOLUTE_PATH = /^([/\\]|[a-zA-Z]:)/;
 
@@ -32,7 +30,7 @@ type Versioned = CanvasDocument & { [VERSIONS]?: FileContentVersion[] };
 /** Attaches versions to a document of the history, outside its JSON. */
 export function withFileContentVersions(document: CanvasDocument, versions: unknown): CanvasDocument {
   if (versions === undefined) return document;
-  if (!Array.isArray(versions)) throw new Error(INVALID);
+  if (!Array.isArray(versions)) throw failure('file_history_invalid');
   if (versions.length > 0) Object.defineProperty(document, VERSIONS, { value: versions, configurable: true });
   return document;
 }
@@ -51,7 +49,7 @@ export function captureFileContentVersions(
     const path = ensureContained(store.assetDirectory, String(asset.artifactPath ?? ''));
     const { sha256, size } = hashFile(path);
     const isOtherDigest = Boolean(asset.sha256) && String(asset.sha256).toLowerCase() !== sha256;
-    if (isOtherDigest || (asset.size != null && asset.size !== size)) throw new Error(ALTERED);
+    if (isOtherDigest || (asset.size != null && asset.size !== size)) throw failure('file_history_altered');
     const { blobId } = registerAssetBlob(store.image.db, { ...asset, sha256, size }) as { blobId: string };
     return {
       assetId,
@@ -75,12 +73,12 @@ export function restoreFileContentVersions(
   now: number,
 ): CanvasDocument {
   if (versions === undefined) return document;
-  if (!Array.isArray(versions)) throw new Error(INVALID);
+  if (!Array.isArray(versions)) throw failure('file_history_invalid');
   if (versions.length === 0) return document;
   const assets = readAssets(store);
   const restored = new Map<string, AssetRecord>();
   for (const version of versions) {
-    if (restored.has(version?.assetId)) throw new Error(REPEATED);
+    if (restored.has(version?.assetId)) throw failure('file_history_repeated');
     const path = fileContentVersionPath(store, version);
     const asset = requireTextFile(assets.get(version.assetId));
     requireIntactVersion(store, version, path);
@@ -130,7 +128,7 @@ function assetAtVersion(
 
 /** Where the project keeps this version; refuses one that names no file of its asset folder. */
 export function fileContentVersionPath(store: ProjectStore, version: unknown): string {
-  if (!isVersion(version)) throw new Error(INVALID);
+  if (!isVersion(version)) throw failure('file_history_invalid');
   return ensureContained(store.assetDirectory, join(store.assetDirectory, ...version.path.split('/')));
 }
 
@@ -154,15 +152,15 @@ function requireIntactVersion({ image }: ProjectStore, version: FileContentVersi
   try {
     file = hashFile(path);
   } catch (cause) {
-    throw new Error(ALTERED, { cause });
+    throw failure('file_history_altered', {}, { cause });
   }
-  if (file.sha256 !== version.sha256 || file.size !== version.size) throw new Error(ALTERED);
+  if (file.sha256 !== version.sha256 || file.size !== version.size) throw failure('file_history_altered');
   // A content is listed with one of its files: a clean-up that removed that one has taken it off the list.
   registerAssetBlob(image.db, { kind: 'file', artifactPath: path, ...file });
 }
 
 function requireTextFile(asset: AssetRecord | undefined): AssetRecord {
-  if (asset?.kind !== 'file' || asset.tombstoned) throw new Error(DELETED);
+  if (asset?.kind !== 'file' || asset.tombstoned) throw failure('file_history_of_deleted');
   return asset;
 }
 

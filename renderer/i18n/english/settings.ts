@@ -456,7 +456,6 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   '请填写部署 ID。': 'Enter the deployment.',
   '请填写工作流 ID，并导入工作流 API 配置。': 'Enter the workflow, and import its file.',
   '节点 {id}': 'Node {id}',
-  '请选择工作流的正向提示词输入。': 'Choose the input for the prompt.',
   '工作流 API 配置无效，请重新导入。': 'The workflow’s file is not right. Import it again.',
   界面: 'Interface',
   范围: 'Scope',

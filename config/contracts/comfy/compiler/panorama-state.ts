@@ -15,8 +15,7 @@ const LIMITS = {
 } as const;
 const POSE = ['yaw_deg', 'pitch_deg', 'roll_deg', 'hFOV_deg'];
 
-const refused = () =>
-  failure('MEDIA_PANORAMA_PLACEMENT_INVALID', { text: '全景投影参数无效，请检查源图视域与位置。' });
+const refused = () => failure('MEDIA_PANORAMA_PLACEMENT_INVALID');
 
 /** A setting that is missing takes its control's default. */
 export function panoramaProjectionState(settings: JsonObject, sourceControls: unknown): string {

@@ -1,6 +1,6 @@
 // The list of language model providers, changed one provider after another. Their keys stay where they are.
 import { PROVIDER_FIELDS } from '../../../../config/contracts/agents/agent-providers.ts';
-import { failure, failureOf } from '../../../../config/contracts/failure.ts';
+import { failure, failureOf, finding } from '../../../../config/contracts/failure.ts';
 import {
   equalJson,
   isObject,
@@ -54,25 +54,25 @@ function refuseMovedKeys(before: ProviderState, next: ProviderState, hasKey: (id
   }
 }
 
-const unsupported = (text: string) => failure('AGENT_PROVIDER_CHANGE_UNSUPPORTED', { text });
+const unsupported = (fault: string) =>
+  failure('AGENT_PROVIDER_CHANGE_UNSUPPORTED', { reason: finding(fault) });
 
 /** Programs that speak for a model are found on this machine: a list of changes neither adds nor rewires them. */
 export function assertSupportedChanges(before: ProviderState, next: ProviderState): void {
   const chosen = next.providers.find(({ id }) => id === next.defaultProvider);
   if (before.defaultProvider !== next.defaultProvider && chosen?.kind !== 'cloud-api') {
-    throw unsupported('默认服务商只能设为云端 API 服务商。');
+    throw unsupported('default_provider_not_cloud');
   }
   for (const provider of next.providers.filter(({ kind }) => kind === 'cli')) {
     const known = before.providers.find(({ id }) => id === provider.id);
-    if (!known) throw unsupported('命令行服务商由本机检测得到，不能手动添加。');
+    if (!known) throw unsupported('program_provider_added');
     const fixed = ({ ...record }: JsonObject) => {
       for (const name of CLI_EDITABLE) delete record[name];
       return record;
     };
-    if (!equalJson(fixed(known), fixed(provider)))
-      throw unsupported('命令行服务商只能修改启用状态、模型和推理强度。');
+    if (!equalJson(fixed(known), fixed(provider))) throw unsupported('program_provider_setting_fixed');
     if (provider.model && !listOf(provider.enabledModels).includes(provider.model)) {
-      throw unsupported('命令行服务商的当前模型须在已启用的模型之中。');
+      throw unsupported('program_provider_model_disabled');
     }
   }
 }
