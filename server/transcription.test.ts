@@ -68,6 +68,40 @@ test('a spoken sentence becomes a text beside the sound, and is listened to once
   assert.equal(listener.starts().length, 1);
 });
 
+test('a transcript comes back without listening again, whichever of its files was deleted', async () => {
+  const { source } = await host.imported('audio', spoken('again.wav', 'this is gone and comes back'));
+  const request = { ...source, actionId: 'audio.transcribe', settings: { language: 'en' } };
+  const first = await ask('', request);
+  assert.ok(first.ok, first.error);
+  const starts = listener.starts().length;
+  const [text, subtitles] = first.outputs;
+  const deletions: [route: string, assetIds: string[]][] = [
+    ['/api/assets/purge', [text.assetId]],
+    ['/api/assets/purge', [subtitles.assetId]],
+    ['/api/assets/purge', [text.assetId, subtitles.assetId]],
+    ['/api/files/delete', [text.assetId]],
+    ['/api/files/delete', [subtitles.assetId]],
+  ];
+  for (const [route, assetIds] of deletions) {
+    for (const assetId of assetIds) {
+      const { revision: expectedRevision } = await host.open();
+      const deleted = await host.server.ask(route, {
+        projectId: source.projectId,
+        assetId,
+        expectedRevision,
+      });
+      assert.ok(deleted.ok, deleted.error);
+    }
+    const again = await ask('', request);
+    const what = `${route} ${assetIds}: ${again.error}`;
+    assert.ok(again.ok, what);
+    assert.equal(again.nodeId, first.nodeId, what);
+    assert.match(textOf(again.outputs[0]), /comes back/, what);
+    assert.match(textOf(again.outputs[1]), /-->.*\n.*comes back/, what);
+  }
+  assert.equal(listener.starts().length, starts);
+});
+
 test('who cancels while it listens ends the worker, and the recording is listened to again after a restart', async () => {
   const { source } = await host.imported('audio', spoken('bye.wav', 'good bye my friend'));
   const request = { ...source, actionId: 'audio.transcribe', settings: { language: 'en' } };

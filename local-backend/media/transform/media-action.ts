@@ -8,7 +8,11 @@
  * The service runs the plans, checks the files, saves them beside the source node and cleans up. It knows no action by
  * its name.
  */
-import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
+import type {
+  AssetImportItem,
+  AssetUpdateAnswer,
+  ManagedAssetUpdate,
+} from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { Failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
@@ -165,6 +169,7 @@ export interface NodeRun
 export type TransformRepository = ImportingRepository & {
   listAssets(projectId: string): Promise<readonly ProjectAsset[]>;
   canonicalPatch(projectId: string, request: CanonicalPatchRequest): Promise<CanonicalPatchAnswer>;
+  updateManagedAsset(projectId: string, update: ManagedAssetUpdate): Promise<AssetUpdateAnswer>;
 };
 export type TransformStorage = Pick<
   ProjectFileStorage,

@@ -6,7 +6,7 @@ import { isNonBlank, isWholeNumber, type JsonObject } from '../../../../config/c
 import type { MediaTransformResult } from '../../../../config/contracts/media/media-transform.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
-import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
+import { isPresentAsset, type ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { MAX_REFERENCE_TEXT } from '../../../repositories/voices/reference-text.ts';
 import { writeFresh } from '../../settlement/fresh-write.ts';
@@ -46,6 +46,24 @@ const SHOWN_TEXT = 12_000;
 export function namesOf({ key }: Pick<Binding, 'key'>) {
   const assetId = `asset:transform_asr_${key}`;
   return { nodeId: `transcript_${key}`, edgeId: `asr_edge_${key}`, assetId, srtAssetId: `${assetId}_1` };
+}
+
+/** Of the text and of its subtitles: whether the project has the file. */
+export async function filesThere(
+  { repository, projectId, storage }: Pick<OwnRun, 'repository' | 'projectId' | 'storage'>,
+  binding: Binding,
+): Promise<readonly boolean[]> {
+  const { assetId, srtAssetId } = namesOf(binding);
+  const assets = await Promise.all([assetId, srtAssetId].map((id) => repository.getAsset(projectId, id)));
+  return assets.map((asset) => {
+    if (!isPresentAsset(asset)) return false;
+    try {
+      storage.resolveAsset(projectId, String(asset.artifactPath));
+      return true;
+    } catch {
+      return false;
+    }
+  });
 }
 
 export async function savedTranscript(

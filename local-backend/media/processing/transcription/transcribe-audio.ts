@@ -1,6 +1,7 @@
 // Writes down what is said in a recording of a project: a text node beside it, with the text and its subtitles as files.
 
-import { writeFile } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { copyFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { canvasModeOf } from '../../../../config/canvas-model/geometry/node-geometry.ts';
 import { findPositionBeside, rectsInMode } from '../../../../config/canvas-model/geometry/node-placement.ts';
@@ -14,17 +15,19 @@ import { isNonBlank, type JsonObject, textOf } from '../../../../config/contract
 import type { AudioTranscriptionSettings } from '../../../../config/contracts/media/audio-transcription.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
+import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import { writeFresh } from '../../settlement/fresh-write.ts';
 import { settlePreparedMediaBatch } from '../../settlement/settle-batch.ts';
-import type { MediaTransformPlan, OwnRun } from '../../transform/media-action.ts';
+import type { OwnRun } from '../../transform/media-action.ts';
 import { type Binding, bindTranscription } from './binding.ts';
 import { soundDuration } from './measured-recording.ts';
 import { type Recognition, recognizeAudioFile, requireRunning } from './recognize-once.ts';
 import {
   type AudioTranscriptionResult,
   acknowledgeReuse,
+  filesThere,
   namesOf,
   type ReferenceTranscriptionReceipt,
   referenceReceipt,
@@ -72,7 +75,8 @@ export async function transcribeAudio(
     document.nodes.some(({ id }) => id === namesOf(binding).nodeId);
 
   const first = await opened();
-  if (hasTranscriptNode(first)) return answerForExisting(run, binding, first);
+  const isComplete = hasTranscriptNode(first) && !(await filesThere(run, binding)).includes(false);
+  if (isComplete) return answerForExisting(run, binding, first);
   if (active.has(workDir)) throw new Error('AUDIO_TRANSCRIPTION_ALREADY_RUNNING');
   active.add(workDir);
   try {
@@ -187,40 +191,67 @@ async function saved(
   return transcriptionResult(binding, transcript, { revision, ledgerId, reused: false });
 }
 
-/** The text and its subtitles come into the project as files, once. */
+/** The text and its subtitles come into the project as files, and again when somebody has deleted them. */
 async function settleFiles(run: OwnRun, binding: Binding, provenance: JsonObject): Promise<void> {
   const { repository, projectId, source, storage } = run;
   const { workDir, key } = binding;
   const { assetId, srtAssetId } = namesOf(binding);
-  const files = [join(workDir, TEXT), join(workDir, SUBTITLES)] as const;
-  const known = await Promise.all([assetId, srtAssetId].map((id) => repository.getAsset(projectId, id)));
-  const there = known.filter((asset) => asset);
-  if (there.length === 1) throw new Error('AUDIO_TRANSCRIPTION_PARTIAL_ASSET_IDENTITY');
-  if (there.length === 2) {
-    const isSame = files.every((file, index) => storage.hashFile(file).sha256 === known[index]!.sha256);
-    if (!isSame) throw new Error('AUDIO_TRANSCRIPTION_RESULT_HASH_CHANGED');
-    return;
-  }
   const attached = { kind: 'file', prepared: true, attachOnly: true, forceCopy: true, provenance } as const;
-  const plans: MediaTransformPlan[] = [
-    { ...attached, output: files[0], mimeType: 'text/plain', extension: '.txt', suffix: '识别文本' },
-    {
-      ...attached,
-      output: files[1],
-      mimeType: 'application/x-subrip',
-      extension: '.srt',
-      suffix: '时间码字幕',
-    },
+  const text = { ...attached, output: join(workDir, TEXT), mimeType: 'text/plain', extension: '.txt' };
+  const subtitles = {
+    ...attached,
+    output: join(workDir, SUBTITLES),
+    mimeType: 'application/x-subrip',
+    extension: '.srt',
+  };
+  const files = [
+    { id: assetId, stem: `asr_${key}`, plan: { ...text, suffix: '识别文本' } },
+    { id: srtAssetId, stem: `asr_${key}_1`, plan: { ...subtitles, suffix: '时间码字幕' } },
   ];
+  const there = await filesThere(run, binding);
+  const unknown: typeof files = [];
+  for (const [index, file] of files.entries()) {
+    const known = await repository.getAsset(projectId, file.id);
+    if (!known) unknown.push(file);
+    else if (!there[index]) await bringBack(run, known, file.plan);
+    else if (storage.hashFile(file.plan.output).sha256 !== known.sha256) {
+      throw new Error('AUDIO_TRANSCRIPTION_RESULT_HASH_CHANGED');
+    }
+  }
+  if (unknown.length === 0) return;
   await settlePreparedMediaBatch({
     ...run,
-    plans,
+    plans: unknown.map(({ plan }) => plan),
     actionId: 'audio.transcribe',
-    stem: `asr_${key}`,
+    stem: unknown[0]!.stem,
     label: source.asset.label || '音频',
     unsaved: 'transcript_unsaved',
     sourceChanged: SOURCE_CHANGED,
   });
+}
+
+/** The project still knows the file by its name. */
+async function bringBack(
+  run: OwnRun,
+  { assetId }: ProjectAsset,
+  { output, extension }: { output: string; extension: string },
+): Promise<void> {
+  const { repository, projectId, storage } = run;
+  const name = `${assetId.replaceAll(':', '_')}-${randomUUID()}${extension}`;
+  const artifactPath = join(storage.roots(projectId).assets, name);
+  await copyFile(output, artifactPath);
+  const { sha256, size } = storage.hashFile(artifactPath);
+  const patch = { artifactPath, sha256, size, available: true, tombstoned: false, status: 'ready' };
+  const answer = await writeFresh({ ...run, sourceChanged: SOURCE_CHANGED }, ({ revision }) =>
+    repository.updateManagedAsset(projectId, {
+      assetId,
+      expectedRevision: revision,
+      patch,
+      action: 'file.restore',
+      summary: '重新写入已删除的识别结果',
+    }),
+  );
+  if (!answer.ok) throw new Error('AUDIO_TRANSCRIPTION_SAVE_CONFLICT');
 }
 
 /** Beside the sound, where nothing else stands. */
