@@ -198,4 +198,5 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   transcript_unsaved: '识别结果已保留，待完成保存：{reason}',
   avatar_unsaved: '无法把虚拟形象加入画布：{reason}',
   NATIVE_IMAGE_ACTION_SETTINGS_INVALID: '{reason}',
+  window_work_unconfirmed: '窗口 {window} 的{label}未能在退出前确认完成。',
 };

@@ -1,4 +1,5 @@
 // Closes a window, or ends the application with all of them: asks, saves, closes the store, stops what was started.
+import { failure } from '../../../config/contracts/failure.ts';
 import { humanMessage } from '../../../config/contracts/messages/human-message.ts';
 import type { Scope } from './page-operations.ts';
 import { alive, type SaveAttempts } from './save-attempt.ts';
@@ -8,7 +9,13 @@ import type {
   PersistenceLifecycleOptions,
   SavingWindow,
 } from './save-handshake-types.ts';
-import { type Preparation, type Reason, reasonWithin, SAVE_FAILED } from './window-preparations.ts';
+import {
+  type Preparation,
+  type Reason,
+  reasonWithin,
+  SAVE_FAILED,
+  SAVE_UNCONFIRMED,
+} from './window-preparations.ts';
 
 /** What is to end: one window, or the application. */
 export interface Leaving {
@@ -86,7 +93,7 @@ export function createCloseAttempts(options: PersistenceLifecycleOptions, attemp
     move({ type: 'prepare', pages });
     await step(Promise.all(asked.map((window) => preparations.prepare(window, reason, prepared))));
     const hasNewWindow = alive(options.windows()).some((window) => !windows.includes(window));
-    if (exiting && hasNewWindow) throw new Error(SAVE_FAILED);
+    if (exiting && hasNewWindow) throw failure(SAVE_UNCONFIRMED);
     move({ type: 'seal' });
     await step(attempts.settle(pages, exiting ? steps.drainStore : undefined));
   }

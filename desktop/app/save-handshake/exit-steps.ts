@@ -1,10 +1,11 @@
 // What the host itself does to exit: write and close the store, stop the processes it owns, or take that back.
+import { failure } from '../../../config/contracts/failure.ts';
 import type { BoundedWait } from './bounded-wait.ts';
 import type { ExitSteps, StoppedStates, StoreClosing } from './save-handshake-types.ts';
 
-export const STORE_DRAIN_FAILED = '未能确认项目保存队列已写入。';
-export const STORE_CLOSE_FAILED = '未能确认项目数据库已保存并关闭。';
-export const RUNTIME_STOP_FAILED = '未能确认本应用管理的后台进程已停止。';
+export const STORE_DRAIN_FAILED = 'project_queue_unconfirmed';
+const STORE_CLOSE_FAILED = 'project_store_close_unconfirmed';
+const RUNTIME_STOP_FAILED = 'background_stop_unconfirmed';
 
 const HURRIED_STEP_MS = 3000;
 const HURRIED_STORE_MS = 1500;
@@ -13,7 +14,7 @@ export type Report = (code: string, error: unknown) => void;
 
 export function assertStopped(states: StoppedStates): void {
   const failed = [states ?? []].flat().some((state) => state.errorCode === 'TERMINATION_FAILED');
-  if (failed) throw new Error(RUNTIME_STOP_FAILED);
+  if (failed) throw failure(RUNTIME_STOP_FAILED);
 }
 
 export function createExitSteps(
@@ -24,15 +25,15 @@ export function createExitSteps(
 ) {
   let storeClosing = false;
 
-  const wait = <Result>(work: () => Promise<Result> | Result, message: string, ms = timeoutMs) =>
-    bounded(work, { ms: Math.min(ms, timeoutMs), message });
+  const wait = <Result>(work: () => Promise<Result> | Result, code: string, ms = timeoutMs) =>
+    bounded(work, { ms: Math.min(ms, timeoutMs), code });
 
-  /** The message is for the user, the cause for the diagnostics. */
-  async function waitForStore(work: () => Promise<unknown>, message: string, ms?: number): Promise<void> {
+  /** The code is for the user, the cause for the diagnostics. */
+  async function waitForStore(work: () => Promise<unknown>, code: string, ms?: number): Promise<void> {
     try {
-      await wait(work, message, ms);
+      await wait(work, code, ms);
     } catch (cause) {
-      throw new Error(message, { cause });
+      throw failure(code, {}, { cause });
     }
   }
 

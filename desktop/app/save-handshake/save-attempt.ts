@@ -69,7 +69,7 @@ export function createSaveAttempts(options: PersistenceLifecycleOptions) {
           await operations.settle(pages);
           await andThen?.();
         },
-        { ms: timeoutMs, message: STORE_DRAIN_FAILED },
+        { ms: timeoutMs, code: STORE_DRAIN_FAILED },
       ),
 
     /** A message that can't be shown is one that nobody agreed to. */

@@ -1,5 +1,6 @@
 // No window closes or reloads, and the application does not end, before every page concerned has saved and said so, its
 // calls have settled and the store is closed. One attempt runs at a time; a crash of the host overrides everything.
+import { failure } from '../../../config/contracts/failure.ts';
 import { createCloseAttempts, type Leaving } from './close-attempt.ts';
 import { isControlChannel } from './page-operations.ts';
 import { createReloadAttempts } from './reload-attempt.ts';
@@ -88,7 +89,7 @@ export function createDesktopPersistenceLifecycle(
   return Object.freeze({
     async track(channel, invocation, page) {
       const refusal = refusalOf(state(), channel, page);
-      if (refusal) throw new Error(refusal);
+      if (refusal) throw failure(refusal);
       return isControlChannel(channel) ? invocation() : operations.run(channel, invocation, page);
     },
     reply: preparations.reply,

@@ -91,14 +91,11 @@ export function nextState(state: SaveState, event: SaveEvent): SaveState {
   return step?.(state, event) ?? state;
 }
 
-const CRASH_REFUSAL = '应用正在恢复，请稍后重试。';
-const SAVING_REFUSAL = '窗口正在等待保存，请稍后重试。';
-
-/** Why a page's call may not run now. */
+/** The code of why a page's call may not run now. */
 export function refusalOf(state: SaveState, channel: string, page: SavingPage): string | undefined {
-  if (state.name === 'crashed') return CRASH_REFUSAL;
+  if (state.name === 'crashed') return 'application_recovering';
   if (isControlChannel(channel)) return undefined;
-  return isRefused(state, channel, page) ? SAVING_REFUSAL : undefined;
+  return isRefused(state, channel, page) ? 'window_awaits_saving' : undefined;
 }
 
 function isRefused(state: SaveState, channel: string, page: SavingPage): boolean {

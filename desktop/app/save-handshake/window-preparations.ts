@@ -1,6 +1,6 @@
 // Asks the pages of closing windows to save, and hears their answers.
 
-import { type Failure, isFailure } from '../../../config/contracts/failure.ts';
+import { callerText, type Failure, failure, finding, isFailure } from '../../../config/contracts/failure.ts';
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import { humanMessage } from '../../../config/contracts/messages/human-message.ts';
 import type {
@@ -9,7 +9,9 @@ import type {
 } from '../../../config/contracts/window-persistence.ts';
 import type { Clock, SavingPage, SavingWindow } from './save-handshake-types.ts';
 
-export const SAVE_FAILED = '未能确认窗口中的更改已保存。';
+export const SAVE_UNCONFIRMED = 'window_save_unconfirmed';
+/** What pages and dialogs are told when nobody knows more. */
+export const SAVE_FAILED = callerText(finding(SAVE_UNCONFIRMED));
 
 const FIRST_ANSWER_MS = 5000;
 const INSPECTION_MS = 2000;
@@ -71,7 +73,7 @@ export function createWindowPreparations(
       awaitingReceipt: false,
       expectAnswer() {
         if (isInspection || timeoutMs <= FIRST_ANSWER_MS) return;
-        answerTimer = setTimer(() => reject(new Error(timeoutText(request))), FIRST_ANSWER_MS);
+        answerTimer = setTimer(() => reject(timeout(request)), FIRST_ANSWER_MS);
       },
       stopExpecting: () => clearTimer(answerTimer),
       resolve,
@@ -82,11 +84,11 @@ export function createWindowPreparations(
     const setThrottling = (on: boolean) => page.setBackgroundThrottling?.(on).catch(() => {});
     open.set(token, request);
     const overall = setTimer(
-      () => reject(new Error(timeoutText(request))),
+      () => reject(timeout(request)),
       isInspection ? Math.min(timeoutMs, INSPECTION_MS) : timeoutMs,
     );
     try {
-      if (page.destroyed) throw new Error(SAVE_FAILED);
+      if (page.destroyed) throw failure(SAVE_UNCONFIRMED);
       request.expectAnswer();
       // The timers of a hidden page must run at full speed, or its queues take too long.
       if (slowsDown) setThrottling(false);
@@ -118,8 +120,13 @@ export function createWindowPreparations(
     open.delete(String(answer.token));
     if (answer.ok) request.resolve(answer.dirty !== false);
     else {
-      const text = typeof answer.error === 'string' ? answer.error.slice(0, 800) : SAVE_FAILED;
-      request.reject(new Error(text, { cause: answer.reason }));
+      const cause = answer.reason;
+      const isTold = typeof answer.error === 'string';
+      request.reject(
+        isTold
+          ? new Error(String(answer.error).slice(0, 800), { cause })
+          : failure(SAVE_UNCONFIRMED, {}, { cause }),
+      );
     }
     return true;
   }
@@ -144,18 +151,20 @@ export function createWindowPreparations(
     },
     forget(window) {
       for (const request of open.values())
-        if (request.window === window) request.reject(new Error(SAVE_FAILED));
+        if (request.window === window) request.reject(failure(SAVE_UNCONFIRMED));
     },
     count: () => open.size,
   };
 }
 
-/** What the page named as the reason, as data. */
-export const reasonWithin = (error: unknown): Failure | undefined =>
-  error instanceof Error && isFailure(error.cause) ? error.cause : undefined;
+/** What the page named as the reason, or else what the host knows. */
+export function reasonWithin(error: unknown): Failure | undefined {
+  if (error instanceof Error && isFailure(error.cause)) return error.cause;
+  return isFailure(error) ? error : undefined;
+}
 
-function timeoutText({ window, label, awaitingReceipt }: OpenRequest): string {
+function timeout({ window: { id: window }, label, awaitingReceipt }: OpenRequest): Error {
   return label && !awaitingReceipt
-    ? `窗口 ${window.id} 的${label}未能在退出前确认完成。`
-    : `未收到窗口 ${window.id} 的保存回执。`;
+    ? failure('window_work_unconfirmed', { window, label })
+    : failure('window_receipt_missing', { window });
 }
