@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { importCloudWorkflow } from '../config/contracts/cloud-workflow/import.ts';
 import { messageFor } from '../config/contracts/messages/message-for.ts';
 import type { MediaRoute } from '../config/contracts/models/media-routes.ts';
 import {
@@ -255,6 +256,43 @@ test(
     assert.equal(provider.seen.filter(({ method }) => method === 'POST').length, 1);
   },
 );
+
+test('a film is ordered from a cloud workflow again as it was the first time', options, async (context) => {
+  const film = readFileSync(createTestMedia(context).film('long.mp4', { size: '640x360', seconds: 3 }));
+  const orders: unknown[] = [];
+  const provider = await openTestProvider(context, ({ url, body }, response) => {
+    if (url === '/film.mp4') response.writeHead(200, { 'content-type': 'video/mp4' }).end(film);
+    else if (url.endsWith('/create')) {
+      const { nodeInfoList } = JSON.parse(body) as { nodeInfoList: { fieldValue: unknown }[] };
+      orders.push(nodeInfoList.map(({ fieldValue }) => fieldValue));
+      answerJson(response, { code: 0, data: { taskId: String(orders.length) } });
+    } else
+      answerJson(response, { code: 0, data: [{ fileUrl: `${provider.baseUrl}/film.mp4`, fileType: 'mp4' }] });
+  });
+  const settings = provider.settingsFor({});
+  Object.assign(window, {
+    localBackend: {
+      ...getLocalBackend(),
+      submitMediaGeneration: (request: never) => submitMediaProviderRequest(settings, request, provider.send),
+      queryMediaGeneration: (request: never) => queryMediaProviderTask(settings, request, provider.send),
+    },
+  });
+  const size = { width: 320, height: 180, duration: 2 };
+  const prompt = { class_type: 'Film', inputs: { text: 'a lake', ...size } };
+  const workflowApi = importCloudWorkflow({ 1: prompt }, 'runninghub', 'video');
+  const cloud = { source: 'cloud', providerId: 'runninghub', modelId: 'w', workflowId: '7', workflowApi };
+  const { revision, document } = await open();
+  const reel = { ...emptyPicture('reel', 5000), type: 'video', data: { prompt: 'rain', status: 'idle' } };
+  const added = { ...document, nodes: [...document.nodes, reel] };
+  await server.ask('/api/canvas', { projectId, expectedRevision: revision, document: added });
+
+  await generate('reel', { kind: 'video', route: cloud });
+  const { data } = await nodeOf('reel');
+  assert.deepEqual([data.width, Math.round(data.duration)], [640, 3], 'the workflow makes them larger');
+  await generate('reel', { kind: 'video', route: cloud });
+  const first = ['rain', 320, 180, 2];
+  assert.deepEqual(orders, [first, first]);
+});
 
 test('a cancelled picture leaves the node as it was, ready for another one', options, async () => {
   await comfyBehaviour(PORT, { stepMs: 400 });

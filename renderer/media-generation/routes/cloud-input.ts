@@ -1,4 +1,5 @@
 // What a node's settings say to a cloud model, in the words that its provider takes them in.
+import { mediaPixelSize } from '../../../config/canvas-model/kinds/media-size.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { MAX_GPT_IMAGE_REFERENCES } from '../../../config/contracts/cloud-media/provider-names.ts';
 import { mediaProviderProtocol } from '../../../config/contracts/cloud-media/provider-protocol.ts';
@@ -46,12 +47,9 @@ export function cloudInput(
     return withoutAbsent({ ...input, size, images: listed(taken) });
   }
   if (kind !== 'audio') {
-    // That of a clip was planned.
-    const isMeasured = node.type !== 'clip' && Boolean(data.assetId);
-    const isUnwanted = isMeasured && !makesLength(route, input.duration);
     return withoutAbsent({
       ...input,
-      ...(isUnwanted && { duration: undefined }),
+      ...unwished(node, operation, route, input),
       images: listed(references),
     });
   }
@@ -64,6 +62,7 @@ export function cloudInput(
   }
   return withoutAbsent({
     ...input,
+    ...(route.workflowApi && unwished(node, operation, route, input)),
     ...(audioTask === 'speech' && { voiceId }),
     images: listed(references),
   });
@@ -76,6 +75,26 @@ function shapedData(
 ): NodeData {
   const ratios = providerMediaCapabilities('image', { id, providerId })?.ratios;
   return askedShape(node, operation, { ...(ratios && { ratios }) });
+}
+
+/** What only measures the film or sound that is there. A workflow would make it so again, at any price; an edit is to keep it. */
+function unwished(
+  node: CanvasNode,
+  operation: GenerationOperation,
+  route: MediaRoute,
+  { duration }: JsonObject,
+): Partial<CloudMediaInput> {
+  const { assetId, width, height, durationSeconds } = dataOf(node);
+  // Those of a clip were planned.
+  if (node.type === 'clip' || !assetId) return {};
+  const isOfWorkflow = route.workflowApi !== undefined && operation === 'generate';
+  const isWished = isOfWorkflow ? durationSeconds !== undefined : makesLength(route, duration);
+  const shown = mediaPixelSize(node);
+  const isMeasured = isOfWorkflow && shown?.width === width && shown?.height === height;
+  return {
+    ...(isMeasured && { width: undefined, height: undefined }),
+    ...(!isWished && { duration: undefined }),
+  };
 }
 
 /** A film that is there may be of any length. Without one the model makes what is usual for it. */

@@ -90,6 +90,25 @@ test('the length of a film that is there is only asked for where a model makes s
   assert.equal(lengthOf({ duration: 37 }), 37, 'a wish is told that it can not be met');
 });
 
+test('a workflow in the cloud makes a film again as it made the first one, whatever that one measures', () => {
+  const workflow = { source: 'cloud', providerId: 'runninghub', modelId: 'w', workflowApi: {} } as never;
+  const asked = (data: JsonObject, kind: 'video' | 'audio' = 'video', operation = 'generate') => {
+    const node = { type: kind, data: { prompt: 'a fox', ...data } } as unknown as CanvasNode;
+    const request = { node, kind, operation: operation as GenerationOperation };
+    const { width, height, duration, aspectRatio } = cloudInput(request, workflow, []);
+    return [width, height, duration, aspectRatio];
+  };
+  const nothing = undefined;
+  const film = { assetId: 'asset:a', width: 1664, height: 960, duration: 93.2, aspectRatio: '16:9' };
+  assert.deepEqual(asked(film), [nothing, nothing, nothing, '16:9']);
+  assert.deepEqual(asked({ ...film, durationSeconds: 8 }), [nothing, nothing, 8, '16:9']);
+  const larger = { ...film, mediaDimensions: { width: 832, height: 480 } };
+  assert.deepEqual(asked(larger), [1664, 960, nothing, '16:9'], 'somebody wrote that size');
+  assert.deepEqual(asked({ width: 640, height: 360, duration: 5 }), [640, 360, 5, nothing]);
+  assert.deepEqual(asked(film, 'video', 'edit'), [1664, 960, 93.2, '16:9'], 'an edit keeps them');
+  assert.equal(asked({ assetId: 'asset:a', duration: 93.2 }, 'audio')[2], nothing);
+});
+
 test('a film has as many frames as its model takes', () => {
   const lengths = [framesOf(5), framesOf(0.2), framesOf(5, 'nimbra-17k+5')];
   assert.deepEqual(lengths, [121, 9, 124]);

@@ -25,6 +25,7 @@ import { nodeProductSelection, productMode } from '../../media-actions/products/
 import { nodeFieldControls } from '../capabilities/capability-controls.ts';
 import { type CapabilityBackend, loadModelMediaCapabilities } from '../capabilities/load-capabilities.ts';
 import { providerMediaCapabilities } from '../capabilities/model-capabilities.ts';
+import { wishedLength } from '../capabilities/wished-length.ts';
 import { hasNativeSpeech } from '../catalog/catalog-sources.ts';
 import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
 import type { GenerationModelOption } from '../generation-model-option.ts';
@@ -135,7 +136,7 @@ async function routeConfiguration(
     (await loadModelMediaCapabilities(backendOf(ask), kind, model as GenerationModelOption).pending).caps ??
     {};
   const controls = [...nodeFields(caps), ...(caps.controls ?? []).map(declaredControl)];
-  const fields: JsonObject = data;
+  const fields: JsonObject = kind === 'audio' ? data : { ...data, duration: wishedLength(data) };
   const stored = (kind === 'audio' ? data.audioControls : data.mediaControls) ?? {};
   const currentValue = ({ id, nodeField, default: initial }: ModelControl) =>
     (nodeField ? fields[nodeField] : stored[id]) ?? initial;

@@ -7,6 +7,7 @@ import { type NodeData, readNodeData, type Stored } from '../../../config/contra
 import { transcriptTextPatch } from '../../media-actions/inputs/transcripts.ts';
 import { withParameter } from '../../media-actions/products/product-parameters.ts';
 import { applyVoiceReferenceSource, voiceReferenceSource } from '../../voices/voice-selection.ts';
+import { wishedLengthPatch } from '../capabilities/wished-length.ts';
 import { mediaRouteFromOption } from '../media-routes.ts';
 import type { NodeParameterConfiguration } from './node-parameters.ts';
 
@@ -59,6 +60,7 @@ function ownField(
   if (nodeField === 'aspectRatio') {
     return { aspectRatio: value, ratio: value, width: undefined, height: undefined };
   }
+  if (nodeField === 'duration' && kind !== 'audio') return wishedLengthPatch(value);
   if (nodeField) return { [nodeField]: value };
   const field = kind === 'audio' ? 'audioControls' : 'mediaControls';
   return { [field]: { ...objectOf(data[field]), [id]: value } };

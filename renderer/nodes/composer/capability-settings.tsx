@@ -7,6 +7,7 @@ import {
   controlValuesOf,
   nodeFieldControls,
 } from '../../model-routes/capabilities/capability-controls.ts';
+import { wishedLength, wishedLengthPatch } from '../../model-routes/capabilities/wished-length.ts';
 import { AspectRatioChoices } from './aspect-ratio-choices.tsx';
 import { ModelProductControlFields } from './model-product-control-fields.tsx';
 
@@ -25,6 +26,7 @@ export function CapabilitySettings(props: CapabilitySettingsProps) {
   const { capabilities, controlsField, data, disabled, actionPrefix, onUpdate } = props;
   const { ratios = [], controls = [] } = capabilities;
   const values = controlValuesOf(data[controlsField]);
+  const isFilm = controlsField === 'mediaControls';
   return (
     <>
       {ratios.length > 0 && (
@@ -39,9 +41,11 @@ export function CapabilitySettings(props: CapabilitySettingsProps) {
       )}
       <ModelProductControlFields
         controls={nodeFieldControls(capabilities)}
-        values={controlValuesOf(pick(data, FIELDS))}
+        values={controlValuesOf(pick(isFilm ? { ...data, duration: wishedLength(data) } : data, FIELDS))}
         disabled={disabled}
-        onChange={(field, value) => onUpdate({ [field]: value })}
+        onChange={(field, value) =>
+          onUpdate(isFilm && field === 'duration' ? wishedLengthPatch(value) : { [field]: value })
+        }
       />
       <ModelProductControlFields
         controls={capabilityControls(controls, values)}
