@@ -21,6 +21,7 @@ import { ensureContained } from '../files/contained-path.ts';
 import { errorCode } from '../files/error-code.ts';
 import type { FileIdentity } from '../files/file-identity.ts';
 import { copyMetered } from '../files/metered-copy.ts';
+import { MAX_IMPORTED_ASSET_BYTES } from './media-types.ts';
 import { ownedFileImportPayload } from './owned-file-request.ts';
 import { validateOwnedModel } from './owned-model.ts';
 
@@ -75,7 +76,8 @@ export async function importOwnedProjectFile(
   const capture = mkdtempSync(join(tmpdir(), 'fabrio-owned-import-'));
   try {
     const captured = join(capture, 'captured.bin');
-    const identity = await captureFile(call.projectDirectory(projectId), path, captured);
+    const maxBytes = recoveryNode ? MAX_IMPORTED_ASSET_BYTES : MAX_BYTES;
+    const identity = await captureFile(call.projectDirectory(projectId), path, captured, maxBytes);
     const content = await classify(captured, extname(path).toLowerCase(), call.probe);
     const sourcePath = join(capture, `captured${content.extension}`);
     renameSyncWithSharingRetry(captured, sourcePath);
@@ -95,11 +97,11 @@ export async function importOwnedProjectFile(
           },
         };
     const answer = await call.importAsset({
-      ...item,
       kind: content.kind,
       sourcePath,
       expectedRevision: payload.expectedRevision,
       label: payload.label?.trim() || basename(path),
+      ...item,
     });
     return answered(answer, { projectId, path, identity, content, isRecovery: recoveryNode !== undefined });
   } catch (error) {
@@ -110,7 +112,12 @@ export async function importOwnedProjectFile(
 }
 
 /** Copies the file as it was at one moment, or refuses one that is being changed. */
-async function captureFile(projectDirectory: string, path: string, target: string): Promise<FileIdentity> {
+async function captureFile(
+  projectDirectory: string,
+  path: string,
+  target: string,
+  maxBytes: number,
+): Promise<FileIdentity> {
   const folder = resolve(projectDirectory);
   const isReal =
     !lstatSync(folder).isSymbolicLink() && realpathSync(folder).toLowerCase() === folder.toLowerCase();
@@ -119,7 +126,7 @@ async function captureFile(projectDirectory: string, path: string, target: strin
   const file = contained();
   const found = lstatSync(file);
   if (!found.isFile() || found.nlink !== 1) throw new Error('asset_owned_import_file_invalid');
-  if (found.size < 1 || found.size > MAX_BYTES) throw new Error('asset_owned_import_size_invalid');
+  if (found.size < 1 || found.size > maxBytes) throw new Error('asset_owned_import_size_invalid');
   const handle = await open(file, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
   try {
     const isSame = async (handle: FileHandle) => {

@@ -1,5 +1,6 @@
 // Checks 3D models before they enter a project: they must hold a shape, and must not point at files of their own.
 import { closeSync, fstatSync, lstatSync, openSync, readSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { isObject, listOf } from '../../config/contracts/json-values.ts';
 
 export const MODEL_MIME: Readonly<Record<string, string>> = {
@@ -40,6 +41,20 @@ export function validateOwnedModel(
     throw new Error('asset_owned_import_model_invalid', { cause: error });
   }
   throw new Error('asset_owned_import_model_invalid');
+}
+
+/** 3D models have no streams that a probe could read: their first bytes tell them. */
+export async function inspectModel(file: string) {
+  const handle = await open(file, 'r');
+  try {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(64), 0, 64, 0);
+    const start = buffer.toString('latin1', 0, bytesRead);
+    if (start.startsWith('glTF')) return { extension: '.glb', mimeType: 'model/gltf-binary' };
+    if (start.trimStart().startsWith('{')) return { extension: '.gltf', mimeType: 'model/gltf+json' };
+    throw new Error('generated_media_format_unsupported');
+  } finally {
+    await handle.close();
+  }
 }
 
 function holdsShape(model: ModelBytes, extension: string): boolean {

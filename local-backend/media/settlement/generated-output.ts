@@ -13,6 +13,7 @@ import { messageOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { MediaProbeInfo } from '../../assets/media-probe-service.ts';
+import { inspectModel } from '../../assets/owned-model.ts';
 import { flushFolder } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
@@ -253,18 +254,4 @@ function importItem(
     mimeType: String(media.mimeType),
     metadata: { ...output.outputMetadata, ...media, provenance: output.provenance },
   };
-}
-
-/** 3D models have no streams that a probe could read: their first bytes tell them. */
-async function inspectModel(file: string) {
-  const handle = await open(file, 'r');
-  try {
-    const { buffer, bytesRead } = await handle.read(Buffer.alloc(64), 0, 64, 0);
-    const start = buffer.toString('latin1', 0, bytesRead);
-    if (start.startsWith('glTF')) return { extension: '.glb', mimeType: 'model/gltf-binary' };
-    if (start.trimStart().startsWith('{')) return { extension: '.gltf', mimeType: 'model/gltf+json' };
-    throw new Error('generated_media_format_unsupported');
-  } finally {
-    await handle.close();
-  }
 }

@@ -92,7 +92,7 @@ export function checkImportItems(store: ProjectStore, items: unknown[], target: 
     const result: CheckedItem = {
       item,
       metadata: objectOf(item.metadata),
-      label: item.label?.trim() || basename(item.sourcePath),
+      label: item.label?.trim() || nameOf(item.sourcePath, content.staged),
       mimeType: content.mimeType ?? item.mimeType,
       identity,
       staged: content.staged,
@@ -155,6 +155,9 @@ interface Content {
   staged?: StagedContent;
 }
 
+const nameOf = (path: string, staged: StagedContent | undefined): string =>
+  staged?.extension ? basename(path, extname(path)) + staged.extension : basename(path);
+
 /** The file itself: there, of a size and a type that the project takes. */
 function requireContent(
   store: ProjectStore,
@@ -168,7 +171,7 @@ function requireContent(
   const isTooLarge = found.size > MAX_IMPORTED_ASSET_BYTES && !isBrowserDownload(item, store.projectsRoot);
   if (!found.isFile() || found.size < 1 || isTooLarge) throw new Error('asset_import_size_invalid');
 
-  let extension = extname(item.sourcePath).toLowerCase();
+  let extension = copy?.extension ?? extname(item.sourcePath).toLowerCase();
   let mimeType: string | undefined;
   const actual = item.kind === 'image' ? identifyMediaFile(path, 'image') : undefined;
   if (actual?.kind === 'image' && actual.mimeType !== MIME_BY_EXTENSION.get(extension)) {

@@ -2,10 +2,12 @@
 // meanwhile; under the lock a finished file only gets its name.
 import { randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import type { AssetImportBatch, AssetImportItem } from '../../../config/contracts/asset-operations.ts';
-import { isObject, listOf } from '../../../config/contracts/json-values.ts';
+import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { createMediaProbeService } from '../../assets/media-probe-service.ts';
 import { MAX_IMPORTED_ASSET_BYTES } from '../../assets/media-types.ts';
+import { inspectModel } from '../../assets/owned-model.ts';
 import { discardFile, flushFileSync } from '../../files/atomic-file.ts';
 import { isBrowserImportStagedFile, stageBrowserImportBlob } from '../../files/browser-import-staging.ts';
 import type { FileIdentity } from '../../files/file-identity.ts';
@@ -13,11 +15,14 @@ import { copyHashed, hashInBlocks } from '../../files/metered-copy.ts';
 import { RECOVERY_FILE } from '../../files/work-folders.ts';
 import { reusableAssetByContent } from '../assets/asset-rows.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
+import { isPreservedOutput } from './recovered-audio.ts';
 
 export interface StagedContent extends FileIdentity {
   /** Its temporary file, and the stored one once the import has given it its name. */
   path: string;
   isStored: boolean;
+  /** Where its name doesn't say what it is. */
+  extension?: string;
 }
 
 /** By the path that the items name. */
@@ -64,7 +69,9 @@ export async function stageImport(payload: unknown, folder: ImportFolder): Promi
     try {
       mkdirSync(folder.assetDirectory, { recursive: true });
       const identity = await copyContent(item, sourcePath, path, folder.projectsRoot);
-      if (identity) staged.set(sourcePath, { ...identity, path, isStored: false });
+      if (!identity) continue;
+      const type = isUntypedOutput(item) ? await typeByContent(item, path) : {};
+      staged.set(sourcePath, { ...identity, ...type, path, isStored: false });
     } catch {
       discardFile(path);
     }
@@ -111,6 +118,19 @@ export function isBrowserDownload(item: Partial<AssetImportItem>, projectsRoot: 
 /** People write in texts and tables: what equals another one today is a file of its own tomorrow. */
 export const sharesContent = ({ kind, forceCopy }: Partial<AssetImportItem>): boolean =>
   !forceCopy && kind !== 'file';
+
+/** A generation that broke off leaves its work under a name that says nothing of its kind. */
+export const isUntypedOutput = ({ metadata, sourcePath }: Partial<AssetImportItem>): boolean =>
+  isPreservedOutput(objectOf(metadata)) && extname(textOf(sourcePath)).toLowerCase() === '.bin';
+
+async function typeByContent(
+  { kind }: Partial<AssetImportItem>,
+  path: string,
+): Promise<{ extension: string }> {
+  const { extension } =
+    kind === 'file' ? await inspectModel(path) : await createMediaProbeService().inspect(path, kind);
+  return { extension };
+}
 
 async function copyContent(
   item: Partial<AssetImportItem>,

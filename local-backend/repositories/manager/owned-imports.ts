@@ -12,6 +12,7 @@ import { scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { importAsset } from '../imports/asset-import.ts';
 import { isPreservedOutput } from '../imports/recovered-audio.ts';
+import { isUntypedOutput } from '../imports/staged-content.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import type { ProjectAccess } from './project-access.ts';
 
@@ -48,8 +49,11 @@ export async function importOwnedFile(
   });
 }
 
-export const isKeptOutput = ({ metadata, sourcePath }: SingleAssetImport): boolean =>
-  isPreservedOutput(objectOf(metadata)) && /\.bin$/i.test(textOf(sourcePath));
+/** Such a picture or film is meant for the node whose generation broke off. All else that was kept comes in as any file. */
+export const isKeptOutput = (item: SingleAssetImport): boolean =>
+  isUntypedOutput(item) &&
+  item.nodeId === item.sourceNodeId &&
+  (item.kind === 'image' || item.kind === 'video');
 
 /**
  * A project that came from somebody else may name any file of this machine as what a generation had left. Only the
@@ -84,7 +88,6 @@ export async function importKeptOutput(
   const slashed = (path: unknown) => textOf(path).replaceAll('\\', '/');
   const isMeant =
     node &&
-    ['image', 'video', 'audio'].includes(node.type) &&
     node.type === kind &&
     !nodeAssetId({ assetId: node.assetId, data: { assetId: node.data.assetId } }) &&
     replaceEmptyNode === true &&
