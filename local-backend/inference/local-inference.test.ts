@@ -11,11 +11,14 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startChild } from '../processes/child-process.ts';
+import { freePort } from '../processes/free-port.ts';
 import { isProcessAlive } from '../processes/process-alive.ts';
 import {
   inferenceJournalFile,
@@ -164,17 +167,50 @@ test('a process that has got the id of an ended one is left alone', async () => 
   const tasks = [
     { taskId: 'a', ...task },
     { taskId: 'b', ...unnamed },
-    { taskId: 'c', status: 'running', route: 'loopback-http' },
   ];
   writeFileSync(journal, JSON.stringify({ instanceId: 'x', observedAt: 1, tasks }));
   const activity = createLocalInferenceActivity();
   activity.configure(root, 'bridge');
   assert.deepEqual(await activity.cancel('a'), { ok: true, pending: false });
-  assert.equal((await activity.cancel('b')).ok, false, 'nobody knows whose it is');
   await activity.reconcile();
-  assert.deepEqual(statuses(activity), ['outcome-unknown', 'outcome-unknown']);
+  assert.deepEqual(statuses(activity), ['outcome-unknown'], 'nobody knows whose it is');
+  assert.deepEqual(await activity.cancel('b'), { ok: true, pending: false });
   assert.ok(isProcessAlive(stranger.pid!));
   stranger.kill('SIGKILL');
+});
+
+test('work that nobody can be at any more has failed; what may still go on can be taken off the list', async () => {
+  const model = createServer().listen(0, '127.0.0.1');
+  await once(model, 'listening');
+  const at = (port: number) => ({ route: 'loopback-http', endpoint: `http://127.0.0.1:${port}/generate` });
+  const [there, gone] = [at((model.address() as AddressInfo).port), at(await freePort())];
+  const root = newRoot();
+  const killed = createLocalInferenceActivity();
+  killed.configure(root, 'bridge');
+  killed.begin({ taskId: 'within', route: 'native-local-inference' });
+  killed.begin({ taskId: 'gone', ...gone });
+  killed.begin({ taskId: 'there', ...there });
+
+  const activity = createLocalInferenceActivity();
+  activity.configure(root, 'bridge');
+  const lost = async () => {
+    throw new Error('fetch failed');
+  };
+  for (const details of [gone, there]) await assert.rejects(activity.run(details, lost));
+  await activity.reconcile();
+  while (activity.snapshot().tasks.length > 2) await sleep(5);
+  const { tasks } = activity.snapshot();
+  assert.deepEqual(
+    tasks.map(({ endpoint, canCancel }) => [endpoint, canCancel]),
+    [
+      [there.endpoint, true],
+      [there.endpoint, true],
+    ],
+  );
+  for (const { taskId } of tasks)
+    assert.deepEqual(await activity.cancel(taskId), { ok: true, pending: false });
+  assert.equal(activity.hasForegroundWork(), false);
+  model.close();
 });
 
 test('a damaged list of tasks is kept aside', () => {

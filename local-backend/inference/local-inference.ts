@@ -14,7 +14,12 @@ import type {
   LocalInferenceTask,
   OwnedProcess,
 } from '../../config/contracts/models/inference-activity.ts';
-import { readLoopbackOwner, readProcessIdentity, stopOwnedProcess } from '../processes/process-identity.ts';
+import {
+  isLoopbackDeserted,
+  readLoopbackOwner,
+  readProcessIdentity,
+  stopOwnedProcess,
+} from '../processes/process-identity.ts';
 import { inferenceJournalFile, unfinishedInJournal, writeInferenceJournal } from './inference-journal.ts';
 import { COMFY_ROUTE, hasOpenProcess, isFinishedStatus, isUnfinished } from './inference-task.ts';
 
@@ -26,6 +31,8 @@ export type CancelAnswer =
 /** Makes room before work begins. */
 export type PrepareDispatch = (context: unknown) => unknown;
 
+/** A server of its own does the work. */
+const HTTP_ROUTE = 'loopback-http';
 const RECONCILE_MS = 2000;
 const MAX_FINISHED = 32;
 /** Progress may be told many times a second, and is of no use to the next process. */
@@ -127,8 +134,9 @@ export function createLocalInferenceActivity(
         const isAborted = name === 'AbortError';
         // A server that doesn't answer any more may still be at work.
         const isLost = isAborted || /fetch failed|timeout|network|econn/i.test(message);
-        if (details.route === 'loopback-http' && isLost) {
-          update(taskId, { status: 'outcome-unknown', observationLost: true });
+        if (details.route === HTTP_ROUTE && isLost) {
+          update(taskId, { status: 'outcome-unknown', observationLost: true, cancel: () => giveUp(taskId) });
+          void settleWhenEnded(tasks.get(taskId)!);
         } else finish(taskId, isAborted || /cancelled/i.test(message) ? 'cancelled' : 'failed');
         throw error;
       }
@@ -200,7 +208,7 @@ export function createLocalInferenceActivity(
 
   /** In doubt it stays as it is. */
   async function settleWhenEnded(task: LocalInferenceTask): Promise<void> {
-    const { processes: owned = [], observerProcess } = task;
+    const { processes: owned = [] } = task;
     const isGone = (process: { pid: number; creation?: string }) => hasEnded(process).catch(() => false);
     const open = owned.filter(({ ended }) => !ended);
     await Promise.all(
@@ -208,10 +216,24 @@ export function createLocalInferenceActivity(
         if (await isGone(process)) process.ended = true;
       }),
     );
-    const isOver =
-      owned.length > 0 ? !hasOpenProcess(task) : observerProcess && (await isGone(observerProcess));
+    const isOver = owned.length > 0 ? !hasOpenProcess(task) : await isForsaken(task);
     if (isOver && isUnfinished(task)) settle(task, 'failed');
     if (isOver || open.length > 0) writeIfPossible();
+  }
+
+  /** Whether nobody is left who could be at work on a task that started no process. */
+  async function isForsaken({ observerProcess, endpoint, route, restored }: LocalInferenceTask) {
+    if (observerProcess) return hasEnded(observerProcess).catch(() => false);
+    if (route === HTTP_ROUTE) return isLoopbackDeserted(endpoint);
+    // It ran inside the program that has ended.
+    return restored === true;
+  }
+
+  /** The user doesn't want to hear any more of a task whose end nobody can tell. */
+  function giveUp(taskId: string): void {
+    const task = tasks.get(taskId);
+    if (isUnfinished(task)) settle(task, 'cancelled');
+    writeIfPossible();
   }
 
   async function cancel(taskId: string): Promise<CancelAnswer> {
@@ -230,14 +252,15 @@ export function createLocalInferenceActivity(
     return { ok: true, pending: isUnfinished(tasks.get(taskId)) };
   }
 
+  /** A process that may be somebody else's by now is left alone. */
   async function endRestored(task: LocalInferenceTask): Promise<void> {
-    for (const process of task.processes ?? []) {
-      if (process.ended) continue;
+    const isOwn = ({ ended, creation }: OwnedProcess) => !ended && creation !== undefined;
+    for (const process of task.processes?.filter(isOwn) ?? []) {
       if (await hasEnded(process)) process.ended = true;
-      else if (process.creation === undefined) throw new Error('local_inference_process_identity_unknown');
       else await processes.stop(process.pid);
     }
     await settleWhenEnded(task);
+    if (!task.processes?.some(isOwn)) giveUp(task.taskId);
   }
 
   return Object.freeze({
@@ -253,8 +276,8 @@ export function createLocalInferenceActivity(
           restored: true,
           observationLost: true,
         };
-        const canEnd = task.processes?.some(({ ended, creation }) => !ended && creation !== undefined);
-        if (canEnd) task.cancel = () => endRestored(task);
+        // Those on ComfyUI are followed, and ended, by their runs.
+        if (task.route !== COMFY_ROUTE) task.cancel = () => endRestored(task);
         tasks.set(task.taskId, task);
       }
     },

@@ -1,6 +1,8 @@
 // Tells a process from a later one that has got the same id, also on Windows: by when it was created.
 
+import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
+import { connect } from 'node:net';
 import { isWholeNumber, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 import { errorCode } from '../files/error-code.ts';
@@ -14,6 +16,7 @@ export interface CreatedProcess {
 
 const ON_WINDOWS = process.platform === 'win32';
 const QUERY_MS = 5000;
+const CONNECT_MS = 1000;
 const MAX_ANSWER_BYTES = 64 * 1024;
 
 /** Nothing when no such process runs; a failure says nothing about it. */
@@ -45,16 +48,34 @@ if ($found) { @{ creation = $found.CreationDate.ToUniversalTime().ToString('o') 
   return answer === null ? null : textOf(objectOf(answer).creation) || null;
 }
 
+const portOf = ({ port, protocol }: URL) => Number(port || (protocol === 'https:' ? 443 : 80));
+
 /** Who listens at an address of this machine; nothing when it isn't one process alone. Only Windows tells. */
 export async function readLoopbackOwner(endpoint: unknown): Promise<CreatedProcess | null> {
   const url = URL.parse(textOf(endpoint));
   if (!ON_WINDOWS || !url || !isLoopbackHost(url.hostname)) return null;
-  const port = Number(url.port || (url.protocol === 'https:' ? 443 : 80));
+  const port = portOf(url);
   const answer = await askPowerShell(`
 $owners = @(Get-NetTCPConnection -State Listen -LocalPort ${port} -ErrorAction SilentlyContinue |
   Select-Object -ExpandProperty OwningProcess -Unique)
 if ($owners.Count -eq 1) { @{ pid = $owners[0] } | ConvertTo-Json -Compress }`);
   return answer === null ? null : readProcessIdentity(objectOf(answer).pid);
+}
+
+/** Whether surely nobody listens at an address of this machine. */
+export async function isLoopbackDeserted(endpoint: unknown): Promise<boolean> {
+  const url = URL.parse(textOf(endpoint));
+  if (!url || !isLoopbackHost(url.hostname)) return false;
+  const host = url.hostname.replace(/^\[|\]$/g, '');
+  const socket = connect({ host, port: portOf(url), signal: AbortSignal.timeout(CONNECT_MS) });
+  try {
+    await once(socket, 'connect');
+    return false;
+  } catch (error) {
+    return errorCode(error) === 'ECONNREFUSED';
+  } finally {
+    socket.destroy();
+  }
 }
 
 /** Ends a process that was left behind, with all that it started. */
