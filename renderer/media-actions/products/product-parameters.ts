@@ -37,7 +37,11 @@ export function productParameterValues(
   const { capabilityProfile: profile, executionProfile: execution } = product;
   const { modeId } = selection;
   const controls = controlsOfMode(profile, modeId);
-  const data = wishesOf(given, controls);
+  const isGenerating = profile.modes.find(({ id }) => id === modeId)?.operation === 'generate';
+  const stored = activeStoredModelParameters(profile, modeId, selection.parameters);
+  const hasOwn = ({ id, default: declared }: ModelControl) =>
+    isGenerating && (Object.hasOwn(stored, id) || (product.nodeKind === 'video' && declared !== undefined));
+  const data = wishesOf(given, controls, hasOwn);
   const policy = modelProductBaseTemplate(execution, modeId).binding?.nodeParameterPolicy;
   const { productId: chosenId = product.id } = data.mediaProductSelection ?? {};
   const startsFromDefaults =
@@ -47,9 +51,7 @@ export function productParameterValues(
   const isSpoken = product.nodeKind === 'audio' && words.some((each) => each !== undefined);
   const fields: JsonObject = data;
 
-  const values: Record<string, ControlValue> = {
-    ...activeStoredModelParameters(profile, modeId, selection.parameters),
-  };
+  const values: Record<string, ControlValue> = { ...stored };
   for (const control of controls.filter(isSelectable)) {
     const { id, nodeField, default: declared } = control;
     if (isSpoken && (nodeField === 'prompt' || nodeField === 'text')) values[id] = productPromptText(data);
@@ -58,7 +60,6 @@ export function productParameterValues(
     else if (nodeField && isControlValue(fields[nodeField])) values[id] = fields[nodeField];
   }
 
-  const isGenerating = profile.modes.find(({ id }) => id === modeId)?.operation === 'generate';
   const ratio = ratioAskedFor(data);
   if (!isGenerating) return values;
   if (product.nodeKind === 'image' && ratio && data.modelParameterIntent === undefined) {
@@ -69,17 +70,29 @@ export function productParameterValues(
     : values;
 }
 
-/** A node notes what its media measure where a wish would stand, but for a clip. What its model can't make was none. */
-function wishesOf(data: NodeData, controls: readonly ModelControl[]): NodeData {
-  const typed = data.modelParameterIntent ?? {};
-  const isRefused = (field: (typeof MEASURED)[number][number]) => {
+/**
+ * A node notes what its media measure where a wish would stand, but for a clip. What its model can't make was none, and
+ * neither is the size of a result where the product has a value of its own: each further one would be larger.
+ */
+function wishesOf(
+  data: NodeData,
+  controls: readonly ModelControl[],
+  hasOwn: (control: ModelControl) => boolean,
+): NodeData {
+  const { modelParameterIntent: typed = {}, mediaDimensions = {}, assetId } = data;
+  const shown = mediaDimensions.assetId === assetId ? mediaDimensions : {};
+  const isNone = (field: (typeof MEASURED)[number][number]) => {
     const value = data[field];
     if (!isControlValue(value) || typed[field] !== undefined) return false;
-    return controls.some((control) => control.nodeField === field && !takesValue(control, value));
+    const isAsShown = field === 'duration' || (shown[field] ?? value) === value;
+    return controls.some(
+      (control) =>
+        control.nodeField === field && (!takesValue(control, value) || (isAsShown && hasOwn(control))),
+    );
   };
-  const isMeasured = Boolean(data.assetId) && data.generatedMediaMetadata === undefined;
-  const refused = isMeasured ? MEASURED.filter((fields) => fields.some(isRefused)) : [];
-  return { ...data, ...Object.fromEntries(refused.flat().map((field) => [field, undefined])) };
+  const isMeasured = Boolean(assetId) && data.generatedMediaMetadata === undefined;
+  const none = isMeasured ? MEASURED.filter((fields) => fields.some(isNone)) : [];
+  return { ...data, ...Object.fromEntries(none.flat().map((field) => [field, undefined])) };
 }
 
 function withPictureSize(

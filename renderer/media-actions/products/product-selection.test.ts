@@ -126,6 +126,34 @@ test('what the media of a node measure is no wish that a model could refuse', ()
   assert.deepEqual([width, height], [1024, 576]);
 });
 
+test('a result that came out larger than asked for does not make the next one larger still', () => {
+  const product = painter([mode('make', 'generate'), mode('change', 'edit')]);
+  const chosen = { ...initialProductSelection(product), parameters: { width: 640, height: 640 } };
+  const sizeOf = (data: Record<string, unknown>, modeId = 'make') => {
+    const { width, height } = productParameterValues(product, { ...chosen, modeId }, readNodeData(data));
+    return [width, height];
+  };
+  const made = { assetId: 'a', width: 1280, height: 1280 };
+  assert.deepEqual(sizeOf(made), [640, 640]);
+  assert.deepEqual(sizeOf(made, 'change'), [1280, 1280], 'an edit keeps the size of its picture');
+  const written = { ...made, mediaDimensions: { width: 1024, height: 1024, assetId: 'a' } };
+  assert.deepEqual(sizeOf(written), [1280, 1280], 'somebody wrote that size');
+
+  const executionProfile = {
+    templateBindings: { make: { workflowId: 'w' } },
+    clipRatioDimensions: { '16:9': { width: 832, height: 480 } },
+    clipControlFields: { width: 'width', height: 'height' },
+  };
+  const sides = ['width', 'height'].map((side) => control(side, { default: 512 }));
+  const capabilityProfile = { ...product.capabilityProfile, controls: sides };
+  const filmer = painter([], { nodeKind: 'video', executionProfile, capabilityProfile });
+  const film = { assetId: 'a', width: 1664, height: 960, aspectRatio: '16:9' };
+  assert.deepEqual(productParameterValues(filmer, initialProductSelection(filmer), film), {
+    width: 832,
+    height: 480,
+  });
+});
+
 test('a model hears where the tool has put the picture in the panorama', () => {
   const slider = (key: string, initial: number) => ({
     key,
