@@ -137,6 +137,10 @@ export const VOICE_MESSAGES: MessageTable = {
     '音色库版本较新，请更新应用后读取。',
     'A newer Fabrio has written the voice library. Update this one to read it.',
   ],
+  voice_folder_too_full: [
+    '这个文件夹里有 {count} 个音色，最多可以添加 {max} 个。请选择其中的子文件夹。',
+    'This folder holds {count} voices, and at most {max} can be added. Choose a folder inside it.',
+  ],
   voice_unknown: ['音色不存在，请刷新音色库。', 'The voice is gone. Read the library again.'],
   voice_name_invalid: [
     '音色名称需为 1–80 个字，不能包含控制字符。',

@@ -3,7 +3,7 @@
  * its own. Host and server, and every call within them, take turns; whoever only reads an unchanged library waits for nobody.
  */
 import { copyFileSync, existsSync, mkdirSync, readFileSync, statSync } from 'node:fs';
-import { dirname, isAbsolute, join } from 'node:path';
+import { basename, dirname, isAbsolute, join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { clone, equalJson, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type {
@@ -11,7 +11,8 @@ import type {
   VoiceLibrarySnapshot,
 } from '../../../config/contracts/media/voice-library.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
-import { ensureContained } from '../../files/contained-path.ts';
+import { comparablePath, ensureContained, isSamePath } from '../../files/contained-path.ts';
+import { isFile } from '../../files/path-facts.ts';
 import { ProjectDatabase } from '../database/engine.ts';
 import { PayloadFiles } from '../database/payload-files.ts';
 import { createProjectFileLock, type ProjectFileLock } from '../projects/project-lock.ts';
@@ -84,8 +85,9 @@ export function createVoiceDatabase(dataRoot: string) {
       db.exec(SCHEMA);
       const rows: VoiceRows = { db, read: readEntry, store: storeEntry };
       const isMigrated = prepare(rows, bytes);
+      const isMoved = followFolder(rows);
       const more = change ? db.transaction(() => change(rows)) : {};
-      if (change || isMigrated) {
+      if (change || isMigrated || isMoved) {
         db.run('UPDATE meta SET revision = revision + 1');
         if (isMigrated) db.exec('VACUUM');
         payloads!.flush();
@@ -101,6 +103,38 @@ export function createVoiceDatabase(dataRoot: string) {
   function read(): Cached {
     open();
     return cached!;
+  }
+
+  /**
+   * Whether the library was moved with its folder since it was written: it names its own recordings where they lay before. The
+   * nodes that name them there still find their voices.
+   */
+  function followFolder({ db, read, store }: VoiceRows): boolean {
+    const references = join(folder, 'references');
+    const placeOf = (path: string) => join(references, basename(path));
+    const moved = db
+      .all<VoiceRow & { path: string }>(
+        `SELECT file_key, entry_json, json_extract(entry_json, '$.filePath') AS path FROM voices
+          WHERE json_extract(entry_json, '$.format') != 'pth'`,
+      )
+      .filter(({ path }) => !isSamePath(dirname(path), references) && isFile(placeOf(path)));
+    db.transaction(() => {
+      for (const { file_key, entry_json, path } of moved) {
+        const entry = read(entry_json);
+        const filePath = placeOf(path);
+        const next = {
+          ...entry,
+          filePath,
+          root: isSamePath(entry.root, dirname(path)) ? references : entry.root,
+          originalPaths: [...new Set([...(entry.originalPaths ?? []), path])],
+        };
+        // Who missed it may have added the recording once more: the first one has its name and its words.
+        db.run('DELETE FROM voices WHERE file_key = ?', comparablePath(filePath));
+        const changes = [comparablePath(filePath), store(next), file_key];
+        db.run('UPDATE voices SET file_key = ?, entry_json = ? WHERE file_key = ?', ...changes);
+      }
+    });
+    return moved.length > 0;
   }
 
   /** Whether the database came from an earlier version. */
@@ -185,7 +219,7 @@ function migrate({ db, read, store }: VoiceRows): void {
 const rowsOf = (db: ProjectDatabase) =>
   db.all<VoiceRow>('SELECT file_key, entry_json FROM voices ORDER BY rowid');
 
-const directoriesOf = (db: ProjectDatabase) =>
+export const directoriesOf = (db: ProjectDatabase) =>
   db.all<{ path: string }>('SELECT path FROM directories ORDER BY path').map(({ path }) => path);
 
 const revisionOf = (db: ProjectDatabase) =>

@@ -1,9 +1,18 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { sha256 } from '../../files/catalog-files.ts';
 import { ProjectDatabase } from '../database/engine.ts';
@@ -68,6 +77,47 @@ test('one recording from two folders is one voice, and keeps what the user has s
     [{ action: 'replace-directory', directory: 'b', entries: [] }, '音色目录无效。'],
   ];
   for (const [request, message] of refused) await assert.rejects(library.update(request), { message });
+});
+
+test('a voice stays while another folder has its recording, and a folder that is too full is told so', async (t) => {
+  const { home, voice, library } = setUp(t);
+  const read = (folder: string, ...names: string[]) => {
+    const root = join(home, folder);
+    const entries = names.map((name) => ({ filePath: join(root, name), source: 'directory', root }));
+    return library.update({ action: 'replace-directory', directory: root, entries });
+  };
+  const [first, second] = [voice('a/anna.wav', 'sound'), voice('b/anna.wav', 'sound')];
+  const { id } = (await read('a', 'anna.wav')).entries[0]!;
+  await library.update({ action: 'rename', id, name: 'Anna' });
+  await read('b', 'anna.wav');
+  rmSync(second);
+  const { entries } = await read('b');
+  assert.deepEqual(
+    entries.map((each) => [each.id, each.name, each.root]),
+    [[id, 'Anna', join(home, 'a')]],
+  );
+  rmSync(first);
+  assert.deepEqual((await read('a')).entries, []);
+  const full = Array(5001).fill({});
+  await assert.rejects(library.update({ action: 'replace-directory', directory: home, entries: full }), {
+    code: 'voice_folder_too_full',
+  });
+});
+
+test('a library that was moved with its folder speaks on with its own recordings', async (t) => {
+  const { home, voice, library } = setUp(t);
+  const { entries } = await library.update({ action: 'upsert', entries: [{ filePath: voice('anna.wav') }] });
+  const [{ id, filePath }] = entries as [(typeof entries)[number]];
+  await library.update({ action: 'reference-text', id, referenceText: 'Hello.' });
+  const next = join(home, 'next');
+  mkdirSync(next);
+  renameSync(join(home, '.quillion'), join(next, '.quillion'));
+  const moved = createVoiceLibraryRepository(next);
+  const { source, entry } = await moved.referenceContext(id);
+  assert.deepEqual([source, entry.referenceText], [join(next, relative(home, filePath)), 'Hello.']);
+  assert.ok(entry.originalPaths.includes(filePath), 'nodes that name its former place find it');
+  const { updatedAt } = await moved.list();
+  assert.equal((await createVoiceLibraryRepository(next).list()).updatedAt, updatedAt);
 });
 
 test('what a recogniser has written counts only for the recording and the text that it has seen', async (t) => {

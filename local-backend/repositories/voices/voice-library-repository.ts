@@ -2,7 +2,7 @@
 // outlasts its being found again.
 import { hash, randomUUID } from 'node:crypto';
 import { lstatSync } from 'node:fs';
-import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { voiceName } from '../../../config/contracts/identifiers.ts';
 import {
@@ -20,12 +20,12 @@ import type {
   VoiceLibrarySnapshot,
   VoiceReferenceTranscriptionProof,
 } from '../../../config/contracts/media/voice-library.ts';
-import { isSamePath } from '../../files/contained-path.ts';
+import { isInside, isSamePath } from '../../files/contained-path.ts';
 import { hashFile } from '../../files/file-identity.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
-import { realPathOf } from '../../files/path-facts.ts';
+import { isFile, realPathOf } from '../../files/path-facts.ts';
 import { MAX_REFERENCE_TEXT } from './reference-text.ts';
-import { createVoiceDatabase, type VoiceRow, type VoiceRows } from './voice-database.ts';
+import { createVoiceDatabase, directoriesOf, type VoiceRow, type VoiceRows } from './voice-database.ts';
 import { fileKeyOf, isRecording, type PreparedVoice, prepareVoice } from './voice-entry.ts';
 
 /** A recording of which somebody is to write down what it says. */
@@ -57,8 +57,13 @@ export function createVoiceLibraryRepository(dataRoot: string) {
       );
     }
     if (action === 'reference-text') return database.write((rows) => change(rows, id, withText(request)));
-    if (!LIST_ACTIONS.includes(action) || !Array.isArray(entries) || entries.length > MAX_ENTRIES) {
+    if (!LIST_ACTIONS.includes(action) || !Array.isArray(entries)) {
       throw failure('voice_library_request_invalid');
+    }
+    if (entries.length > MAX_ENTRIES) {
+      throw action === 'replace-directory'
+        ? failure('voice_folder_too_full', { count: entries.length, max: MAX_ENTRIES })
+        : failure('voice_library_request_invalid');
     }
     const isLegacy = action === 'import-legacy';
     const directory = action === 'replace-directory' ? folderOf(request) : undefined;
@@ -144,19 +149,37 @@ function folderOf({ directory }: JsonObject): string {
   return resolve(directory);
 }
 
-/** What is no longer in the folder leaves the library. */
+/** What is no longer in the folder leaves the library, unless another of its folders has the same recording. */
 function forgetOthers(rows: VoiceRows, directory: string, prepared: readonly PreparedVoice[]): void {
   const kept = new Set(prepared.map(({ filePath }) => fileKeyOf(filePath)));
-  const found = rows.db.all<{ file_key: string; root: string }>(
-    `SELECT file_key, json_extract(entry_json, '$.root') AS root FROM voices
+  const folders = directoriesOf(rows.db).filter((folder) => !isSamePath(folder, directory));
+  const found = rows.db.all<VoiceRow & { root: string }>(
+    `SELECT file_key, entry_json, json_extract(entry_json, '$.root') AS root FROM voices
       WHERE json_extract(entry_json, '$.source') = 'directory'`,
   );
-  for (const { file_key, root } of found) {
-    if (isSamePath(root, directory) && !kept.has(file_key)) {
-      rows.db.run('DELETE FROM voices WHERE file_key = ?', file_key);
-    }
+  for (const { file_key, entry_json, root } of found) {
+    if (!isSamePath(root, directory) || kept.has(file_key)) continue;
+    const elsewhere = inOtherFolder(rows.read(entry_json), folders);
+    if (elsewhere) {
+      rows.db.run('UPDATE voices SET entry_json = ? WHERE file_key = ?', rows.store(elsewhere), file_key);
+    } else rows.db.run('DELETE FROM voices WHERE file_key = ?', file_key);
   }
   register(rows, directory);
+}
+
+function inOtherFolder(entry: VoiceLibraryEntry, folders: readonly string[]): VoiceLibraryEntry | undefined {
+  for (const originalPath of entry.originalPaths ?? []) {
+    const root = folders.find((folder) => isInside(folder, originalPath));
+    if (root && isFile(originalPath)) {
+      return {
+        ...entry,
+        originalPath,
+        root,
+        relativePath: relative(root, originalPath).replaceAll('\\', '/'),
+      };
+    }
+  }
+  return undefined;
 }
 
 const register = ({ db }: VoiceRows, folder: string) =>
