@@ -14,7 +14,7 @@ import {
 import {
   describeModelFile,
   MODEL_CLASSIFICATION_VERSION,
-  retainMovedModelIdentities,
+  retainModelIdentities,
 } from './model-classification.ts';
 import type { DirectoryInventory, FileStamp } from './model-walk.ts';
 
@@ -153,7 +153,7 @@ export function buildIndex(rebuild: Rebuild): ModelCatalogEntry[] {
     addAliases(model, [candidate, realPath]);
     made.set(key, model);
   }
-  return retainMovedModelIdentities(earlier, [...made.values()]).sort((one, other) =>
+  return retainModelIdentities(earlier, [...made.values()]).sort((one, other) =>
     byText(one.name, other.name),
   );
 }

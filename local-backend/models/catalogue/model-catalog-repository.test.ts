@@ -50,7 +50,7 @@ function openCatalog(context: TestContext, options: Partial<ModelCatalogOptions>
   return { home, root, catalog, stateFile, again: make };
 }
 
-test('a model is known by its place, size and time, and keeps its id when it is moved', async (context) => {
+test('a model is known by its place, size and time, and keeps its id when it, or its folder, becomes another', async (context) => {
   const { root, catalog } = openCatalog(context);
   const file = place(join(root, 'checkpoints/a.safetensors'));
   place(join(root, '.hidden/b.safetensors'));
@@ -72,6 +72,13 @@ test('a model is known by its place, size and time, and keeps its id when it is 
   await catalog.setRoots([root]);
   const [moved] = await catalog.readIndex(catalog.config());
   assert.deepEqual([moved?.id, moved?.category, moved?.formerPaths], [model?.id, 'lora', [file]]);
+  // Another folder is searched, and the same file found.
+  await catalog.setRoots([join(root, 'loras')]);
+  const [found] = await catalog.readIndex(catalog.config());
+  assert.deepEqual(
+    [found?.relativePath, found?.id, found?.formerPaths],
+    ['a.safetensors', model?.id, [file]],
+  );
 });
 
 test('folders are refused before anything is stored', async (context) => {

@@ -125,12 +125,13 @@ export function isRuntimeDependency(root: string, relativePath: string): boolean
   return RUNTIME_DEPENDENCY.test(`${root}/${relativePath}`);
 }
 
-/** A file that was only moved keeps its id. Changes the current records in place. */
-export function retainMovedModelIdentities(
+/** A file keeps its id, however it was found, and when it was only moved. Changes the current records in place. */
+export function retainModelIdentities(
   previous: readonly unknown[],
   current: ModelCatalogEntry[],
 ): ModelCatalogEntry[] {
   const earlier = byContentKey(previous);
+  retainAtTheirPlace(earlier, current);
   for (const [key, [model, ...others]] of byContentKey(current)) {
     const [before, ...rest] = earlier.get(key) ?? [];
     // Two files that can't be told apart: neither is known to be the moved one.
@@ -142,6 +143,23 @@ export function retainMovedModelIdentities(
     ].slice(0, MAX_FORMER_PATHS);
   }
   return current;
+}
+
+/** The id of a new record comes from its path below the folder that was searched, and the user may choose another one. */
+function retainAtTheirPlace(
+  earlier: ReadonlyMap<string, ModelCatalogEntry[]>,
+  current: readonly ModelCatalogEntry[],
+): void {
+  const taken = new Set(current.map(({ id }) => id));
+  for (const [key, models] of byContentKey(current)) {
+    const before = new Map(earlier.get(key)?.map((model) => [model.filePath, model]));
+    for (const model of models) {
+      const { id, formerPaths } = before.get(model.filePath) ?? model;
+      if (id !== model.id && taken.has(id)) continue;
+      model.id = id;
+      if (Array.isArray(formerPaths)) model.formerPaths = formerPaths;
+    }
+  }
 }
 
 function byContentKey(models: readonly unknown[]): Map<string, ModelCatalogEntry[]> {

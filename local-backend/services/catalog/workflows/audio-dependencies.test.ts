@@ -32,7 +32,7 @@ test('a workflow that speaks tells whether exactly its model is there', async (c
     })!;
     return { ...model, compatibility: { kind: 'audio', familyId: family } };
   };
-  let models = [catalogued(file)];
+  let models = [{ ...catalogued(file), id: 'local:before-it-was-moved' }];
   let variant = 'local:ada';
   let voices: JsonObject = { status: 'ready', workflowBinding: { sourceSha256: 'digest' } };
   const slot = { node_id: '3', parameter: 'model' };

@@ -116,7 +116,9 @@ export async function inspectAudioDependencies(
       if (!model) throw new Error('AUDIO_WORKFLOW_MODEL_NOT_INDEXED');
       const { size, mtimeMs } = await stat(model.filePath);
       const current = describeModelFile({ ...model, size, mtimeMs });
-      if (current?.id !== model.id) throw new Error('AUDIO_WORKFLOW_MODEL_INDEX_STALE');
+      // A model that was moved keeps its id.
+      if (current?.integrity.sha256 !== model.integrity.sha256)
+        throw new Error('AUDIO_WORKFLOW_MODEL_INDEX_STALE');
       modelIds.push(model.id);
     }
     ready.push({
