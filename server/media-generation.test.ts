@@ -24,6 +24,7 @@ import { executeMediaGeneration } from '../renderer/media-generation/media-gener
 import { cancelComfyRun } from '../renderer/media-generation/operations/cancel-operation.ts';
 import { settleAwaitedRuns } from '../renderer/media-generation/recovery/awaited-runs.ts';
 import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
+import { textToImage } from './test-comfy-canvas.ts';
 import { installProduct } from './test-product-installation.ts';
 import { type Answer, startTestServer, type TestServer } from './test-server.ts';
 
@@ -254,6 +255,63 @@ test(
       );
     }
     assert.equal(provider.seen.filter(({ method }) => method === 'POST').length, 1);
+  },
+);
+
+test(
+  'a workflow of one’s own redraws a photo of any size, and takes a connected film',
+  options,
+  async (context) => {
+    const media = createTestMedia(context);
+    const graph = { ...textToImage(), photo: { class_type: 'LoadImage', inputs: { image: 'none.png' } } };
+    const still = {
+      film: { class_type: 'LoadVideo', inputs: { file: 'none.mp4' } },
+      parts: { class_type: 'GetVideoComponents', inputs: { video: ['film', 0] } },
+      save: { class_type: 'SaveImage', inputs: { images: ['parts', 0], filename_prefix: 'still' } },
+    };
+    for (const [filename, workflow] of Object.entries({ 'redraw.json': graph, 'still.json': still })) {
+      const dataBase64 = Buffer.from(JSON.stringify(workflow)).toString('base64');
+      assert.ok((await server.ask('/api/comfyui/workflows/import', { filename, dataBase64 })).workflow);
+    }
+    const files = {
+      photo: media.make('photo.png', '-f', 'lavfi', '-i', 'testsrc=s=1001x563', '-frames:v', '1'),
+      clip: media.film('clip.mp4'),
+    };
+    for (const [nodeId, sourcePath] of Object.entries(files)) {
+      const item = { nodeId, sourcePath, kind: nodeId === 'clip' ? 'video' : 'image' };
+      const { revision: expectedRevision } = await open();
+      const { ok, error } = await server.ask('/api/assets/import', { projectId, expectedRevision, ...item });
+      assert.ok(ok, error);
+    }
+    const routeOf = (workflowId: string) => ({ ...route, modelId: workflowId, workflowId });
+    const graphOf = async ({ runId }: { runId?: string }) =>
+      (await server.ask(`/api/comfyui/runs/${runId}?projectId=${projectId}`)).executionSnapshot;
+
+    const photo = await nodeOf('photo');
+    const shown = {
+      mediaDimensions: { width: 1001, height: 563 },
+      mediaActionId: 'image.redraw',
+      prompt: 'ink',
+    };
+    const redrawn = await generate('photo', {
+      node: { ...photo, data: { ...photo.data, ...shown } },
+      operation: 'edit',
+      route: routeOf('user:redraw.json'),
+    });
+    const { width, height } = (await graphOf(redrawn.result)).size.inputs;
+    assert.deepEqual([width, height], [1000, 560]);
+
+    const { assetId } = await nodeOf('clip');
+    const connectedInputAssets = [{ assetId, nodeId: 'clip', kind: 'video', role: 'reference' }];
+    const empty = emptyPicture('still', 6000);
+    const { revision, document } = await open();
+    const added = { ...document, nodes: [...document.nodes, empty] };
+    await server.ask('/api/canvas', { projectId, expectedRevision: revision, document: added });
+    const taken = await generate('still', {
+      node: { ...empty, data: { ...empty.data, prompt: '', connectedInputAssets } },
+      route: routeOf('user:still.json'),
+    });
+    assert.match((await graphOf(taken.result)).film.inputs.file, /^ql-.*\.mp4$/);
   },
 );
 

@@ -33,6 +33,8 @@ export interface ComfyRunRequest {
   audioTextSourceNodeIds?: readonly string[];
   operation?: string;
   mediaActionId?: string;
+  /** Whose width and height are those of the picture that is redrawn: the server finds the nearest that fits. */
+  inheritedImageSizeNodeIds?: readonly string[];
   /** Of a region that a product edits. */
   imageAnnotation?: { sourceAssetId: string; actionId: string; settings: JsonObject };
   videoAnnotation?: { sourceAssetId: string; settings: JsonObject };

@@ -39,6 +39,8 @@ export interface RoutedWorkflow {
   readonly slots: readonly WorkflowMediaSlot[];
 }
 
+const REDRAW = 'image.redraw';
+
 /** The workflow that a route runs for what is connected. */
 export async function readRoutedWorkflow(
   backend: Pick<LocalBackend, 'workflowDetail'>,
@@ -98,7 +100,21 @@ export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunReque
     workflowId: workflow.id,
     inputValues: values,
     ...sourceOf(workflow, references, operation === 'generate' ? undefined : data, kind),
+    ...inheritedSize(data, values),
   };
+}
+
+/** Few pictures have a size that the workflow can make exactly. One that somebody typed in was checked already. */
+function inheritedSize(
+  { mediaActionId, modelParameterIntent: typed = {} }: NodeData,
+  values: readonly ComfyInputValue[],
+): Partial<ComfyRunRequest> {
+  const inheritedImageSizeNodeIds = values
+    .filter(({ parameter }) => parameter === 'width')
+    .map(({ node_id }) => node_id);
+  const isTyped = typed.width !== undefined || typed.height !== undefined;
+  if (mediaActionId !== REDRAW || isTyped || inheritedImageSizeNodeIds.length === 0) return {};
+  return { mediaActionId, inheritedImageSizeNodeIds };
 }
 
 /** A workflow that was reviewed for voices says where it takes the text. */
