@@ -32,6 +32,8 @@ test('another model of the user’s is offered by its name, and runs from a copy
   assert.deepEqual([vocals.role, music.role, vocals.modelId], ['vocals', 'instrumental', modelId]);
   assert.deepEqual(installed.starts(), [`${OTHER_MODEL.file} 256`]);
   assert.deepEqual(readdirSync(outputDir).sort(), ['fabrio-instrumental.wav', 'fabrio-vocals.wav']);
+  appendFileSync(join(featureModelDirectory('audio-separation', env)!, 'download_checks.json'), ' ');
+  assert.deepEqual(await separator.listModels(), [pinned]);
 });
 
 test('an offered model runs also where the pinned one lies in another folder', async (t) => {

@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, delimiter, dirname, isAbsolute, join, resolve } from 'node:path';
-import { failure } from '../../../../config/contracts/failure.ts';
+import { failure, messageOf } from '../../../../config/contracts/failure.ts';
 import { resolveMediaBinary } from '../../../processes/media-binaries.ts';
 import { featureModelDirectory } from '../../../runtime/application-resources.ts';
 import { type RunWorker, runWorker } from '../run-worker.ts';
@@ -133,7 +133,11 @@ export function createAudioStemSeparationRuntime(options: StemSeparationOptions)
       const manifest = await readSeparatorManifest([...shipped, own].filter(isPath));
       if (!manifest) return [];
       const pinned = { value: '', label: manifest.model.fileName.replace(/\.onnx$/i, '') };
-      const others = await alternativeModels(modelPack(), manifest, index);
+      // Their list may be another one than the tool's: the pinned model, and all other tools, are there all the same.
+      const others = await alternativeModels(modelPack(), manifest, index).catch((error) => {
+        console.warn('Other stem models skipped:', messageOf(error));
+        return [];
+      });
       return [pinned, ...others.map(({ value, label }) => ({ value, label }))];
     },
 
