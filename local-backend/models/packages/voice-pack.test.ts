@@ -3,8 +3,9 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import speech from '../../../config/model-audio-speech.json' with { type: 'json' };
 import { type PackChange, placeVoicePack } from '../../../stand-ins/voice-runtimes/voice-pack-file.ts';
-import { npzVoiceIds } from './voice-pack.ts';
+import { npzVoiceIds, voicePackName } from './voice-pack.ts';
 
 test('the voices of a pack are read from its list, and a damaged or foreign one is refused', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'fabrio-pack-'));
@@ -41,4 +42,15 @@ test('the voices of a pack are read from its list, and a damaged or foreign one 
   }
   writeFileSync(file, Buffer.alloc(21));
   await assert.rejects(npzVoiceIds(file), { message: 'KOKORO_VOICE_PACK_INVALID' });
+});
+
+test('a model has the pack of its own version', () => {
+  const cases: [model: string, pack: string | undefined][] = [
+    ['kokoro-v1.0.onnx', 'voices-v1.0.bin'],
+    ['kokoro-v1.0.fp16-gpu.onnx', 'voices-v1.0.bin'],
+    ['kokoro-v1.1-zh.onnx', 'voices-v1.1-zh.bin'],
+    ['kokoro-v1.1-zh.int8.onnx', 'voices-v1.1-zh.bin'],
+    ['kitten-v1.0.onnx', undefined],
+  ];
+  for (const [model, pack] of cases) assert.equal(voicePackName(speech.kokoroVoicePack, model), pack, model);
 });
