@@ -2,7 +2,7 @@
 import { constants } from 'node:fs';
 import { access, mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { isAbsolute, join, resolve } from 'node:path';
+import { dirname, isAbsolute, join, resolve } from 'node:path';
 
 /** In the user data: it will run, so no other user may write it. */
 export const COMPILED_CODE = 'compiled';
@@ -20,6 +20,10 @@ export function explicitUserDataDirectory(args: readonly string[]): string | und
 export function resolveDesktopProjectRoot(args: readonly string[], documents: string): string {
   return join(explicitUserDataDirectory(args) ?? resolve(documents), NAMESPACE, 'projects');
 }
+
+/** Models are large, and stay where they are when the projects move to another place. */
+export const usualModelFolder = (args: readonly string[], documents: string): string =>
+  join(dirname(resolveDesktopProjectRoot(args, documents)), 'models');
 
 /** Where people find what the application has made for them. */
 export const applicationDocuments = (documents: string): string => join(resolve(documents), NAMESPACE);

@@ -18,6 +18,7 @@ import { createLoginItem } from '../runtime/system/login-item.ts';
 import { createNetwork } from '../runtime/system/network.ts';
 import { createDesktopPreferences, syncDesktopProxyMode } from '../shared/desktop-preferences.ts';
 import { createDesktopProxyResolver } from '../shared/proxy-resolver.ts';
+import { usualModelFolder } from './application-folders.ts';
 import {
   createDesktopApplicationLifecycle,
   type DesktopApplicationLifecycle,
@@ -133,6 +134,7 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
     getRuntimeSupervisor: () => services.runtimeSupervisor,
     getRuntimeAuthority: () => services.runtimeAuthority,
     getProjectsRoot: () => services.projectsRoot,
+    modelFolder: usualModelFolder(args, app.path('documents')),
     getResourceLayout: () => services.resourceLayout,
     getAgentProviderSettings: () => agentProviderSettings,
     getConnectorCredentialSettings: () => connectorCredentialSettings,

@@ -66,6 +66,8 @@ test('what can’t become a new place is refused before anything is written', ()
     ['STORAGE_ROOTS_OVERLAP', join(at.source, 'film')],
     ['STORAGE_ROOTS_OVERLAP', at.folder],
     ['STORAGE_TARGET_INVALID', 'relative'],
+    // Another device than the folder that holds it.
+    ...(process.platform === 'linux' ? ([['STORAGE_TARGET_IS_DISK', '/proc']] as const) : []),
   ] as const) {
     assert.throws(() => at.schedule(target), { message: code });
   }

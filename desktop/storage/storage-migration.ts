@@ -11,6 +11,7 @@ import {
   rmdirSync,
   rmSync,
   statfsSync,
+  statSync,
 } from 'node:fs';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { messageOf } from '../../config/contracts/failure.ts';
@@ -239,6 +240,7 @@ function preflight(givenSource: unknown, givenTarget: unknown) {
   const source = requireAbsoluteDirectory(givenSource, 'STORAGE_SOURCE_INVALID');
   const target = requireAbsoluteDirectory(givenTarget);
   refuseOverlap(source, target);
+  refuseDisk(target);
   if (existsSync(target) && readdirSync(target).length > 0) throw new Error('STORAGE_TARGET_NOT_EMPTY');
   const manifest = storageManifest(source);
   const bytes = manifest.reduce((sum, { size }) => sum + size, 0);
@@ -261,6 +263,16 @@ export function inspectStorageFiles(root: string): { files: number; bytes: numbe
 
 function refuseOverlap(source: string, target: string): void {
   if (isInside(source, target) || isInside(target, source)) throw new Error('STORAGE_ROOTS_OVERLAP');
+}
+
+/** The copy is made beside its place and renamed, which no disk can be. */
+function refuseDisk(target: string): void {
+  const beside = dirname(target);
+  const deviceOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.dev;
+  const device = deviceOf(target);
+  if (beside === target || (device !== undefined && device !== deviceOf(beside))) {
+    throw new Error('STORAGE_TARGET_IS_DISK');
+  }
 }
 
 function refuseLink(path: string): void {

@@ -165,6 +165,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
   let migration: Promise<void> | undefined;
   const modelCatalogRepository = createModelCatalogRepository(projectRoot, {
     configRoot: layout.configRoot,
+    defaultRoot: process.env.FABRIO_MODEL_FOLDER || undefined,
     declarations: () => adapterRegistry.adapters().accepted,
     discoverComfyRoot: managedRoot,
     watchChanges: false,

@@ -89,6 +89,11 @@ export const SETTINGS_MESSAGES: MessageTable = {
     '目标文件夹中已有内容。',
     'there is something in this folder already.',
   ),
+  ...moving(
+    'STORAGE_TARGET_IS_DISK',
+    '请选择这个磁盘里的一个文件夹，而不是磁盘本身。',
+    'choose a folder on this disk, not the disk itself.',
+  ),
   ...moving('STORAGE_TARGET_INVALID', '请填写完整的文件夹路径。', 'enter the full path of a folder.'),
   ...moving('STORAGE_ROOT_INVALID', '请填写完整的文件夹路径。', 'enter the full path of a folder.'),
   ...moving('STORAGE_ROOTS_OVERLAP', '新旧文件夹不能互相包含。', 'one folder lies in the other.'),

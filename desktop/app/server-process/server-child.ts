@@ -41,6 +41,8 @@ export interface AgentBridgeLifecycleOptions {
   getAgentProviderSettings?(): EnvironmentSettings | undefined;
   getConnectorCredentialSettings?(): EnvironmentSettings | undefined;
   getProjectsRoot(): string | undefined;
+  /** Without one, models lie beside the projects. */
+  modelFolder?: string;
   getResourceLayout(): ResourceLayout | undefined;
   getPort(): number;
   proxyEnvironment?(): Promise<Record<string, string>>;
@@ -115,6 +117,7 @@ export function createDesktopAgentBridgeLifecycle(
         app,
         port,
         projectsRoot,
+        modelFolder: options.modelFolder,
         layout: options.getResourceLayout() ?? { resourceRoot: folder, configRoot: join(folder, 'config') },
         settings: [options.getAgentProviderSettings?.(), options.getConnectorCredentialSettings?.()],
         proxy,

@@ -25,6 +25,7 @@ export interface ServerEnvironmentSources {
   app: Pick<DesktopRuntime['app'], 'path' | 'isPackaged'>;
   port: number;
   projectsRoot: string;
+  modelFolder: string | undefined;
   layout: ResourceLayout;
   /** Later ones override earlier ones. */
   settings: readonly (EnvironmentSettings | undefined)[];
@@ -52,6 +53,7 @@ export function agentBridgeEnvironment(sources: ServerEnvironmentSources): NodeJ
     QUILLION_PROJECT_ROOT: projectsRoot,
     QUILLION_DESKTOP_CONFIGURATION_FILE: join(app.path('userData'), DESKTOP_CONFIGURATION_FILE),
     QUILLION_PROJECTS_ROOT: projectsRoot,
+    ...(sources.modelFolder && { FABRIO_MODEL_FOLDER: sources.modelFolder }),
     QUILLION_COMFY_ROOT: readManagedRoot(projectsRoot) || env.QUILLION_COMFY_ROOT || '',
     QUILLION_COMFY_MANAGED_ROOT_FILE: managedRootFile(projectsRoot),
     QUILLION_COMFY_LAUNCH_ARGS_FILE: launchArgsFile(projectsRoot),

@@ -15,7 +15,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { modelCatalogRootsFor } from '../../../config/contracts/models/catalog-roots.ts';
 import type { PackageDeclaration } from './diffusers-package-probe.ts';
@@ -79,6 +79,26 @@ test('a model is known by its place, size and time, and keeps its id when it, or
     [found?.relativePath, found?.id, found?.formerPaths],
     ['a.safetensors', model?.id, [file]],
   );
+});
+
+test('models stay where they are when the projects move, and those put beside these later count too', async (context) => {
+  const { home, root } = openCatalog(context);
+  place(join(root, 'a.safetensors'));
+  const moved = createModelCatalogRepository(join(home, 'disk/projects'), {
+    configRoot: CONFIG_ROOT,
+    declarations: () => [],
+    defaultRoot: root,
+    discoverExternalRoots: false,
+    watchChanges: false,
+  });
+  context.after(() => moved.close());
+  assert.deepEqual(moved.config().roots, [root]);
+  place(join(home, 'disk/models/b.safetensors'));
+  const found = await moved.readIndex(moved.config());
+  assert.deepEqual(found.map(({ filePath }) => basename(filePath)).sort(), [
+    'a.safetensors',
+    'b.safetensors',
+  ]);
 });
 
 test('folders are refused before anything is stored', async (context) => {

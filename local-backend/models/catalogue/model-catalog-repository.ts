@@ -40,7 +40,8 @@ export interface ModelCatalogOptions {
   configRoot: string;
   /** The accepted adapters, the user's and the application's. */
   declarations(): readonly PackageDeclaration[];
-  defaultRoot?: string;
+  /** Where models are put. Without one, a folder beside the projects. */
+  defaultRoot?: string | undefined;
   discoverExternalRoots?: boolean;
   /** The managed ComfyUI's folder. */
   discoverComfyRoot?(): string | undefined;
@@ -67,7 +68,8 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
   } = options;
   const dataRoot = resolve(projectRoot);
   const catalogs = join(dataRoot, '.quillion', 'catalogs');
-  const defaultRoot = resolve(options.defaultRoot ?? join(applicationData(dataRoot), 'models'));
+  const besideProjects = join(applicationData(dataRoot), 'models');
+  const defaultRoot = resolve(options.defaultRoot ?? besideProjects);
   const lock = createProjectFileLock(dataRoot);
   const stateFile = createCatalogStateFile(join(catalogs, 'models.json'));
   const voiceClone = createVoiceCloneConfiguration(dataRoot, configRoot, lock);
@@ -106,7 +108,9 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
   }
 
   function automaticRoots(): string[] {
-    return [...new Set([defaultRoot, ...externalRoots()])];
+    // Models were put there after the projects had moved.
+    const former = existsSync(besideProjects) ? [besideProjects] : [];
+    return [...new Set([defaultRoot, ...former, ...externalRoots()])];
   }
 
   function externalRoots(): string[] {
