@@ -74,8 +74,8 @@ async function matchedSettings(request: ColorLutRequest): Promise<JsonObject> {
   if (!times.every((time) => isFiniteNumber(time) && time >= 0 && time <= LATEST_FRAME)) {
     throw failure('color_reference_time_invalid');
   }
-  const reference = await readAsset(referenceAssetId);
-  const media = [source, reference];
+  // The source may be a copy with subtitles in its picture: what is measured is the stored film.
+  const media = [await readAsset(source.asset.assetId), await readAsset(referenceAssetId)];
   if (!media.every(isMatchable)) throw failure('color_reference_missing');
   const { sha256 } = media[1]!.asset;
   const { referenceAssetSha256 = sha256 } = settings;

@@ -42,6 +42,7 @@ export function recipeRunner(media: TestMedia, assets: Readonly<Record<string, s
       place: (name) => join(folder, name),
       transcode,
       async readAsset(assetId) {
+        if (assetId === 'asset:source') return measured.get(file);
         const found = assets[assetId];
         const kindOf = found?.endsWith('.cube') ? 'file' : 'image';
         return found === undefined ? undefined : { asset: assetOf(found, assetId, kindOf), file: found };
