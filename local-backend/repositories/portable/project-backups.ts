@@ -1,12 +1,14 @@
 // The backup of a project: its project file under a name that never changes, so that each backup replaces the last.
 import { randomUUID } from 'node:crypto';
 import { closeSync, lstatSync, mkdirSync, openSync, realpathSync, rmSync } from 'node:fs';
-import { isAbsolute, join, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { hasControlCharacter } from '../../../config/contracts/json-values.ts';
 import type { BackupDirectory, ProjectBackup } from '../../../config/contracts/project-answers.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
+import { isFile } from '../../files/path-facts.ts';
+import { DATABASE_NAME } from '../database/database-image.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { exportProjectFile, type ProjectExportOptions } from './project-export.ts';
 
@@ -19,6 +21,8 @@ const FAILURES: Readonly<Record<string, string>> = {
   EPERM: 'project_backup_directory_read_only',
   ENOSPC: 'project_backup_disk_full',
 };
+
+const USUAL_FOLDER = 'backups';
 
 /** Media stay in the project. */
 export function saveProjectBackup(
@@ -41,12 +45,12 @@ export function saveProjectBackup(
 export function resolveBackupDirectory(chosen: unknown, projectDirectory?: string): BackupDirectory {
   if (chosen !== undefined && typeof chosen !== 'string') throw failure('project_backup_directory_invalid');
   const directory = chosen?.trim() ?? '';
-  const isDefault = directory === '';
+  const isDefault = directory === '' || isOwnFolder(directory);
   if (isDefault && projectDirectory === undefined) return { ok: true, directory: '', isDefault };
   if (!isDefault && (!isAbsolute(directory) || hasControlCharacter(directory))) {
     throw failure('project_backup_directory_incomplete');
   }
-  const path = isDefault ? join(projectDirectory!, 'backups') : resolve(directory);
+  const path = isDefault ? join(projectDirectory!, USUAL_FOLDER) : resolve(directory);
   return namingFailures(() => {
     if (isDefault) mkdirSync(path, { recursive: true });
     if (!lstatSync(path).isDirectory()) throw failure('project_backup_directory_not_plain');
@@ -55,6 +59,13 @@ export function resolveBackupDirectory(chosen: unknown, projectDirectory?: strin
     return { ok: true, directory: real, isDefault };
   });
 }
+
+/**
+ * The choice is one for all projects. An earlier version stored the usual folder of the project that was open as if it had been
+ * chosen: the backups of the others would go with that project when it is deleted.
+ */
+const isOwnFolder = (directory: string): boolean =>
+  basename(directory) === USUAL_FOLDER && isFile(join(dirname(directory), DATABASE_NAME));
 
 function requireWritable(directory: string): void {
   const probe = join(directory, `.fbos-write-check-${randomUUID()}`);

@@ -163,6 +163,10 @@ test('a backup replaces the last one, and no failure harms it', async (t) => {
     /^Error: 工程备份写入失败：备份文件地址被占用，请选择其他保存目录。$/,
   );
   assert.deepEqual(readdirSync(saved.directory), ['film-latest.fbos']);
+  // Another project's usual folder was never chosen: it is deleted with that project.
+  await manager.createProject('other', canvas());
+  const other = await manager.saveProjectBackup('other', { directory: saved.directory });
+  assert.equal(other.directory, join(root, 'other', 'backups'));
   assert.deepEqual(await manager.validateProjectBackupDirectory({}), {
     ok: true,
     directory: '',
