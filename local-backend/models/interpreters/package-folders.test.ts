@@ -22,4 +22,8 @@ test('an interpreter has the folders beside it and those that its path file name
   const found = configuredPackageDirectories(join(home, 'python', 'python.exe'));
   assert.deepEqual(found, [own, important, beside]);
   assert.deepEqual(configuredPackageDirectories(join(home, 'python', 'Scripts', 'python.exe')), []);
+
+  const packages = folder('.venv', 'lib', 'python3.12', 'site-packages');
+  writeFileSync(join(folder('.venv', 'bin'), 'python3'), '');
+  assert.deepEqual(configuredPackageDirectories(join(home, 'python/.venv/bin/python3')), [packages]);
 });

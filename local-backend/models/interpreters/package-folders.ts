@@ -13,8 +13,7 @@ export function configuredPackageDirectories(executable: string): string[] {
   const folder = dirname(executable);
   // The interpreter lies in it: an empty list means that it can't be listed.
   if (namesIn(folder).length === 0) return [];
-  const installation = basename(folder).toLowerCase() === 'scripts' ? dirname(folder) : folder;
-  const folders = new Set([join(installation, 'Lib', 'site-packages')]);
+  const folders = new Set(libraryFolders(folder).map((library) => join(library, 'site-packages')));
   for (const file of pathFilesOf(folder)) {
     for (const line of linesOf(file)) {
       const path = resolve(folder, line);
@@ -23,6 +22,16 @@ export function configuredPackageDirectories(executable: string): string[] {
     }
   }
   return [...folders].filter(isFolder).slice(0, MAX_FOLDERS);
+}
+
+/** Windows has one folder for all versions. */
+function libraryFolders(folder: string): string[] {
+  const name = basename(folder).toLowerCase();
+  if (name !== 'bin') return [join(name === 'scripts' ? dirname(folder) : folder, 'Lib')];
+  const libraries = join(dirname(folder), 'lib');
+  return namesIn(libraries)
+    .filter((version) => /^python3(?:\.\d+)?$/.test(version))
+    .map((version) => join(libraries, version));
 }
 
 /** The files by which an embedded interpreter is told its folders. */

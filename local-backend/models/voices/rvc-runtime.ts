@@ -38,6 +38,7 @@ function runtimeIn(root: string): RvcRuntime | undefined {
   const layout = LAYOUTS.find(({ module, required }) => has(module) && required.every(has));
   const interpreter = layout && INTERPRETERS.find(has);
   if (!interpreter) return undefined;
-  const real = (name: string) => realPathOf(join(root, name)) ?? join(root, name);
-  return { root: real('.'), python: real(interpreter), modulePath: real(layout.module) };
+  const real = realPathOf(root) ?? root;
+  // The interpreter of a virtual environment knows its packages only under its own name.
+  return { root: real, python: join(real, interpreter), modulePath: join(real, layout.module) };
 }

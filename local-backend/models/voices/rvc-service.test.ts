@@ -6,7 +6,9 @@ import {
   mkdtempSync,
   readdirSync,
   realpathSync,
+  renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -14,6 +16,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { installRvc, placeSound, placeWeight } from '../../../stand-ins/voice-runtimes/voice-runtimes.ts';
 import { createLocalInferenceActivity } from '../../inference/local-inference.ts';
+import { discoverRvcRuntime } from './rvc-runtime.ts';
 import { createRvcVoiceConversionService } from './rvc-service.ts';
 
 test('a runtime is checked once until its files change, and a conversion that fails leaves nothing', async (t) => {
@@ -82,4 +85,15 @@ test('a runtime is checked once until its files change, and a conversion that fa
   assert.equal(metadata.indexPath, realpathSync.native(index), 'what belongs to a voice goes with it');
   await assert.rejects(convert(), { message: 'RVC_OUTPUT_INVALID' });
   assert.ok(existsSync(outputPath), 'what was there before is not ours to remove');
+});
+
+test('the interpreter of a virtual environment keeps its name, by which it finds its packages', (t) => {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'fabrio-rvc-')));
+  t.after(() => rmSync(home, { recursive: true, force: true }));
+  const { root } = installRvc(home);
+  const python = join(root, '.venv/bin/python');
+  mkdirSync(join(root, '.venv/bin'), { recursive: true });
+  renameSync(join(root, 'runtime/python.exe'), join(root, 'system-python'));
+  symlinkSync(join(root, 'system-python'), python);
+  assert.equal(discoverRvcRuntime([root])?.python, python);
 });

@@ -2,7 +2,7 @@
 // of that environment changes.
 import { hash } from 'node:crypto';
 import { readFileSync, realpathSync, statSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import {
   isDigest,
   isNonEmptyText,
@@ -31,7 +31,8 @@ export function qwenTtsEnvironmentIdentity(
 ): string | undefined {
   if (!qwenTtsRuntimeConfiguration(resources, adapter)) return undefined;
   const runtime = adapter.runtime as StdioRuntime;
-  const executable = realpathSync.native(runtime.command);
+  // A virtual environment links its interpreter to another one, and has its packages beside the link.
+  const executable = resolve(runtime.command);
   const folder = dirname(executable);
   const files = [
     executable,

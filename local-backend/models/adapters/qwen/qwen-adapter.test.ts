@@ -1,7 +1,16 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { StdioRuntime } from '../../../../config/contracts/models/adapter-manifest.ts';
 import { bindModelCatalogRoots } from '../../../../config/contracts/models/catalog-roots.ts';
@@ -97,7 +106,7 @@ test('an adapter follows its model to another folder, unless two could be it', (
 });
 
 test('the proof of an environment is asked for once, and again when it failed', async (context) => {
-  const { resources, form } = openModel(context);
+  const { home, resources, form } = openModel(context);
   const adapter = buildQwenTtsAdapterManifest(resources, form);
   const digest = 'a'.repeat(64);
   const packages = Object.fromEntries(resources.contract.requiredPackages.map((name) => [name, '1']));
@@ -118,5 +127,26 @@ test('the proof of an environment is asked for once, and again when it failed', 
   await invoke(adapter, 'generate', {}, {});
   ok = true;
   await Promise.all([invoke(adapter, 'generate', {}, {}), invoke(adapter, 'generate', {}, {})]);
-  assert.deepEqual(seen, [false, false, true]);
+  assert.deepEqual(seen.splice(0), [false, false, true]);
+
+  // Two environments of one Python, each with its own packages.
+  const ask = async (name: string) => {
+    const python = join(home, name, 'bin/python');
+    const metadata = join(home, name, 'lib/python3.12/site-packages', 'torch-1.dist-info');
+    if (!existsSync(python)) {
+      mkdirSync(dirname(python), { recursive: true });
+      symlinkSync(process.execPath, python);
+      mkdirSync(metadata, { recursive: true });
+    }
+    writeFileSync(join(metadata, 'METADATA'), `${seen.length}`);
+    await invoke(buildQwenTtsAdapterManifest(resources, { ...form, python }), 'generate', {}, {});
+  };
+  await ask('one');
+  await ask('other');
+  await ask('one');
+  assert.deepEqual(
+    seen,
+    [false, false, false],
+    'each is proved by itself, and anew once it has other packages',
+  );
 });
