@@ -1,7 +1,7 @@
 // What everyone may ask of a canvas who does not hold its document: agents, integrations, plug-ins and the phone.
 import { IDENTIFIER } from './identifiers.ts';
 import { MAX_CLONES } from './limits.ts';
-import { ON_CANVAS } from './operations/inputs.ts';
+import { IN_PROJECT, ON_CANVAS } from './operations/inputs.ts';
 import {
   between,
   byName,
@@ -72,6 +72,23 @@ export const TEXT_EDITING = record({
 export type TextEditing = Of<typeof TEXT_EDITING>;
 
 export const EXECUTION_PLANNING = record({ ...ON_CANVAS, groupId: id('canvas_group_id_invalid') });
+export const EXECUTION = record({
+  ...ON_CANVAS,
+  groupId: id('canvas_group_id_invalid'),
+  agentRequestId: id('agent_request_id_invalid'),
+  /** Only compared: whatever is no revision is answered as an old one. */
+  expectedRevision: loose<number>(),
+  maxConcurrency: optional(loose<number>()),
+});
+export type CanvasExecution = Of<typeof EXECUTION>;
+/** Of one execution, or of all those of a group or an agent. */
+export const EXECUTION_CANCELLATION = record({
+  ...IN_PROJECT,
+  executionId: optional(id('canvas_execution_id_invalid')),
+  groupId: optional(loose<string>()),
+  agentRequestId: optional(loose<string>()),
+  allowGlobalInterrupt: optional(loose<boolean>()),
+});
 export const LORE_ANCHORING = record({
   ...ON_CANVAS,
   nodeId: NODE_ID,

@@ -1,5 +1,6 @@
 // Where generations of this machine go, and which models they were made with.
 import type { MediaRouteSettings } from '../models/media-routes.ts';
+import { loose, type Of, optional, record } from '../schema.ts';
 
 export const INFERENCE_MODES = ['local-comfyui', 'local-adapter', 'remote-comfyui'] as const;
 
@@ -11,6 +12,19 @@ export interface ConnectionSettings {
   remoteComfyHttps: boolean;
   remoteComfyTokenEnv: string;
 }
+
+/** What ComfyUI is started with: one argument a line, or a list of them. */
+export const LAUNCH_ARGS_CHANGE = record({
+  text: optional(loose<string>()),
+  args: optional(loose<readonly string[]>()),
+  /** As it was read; others may have changed it since. */
+  expectedText: optional(loose<string>()),
+});
+export type LaunchArgsChange = Of<typeof LAUNCH_ARGS_CHANGE>;
+
+/** None where the program looks for one by itself. */
+export const MANAGED_ROOT_CHANGE = record({ root: optional(loose<string>()) });
+export type ManagedRootChange = Of<typeof MANAGED_ROOT_CHANGE>;
 
 export interface ReadConnection extends ConnectionSettings {
   /** Absent while the settings lead nowhere. */

@@ -5,7 +5,7 @@ import { NODE_ID } from '../identifiers.ts';
 import type { JsonObject } from '../json-values.ts';
 import type { ModelProductSelection } from '../models/product-selection.ts';
 import { IN_PROJECT } from '../operations/inputs.ts';
-import { coded, flag, loose, type Of, optional, record, textLike } from '../schema.ts';
+import { anything, coded, flag, loose, type Of, optional, record, text, textLike } from '../schema.ts';
 import type { ComfyInputIssue } from './comfy-input-constraints.ts';
 import type { ComfyInputValue, ComfyRunReceipt, ComfySourceBinding, PromotedOutput } from './comfy-run.ts';
 import type { ComfyPromptGraph } from './prompt-graph.ts';
@@ -47,6 +47,21 @@ export interface ComfyRunRequest {
   audioPreview?: string;
   voiceAdjustment?: unknown;
 }
+
+/** A call of one of the few routes of ComfyUI that are open to pages. */
+export const PROXIED_REQUEST = record({
+  path: coded('COMFY_PROXY_ROUTE_FORBIDDEN', text),
+  method: optional(loose<'GET' | 'POST'>()),
+  /** A saved connection; the one in use when absent. */
+  serviceId: optional(loose<string>()),
+  /** Of the ComfyUI that the caller means: it may have been changed meanwhile. */
+  expectedMode: optional(loose<string>()),
+  expectedOrigin: optional(loose<string>()),
+  /** A picture, where one is uploaded. */
+  upload: optional(anything),
+  body: optional(anything),
+});
+export type ProxiedRequest = Of<typeof PROXIED_REQUEST>;
 
 export interface ComfyRunPreflight {
   ok: boolean;

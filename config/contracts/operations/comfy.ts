@@ -11,8 +11,13 @@ import {
   WORKFLOW_READING,
   type WorkflowCatalogEntry,
 } from '../agents/workflow-catalog.ts';
+import { EXECUTION, EXECUTION_CANCELLATION } from '../canvas-requests.ts';
 import type { ComfyRunReceipt } from '../comfy/comfy-run.ts';
-import type { ReadConnection } from '../comfy/inference-connection.ts';
+import {
+  LAUNCH_ARGS_CHANGE,
+  MANAGED_ROOT_CHANGE,
+  type ReadConnection,
+} from '../comfy/inference-connection.ts';
 import {
   type ComfyOutputsPromoted,
   type ComfyRunCancelled,
@@ -23,6 +28,7 @@ import {
   type ComfySoundPreview,
   ONE_RUN,
   OUTPUT_PROMOTION,
+  PROXIED_REQUEST,
   RUN_CANCELLATION,
   RUN_LISTING,
   RUN_WAIT,
@@ -37,38 +43,46 @@ export const COMFY_CONNECTION = {
   comfyConnectionRead: operation({
     channel: 'comfy:connection-read',
     route: 'GET /api/comfyui/connection',
+    input: nothing,
     answer: answers<ReadConnection>(),
     service: 'comfyConnectionService.readConnection',
   }),
   comfyConnectionWrite: operation({
     channel: 'comfy:connection-write',
     route: 'PUT /api/comfyui/connection',
+    // Checked together with what is stored; a choice of models comes the same way.
+    input: given(object),
     answer: answers<Partial<ReadConnection>>(),
     service: 'comfyConnectionService.writeConnection',
   }),
   comfyProxyRequest: operation({
     channel: 'comfy:proxy-request',
     route: 'POST /api/comfyui/proxy',
+    input: given(PROXIED_REQUEST),
     service: 'comfyConnectionService.proxyRequest',
   }),
   comfyLaunchArgsRead: operation({
     channel: 'comfy:launch-args-read',
     route: 'GET /api/comfyui/launch-args',
+    input: nothing,
     service: 'comfyConnectionService.readLaunchArgs',
   }),
   comfyLaunchArgsWrite: operation({
     channel: 'comfy:launch-args-write',
     route: ['PUT /api/comfyui/launch-args', 'POST /api/comfyui/launch-args'],
+    input: given(LAUNCH_ARGS_CHANGE),
     service: 'comfyConnectionService.writeLaunchArgs',
   }),
   comfyManagedRootRead: operation({
     channel: 'comfy:managed-root-read',
     route: 'GET /api/comfyui/managed-root',
+    input: nothing,
     service: 'comfyConnectionService.readManagedRoot',
   }),
   comfyManagedRootWrite: operation({
     channel: 'comfy:managed-root-write',
     route: ['PUT /api/comfyui/managed-root', 'POST /api/comfyui/managed-root'],
+    input: given(MANAGED_ROOT_CHANGE),
     service: 'comfyConnectionService.writeManagedRoot',
   }),
 };
@@ -194,6 +208,7 @@ export const COMFY = {
   canvasExecutionRun: operation({
     channel: 'canvas:execution-run',
     route: 'POST /api/canvas/execution-run',
+    input: inProject(EXECUTION),
     service: 'canvasComfyExecutionService.run',
   }),
 };
@@ -206,10 +221,12 @@ export const COMFY_ROUTES = {
   }),
   canvasExecutionCancel: serverOperation({
     route: 'POST /api/canvas/execution-cancel',
+    input: inProject(EXECUTION_CANCELLATION),
     service: 'canvasComfyExecutionService.cancel',
   }),
   canvasExecutionRecover: serverOperation({
     route: 'POST /api/canvas/execution-recover',
+    input: inProject(object),
     service: 'canvasComfyExecutionService.recover',
   }),
 };

@@ -1,6 +1,10 @@
 // The user's settings for the ComfyUI that the application starts: its folder, and what it is started with.
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname, isAbsolute, join } from 'node:path';
+import type {
+  LaunchArgsChange,
+  ManagedRootChange,
+} from '../../../config/contracts/comfy/inference-connection.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { parseCatalogJson } from '../../files/catalog-files.ts';
@@ -27,12 +31,6 @@ export interface LaunchArgs {
   args: string[];
   /** One argument a line; what the next write names as `expectedText`. */
   text: string;
-}
-
-export interface LaunchArgsChange {
-  text?: unknown;
-  args?: unknown;
-  expectedText?: string;
 }
 
 export interface ManagedRootCandidate {
@@ -74,7 +72,7 @@ export function createComfyManagedRootStore(projectsRoot: string, dataRoot = pro
       root: readManagedRoot(projectsRoot),
       candidates: discoverManagedRootCandidates(projectsRoot, dataRoot),
     }),
-    writeManagedRoot: ({ root }: { root?: unknown }) => ({
+    writeManagedRoot: ({ root }: ManagedRootChange) => ({
       root: writeManagedRoot(projectsRoot, textOf(root)),
     }),
   });

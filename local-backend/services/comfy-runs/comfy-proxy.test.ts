@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import type { ProxiedRequest } from '../../../config/contracts/comfy/run-requests.ts';
 import { copyComfyFolder } from '../../../stand-ins/comfy/comfy-folder.ts';
 import { freePort } from '../../processes/free-port.ts';
 import { createComfyProxyService } from './comfy-proxy.ts';
@@ -38,7 +39,7 @@ test('a page puts a picture into ComfyUI and sees it again', async () => {
 
 test('other routes, folders and ComfyUIs are closed to pages', async () => {
   const upload = { dataBase64: '', name: 'a.png', subfolder: '../models' };
-  const refused: [object, RegExp][] = [
+  const refused: [ProxiedRequest, RegExp][] = [
     [{ path: '/free', method: 'POST' }, /COMFY_PROXY_ROUTE_FORBIDDEN/],
     [{ path: '/history/../free' }, /COMFY_PROXY_ROUTE_FORBIDDEN/],
     [{ path: '/queue', expectedOrigin: 'http://other.test' }, /COMFY_PROXY_SELECTION_CHANGED/],

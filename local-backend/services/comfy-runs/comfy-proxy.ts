@@ -1,4 +1,5 @@
 // The page's way to a ComfyUI: a few of its routes, each bounded. ComfyUI itself is closed to pages.
+import type { ProxiedRequest } from '../../../config/contracts/comfy/run-requests.ts';
 import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { comfyFetch } from '../../comfy/comfy-endpoint.ts';
 import { boundedBytes, boundedJson, MAX_DOWNLOAD_BYTES } from '../../network/bounded-body.ts';
@@ -22,10 +23,8 @@ export function createComfyProxyService({
   fetchImpl?: typeof fetch;
 }) {
   return Object.freeze({
-    async request(raw: unknown): Promise<ProxyAnswer> {
-      const request = objectOf(raw);
-      const { serviceId: wanted, expectedMode, expectedOrigin, method = 'GET' } = request;
-      const path = textOf(request.path);
+    async request(request: ProxiedRequest): Promise<ProxyAnswer> {
+      const { path, serviceId: wanted, expectedMode, expectedOrigin, method = 'GET' } = request;
       const endpoint = connectionStore.resolve(isNonEmptyText(wanted) ? wanted : undefined);
       const isChanged =
         (expectedMode && expectedMode !== endpoint.mode) ||
@@ -37,7 +36,7 @@ export function createComfyProxyService({
       const sent =
         method === 'GET' ? {} : path === '/upload/image' ? upload(request.upload) : jsonBody(request.body);
       const response = await comfyFetch(fetchImpl, endpoint, path, {
-        method: String(method),
+        method,
         ...sent,
         headers: { Accept: 'application/json', ...sent.headers },
         signal: AbortSignal.timeout(REQUEST_MS),

@@ -6,17 +6,15 @@ import {
   type ExecutionTask,
   executeByLevel,
 } from '../../../config/canvas-model/links/execution-plan.ts';
+import type { CanvasExecution, EXECUTION_CANCELLATION } from '../../../config/contracts/canvas-requests.ts';
 import { isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
 import { runRefusalFailure } from '../../../config/contracts/comfy/run-refusal.ts';
 import type { ComfyRunRefusal } from '../../../config/contracts/comfy/run-requests.ts';
 import type { Failure } from '../../../config/contracts/failure.ts';
-import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
-import {
-  isNonEmptyText,
-  isWholeNumber,
-  type JsonObject,
-  objectOf,
-} from '../../../config/contracts/json-values.ts';
+import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
+import { isNonEmptyText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import type { InProject } from '../../../config/contracts/operations/inputs.ts';
+import type { Of } from '../../../config/contracts/schema.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { openCanvas } from '../../repositories/manager/open-canvas.ts';
 
@@ -44,7 +42,7 @@ export interface FrozenPolicyPort {
 interface ActiveExecution {
   projectId: string;
   /** Of the group: its results belong there, whichever canvas is open by then. */
-  canvasId: unknown;
+  canvasId: string | undefined;
   executionId: string;
   groupId: string;
   agentRequestId: string;
@@ -90,15 +88,12 @@ export function createCanvasComfyExecutionService({
 
   return Object.freeze({
     /** Answers once every run is queued, not when they have finished. */
-    async run(value: unknown) {
-      const request = requirePayload(value);
+    async run(request: CanvasExecution) {
       const projectId = projectIdFrom(request);
-      const groupId = requireIdentifier(request.groupId, 'canvas_group_id');
-      const agentRequestId = requireIdentifier(request.agentRequestId, 'agent_request_id');
-      const { canvasId } = request;
+      const { canvasId, groupId, agentRequestId } = request;
       const snapshot = await openCanvas(repository, projectId, canvasId);
       const { revision, document } = snapshot;
-      if (!isWholeNumber(request.expectedRevision) || request.expectedRevision !== revision) {
+      if (request.expectedRevision !== revision) {
         return { ok: false as const, error: 'revision_conflict', current: snapshot };
       }
       const assets = await repository.listAssets(projectId);
@@ -143,11 +138,9 @@ export function createCanvasComfyExecutionService({
       }
     },
 
-    async cancel(value: unknown) {
-      const request = requirePayload(value);
+    async cancel(request: Of<typeof EXECUTION_CANCELLATION>) {
       const projectId = projectIdFrom(request);
       const { executionId, groupId, agentRequestId, allowGlobalInterrupt } = request;
-      if (executionId !== undefined) requireIdentifier(executionId, 'canvas_execution_id');
       if (executionId === undefined && groupId === undefined && agentRequestId === undefined) {
         throw new Error('canvas_execution_cancel_target_required');
       }
@@ -160,9 +153,7 @@ export function createCanvasComfyExecutionService({
       );
       for (const { controller } of selected) controller.abort();
       const executionIds =
-        executionId === undefined
-          ? selected.map((execution) => execution.executionId)
-          : [executionId as string];
+        executionId === undefined ? selected.map((execution) => execution.executionId) : [executionId];
 
       const cancelled: unknown[] = [];
       for (const run of (await comfyRunService.list({ projectId })).runs) {
@@ -179,8 +170,8 @@ export function createCanvasComfyExecutionService({
     },
 
     /** Puts the executions back together from the runs that outlived a restart. */
-    async recover(value: unknown = {}) {
-      const projectId = projectIdFrom(requirePayload(value));
+    async recover(request: InProject) {
+      const projectId = projectIdFrom(request);
       const { recovered } = await comfyRunService.recover({ projectId });
       const byExecution = Map.groupBy(
         recovered.filter(({ executionGroupId: id }) => isNonEmptyText(id) && id.startsWith(EXECUTION_PREFIX)),

@@ -86,8 +86,6 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   正在执行: 'At work',
   未提交生成: 'Not ordered',
   '取消请求未确认，任务尚未结束。': 'It is not certain that it was cancelled. The task is still there.',
-  '本地执行 authority 不可用': 'This group can’t be run here.',
-  执行组失败: 'The group could not be run.',
   生成组内素材: 'Generate what is in the group',
   '这个模型尚未准备好。': 'This model is not ready yet.',
   '本次任务已取消，尚未开始生成。': 'Cancelled before it began.',

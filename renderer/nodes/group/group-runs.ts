@@ -2,15 +2,10 @@
 import { childrenOf } from '../../../config/canvas-model/document/document-index.ts';
 import { groupByLevel, internalSubgraph } from '../../../config/canvas-model/links/execution-plan.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasExecution } from '../../../config/contracts/canvas-requests.ts';
 import { CANVAS_REQUEST } from '../../../config/contracts/comfy/comfy-run.ts';
 import { failureOf, thrown } from '../../../config/contracts/failure.ts';
-import {
-  isNonBlank,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import { isNonBlank, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
@@ -34,7 +29,7 @@ export interface GroupRunRequest {
     options: GenerationOptions,
   ): Promise<unknown>;
   /** The server's own way to run the workflows of a group. It settles when all of them are under way. */
-  executionRun?(request: JsonObject): Promise<unknown>;
+  executionRun?(request: Omit<CanvasExecution, 'expectedRevision'>): Promise<unknown>;
   /** Brings what comes of them to their nodes. */
   followRuns?(): Promise<unknown>;
   tellFailure(error: unknown): void;
@@ -110,7 +105,7 @@ export function createGroupRuns() {
   ): Promise<void> {
     set(groupId, { phase: 'queuing' });
     try {
-      if (!request.executionRun) throw new Error('本地执行 authority 不可用');
+      if (!request.executionRun) throw new Error('canvas_execution_unavailable');
       const answer = objectOf(
         await request.executionRun({
           projectId: request.projectId,
@@ -119,7 +114,7 @@ export function createGroupRuns() {
           maxConcurrency: TOGETHER,
         }),
       );
-      if (answer.ok !== true) throw answer.error ? thrown(answer) : new Error('执行组失败');
+      if (answer.ok !== true) throw answer.error ? thrown(answer) : new Error('canvas_execution_failed');
       // From here on the nodes themselves say how far they are.
       set(groupId);
       request.followRuns?.().catch(request.tellFailure);
