@@ -2,7 +2,19 @@
 import type { Point } from '../canvas-document.ts';
 import type { JsonObject } from '../json-values.ts';
 import type { AudioDialogueMixReceipt } from '../media/audio-dialogue.ts';
+import { loose, optional, record } from '../schema.ts';
 
+export const MODEL_INSPECTION = record({ modelId: loose<string>() });
+export const MODEL_PREFLIGHT = record({
+  ...MODEL_INSPECTION.members,
+  /** "generate" when absent. */
+  operation: optional(loose<string>()),
+  /** Whether its worker is asked, too; true when absent. */
+  runProbe: optional(loose<boolean>()),
+  prepareSpeech: optional(loose<boolean>()),
+});
+
+/** What is wrong with one is answered as a refusal, which says that no model was asked. */
 export interface ModelAdapterRequest {
   projectId?: string;
   canvasId?: string;
@@ -12,11 +24,17 @@ export interface ModelAdapterRequest {
   sourceNodeId?: string;
   /** The prompt, and what the model declares. */
   input: JsonObject;
+  /** Of how a voice sounds. */
   voiceAdjustment?: unknown;
+  /** Answers a taste of the voice, and saves nothing. */
   preview?: boolean;
+  normalizeDialogueLoudness?: boolean;
   outputBinding?: string;
   generationRecipe?: unknown;
+  /** The nodes whose text is spoken. */
   audioTextSourceNodeIds?: readonly string[];
+  /** Sounds that are made one after the other: the model stays loaded between them. */
+  audioBatch?: unknown;
   expectedRevision?: number;
   position?: Point;
   /** Whose progress the work is shown with. */

@@ -1,18 +1,29 @@
 // Models on this machine: the catalogue, products, sources and adapters.
 import { hasOnly, isObject } from '../json-values.ts';
 import type { AdapterCompatibility } from '../models/adapter-compatibility.ts';
-import type {
-  GeneratedMediaRefusal,
-  ModelAdapterReceipt,
-  ModelAdapterRequest,
+import {
+  type GeneratedMediaRefusal,
+  MODEL_INSPECTION,
+  MODEL_PREFLIGHT,
+  type ModelAdapterReceipt,
+  type ModelAdapterRequest,
 } from '../models/adapter-requests.ts';
 import type { ModelCatalogEntry } from '../models/catalog-entry.ts';
 import type {
   ModelCatalogChange,
+  ModelCatalogQuery,
   ModelCatalogView,
   ModelTextFile,
   NodePickerCatalog,
 } from '../models/catalog-view.ts';
+import {
+  MODEL_TEXT_READING,
+  type ModelDownload,
+  ONE_PACKAGE,
+  PACKAGE_PREPARATION,
+  REMOTE_PREPARATION,
+  SCHEMA_CAPTURE,
+} from '../models/model-requests.ts';
 import type {
   ModelProductInspection,
   ModelProductInspectRequest,
@@ -22,16 +33,9 @@ import type {
   ModelProductConfigureRequest,
   ModelProductRegistrySnapshot,
 } from '../models/registry/registry-snapshot.ts';
-import { loose } from '../schema.ts';
+import { loose, object, record } from '../schema.ts';
 import { given, nothing } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
-
-interface ModelPreflight {
-  modelId?: unknown;
-  operation?: string;
-  runProbe?: unknown;
-  prepareSpeech?: unknown;
-}
 
 interface QwenRuntimeRegistration {
   configuration: unknown;
@@ -74,6 +78,8 @@ export const MODELS = {
   modelProductCompile: operation({
     channel: 'model-products:compile',
     route: 'POST /api/models/products/compile',
+    // Held against the products that there are.
+    input: given(object),
     service: 'modelCatalogService.compileProduct',
   }),
   modelProductInspect: operation({
@@ -94,23 +100,26 @@ export const MODELS = {
   modelSourceSearch: operation({
     channel: 'model-source:search',
     route: 'GET /api/models/search?q=query',
-    input: given(loose<{ query?: unknown }>()),
+    input: given(record({ query: loose<string>() })),
     service: { method: 'modelSourceService.search', with: ({ query }) => [query] },
   }),
   modelSourceDownload: operation({
     channel: 'model-source:download',
     route: 'POST /api/models/download',
+    input: given(loose<ModelDownload>()),
     service: 'modelSourceService.download',
     timeout: 'none',
   }),
   modelSourceDownloadStatus: operation({
     channel: 'model-source:download-status',
     route: 'POST /api/models/download/status',
+    input: given(loose<ModelDownload>()),
     service: 'modelSourceService.downloadStatus',
   }),
   modelReadText: operation({
     channel: 'model-read:text',
     route: 'POST /api/models/read-text',
+    input: given(MODEL_TEXT_READING),
     answer: answers<ModelTextFile>(),
     service: 'modelCatalogService.readText',
   }),
@@ -129,7 +138,7 @@ export const MODELS = {
   modelAdapterInspect: operation({
     channel: 'model-adapter:inspect',
     route: 'POST /api/model-adapters/inspect',
-    input: given(loose<{ modelId?: unknown }>()),
+    input: given(MODEL_INSPECTION),
     answer: answers<{ compatibility?: Partial<AdapterCompatibility> }>(),
     service: { method: 'modelAdapterService.inspect', with: ({ modelId }) => [modelId] },
   }),
@@ -148,7 +157,7 @@ export const MODELS = {
   modelAdapterPreflight: operation({
     channel: 'model-adapter:preflight',
     route: 'POST /api/model-adapters/preflight',
-    input: given(loose<ModelPreflight>()),
+    input: given(MODEL_PREFLIGHT),
     service: {
       method: 'modelAdapterService.preflight',
       with: ({ modelId, operation, runProbe, prepareSpeech }) => [
@@ -182,35 +191,43 @@ export const MODELS = {
 export const MODEL_ROUTES = {
   modelCatalog: serverOperation({
     route: 'GET /api/models?view&category&productId&modelId&retryRuntime&indexOnly',
+    input: given(loose<ModelCatalogQuery>()),
     answer: answers<ModelCatalogView | NodePickerCatalog>(),
     service: 'modelCatalogService.view',
   }),
   modelPackages: serverOperation({
     route: 'GET /api/models/preparations',
+    input: nothing,
     service: 'modelPackages.list',
   }),
   modelPackagePrepare: serverOperation({
     route: 'POST /api/models/preparations/prepare',
+    input: given(PACKAGE_PREPARATION),
     service: 'modelPackages.prepare',
   }),
   modelPackagePrepareRemote: serverOperation({
     route: 'POST /api/models/preparations/prepare-remote',
+    input: given(REMOTE_PREPARATION),
     service: 'modelPackages.prepareRemote',
   }),
   modelPackagePreflight: serverOperation({
     route: 'POST /api/models/preparations/preflight',
+    input: given(ONE_PACKAGE),
     service: 'modelPackages.preflight',
   }),
   modelPackageRemove: serverOperation({
     route: 'POST /api/models/preparations/remove',
+    input: given(ONE_PACKAGE),
     service: 'modelPackages.remove',
   }),
   comfySchemaStatus: serverOperation({
     route: 'GET /api/models/comfy-schema',
+    input: nothing,
     service: 'modelPackages.schemaStatus',
   }),
   comfySchemaCapture: serverOperation({
     route: 'POST /api/models/comfy-schema/capture',
+    input: given(SCHEMA_CAPTURE),
     service: 'modelPackages.captureSchema',
   }),
 };

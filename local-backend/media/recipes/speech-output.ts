@@ -1,9 +1,11 @@
 // What happens to speech once a model has spoken it: its voice is adjusted, and a short taste of it is answered.
+
 import { readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import { speechPreviewTextValid } from '../../../config/contracts/media/audio-dialogue.ts';
 import { hasAudioVoiceAdjustment } from '../../../config/contracts/media/voice-adjustment.ts';
+import type { ModelAdapterRequest } from '../../../config/contracts/models/adapter-requests.ts';
 import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import { executeMediaTransform } from '../tools/transcoder.ts';
 import { audioLoudnessPlans, type LoudnessRecord } from './audio-loudness.ts';
@@ -68,7 +70,7 @@ export async function generatedSpeechPreview(
 }
 
 /** Refuses a request for speech whose preview would be none: one that saves something, or is too long. */
-export function assertSpeechPreview(raw: JsonObject, inlineDirections = false): void {
+export function assertSpeechPreview(raw: Partial<ModelAdapterRequest>, inlineDirections = false): void {
   const { preview, normalizeDialogueLoudness, operation = 'generate', sourceNodeId, outputBinding } = raw;
   const levelsPreview = normalizeDialogueLoudness === true && preview === true;
   const isPreview =

@@ -12,6 +12,7 @@ import type {
   ModelTextFile,
   NodePickerCatalog,
 } from '../../../config/contracts/models/catalog-view.ts';
+import type { ModelTextReading } from '../../../config/contracts/models/model-requests.ts';
 import type { ModelProductRegistryCatalog } from '../../../config/contracts/models/registry/registry-catalog.ts';
 import type { ModelProductConfigureReceipt } from '../../../config/contracts/models/registry/registry-snapshot.ts';
 import type { ModelAdapterRegistry } from '../adapters/adapter-registry.ts';
@@ -180,8 +181,8 @@ export function createModelCatalogService(
       return getCatalog(category, false, { indexOnly: query.indexOnly === '1' });
     },
 
-    async readText(payload: unknown): Promise<ModelTextFile> {
-      const request = requireTextRequest(payload);
+    async readText(asked: ModelTextReading): Promise<ModelTextFile> {
+      const request = requireTextRequest(asked);
       const config = repository.config();
       return readPackageText(request, await repository.readIndex(config), config.roots);
     },

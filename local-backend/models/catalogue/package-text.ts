@@ -1,9 +1,11 @@
 // Hands out the small texts that lie beside a model, so that an agent can write an adapter for it. Only what really lies in
 // the model's package or in a model folder is read: a link may lead anywhere.
+
 import { existsSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs';
 import { dirname, extname, isAbsolute, join, resolve } from 'node:path';
-import { isNonBlank, isObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ModelTextFile } from '../../../config/contracts/models/catalog-view.ts';
+import type { ModelTextReading } from '../../../config/contracts/models/model-requests.ts';
 import { isInside } from '../../files/contained-path.ts';
 import { smallJsonOf } from '../../files/path-facts.ts';
 
@@ -19,15 +21,9 @@ export interface PackageModel {
   readonly filePath?: string;
 }
 
-interface TextRequest {
-  readonly modelId: string;
-  readonly path: string;
-}
-
-export function requireTextRequest(payload: unknown): TextRequest {
-  const { modelId: id, path: given } = isObject(payload) ? payload : {};
-  const modelId = textOf(id).trim();
-  const path = textOf(given).trim();
+export function requireTextRequest(request: ModelTextReading): ModelTextReading {
+  const modelId = request.modelId.trim();
+  const path = request.path.trim();
   if (modelId === '' || modelId.length > MAX_ID_LENGTH) throw new Error('model_read_model_id_required');
   if (path === '' || path.length > MAX_PATH_LENGTH) throw new Error('model_read_relative_path_required');
   const leavesFolder = isAbsolute(path) || /^[A-Za-z]:/.test(path) || path.split(/[\\/]/).includes('..');
@@ -36,7 +32,7 @@ export function requireTextRequest(payload: unknown): TextRequest {
 }
 
 export function readPackageText(
-  { modelId, path }: TextRequest,
+  { modelId, path }: ModelTextReading,
   models: readonly PackageModel[],
   modelRoots: readonly string[],
 ): ModelTextFile {

@@ -1,13 +1,9 @@
 // Makes a model package ready to run as a workflow, or says what it still needs. It loads no weight and starts nothing.
+
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import {
-  isNonEmptyText,
-  type JsonObject,
-  objectOf,
-  textOf,
-  withoutAbsent,
-} from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import type { OnePackage, RemotePreparation } from '../../../config/contracts/models/model-requests.ts';
 import type { WorkflowDetail } from '../../comfy/frozen-policy.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type {
@@ -46,10 +42,7 @@ export interface PackageRequest {
   resolveObjectInfo?(prepared: readonly PreparedRuntimeAnswer[]): Promise<unknown>;
 }
 
-interface RemoteRequest {
-  readonly serviceId?: unknown;
-  readonly packageName?: unknown;
-  readonly kind?: string;
+interface RemoteRequest extends RemotePreparation {
   readonly remoteObjectInfo?: unknown;
   readonly operations?: unknown;
 }
@@ -137,8 +130,6 @@ export function createModelPackagePreparation(options: PackagePreparationOptions
 
   async function prepareForRemote(request: RemoteRequest): Promise<ModelTaskPreparation> {
     const { serviceId, packageName, kind = 'image', remoteObjectInfo } = request;
-    if (!isNonEmptyText(serviceId)) throw failure('remote_service_id_required');
-    if (!isNonEmptyText(packageName)) throw failure('remote_package_name_required');
     const record = {
       schema: SCHEMA,
       packageName: `remote::${serviceId}::${packageName}`,
@@ -180,8 +171,8 @@ export function createModelPackagePreparation(options: PackagePreparationOptions
     return repository.put({ ...record, status: PREPARED, ...workflow, loader: binding, issues, ...checked });
   }
 
-  async function preflight({ packageName }: { packageName?: unknown }): Promise<JsonObject> {
-    const record = await repository.get(textOf(packageName));
+  async function preflight({ packageName }: OnePackage): Promise<JsonObject> {
+    const record = await repository.get(packageName);
     if (!record) return { status: 'not-prepared', packageName };
     const { route, reason, dependencyPlan: plan, workflowId, sourcePackageName, target, action } = record;
     const isRemote = route === 'comfy-remote';

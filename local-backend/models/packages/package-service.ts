@@ -1,6 +1,13 @@
 // Model packages as the settings, the model pages and agents ask for them.
+import type { ProxiedRequest } from '../../../config/contracts/comfy/run-requests.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type {
+  OnePackage,
+  PackagePreparation,
+  RemotePreparation,
+  SchemaCapture,
+} from '../../../config/contracts/models/model-requests.ts';
 import type { IndexedModel } from '../../../config/contracts/models/product-projection.ts';
 import {
   captureComfySchema,
@@ -21,7 +28,7 @@ export interface ModelPackageOptions extends PackagePreparationOptions {
   managedRoot(): string | undefined;
   comfyState(): RuntimeState | undefined;
   /** One request to a ComfyUI that the user has set up. */
-  askComfy(request: JsonObject): Promise<unknown>;
+  askComfy(request: ProxiedRequest): Promise<unknown>;
 }
 
 export type ModelPackageService = ReturnType<typeof createModelPackageService>;
@@ -56,8 +63,7 @@ export function createModelPackageService(options: ModelPackageOptions) {
       return { packages: records, schema };
     },
 
-    async prepare(request: unknown) {
-      const { packageRoot, operations } = objectOf(request);
+    async prepare({ packageRoot, operations }: PackagePreparation) {
       const [registry, models] = await Promise.all([productRegistry.configuration(), getModelIndex()]);
       const sharedRoot = managedRoot();
       const runtimePreparations =
@@ -83,8 +89,7 @@ export function createModelPackageService(options: ModelPackageOptions) {
       return { ...record, schema: schema ? { origin, capturedAt, nodeCount } : null };
     },
 
-    async prepareRemote(request: unknown) {
-      const { serviceId, packageName, kind } = objectOf(request);
+    async prepareRemote({ serviceId, packageName, kind }: RemotePreparation) {
       const answer = await options.askComfy({ serviceId, path: '/object_info' }).catch((error: unknown) => {
         const status = /^COMFY_PROXY_HTTP_(\d+)$/.exec(failureOf(error).code)?.[1];
         throw status ? failure(`comfy_object_info_${status}`) : error;
@@ -97,13 +102,13 @@ export function createModelPackageService(options: ModelPackageOptions) {
       });
     },
 
-    preflight: (request: unknown) => packages.preflight(objectOf(request)),
-    remove: (request: unknown) => packages.remove(textOf(objectOf(request).packageName)),
+    preflight: (asked: OnePackage) => packages.preflight(asked),
+    remove: ({ packageName }: OnePackage) => packages.remove(packageName),
     schemaStatus,
-    captureSchema: (request: unknown) =>
+    captureSchema: ({ origin }: SchemaCapture) =>
       captureComfySchema({
         projectRoot: dataRoot,
-        origin: textOf(isObject(request) && request.origin),
+        origin,
         getRuntimeIdentity: () => runtimeSchemaIdentity(comfyState()),
       }),
   });

@@ -2,6 +2,7 @@
  * Makes something with a local model: checks everything first, runs the worker in a folder of its own, and brings the result
  * onto the canvas once. Callers learn whether a worker was asked at all: only then could a second try do the work twice.
  */
+
 import { randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -12,6 +13,7 @@ import {
   hasAudioVoiceAdjustment,
 } from '../../../config/contracts/media/voice-adjustment.ts';
 import type { AdapterManifest } from '../../../config/contracts/models/adapter-manifest.ts';
+import type { ModelAdapterRequest } from '../../../config/contracts/models/adapter-requests.ts';
 import { mediaControlInputIssue } from '../../../config/contracts/models/media-controls.ts';
 import { atomicJson } from '../../files/atomic-file.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
@@ -35,7 +37,6 @@ import { resolveAdapterConditioning } from '../adapters/conditioning.ts';
 import { reviewedSpeechWorker } from '../adapters/reviewed-speech.ts';
 import type { createControlDiscovery, createVoiceDiscovery, Invoke } from './capability-discovery.ts';
 import {
-  type AdapterGenerationRequest,
   codeOf,
   readTarget,
   requireSameRecipe,
@@ -76,7 +77,7 @@ export interface AdapterGenerationContext
 
 /** Everything that is settled before a worker is asked. */
 interface PreparedGeneration {
-  readonly request: AdapterGenerationRequest;
+  readonly request: ModelAdapterRequest;
   readonly projectId: string;
   readonly sourceNodeId: string;
   readonly operation: string;
@@ -109,8 +110,7 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
   const noteFailure = (projectId: string, failure: ModelAdapterFailureDiagnostic) =>
     note(projectId, 'model-adapter-last-failure.json', failure);
 
-  return async function generate(given: unknown): Promise<JsonObject> {
-    const request = objectOf(given) as AdapterGenerationRequest;
+  return async function generate(request: ModelAdapterRequest): Promise<JsonObject> {
     let isDispatched = false;
     const dispatch = () => {
       isDispatched = true;
@@ -133,7 +133,7 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
   };
 
   async function speakNatively(
-    request: AdapterGenerationRequest,
+    request: ModelAdapterRequest,
     { modelId, operation }: ReturnType<typeof readTarget>,
     dispatch: () => void,
   ): Promise<JsonObject> {
@@ -154,7 +154,7 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
   }
 
   async function prepare(
-    request: AdapterGenerationRequest,
+    request: ModelAdapterRequest,
     { projectId, sourceNodeId, modelId, operation }: ReturnType<typeof readTarget>,
   ): Promise<PreparedGeneration> {
     const check = requireOk(await context.checkExecutable(modelId, operation, false), modelId);

@@ -2,7 +2,7 @@
 
 import { randomBytes } from 'node:crypto';
 import { audioGenerationRecipeMatches } from '../../../config/canvas-model/kinds/audio-recipe.ts';
-import type { CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
   isFiniteNumber,
   isNonBlank,
@@ -16,6 +16,7 @@ import type {
   AdapterManifest,
   AdapterVoiceCatalog,
 } from '../../../config/contracts/models/adapter-manifest.ts';
+import type { ModelAdapterRequest } from '../../../config/contracts/models/adapter-requests.ts';
 import { audioControlInputIssue } from '../../../config/contracts/models/audio-controls.ts';
 import {
   type MediaSeedRange,
@@ -26,28 +27,6 @@ import { assertSpeechPreview } from '../../media/recipes/speech-output.ts';
 import type { ResolvedConditioning } from '../adapters/conditioning.ts';
 import type { QwenCloneContract } from '../adapters/qwen/clone-contract.ts';
 
-export interface AdapterGenerationRequest extends JsonObject {
-  projectId?: string;
-  canvasId?: string;
-  sourceNodeId?: string;
-  modelId?: string;
-  operation?: string;
-  input?: JsonObject;
-  /** Answers a taste of the voice, and saves nothing. */
-  preview?: boolean;
-  normalizeDialogueLoudness?: boolean;
-  voiceAdjustment?: JsonObject;
-  outputBinding?: string;
-  generationRecipe?: unknown;
-  expectedRevision?: number;
-  /** The nodes whose text is spoken. */
-  audioTextSourceNodeIds?: string[];
-  position?: Point;
-  progressId?: string;
-  agentRequestId?: string;
-  audioBatch?: unknown;
-}
-
 export interface SeedResolution {
   seed: { requested: unknown; effective: number };
 }
@@ -56,7 +35,7 @@ const OPERATIONS = ['generate', 'edit', 'voice-change'];
 const MAX_TRANSCRIPT = 12_000;
 const TRANSCRIPTS_REFUSED = '参考录音的自动识别结果未通过校验，请查看音色准备状态。';
 
-export function readTarget(request: AdapterGenerationRequest) {
+export function readTarget(request: ModelAdapterRequest) {
   const operation = textOf(request.operation) || 'generate';
   const target = {
     projectId: textOf(request.projectId) || 'default',
@@ -72,7 +51,7 @@ export function readTarget(request: AdapterGenerationRequest) {
 }
 
 export function requireSpeechRequest(
-  request: AdapterGenerationRequest,
+  request: ModelAdapterRequest,
   input: JsonObject,
   { task, capabilities = {} }: Partial<AdapterVoiceCatalog>,
 ): void {
@@ -89,10 +68,7 @@ export function requireSpeechRequest(
 }
 
 /** Settings that were changed since the request are those of another sound. */
-export function requireSameRecipe(
-  { generationRecipe }: AdapterGenerationRequest,
-  source: CanvasNode | undefined,
-) {
+export function requireSameRecipe({ generationRecipe }: ModelAdapterRequest, source: CanvasNode | undefined) {
   if (generationRecipe && !audioGenerationRecipeMatches(generationRecipe, source)) {
     throw new Error('generated_output_recipe_changed');
   }

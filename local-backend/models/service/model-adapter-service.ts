@@ -4,6 +4,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { AdapterCompatibility } from '../../../config/contracts/models/adapter-compatibility.ts';
 import type { AdapterManifest } from '../../../config/contracts/models/adapter-manifest.ts';
+import type { ModelAdapterRequest } from '../../../config/contracts/models/adapter-requests.ts';
 import type { ModelCatalogConfig } from '../../../config/contracts/models/catalog-config.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { ADAPTER_SPEECH_PREPARATION_TIMEOUT_MS } from '../../../config/contracts/operations/media-operation-timeouts.ts';
@@ -36,7 +37,7 @@ import { createControlDiscovery, createVoiceDiscovery } from './capability-disco
 /** Voices of a speech runtime that is no adapter. */
 export interface NativeSpeechService {
   prepare?(): Promise<unknown>;
-  generate?(request: JsonObject): Promise<JsonObject>;
+  generate?(request: ModelAdapterRequest): Promise<JsonObject>;
 }
 
 export interface ModelAdapterServiceOptions {

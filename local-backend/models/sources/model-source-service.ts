@@ -2,7 +2,8 @@
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isTextUpTo, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isTextUpTo } from '../../../config/contracts/json-values.ts';
+import type { ModelDownload } from '../../../config/contracts/models/model-requests.ts';
 import type { ModelCatalogRepository } from '../catalogue/model-catalog-repository.ts';
 import { modelHostOrigin } from './model-host.ts';
 import { type ModelSourceSearchResult, searchModels } from './model-search.ts';
@@ -60,7 +61,7 @@ export function createModelSourceService(
     return root;
   }
 
-  async function fetchFile(request: JsonObject, download: DownloadFile): Promise<object> {
+  async function fetchFile(request: ModelDownload, download: DownloadFile): Promise<object> {
     const { repoId, revision, filename, licenseAccepted } = request;
     if (!isRepositoryId(repoId)) throw failure('MODEL_SOURCE_REPO_INVALID');
     if (!isRevision(revision)) throw failure('MODEL_SOURCE_REVISION_REQUIRED');
@@ -81,7 +82,7 @@ export function createModelSourceService(
     };
   }
 
-  async function perform(request: JsonObject, download: DownloadFile): Promise<object> {
+  async function perform(request: ModelDownload, download: DownloadFile): Promise<object> {
     const { installRecipeId: id } = request;
     if (id === undefined) return fetchFile(request, download);
     if (typeof id !== 'string' || reviewed?.find(id)?.installRecipeId !== id) {
@@ -100,8 +101,7 @@ export function createModelSourceService(
         modelRoot: preferredRoot(),
       }),
 
-    async download(given: unknown): Promise<object> {
-      const request = objectOf(given);
+    async download(request: ModelDownload): Promise<object> {
       const identity = identityOf(request);
       const isTracked = request.installRecipeId !== undefined || request.licenseAccepted === true;
       if (identity === undefined || !isTracked) return perform(request, transfer);
@@ -121,15 +121,15 @@ export function createModelSourceService(
       return tracked.done;
     },
 
-    downloadStatus(given: unknown): { progress: ModelDownloadProgress | null } {
-      const identity = identityOf(objectOf(given));
+    downloadStatus(request: ModelDownload): { progress: ModelDownloadProgress | null } {
+      const identity = identityOf(request);
       return { progress: (identity !== undefined && running.get(identity)?.progress) || null };
     },
   });
 }
 
 /** Two requests for the same are one download. */
-function identityOf({ installRecipeId: id, repoId, revision, filename }: JsonObject): string | undefined {
+function identityOf({ installRecipeId: id, repoId, revision, filename }: ModelDownload): string | undefined {
   if (id !== '' && isTextUpTo(id, MAX_RECIPE_ID)) return id;
   const parts = [repoId, revision, filename];
   return parts.every((part) => isTextUpTo(part, MAX_IDENTITY)) ? JSON.stringify(parts) : undefined;

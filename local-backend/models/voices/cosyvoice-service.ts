@@ -2,6 +2,7 @@
 // as it is needed. Looking at its voices starts nothing.
 import { join } from 'node:path';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { ModelAdapterRequest } from '../../../config/contracts/models/adapter-requests.ts';
 import type { NativeAudioCloneConfiguration } from '../../../config/contracts/models/voice-clone-runtime.ts';
 import { longMediaTimeoutMs } from '../../../config/contracts/operations/media-operation-timeouts.ts';
 import { isFolder, realPathOf } from '../../files/path-facts.ts';
@@ -215,7 +216,7 @@ export function createCosyVoiceService(options: CosyVoiceServiceOptions) {
     },
 
     conversionCatalog: (voicePath?: string): Promise<RvcAvailability> => rvcVoiceService.inspect(voicePath),
-    generate: (request: JsonObject): Promise<JsonObject> => generate(request),
+    generate: (request: ModelAdapterRequest): Promise<JsonObject> => generate(request),
 
     /** Where the runtime keeps the files of its model: no other program runs them. */
     async modelDependencyRoots(): Promise<string[]> {

@@ -1,9 +1,11 @@
 // Speaks a text, or says a recording again in another voice, and brings the sound into its project. Whatever can be refused is
 // refused before a worker starts.
+
 import { randomUUID } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';
 import { isNonBlank, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { ModelAdapterRequest } from '../../../config/contracts/models/adapter-requests.ts';
 import { readAudioGenerationBatch } from '../../../config/contracts/models/audio-generation-batch.ts';
 import { isPresentAsset } from '../../../config/contracts/project-asset.ts';
 import { isSamePath } from '../../files/contained-path.ts';
@@ -15,7 +17,6 @@ import { KeptOutputError } from '../../media/settlement/generated-output.ts';
 import { isWave } from '../../media/wave-header.ts';
 import { whileWanted } from '../../processes/while-wanted.ts';
 import { resolveAdapterConditioning } from '../adapters/conditioning.ts';
-import type { AdapterGenerationRequest } from '../service/generation-request.ts';
 import { type CosyVoiceCatalog, type SelectedVoice, selectCatalogVoice } from './cosyvoice-catalog.ts';
 import type { CosyVoiceSettings } from './cosyvoice-settings.ts';
 import type { CosyVoiceRuntime } from './find-runtime.ts';
@@ -95,7 +96,7 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
   const { activity, client, settings, life } = speaking;
   const { projectFolder, capture, settle, keepSpoken } = createSpeechSettlement(options);
 
-  return async function generate(given: AdapterGenerationRequest): Promise<JsonObject> {
+  return async function generate(given: ModelAdapterRequest): Promise<JsonObject> {
     const request = readSpeechRequest(given, settings());
     if (usesVoiceWeight(request)) return convertByWeight(request);
     const ready = await prepare(readCosyRequest(request));

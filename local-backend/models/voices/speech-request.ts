@@ -1,4 +1,5 @@
 // What a request to speak or to convert must look like, before any worker is touched.
+
 import { extname } from 'node:path';
 import {
   type AudioOutputBinding,
@@ -12,14 +13,14 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { audioVoiceAdjustment } from '../../../config/contracts/media/voice-adjustment.ts';
+import type { ModelAdapterRequest } from '../../../config/contracts/models/adapter-requests.ts';
 import { assertSpeechPreview } from '../../media/recipes/speech-output.ts';
 import { MAX_REFERENCE_TEXT } from '../../repositories/voices/reference-text.ts';
-import type { AdapterGenerationRequest } from '../service/generation-request.ts';
 import type { CosyVoiceSettings } from './cosyvoice-settings.ts';
 import { checkControlShape } from './style-controls.ts';
 
 export interface SpeechRequest {
-  readonly given: AdapterGenerationRequest;
+  readonly given: ModelAdapterRequest;
   readonly projectId: string;
   readonly sourceNodeId: string;
   readonly isConversion: boolean;
@@ -39,10 +40,7 @@ const MAX_PROMPT = 12_000;
 const MAX_VOICE = 120;
 const NEUTRAL = ['', 'neutral', 'natural'];
 
-export function readSpeechRequest(
-  given: AdapterGenerationRequest,
-  settings: CosyVoiceSettings,
-): SpeechRequest {
+export function readSpeechRequest(given: ModelAdapterRequest, settings: CosyVoiceSettings): SpeechRequest {
   assertSpeechPreview(given);
   const adjustment = audioVoiceAdjustment(given.voiceAdjustment);
   const input = objectOf(given.input);
