@@ -1,4 +1,5 @@
 // What may be asked about the assets of a project: who sees them where, and what happens to their files.
+import type { ArtifactWrite } from './asset-operations.ts';
 import { IDENTIFIER } from './identifiers.ts';
 import { isNonBlank } from './json-values.ts';
 import { IN_PROJECT, ON_CANVAS } from './operations/inputs.ts';
@@ -58,6 +59,31 @@ export type AssetFiling = Of<typeof ASSET_FILING>;
 const ASSET_ID = coded('asset_id_invalid', textLike(IDENTIFIER));
 export const FILE_READING = record({ ...IN_PROJECT, assetId: ASSET_ID });
 export type FileReading = Of<typeof FILE_READING>;
+/** As its own address has it. */
+export const FILE_DELIVERY = record({
+  ...FILE_READING.members,
+  /** Only while the asset is the cover of its project. */
+  previewOnly: optional(loose<boolean | 'true'>()),
+});
+export type FileDelivery = Of<typeof FILE_DELIVERY>;
+export const TEXT_PREVIEW = record({ ...FILE_READING.members, chars: optional(loose<number>()) });
+export type TextPreview = Of<typeof TEXT_PREVIEW>;
+export const READABILITY_CHECK = record({
+  ...IN_PROJECT,
+  inputs: coded('media_readability_inputs_invalid', list(textLike(/^asset:/), 0, 100)),
+});
+export type ReadabilityCheck = Of<typeof READABILITY_CHECK>;
+const PNG_ADDRESS = 'data:image/png;base64,';
+export const WAVEFORM_WRITING = record({
+  assetId: loose<string>(),
+  dataUrl: coded(
+    'waveform_data_url_invalid',
+    where(text, (address) => address.startsWith(PNG_ADDRESS)),
+  ),
+  metadata: loose<ArtifactWrite['metadata']>(),
+  ...BASIS,
+});
+export type WaveformWriting = { projectId: string } & Of<typeof WAVEFORM_WRITING>;
 export const FILE_CHANGE = record({ ...FILE_READING.members, ...BASIS });
 export type FileChange = Of<typeof FILE_CHANGE>;
 export const FILE_RENAMING = record({ ...FILE_CHANGE.members, newName: loose<string>() });

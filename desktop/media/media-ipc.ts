@@ -1,4 +1,5 @@
 // The channels for media of this machine. What the server does for pages is passed on by `app/forwarded-ipc.ts`.
+
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { requireProjectId } from '../../config/contracts/identifiers.ts';
@@ -6,13 +7,14 @@ import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { listOf, objectOf } from '../../config/contracts/json-values.ts';
 import type { Sentence } from '../../config/contracts/messages/message-table.ts';
 import type { ModelProductRegistrySnapshot } from '../../config/contracts/models/registry/registry-snapshot.ts';
-import { MEDIA_ROUTES } from '../../config/contracts/operations/media.ts';
+import { MEDIA, MEDIA_ROUTES } from '../../config/contracts/operations/media.ts';
 import { modelCatalogPath } from '../../config/contracts/operations/model-catalog-path.ts';
 import { MODELS } from '../../config/contracts/operations/models.ts';
 import { createCaptionFonts } from '../../local-backend/media/timeline/caption-fonts.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import type { ApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 import { saidOver } from '../app/dialog-texts.ts';
+import { answerOperation } from '../app/ipc/answer-operation.ts';
 import { askServer } from '../app/server-process/ask-server.ts';
 import type { AgentBridgeRequestAuthority } from '../app/server-process/server-requests.ts';
 import type { DesktopRuntime, IpcRegistry, Sender } from '../runtime/desktop-runtime.ts';
@@ -104,10 +106,10 @@ export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborat
     void transforms.dispose();
   });
 
-  ipc.handle(CHANNELS.mediaTransform, (_sender, payload) => transforms.transform(payload));
-  ipc.handle(CHANNELS.mediaTransformStart, (_sender, payload) => transforms.start(payload));
-  ipc.handle(CHANNELS.mediaTransformStatus, (_sender, payload) => transforms.status(payload));
-  ipc.handle(CHANNELS.mediaTransformCancel, (_sender, payload) => transforms.cancel(payload));
+  answerOperation(ipc, MEDIA.mediaTransform, (request) => transforms.transform(request));
+  answerOperation(ipc, MEDIA.mediaTransformStart, transforms.start);
+  answerOperation(ipc, MEDIA.mediaTransformStatus, transforms.status);
+  answerOperation(ipc, MEDIA.mediaTransformCancel, transforms.cancel);
 
   ipc.handle(CHANNELS.probeMedia, (_sender, input) => probeMedia(input));
   ipc.handle(CHANNELS.analyzeSilences, (_sender, payload) => analysis.analyzeSilences(payload));

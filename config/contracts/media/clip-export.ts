@@ -1,20 +1,50 @@
 // What is asked for when a clip timeline becomes a file, and what is answered.
+import { isNonEmptyText } from '../json-values.ts';
+import { ON_CANVAS } from '../operations/inputs.ts';
+import {
+  anything,
+  coded,
+  loose,
+  type Of,
+  oneOf,
+  optional,
+  record,
+  textLike,
+  textUpTo,
+  where,
+} from '../schema.ts';
 
 /** Anything else means "mp4". */
 export type ClipExportFormat = 'mp4' | 'wav' | 'fcpxml' | 'premiere' | 'srt' | 'jianying' | 'capcut';
 
-export interface ClipExportRequest {
-  projectId: string;
-  canvasId?: string;
-  nodeId: string;
-  format?: ClipExportFormat;
+const NODE = { ...ON_CANVAS, nodeId: coded('clip_node_id_invalid', where(textUpTo(160), isNonEmptyText)) };
+
+export const CLIP_EXPORT = record({
+  ...NODE,
+  format: optional(loose<ClipExportFormat>()),
   /** Of a film, in pixels. */
-  width?: number;
-  height?: number;
-  fps?: number;
+  width: optional(loose<number>()),
+  height: optional(loose<number>()),
+  fps: optional(loose<number>()),
   /** Puts the draft among those of a Jianying on this machine. */
-  installJianyingDraft?: boolean;
-}
+  installJianyingDraft: optional(loose<boolean>()),
+});
+export type ClipExportRequest = { projectId: string } & Of<typeof CLIP_EXPORT>;
+
+const REQUEST_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+/** What the page has rendered, on its way. */
+const STREAM = {
+  ...NODE,
+  requestId: coded('clip_export_request_id_invalid', textLike(REQUEST_ID)),
+  body: optional(anything),
+  signal: optional(loose<AbortSignal>()),
+};
+export const RENDERED_DIRECTOR_FILM = record(STREAM);
+export const RENDERED_CLIP = record({
+  ...STREAM,
+  format: coded('clip_rendered_format_invalid', oneOf('mp4', 'wav')),
+});
+export type RenderedStream = { projectId: string; kind?: 'director' } & Of<typeof RENDERED_CLIP>;
 
 export interface ClipExportResult {
   ok: true;

@@ -1,9 +1,20 @@
 // Pictures that the director's stage hands over as files of the project, and what came of comparing one with a reference.
+import { IN_PROJECT } from '../operations/inputs.ts';
+import { coded, list, type Of, record, text, textLike } from '../schema.ts';
 
-export interface SnapshotBatch {
-  readonly projectId?: string;
-  readonly captures: readonly { readonly id: string; readonly dataUrl: string }[];
-}
+const SNAPSHOT_ID = /^(?!\.)(?!.*\.\.)[A-Za-z0-9_.-]{1,120}$/;
+export const SNAPSHOT_BATCH = record({
+  ...IN_PROJECT,
+  captures: coded(
+    'INVALID_BATCH',
+    list(
+      record({ id: coded('INVALID_ID', textLike(SNAPSHOT_ID)), dataUrl: coded('INVALID_JPEG', text) }),
+      1,
+      8,
+    ),
+  ),
+});
+export type SnapshotBatch = Of<typeof SNAPSHOT_BATCH>;
 
 export interface StagedSnapshots {
   readonly ok: true;

@@ -3,21 +3,31 @@
 import type { Point } from '../canvas-document.ts';
 import type { FailureValues } from '../failure.ts';
 import type { JsonObject } from '../json-values.ts';
+import { coded, loose, type Of, optional, record, text } from '../schema.ts';
 
-export interface MediaTransformRequest {
-  projectId: string;
+const SOURCE = coded('MEDIA_TRANSFORM_SOURCE_REQUIRED', text);
+/** Which of them there must be, and what the settings may be, is up to the action. */
+export const MEDIA_TRANSFORM = record({
+  projectId: optional(loose<string>()),
   /** The active canvas when absent. */
-  canvasId?: string;
-  actionId: string;
+  canvasId: optional(loose<string>()),
+  actionId: loose<string>(),
   /** None for a drawing: its node holds what is to be shown. */
-  assetId?: string;
+  assetId: optional(SOURCE),
   /** The node that shows the asset; results appear beside it. */
-  sourceNodeId: string;
-  settings?: JsonObject;
-  position?: Point;
+  sourceNodeId: optional(SOURCE),
+  settings: optional(loose<JsonObject>()),
+  position: optional(loose<Point>()),
   /** A short taste in place of a saved result, where the action has one. */
-  preview?: true;
-}
+  preview: optional(loose<true>()),
+  /** What is said in a recording that a voice is to imitate: changes no node. */
+  referenceOnly: optional(loose<true>()),
+  /** In place of project and node: a voice of the library, whose words are wanted. */
+  voiceId: optional(loose<string>()),
+  /** Only whether its words are known. */
+  verifyOnly: optional(loose<boolean>()),
+});
+export type MediaTransformRequest = Of<typeof MEDIA_TRANSFORM>;
 
 export interface MediaTransformOutput {
   assetId: string;
@@ -93,10 +103,13 @@ export interface MediaTransformOperation {
   recovery?: MediaTransformRecovery;
 }
 
-export interface OperationOfProject {
-  projectId: string;
-  operationId: string;
-}
+/** Of a project, or of a voice in the library. */
+export const ONE_OPERATION = record({
+  projectId: optional(loose<string>()),
+  voiceId: optional(loose<string>()),
+  operationId: loose<string>(),
+});
+export type OneOperation = Of<typeof ONE_OPERATION>;
 
 export interface MediaTransformStarted {
   ok: true;

@@ -1,4 +1,6 @@
 // The voices that a user has collected: recordings to imitate, and trained weights.
+import { IN_PROJECT } from '../operations/inputs.ts';
+import { coded, list, loose, type Of, optional, record, text } from '../schema.ts';
 
 export type VoiceFormat = 'wav' | 'mp3' | 'flac' | 'pth';
 
@@ -77,12 +79,22 @@ export type VoiceLibraryUpdate =
     };
 
 /** What a microphone has taken up. */
-export interface VoiceRecording {
+export const VOICE_RECORDING = record({
+  ...IN_PROJECT,
   /** A WAV of 3 to 10 seconds, of one channel with 16 bits a sample. */
-  readonly dataBase64: string;
-  readonly referenceText?: string;
-  readonly name?: string;
-}
+  dataBase64: loose<string>(),
+  referenceText: optional(coded('voice_recording_text_invalid', text)),
+  name: optional(coded('voice_name_invalid', text)),
+});
+export type VoiceRecording = Of<typeof VOICE_RECORDING>;
+
+/** A folder of this machine with voices in it. */
+export const VOICE_DIRECTORY = record({ directory: coded('voice_directory_must_be_absolute', text) });
+export type VoiceDirectory = Of<typeof VOICE_DIRECTORY>;
+export const PICKED_VOICES = record({
+  paths: coded('voice_file_selection_invalid', list(coded('voice_file_must_be_absolute', text))),
+});
+export type PickedVoices = Of<typeof PICKED_VOICES>;
 
 export interface VoiceRecordingSaved {
   readonly ok: true;

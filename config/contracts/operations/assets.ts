@@ -25,6 +25,7 @@ import {
   ASSET_HIDING,
   ASSET_PURGE,
   FILE_CHANGE,
+  FILE_DELIVERY,
   FILE_READING,
   FILE_RELINKING,
   FILE_RENAMING,
@@ -32,6 +33,7 @@ import {
   FOLDER_CREATION,
   FOLDER_DELETION,
   FOLDER_RENAMING,
+  TEXT_PREVIEW,
   UPLOAD_ABORT,
   UPLOAD_RELEASE,
 } from '../asset-requests.ts';
@@ -242,15 +244,18 @@ export const ASSET_ROUTES = {
   assetGc: serverOperation({ route: 'POST /api/assets/blobs/gc', service: 'assetService.purgeBlobs' }),
   assetTextPreview: serverOperation({
     route: 'GET /api/asset/text-preview?projectId&assetId&chars',
+    input: inProject(TEXT_PREVIEW),
     service: 'mediaService.textPreview',
   }),
   assetFile: serverOperation({
     route: 'GET /files/id/:assetId?projectId&previewOnly',
+    input: inProject(FILE_DELIVERY),
     service: 'mediaService.descriptor',
     sends: 'foreign-file',
   }),
   assetThumbnail: serverOperation({
     route: 'GET /api/thumbnail/id/:assetId?projectId',
+    input: inProject(FILE_READING),
     service: 'mediaService.thumbnail',
     sends: 'foreign-file',
   }),

@@ -1,5 +1,7 @@
 // Images, sound and video: looked into, changed, generated and exported.
+
 import type { CanvasWriteAnswer } from '../asset-operations.ts';
+import { READABILITY_CHECK, WAVEFORM_WRITING } from '../asset-requests.ts';
 import type {
   MediaProviderPublicState,
   MediaProviderQueryResult,
@@ -9,7 +11,8 @@ import type {
 } from '../cloud-media/provider-requests.ts';
 import { hasOnly, isObject, objectOf } from '../json-values.ts';
 import type { AudioVoiceCatalog, AudioVoiceQuery } from '../media/audio-voice-catalog.ts';
-import type { ClipExportRequest, ClipExportResult, ClipRenderedReceipt } from '../media/clip-export.ts';
+import type { ClipExportResult, ClipRenderedReceipt } from '../media/clip-export.ts';
+import { CLIP_EXPORT, RENDERED_CLIP, RENDERED_DIRECTOR_FILM } from '../media/clip-export.ts';
 import type { CodexImageReceipt, CodexImageRecovery, CodexImageRequest } from '../media/codex-image.ts';
 import type {
   CapturedFrame,
@@ -26,9 +29,9 @@ import type {
   DirectorComparisonFailure,
   DirectorComparisonMetrics,
   DirectorComparisonRequest,
-  SnapshotBatch,
   StagedSnapshots,
 } from '../media/director-snapshots.ts';
+import { SNAPSHOT_BATCH } from '../media/director-snapshots.ts';
 import type {
   DerivedLastFrameRequest,
   DerivedLastFrameResult,
@@ -37,25 +40,22 @@ import type {
 } from '../media/media-inspection.ts';
 import type {
   MediaTransformCancelled,
-  MediaTransformRequest,
   MediaTransformResult,
   MediaTransformStarted,
-  OperationOfProject,
 } from '../media/media-transform.ts';
+import { MEDIA_TRANSFORM, ONE_OPERATION } from '../media/media-transform.ts';
 import type { VexloVideoAnalysisReport, VexloVideoAnalysisRequest } from '../media/video-analysis.ts';
 import type {
   VoiceFileEntry,
   VoiceLibrarySnapshot,
   VoiceLibraryUpdate,
-  VoiceRecording,
   VoiceRecordingSaved,
 } from '../media/voice-library.ts';
+import { PICKED_VOICES, VOICE_DIRECTORY, VOICE_RECORDING } from '../media/voice-library.ts';
 import type { NativeImageCatalog } from '../models/native-image-catalog.ts';
-import { loose } from '../schema.ts';
-import { given, inProject, nothing } from './inputs.ts';
+import { loose, optional, record } from '../schema.ts';
+import { given, inNamedProject, inProject, nothing, perhapsGiven } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
-
-const transform = given(loose<MediaTransformRequest>());
 
 /** Which tool is asked, and how, is up to the settings alone. */
 function imageCatalogView(value?: unknown): { view?: string } | undefined {
@@ -77,7 +77,7 @@ export const MEDIA = {
   mediaAnalyzeVideo: operation({
     channel: 'media:vexlo-video',
     route: 'POST /api/media/vexlo-video',
-    input: { from: (value): VexloVideoAnalysisRequest => value as VexloVideoAnalysisRequest },
+    input: given(loose<VexloVideoAnalysisRequest>()),
     answer: answers<VexloVideoAnalysisReport>(),
     service: 'vexloVideoAnalysis.analyze',
     timeout: 'none',
@@ -96,7 +96,8 @@ export const MEDIA = {
   audioVoiceCatalog: operation({
     channel: 'media:voices',
     route: 'POST /api/media/voices',
-    input: { from: (value): AudioVoiceQuery => value as AudioVoiceQuery },
+    // What may be asked depends on the model.
+    input: given(loose<AudioVoiceQuery>()),
     answer: answers<AudioVoiceCatalog>(),
     service: 'voiceCatalogService.read',
     refusesOtherVerbs: true,
@@ -106,28 +107,29 @@ export const MEDIA = {
   projectSaveVoiceRecording: operation({
     channel: 'media:voice-recordings',
     route: 'POST /api/media/voice-recordings',
-    input: inProject(loose<VoiceRecording>()),
+    input: inProject(VOICE_RECORDING),
     answer: answers<VoiceRecordingSaved>(),
     service: 'fileService.saveVoiceRecording',
   }),
   voiceLibraryList: operation({
     channel: 'media:voice-library-list',
     route: 'GET /api/media/voice-library?view',
-    input: { from: (value): { view?: string } => objectOf(value) },
+    input: perhapsGiven(record({ view: optional(loose<string>()) })),
     answer: answers<VoiceLibrarySnapshot>(),
     service: 'fileService.voiceLibraryList',
   }),
   voiceLibraryUpdate: operation({
     channel: 'media:voice-library-update',
     route: 'POST /api/media/voice-library',
-    input: { from: (value): VoiceLibraryUpdate => value as VoiceLibraryUpdate },
+    // The library checks it together with the files that it names.
+    input: given(loose<VoiceLibraryUpdate>()),
     answer: answers<VoiceLibrarySnapshot>(),
     service: 'fileService.voiceLibraryUpdate',
   }),
   scanVoiceDirectory: operation({
     channel: 'voice:scan-directory',
     route: 'POST /api/media/voice-directories',
-    input: given(loose<{ directory: string }>()),
+    input: given(VOICE_DIRECTORY),
     answer: answers<VoiceFileEntry[]>(),
     service: 'fileService.scanVoiceDirectory',
   }),
@@ -193,7 +195,7 @@ export const MEDIA = {
     channel: 'media:transform',
     route: 'POST /api/media/transform',
     scope: 'canvas',
-    input: transform,
+    input: given(MEDIA_TRANSFORM),
     answer: answers<MediaTransformResult>(),
     service: 'mediaTransformService.transform',
   }),
@@ -201,21 +203,21 @@ export const MEDIA = {
     channel: 'media:transform-start',
     route: 'POST /api/media/transform/start',
     scope: 'canvas',
-    input: transform,
+    input: given(MEDIA_TRANSFORM),
     answer: answers<MediaTransformStarted>(),
     service: 'mediaTransformService.start',
   }),
   mediaTransformStatus: operation({
     channel: 'media:transform-status',
     route: 'POST /api/media/transform/status',
-    input: given(loose<OperationOfProject>()),
+    input: given(ONE_OPERATION),
     answer: answers<MediaTransformStarted>(),
     service: 'mediaTransformService.status',
   }),
   mediaTransformCancel: operation({
     channel: 'media:transform-cancel',
     route: 'POST /api/media/transform/cancel',
-    input: given(loose<OperationOfProject>()),
+    input: given(ONE_OPERATION),
     answer: answers<MediaTransformCancelled>(),
     service: 'mediaTransformService.cancel',
   }),
@@ -223,14 +225,14 @@ export const MEDIA = {
   stageDirectorSnapshotBatch: operation({
     channel: 'director:snapshot-stage',
     route: 'POST /api/snapshots/director',
-    input: given(loose<SnapshotBatch>()),
+    input: inProject(SNAPSHOT_BATCH),
     answer: answers<StagedSnapshots | DirectorComparisonFailure>(),
     service: 'snapshotStagingService.stage',
   }),
   stagePreviewSnapshotBatch: operation({
     channel: 'preview:snapshot-stage',
     route: 'POST /api/snapshots/preview',
-    input: given(loose<SnapshotBatch>()),
+    input: inProject(SNAPSHOT_BATCH),
     answer: answers<StagedSnapshots | DirectorComparisonFailure>(),
     service: 'snapshotStagingService.stage',
   }),
@@ -256,7 +258,7 @@ export const MEDIA = {
     channel: 'clip:export',
     route: 'POST /api/clip/export',
     scope: 'canvas',
-    input: given(loose<ClipExportRequest>()),
+    input: inNamedProject(CLIP_EXPORT),
     answer: answers<ClipExportResult>(),
     service: 'clipExportService.export',
     timeout: 'long-media',
@@ -313,7 +315,7 @@ export const MEDIA = {
 export const VOICE_FILES = {
   describeVoiceFiles: serverOperation({
     route: 'POST /api/media/voice-files',
-    input: given(loose<{ paths: readonly string[] }>()),
+    input: given(PICKED_VOICES),
     answer: answers<VoiceFileEntry[]>(),
     service: 'fileService.describeVoiceFiles',
   }),
@@ -322,29 +324,34 @@ export const VOICE_FILES = {
 export const MEDIA_ROUTES = {
   clipFinalizeRendered: serverOperation({
     route: 'POST /api/clip/finalize-rendered?projectId&canvasId&nodeId&requestId&format',
+    input: inNamedProject(RENDERED_CLIP),
     answer: answers<ClipRenderedReceipt>(),
     service: 'clipExportService.finalizeRendered',
     takes: 'stream',
   }),
   directorFinalizeRendered: serverOperation({
     route: 'POST /api/director/finalize-rendered?projectId&canvasId&nodeId&requestId',
+    input: inNamedProject(RENDERED_DIRECTOR_FILM),
     answer: answers<ClipRenderedReceipt>(),
     service: {
       method: 'clipExportService.finalizeRendered',
-      with: (input) => [{ ...objectOf(input), kind: 'director', format: 'mp4' }],
+      with: (film) => [{ ...film, kind: 'director', format: 'mp4' }],
     },
     takes: 'stream',
   }),
   mediaReadability: serverOperation({
     route: 'POST /api/media/readability',
+    input: inProject(READABILITY_CHECK),
     service: 'mediaService.readability',
   }),
   waveformWrite: serverOperation({
     route: 'POST /api/media/waveform',
+    input: inNamedProject(WAVEFORM_WRITING),
     service: 'artifactService.writeWaveform',
   }),
   audioVoicePicker: serverOperation({
     route: 'GET /api/media/voices?view&modelId',
+    input: given(record({ view: optional(loose<string>()), modelId: loose<string>() })),
     service: 'voiceCatalogService.readForPicker',
     statuses: { method_not_allowed: 405 },
   }),

@@ -8,6 +8,7 @@ import type {
   DirectorComparisonFailure,
   DirectorComparisonRequest,
 } from '../../../config/contracts/media/director-snapshots.ts';
+import { MEDIA } from '../../../config/contracts/operations/media.ts';
 import { createSnapshotStagingService } from '../../../local-backend/services/director/snapshot-staging.ts';
 import { saidOver } from '../../app/dialog-texts.ts';
 import type { DesktopRuntime, IpcRegistry } from '../../runtime/desktop-runtime.ts';
@@ -31,11 +32,11 @@ export function registerDirectorComparisonIpc(collaborators: DirectorComparisonC
   const staging = createSnapshotStagingService({ projectsRoot });
   const requests = createDirectorCompareRequestRegistry();
 
-  for (const channel of [CHANNELS.stageDirectorSnapshotBatch, CHANNELS.stagePreviewSnapshotBatch]) {
+  for (const { channel, input } of [MEDIA.stageDirectorSnapshotBatch, MEDIA.stagePreviewSnapshotBatch]) {
     ipc.handle(channel, async (_sender, payload) => {
       try {
         requireProjectId(objectOf(payload).projectId);
-        return await staging.stage(payload);
+        return await staging.stage(input!.from(payload));
       } catch (error) {
         return failureFor(error, 'UPLOAD_FAILED', 'input');
       }

@@ -2,8 +2,13 @@
 // record. It sends no bytes itself.
 
 import { lstat } from 'node:fs/promises';
+import type {
+  FileDelivery,
+  FileReading,
+  ReadabilityCheck,
+  TextPreview,
+} from '../../../config/contracts/asset-requests.ts';
 import { projectIdFrom, requireIdentifier } from '../../../config/contracts/identifiers.ts';
-import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { mimeEssence } from '../../../config/contracts/values/mime-essence.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
@@ -55,7 +60,6 @@ export interface AssetReader {
 
 export type MediaDeliveryService = ReturnType<typeof createMediaDeliveryService>;
 
-const MAX_INPUTS = 100;
 const PREVIEW = { usual: 200, longest: 4000 };
 
 export function createMediaDeliveryService(
@@ -63,10 +67,9 @@ export function createMediaDeliveryService(
   storage: Pick<ProjectFileStorage, 'resolveAsset' | 'readText'>,
   digests: FileDigests,
 ) {
-  async function descriptor(request: unknown): Promise<MediaDeliveryDescriptor> {
+  async function descriptor(request: FileDelivery): Promise<MediaDeliveryDescriptor> {
     const projectId = projectIdFrom(request);
-    const { assetId: given, previewOnly } = (request ?? {}) as JsonObject;
-    const assetId = requireIdentifier(given, 'asset_id');
+    const { assetId, previewOnly } = request;
     const isCover = previewOnly === true || previewOnly === 'true';
     const asset = present(
       await repository[isCover ? 'getProjectCoverAsset' : 'getAsset'](projectId, assetId),
@@ -91,7 +94,10 @@ export function createMediaDeliveryService(
 
   async function observed(projectId: string, input: string): Promise<ReadabilityObservation> {
     try {
-      const { filePath, size } = await descriptor({ projectId, assetId: input });
+      const { filePath, size } = await descriptor({
+        projectId,
+        assetId: requireIdentifier(input, 'asset_id'),
+      });
       return { input, readable: true, path: filePath, bytes: size };
     } catch (error) {
       return { input, readable: false, reason: (error as Error).message };
@@ -103,28 +109,22 @@ export function createMediaDeliveryService(
     streamDescriptor,
 
     /** One after another: an agent asks for many, and somebody may be watching a film. */
-    async readability(request: unknown): Promise<ReadabilityObservation[]> {
+    async readability(request: ReadabilityCheck): Promise<ReadabilityObservation[]> {
       const projectId = projectIdFrom(request);
-      const inputs = isObject(request) ? request.inputs : undefined;
-      const isList = (value: unknown): value is string[] =>
-        Array.isArray(value) &&
-        value.length <= MAX_INPUTS &&
-        value.every((input) => typeof input === 'string' && input.startsWith('asset:'));
-      if (!isList(inputs)) throw new Error('media_readability_inputs_invalid');
       const observations: ReadabilityObservation[] = [];
-      for (const input of new Set(inputs)) observations.push(await observed(projectId, input));
+      for (const input of new Set(request.inputs)) observations.push(await observed(projectId, input));
       return observations;
     },
 
-    async thumbnail(request: unknown): Promise<MediaDeliveryDescriptor> {
+    async thumbnail(request: FileReading): Promise<MediaDeliveryDescriptor> {
       const found = await descriptor(request);
       if (!found.mimeType.startsWith('image/')) throw new Error('asset_thumbnail_unavailable');
       return found;
     },
 
-    async textPreview(request: unknown): Promise<AssetTextPreview> {
+    async textPreview(request: TextPreview): Promise<AssetTextPreview> {
       const { projectId, assetId, filePath, mimeType } = await descriptor(request);
-      const asked = Math.trunc(Number((request as JsonObject).chars)) || PREVIEW.usual;
+      const asked = Math.trunc(Number(request.chars)) || PREVIEW.usual;
       const length = Math.max(1, Math.min(PREVIEW.longest, asked));
       if (!mimeType.startsWith('text/') && mimeEssence(mimeType) !== 'application/json') {
         throw new Error('asset_text_preview_unavailable');

@@ -3,12 +3,12 @@
 import { randomUUID } from 'node:crypto';
 import { stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
-import { isTextUpTo, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type {
   ClipExportFormat,
+  ClipExportRequest,
   ClipExportResult,
   ClipRenderedReceipt,
+  RenderedStream,
 } from '../../../config/contracts/media/clip-export.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { discardFile, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
@@ -29,9 +29,7 @@ import { buildPremiereXml } from './premiere-xml.ts';
 import { buildAudioPlan, buildPlan, type PictureSettings, type RenderPlaces } from './render-plan.ts';
 import {
   type Convert,
-  type RenderedKind,
   removeLostExports,
-  requestIdOf,
   requireRenderingNode,
   storeRenderedStream,
 } from './rendered-stream.ts';
@@ -51,8 +49,7 @@ export interface ClipExportOptions extends Omit<SourceFiles, 'repository'> {
 
 type FileFormat = Exclude<ClipExportFormat, 'jianying' | 'capcut'>;
 
-const LONGEST_NODE_ID = 160;
-const FORMATS: ReadonlySet<unknown> = new Set<ClipExportFormat>([
+const FORMATS: ReadonlySet<string> = new Set<ClipExportFormat>([
   ...(['mp4', 'wav', 'fcpxml', 'premiere', 'srt', 'jianying', 'capcut'] as const),
 ]);
 
@@ -78,12 +75,11 @@ export function createClipExportService({
     await requireContent(output);
   };
 
-  async function exportTimeline(request: unknown): Promise<ClipExportResult> {
-    const given = requirePayload(request);
-    const { projectId, nodeId } = identityOf(given);
+  async function exportTimeline(given: ClipExportRequest): Promise<ClipExportResult> {
+    const { projectId, nodeId } = given;
     const { document } = await openCanvas(repository, projectId, given.canvasId);
     const flat = normalizeTimeline(document, nodeId);
-    const format = FORMATS.has(given.format) ? (given.format as ClipExportFormat) : 'mp4';
+    const format = given.format && FORMATS.has(given.format) ? given.format : 'mp4';
     const rendered = format === 'mp4' || format === 'wav' ? format : undefined;
     const sources = await sourcesOf(files, projectId, flat, rendered);
     const exportRoot = await makeFolderIn(storage.roots(projectId).project, 'exports');
@@ -121,7 +117,7 @@ export function createClipExportService({
 
   async function exportFile(
     sources: ExportSources,
-    target: { exportRoot: string; projectId: string; format: FileFormat; settings: JsonObject },
+    target: { exportRoot: string; projectId: string; format: FileFormat; settings: PictureSettings },
   ) {
     const { exportRoot, projectId, format, settings } = target;
     const id = randomUUID();
@@ -170,17 +166,13 @@ export function createClipExportService({
     }
   }
 
-  async function storeRendered(request: unknown): Promise<ClipRenderedReceipt> {
-    const given = requirePayload(request);
-    const { projectId, nodeId } = identityOf(given);
-    const requestId = requestIdOf(given.requestId);
-    const { format, body } = given;
-    if (format !== 'mp4' && format !== 'wav') throw new Error('clip_rendered_format_invalid');
-    const kind: RenderedKind = given.kind === 'director' ? 'director' : 'clip';
+  async function storeRendered(given: RenderedStream): Promise<ClipRenderedReceipt> {
+    const { projectId, nodeId, format, body, kind = 'clip' } = given;
+    const requestId = given.requestId.toLowerCase();
     const { document } = await openCanvas(repository, projectId, given.canvasId);
     requireRenderingNode(document, nodeId, kind);
     if (!isByteSource(body)) throw new Error('clip_rendered_stream_invalid');
-    const asked = given.signal instanceof AbortSignal ? [given.signal] : [];
+    const asked = given.signal ? [given.signal] : [];
     const signal = AbortSignal.any([closing.signal, ...asked]);
     const stream = { kind, requestId, format, body, signal } as const;
     const exportRoot = join(storage.roots(projectId).project, 'exports');
@@ -200,20 +192,14 @@ export function createClipExportService({
   }
 
   return Object.freeze({
-    export: (request: unknown) => tracked(exportTimeline(request)),
-    finalizeRendered: (request: unknown) => tracked(storeRendered(request)),
+    export: (request: ClipExportRequest) => tracked(exportTimeline(request)),
+    finalizeRendered: (request: RenderedStream) => tracked(storeRendered(request)),
     /** Ends what still runs, with its processes and files. */
     async dispose(): Promise<void> {
       closing.abort();
       await Promise.all(running);
     },
   });
-}
-
-function identityOf({ projectId, nodeId }: JsonObject): { projectId: string; nodeId: string } {
-  const project = requireProjectId(projectId);
-  if (!isTextUpTo(nodeId, LONGEST_NODE_ID) || nodeId === '') throw new Error('clip_node_id_invalid');
-  return { projectId: project, nodeId };
 }
 
 function planOf(

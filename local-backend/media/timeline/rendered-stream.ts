@@ -24,7 +24,6 @@ export type Convert = (args: readonly string[], output: string, signal: AbortSig
 
 const MAX_BYTES = 20 * 1024 ** 3;
 const PLUGINS = { clip: 'clip-studio', director: '3d-director-stage' };
-const REQUEST_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 /** Of exports that are under way, in whichever of their forms. */
 const WORKING = /^\.[0-9a-f-]{36}\.(?:tmp\.\w+|ass|graph|[0-9a-f-]{36}\.(?:browser|final)\.\w+)$/;
 const FAST_START = ['-movflags', '+faststart'];
@@ -33,11 +32,6 @@ const CAMERA_PICTURE = [
   ...['-map', '0:v:0', '-an', '-vf', 'pad=ceil(iw/2)*2:ceil(ih/2)*2'],
   ...['-c:v', 'libx264', '-pix_fmt', 'yuv420p'],
 ];
-
-export function requestIdOf(value: unknown): string {
-  if (typeof value !== 'string' || !REQUEST_ID.test(value)) throw new Error('clip_export_request_id_invalid');
-  return value.toLowerCase();
-}
 
 export function requireRenderingNode({ nodes }: CanvasDocument, nodeId: string, kind: RenderedKind): void {
   const node = nodes.find(({ id }) => id === nodeId);

@@ -1,10 +1,13 @@
 import { dirname } from 'node:path';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
-import { isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { requireProjectId } from '../../../config/contracts/identifiers.ts';
+import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import { audioTranscriptionSettings } from '../../../config/contracts/media/audio-transcription.ts';
-import type { MediaTransformResult } from '../../../config/contracts/media/media-transform.ts';
+import type {
+  MediaTransformRequest,
+  MediaTransformResult,
+} from '../../../config/contracts/media/media-transform.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { createWorkFolders } from '../../files/work-folders.ts';
 import { resolveMediaBinaryCandidates } from '../../processes/media-binaries.ts';
@@ -64,15 +67,14 @@ export function createMediaTransformService({
   const workFolder = createWorkFolders(tempRoot);
   const lostRecognitions = clearLostRecognitions(storage, voiceLibrary?.folder);
 
-  function requireAction(request: JsonObject): { actionId: string; action: MediaAction } {
-    requireProjectId(request.projectId);
-    const actionId = textOf(request.actionId);
+  function requireAction({ projectId: named, actionId }: MediaTransformRequest) {
+    const projectId = requireProjectId(named);
     const action = actions.get(actionId);
-    if (!action) throw new Error(`MEDIA_TRANSFORM_ACTION_UNSUPPORTED:${actionId}`);
-    return { actionId, action };
+    if (!action) throw new Error(`MEDIA_TRANSFORM_ACTION_UNSUPPORTED:${textOf(actionId)}`);
+    return { projectId, actionId, action };
   }
 
-  const checkedSettings = (action: MediaAction, { settings }: JsonObject): JsonObject =>
+  const checkedSettings = (action: MediaAction, { settings }: MediaTransformRequest): JsonObject =>
     action.settings(settings ?? {});
 
   const transcoderWith =
@@ -101,11 +103,9 @@ export function createMediaTransformService({
     }
   }
 
-  async function transform(payload: unknown, context: OpenRun): Promise<MediaTransformResult> {
-    const request = requirePayload(payload);
-    const { actionId, action } = requireAction(request);
-    const projectId = request.projectId as string;
-    const scoped = scopedCanvasRepository(repository, projectId, request.canvasId as string | undefined);
+  async function transform(request: MediaTransformRequest, context: OpenRun): Promise<MediaTransformResult> {
+    const { projectId, actionId, action } = requireAction(request);
+    const scoped = scopedCanvasRepository(repository, projectId, request.canvasId);
     const canRefer = 'perform' in action && action.answersReference;
     if ('referenceOnly' in request && !(request.referenceOnly === true && canRefer)) {
       throw new Error('AUDIO_REFERENCE_TRANSCRIPTION_SCOPE_INVALID');
@@ -114,9 +114,10 @@ export function createMediaTransformService({
     if ('preview' in request && !(request.preview === true && preview)) {
       throw new Error('MEDIA_TRANSFORM_PREVIEW_UNSUPPORTED');
     }
-    const [assetId, sourceNodeId] = [textOf(request.assetId), textOf(request.sourceNodeId)];
+    const { assetId = '', sourceNodeId = '' } = request;
     if (!sourceNodeId || !(assetId || 'shows' in action)) throw new Error('MEDIA_TRANSFORM_SOURCE_REQUIRED');
-    if ('shows' in action) return transformNode(action, request, scoped, context);
+    if ('shows' in action)
+      return transformNode(action, { ...request, projectId, sourceNodeId }, scoped, context);
     const progress = progressOf(context);
     const { signal, onProgress, operationId, cancel } = context;
     progress('preparing', 3);
@@ -193,11 +194,11 @@ export function createMediaTransformService({
 
   async function transformNode(
     action: NodeAction,
-    request: JsonObject,
+    request: MediaTransformRequest & { projectId: string; sourceNodeId: string },
     repository: TransformRepository,
     context: OpenRun,
   ): Promise<MediaTransformResult> {
-    const [projectId, sourceNodeId] = [request.projectId as string, request.sourceNodeId as string];
+    const { projectId, sourceNodeId } = request;
     const progress = progressOf(context);
     progress('preparing', 3);
     const settings = checkedSettings(action, request);
@@ -231,7 +232,10 @@ export function createMediaTransformService({
   }
 
   /** Of a voice that belongs to no project. */
-  async function transcribeVoice(request: JsonObject, context: OpenRun): Promise<MediaTransformResult> {
+  async function transcribeVoice(
+    request: MediaTransformRequest,
+    context: OpenRun,
+  ): Promise<MediaTransformResult> {
     const voiceId = requireVoiceScope(request);
     await lostRecognitions;
     const { signal, operationId, cancel } = context;
@@ -259,7 +263,7 @@ export function createMediaTransformService({
   const closing = new AbortController();
   const running = new Set<Promise<unknown>>();
   /** A run ends with this service as it ends with its own signal. */
-  const transformWhileOpen = (payload: unknown, context: MediaTransformRunContext = {}) => {
+  const transformWhileOpen = (payload: MediaTransformRequest, context: MediaTransformRunContext = {}) => {
     const own = new AbortController();
     const signals = [closing.signal, own.signal, ...(context.signal ? [context.signal] : [])];
     const cancel = () => {
@@ -274,18 +278,15 @@ export function createMediaTransformService({
   };
 
   return Object.freeze({
-    transform: (payload: unknown, context?: MediaTransformRunContext) => transformWhileOpen(payload, context),
+    transform: (payload: MediaTransformRequest, context?: MediaTransformRunContext) =>
+      transformWhileOpen(payload, context),
     ...createTransformOperations({
       transform: transformWhileOpen,
       check(request) {
         if (isOfVoice(request)) {
           requireVoiceScope(request);
           audioTranscriptionSettings(request.settings);
-          return { actionId: textOf(request.actionId) };
-        }
-        const { actionId, action } = requireAction(request);
-        checkedSettings(action, request);
-        return { actionId };
+        } else checkedSettings(requireAction(request).action, request);
       },
     }),
     /** Ends what still runs, with its processes and files. */
@@ -296,5 +297,4 @@ export function createMediaTransformService({
   });
 }
 
-const isOfVoice = (request: unknown): request is JsonObject =>
-  isObject(request) && request.voiceId !== undefined;
+const isOfVoice = ({ voiceId }: MediaTransformRequest): boolean => voiceId !== undefined;

@@ -6,12 +6,17 @@ import { createTransformOperations, SELECTION_INCOMPLETE } from './transform-ope
 test('a selection that was incomplete is told with the node and the picture that it was made on', async () => {
   const told = { code: SELECTION_INCOMPLETE, diagnostics: { missingRegions: ['foreground'] } };
   const operations = createTransformOperations({
-    check: () => ({ actionId: 'image.remove-bg' }),
+    check() {},
     transform: async () => {
       throw Object.assign(new Error('no foreground'), { nativeTransformFailure: told });
     },
   });
-  const request = { projectId: 'film', assetId: 'asset:cat', sourceNodeId: 'cat' };
+  const request = {
+    actionId: 'image.remove-bg',
+    projectId: 'film',
+    assetId: 'asset:cat',
+    sourceNodeId: 'cat',
+  };
   const { operationId } = operations.start(request).operation;
   const look = () => operations.status({ projectId: 'film', operationId }).operation;
   while (look().status !== 'failed') await sleep(1);

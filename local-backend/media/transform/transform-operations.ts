@@ -1,15 +1,17 @@
 // Actions that run while their caller does something else: started, asked about, and cancelled by their id.
 import { randomUUID } from 'node:crypto';
 import { isFailure } from '../../../config/contracts/failure.ts';
-import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
-import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { requireProjectId } from '../../../config/contracts/identifiers.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type {
   MediaTransformCancelled,
   MediaTransformOperation,
   MediaTransformRecovery,
+  MediaTransformRequest,
   MediaTransformResult,
   MediaTransformStarted,
   MediaTransformStatus,
+  OneOperation,
 } from '../../../config/contracts/media/media-transform.ts';
 
 export interface MediaTransformRunContext {
@@ -35,9 +37,9 @@ interface Running {
 }
 
 export interface TransformRunner {
-  transform(request: JsonObject, context: MediaTransformRunContext): Promise<MediaTransformResult>;
+  transform(request: MediaTransformRequest, context: MediaTransformRunContext): Promise<MediaTransformResult>;
   /** Throws what can be refused at once. */
-  check(request: JsonObject): { actionId: string };
+  check(request: MediaTransformRequest): void;
 }
 
 const MAX_KEPT = 200;
@@ -52,19 +54,16 @@ export function createTransformOperations({ transform, check }: TransformRunner)
     Object.assign(operation, next, { updatedAt: Date.now() });
   }
 
-  function start(payload: unknown): MediaTransformStarted {
-    const request = requirePayload(payload);
-    const { actionId } = check(request);
+  function start(request: MediaTransformRequest): MediaTransformStarted {
+    check(request);
     const now = Date.now();
     const running: Running = {
       controller: new AbortController(),
       operation: {
         operationId: randomUUID(),
-        ...(request.voiceId === undefined
-          ? { projectId: request.projectId as string }
-          : { voiceId: request.voiceId as string }),
-        actionId,
-        sourceNodeId: textOf(request.sourceNodeId),
+        ...(request.voiceId === undefined ? { projectId: request.projectId! } : { voiceId: request.voiceId }),
+        actionId: request.actionId,
+        sourceNodeId: request.sourceNodeId ?? '',
         status: 'queued',
         progress: 0,
         stage: 'queued',
@@ -78,7 +77,7 @@ export function createTransformOperations({ transform, check }: TransformRunner)
     return { ok: true, operation: { ...running.operation } };
   }
 
-  async function carryOut(running: Running, request: JsonObject): Promise<void> {
+  async function carryOut(running: Running, request: MediaTransformRequest): Promise<void> {
     const { operation, controller } = running;
     const { signal } = controller;
     const { operationId, projectId, voiceId, sourceNodeId } = operation;
@@ -109,7 +108,7 @@ export function createTransformOperations({ transform, check }: TransformRunner)
         ...(status === 'failed' &&
           isFailure(thrown) && { errorCode: thrown.code, errorValues: thrown.values }),
         ...(isExplained && {
-          failure: { ...told, operationId, sourceNodeId, sourceAssetId: textOf(request.assetId) },
+          failure: { ...told, operationId, sourceNodeId, sourceAssetId: request.assetId ?? '' },
         }),
       });
     }
@@ -124,10 +123,9 @@ export function createTransformOperations({ transform, check }: TransformRunner)
     }
   }
 
-  function found(payload: unknown): Running {
-    const { projectId, operationId, voiceId } = requirePayload(payload);
+  function found({ projectId, operationId, voiceId }: OneOperation): Running {
     if (voiceId === undefined) requireProjectId(projectId);
-    const running = table.get(textOf(operationId));
+    const running = table.get(operationId);
     const isNamed =
       voiceId === undefined
         ? running?.operation.projectId === projectId && running?.operation.voiceId === undefined
@@ -136,8 +134,8 @@ export function createTransformOperations({ transform, check }: TransformRunner)
     return running;
   }
 
-  function cancel(payload: unknown): MediaTransformCancelled {
-    const running = found(payload);
+  function cancel(named: OneOperation): MediaTransformCancelled {
+    const running = found(named);
     const { operation, controller } = running;
     if (SETTLED.has(operation.status)) {
       const cancelled = operation.status === 'cancelled';
@@ -153,9 +151,9 @@ export function createTransformOperations({ transform, check }: TransformRunner)
 
   return {
     start,
-    status: (payload: unknown): MediaTransformStarted => ({
+    status: (named: OneOperation): MediaTransformStarted => ({
       ok: true,
-      operation: { ...found(payload).operation },
+      operation: { ...found(named).operation },
     }),
     cancel,
   };

@@ -24,11 +24,10 @@ const HELPER_WEIGHTS = /(?:^|[\\/])(?:uvr5_weights|pretrained_models|pretrained|
 
 /** `isKnown` tells whether voices of a folder are in use: one that can't be read must not look empty then. */
 export function scanVoiceDirectory(
-  directory: unknown,
+  directory: string,
   isKnown: (folder: string) => boolean = () => false,
 ): VoiceFileEntry[] {
-  if (typeof directory !== 'string' || !isAbsolute(directory))
-    throw failure('voice_directory_must_be_absolute');
+  if (!isAbsolute(directory)) throw failure('voice_directory_must_be_absolute');
   const root = resolve(directory);
   if (!statSync(root).isDirectory()) throw failure('voice_directory_not_directory');
   const found: VoiceFileEntry[] = [];
@@ -67,10 +66,10 @@ export function scanVoiceDirectory(
   return found.sort((one, other) => compare(one.group, other.group) || compare(one.name, other.name));
 }
 
-export function describeVoiceFiles(paths: unknown): VoiceFileEntry[] {
-  if (!Array.isArray(paths) || paths.length > MAX_PICKED) throw failure('voice_file_selection_invalid');
+export function describeVoiceFiles(paths: readonly string[]): VoiceFileEntry[] {
+  if (paths.length > MAX_PICKED) throw failure('voice_file_selection_invalid');
   return paths.map((path) => {
-    if (typeof path !== 'string' || !isAbsolute(path)) throw failure('voice_file_must_be_absolute');
+    if (!isAbsolute(path)) throw failure('voice_file_must_be_absolute');
     const file = resolve(path);
     const voice = voiceEntry(file, dirname(file), 'file');
     if (!voice) throw failure('voice_file_format_unsupported');

@@ -4,7 +4,6 @@ import { mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { voiceName } from '../../../config/contracts/identifiers.ts';
-import { isTextUpTo } from '../../../config/contracts/json-values.ts';
 import type { VoiceFileEntry } from '../../../config/contracts/media/voice-library.ts';
 import { discardFile } from '../../files/atomic-file.ts';
 import { ensureContained } from '../../files/contained-path.ts';
@@ -26,13 +25,13 @@ export function saveVoiceRecording(
   storage: Pick<ProjectFileStorage, 'roots'>,
   projectId: string,
   bytes: Buffer,
-  referenceText: unknown,
-  givenName: unknown = '我的录音',
+  referenceText: string,
+  givenName = '我的录音',
 ): SavedVoiceRecording {
   const name = voiceName(givenName);
   const duration = durationOf(bytes);
   if (duration < 3 || duration > 10) throw failure('voice_recording_duration_out_of_range');
-  if (!isTextUpTo(referenceText, MAX_REFERENCE_TEXT)) throw failure('voice_recording_text_invalid');
+  if (referenceText.length > MAX_REFERENCE_TEXT) throw failure('voice_recording_text_invalid');
   const { assets } = storage.roots(projectId);
   const root = ensureContained(assets, join(assets, 'voice-recordings'));
   mkdirSync(root, { recursive: true });

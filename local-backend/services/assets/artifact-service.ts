@@ -1,6 +1,5 @@
 // Pictures and media that the program makes and hands to a project.
-import type { ArtifactWrite } from '../../../config/contracts/asset-operations.ts';
-import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';
+import type { WaveformWriting } from '../../../config/contracts/asset-requests.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { createGeneratedBytesImport, type GeneratedBytesContext } from './generated-bytes.ts';
 
@@ -8,13 +7,7 @@ export function createArtifactService(repository: ProjectStoreManager, options: 
   return Object.freeze({
     materializeGeneratedBytes: createGeneratedBytesImport(repository, options),
 
-    async writeWaveform(request: unknown) {
-      const payload = requirePayload(request);
-      const projectId = requireProjectId(payload.projectId);
-      const { assetId, dataUrl, metadata, expectedRevision } = payload as unknown as ArtifactWrite;
-      if (typeof dataUrl !== 'string' || !dataUrl.startsWith('data:image/png;base64,')) {
-        throw new Error('waveform_data_url_invalid');
-      }
+    async writeWaveform({ projectId, assetId, dataUrl, metadata, expectedRevision }: WaveformWriting) {
       return repository.writeWaveformArtifact(projectId, { assetId, dataUrl, metadata, expectedRevision });
     },
   });

@@ -2,11 +2,10 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { rename, rm, writeFile } from 'node:fs/promises';
-import { isAbsolute, join } from 'node:path';
+import { join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
-import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { isText, objectOf } from '../../../config/contracts/json-values.ts';
-import type { StagedSnapshots } from '../../../config/contracts/media/director-snapshots.ts';
+import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
+import type { SnapshotBatch, StagedSnapshots } from '../../../config/contracts/media/director-snapshots.ts';
 import { ensureContained } from '../../files/contained-path.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
 
@@ -17,37 +16,21 @@ interface Snapshot {
 
 export const STAGING_PATH = '.vesk/.tmp/uploads';
 
-const MAX_FILES = 8;
 const MAX_FILE_BYTES = 16 * 1024 ** 2;
 const MAX_BATCH_BYTES = 64 * 1024 ** 2;
-const ID = /^(?!\.)(?!.*\.\.)[A-Za-z0-9_.-]{1,120}$/;
-const PROJECT = /^[A-Za-z0-9][A-Za-z0-9_-]{0,119}$/;
 const JPEG_ADDRESS = /^data:image\/jpeg;base64,([A-Za-z0-9+/]+={0,2})$/;
 
 export function createSnapshotStagingService({ projectsRoot }: { projectsRoot: string }) {
   return Object.freeze({
-    async stage(request: unknown): Promise<StagedSnapshots> {
-      const { projectId = DEFAULT_PROJECT_ID, captures } = objectOf(request);
-      const isProject = isText(projectId) && PROJECT.test(projectId);
-      if (!isProject || !existsSync(join(projectsRoot, projectId))) throw failure('project_id_invalid');
-      return stageDirectorSnapshotBatch(join(projectsRoot, projectId), captures);
+    async stage(request: SnapshotBatch): Promise<StagedSnapshots> {
+      const project = join(projectsRoot, projectIdFrom(request));
+      if (!existsSync(project)) throw failure('project_id_invalid');
+      return stageIn(project, readSnapshots(request.captures));
     },
   });
 }
 
-export async function stageDirectorSnapshotBatch(
-  project: string,
-  captures: unknown,
-): Promise<StagedSnapshots> {
-  if (
-    !isAbsolute(project) ||
-    !Array.isArray(captures) ||
-    captures.length < 1 ||
-    captures.length > MAX_FILES
-  ) {
-    throw failure('INVALID_BATCH');
-  }
-  const snapshots = readSnapshots(captures);
+async function stageIn(project: string, snapshots: readonly Snapshot[]): Promise<StagedSnapshots> {
   const folder = ensureContained(project, join(project, STAGING_PATH));
   await makeFolderIn(project, ...STAGING_PATH.split('/'));
   const token = `${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`;
@@ -75,21 +58,16 @@ export async function stageDirectorSnapshotBatch(
 }
 
 /** Everything is looked at before anything is written. */
-function readSnapshots(captures: readonly unknown[]): Snapshot[] {
-  const ids = captures.map((capture) => objectOf(capture).id);
-  if (!ids.every((id) => isText(id) && ID.test(id))) throw failure('INVALID_ID');
-  if (new Set(ids).size !== ids.length) throw failure('DUPLICATE_ID');
-  const snapshots = captures.map((capture, index) => ({
-    id: String(ids[index]),
-    bytes: jpegOf(objectOf(capture).dataUrl),
-  }));
+function readSnapshots(captures: SnapshotBatch['captures']): Snapshot[] {
+  if (new Set(captures.map(({ id }) => id)).size !== captures.length) throw failure('DUPLICATE_ID');
+  const snapshots = captures.map(({ id, dataUrl }) => ({ id, bytes: jpegOf(dataUrl) }));
   const size = snapshots.reduce((total, { bytes }) => total + bytes.length, 0);
   if (size > MAX_BATCH_BYTES) throw failure('BATCH_TOO_LARGE');
   return snapshots;
 }
 
-function jpegOf(address: unknown): Buffer {
-  const [, text = ''] = (isText(address) && JPEG_ADDRESS.exec(address)) || [];
+function jpegOf(address: string): Buffer {
+  const [, text = ''] = JPEG_ADDRESS.exec(address) ?? [];
   const bytes = Buffer.from(text, 'base64');
   const isJpeg =
     bytes.length >= 4 &&

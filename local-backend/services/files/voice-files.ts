@@ -1,8 +1,14 @@
 // The user's voices, for the routes that look at files and keep recordings.
 import { failure } from '../../../config/contracts/failure.ts';
-import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
-import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
-import type { VoiceFileEntry, VoiceLibrarySnapshot } from '../../../config/contracts/media/voice-library.ts';
+import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type {
+  PickedVoices,
+  VoiceDirectory,
+  VoiceFileEntry,
+  VoiceLibrarySnapshot,
+  VoiceRecording,
+} from '../../../config/contracts/media/voice-library.ts';
 import { voiceLibraryPickerSnapshot } from '../../../config/contracts/media/voice-library-picker.ts';
 import { discardFile } from '../../files/atomic-file.ts';
 import { isInside } from '../../files/contained-path.ts';
@@ -22,15 +28,13 @@ export function createVoiceFiles(
   }
 
   return {
-    describeVoiceFiles: async (request: unknown): Promise<VoiceFileEntry[]> =>
-      describeVoiceFiles(objectOf(request).paths),
+    describeVoiceFiles: async ({ paths }: PickedVoices): Promise<VoiceFileEntry[]> =>
+      describeVoiceFiles(paths),
 
-    async scanVoiceDirectory(request: unknown): Promise<VoiceFileEntry[]> {
+    async scanVoiceDirectory({ directory }: VoiceDirectory): Promise<VoiceFileEntry[]> {
       const entries = (await voiceLibrary?.list().catch(() => undefined))?.entries ?? [];
       const paths = entries.flatMap(({ originalPaths }) => originalPaths);
-      return scanVoiceDirectory(objectOf(request).directory, (folder) =>
-        paths.some((path) => isInside(folder, path)),
-      );
+      return scanVoiceDirectory(directory, (folder) => paths.some((path) => isInside(folder, path)));
     },
 
     async voiceLibraryList({ view }: { view?: string } = {}): Promise<VoiceLibrarySnapshot> {
@@ -43,9 +47,9 @@ export function createVoiceFiles(
     voiceLibraryUpdate: async (request: unknown): Promise<VoiceLibrarySnapshot> => library().update(request),
 
     /** The library keeps a copy of its own, so the project's is gone afterwards. */
-    async saveVoiceRecording(request: unknown): Promise<JsonObject> {
-      const { dataBase64, referenceText = '', name, ...payload } = requirePayload(request);
-      const projectId = projectIdFrom(payload);
+    async saveVoiceRecording(request: VoiceRecording): Promise<JsonObject> {
+      const { dataBase64, referenceText = '', name } = request;
+      const projectId = projectIdFrom(request);
       await repository.openProject(projectId);
       const saved = saveVoiceRecording(storage, projectId, bytesFromBase64(dataBase64), referenceText, name);
       if (!voiceLibrary) return { ...saved };

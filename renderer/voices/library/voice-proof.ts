@@ -2,7 +2,6 @@
 import { failure } from '../../../config/contracts/failure.ts';
 import { isDigest, isNonBlank, isObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
-import type { MediaTransformRequest } from '../../../config/contracts/media/media-transform.ts';
 import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 
@@ -38,7 +37,7 @@ export async function requestVoiceReferenceTranscription(
   if (!mediaTransform) throw failure('voice_recogniser_unavailable');
   const request = { actionId: 'audio.transcribe', voiceId: id, ...(verifyOnly && { verifyOnly }) };
   // A voice belongs to no project.
-  const answer = objectOf(await mediaTransform(request as unknown as MediaTransformRequest));
+  const answer = objectOf(await mediaTransform(request));
   const entry = answer.entry as VoiceLibraryEntry | undefined;
   const isOfVoice = answer.ok && answer.voiceId === id && entry?.id === id;
   if (!isOfVoice || !isVerifiedVoiceReference(entry)) throw new Error(NOT_HEARD);

@@ -10,7 +10,6 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { validateAudioVoiceCatalog } from '../../../config/contracts/media/audio-voice-catalog.ts';
-import type { MediaTransformRequest } from '../../../config/contracts/media/media-transform.ts';
 import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
@@ -132,10 +131,10 @@ async function transcribeConnected(
     projectId,
     sourceNodeId: nodeId,
     assetId,
-    referenceOnly: true,
+    referenceOnly: true as const,
     ...(canvasId && { canvasId }),
   };
-  const answer = objectOf(await mediaTransform(request as MediaTransformRequest));
+  const answer = objectOf(await mediaTransform(request));
   const transcription = objectOf(answer.transcription);
   const isOfSource =
     answer.ok === true &&

@@ -1,7 +1,9 @@
 // Writes down what a recording of the voice library says, so that a model can imitate the voice. Who wrote it, and of which
 // recording, is kept with the text.
-import { isDigest, isNonBlank, type JsonObject } from '../../../../config/contracts/json-values.ts';
+
+import { isDigest, isNonBlank } from '../../../../config/contracts/json-values.ts';
 import { audioTranscriptionSettings } from '../../../../config/contracts/media/audio-transcription.ts';
+import type { MediaTransformRequest } from '../../../../config/contracts/media/media-transform.ts';
 import type {
   VoiceLibraryEntry,
   VoiceLibrarySnapshot,
@@ -138,7 +140,7 @@ export function requireVoiceScope({
   sourceNodeId,
   assetId,
   canvasId,
-}: JsonObject): string {
+}: MediaTransformRequest): string {
   const namesOthers = [sourceNodeId, assetId, canvasId].some((named) => named !== undefined);
   if (typeof voiceId !== 'string' || voiceId === '' || actionId !== 'audio.transcribe' || namesOthers) {
     throw new Error('VOICE_REFERENCE_TRANSCRIPTION_SCOPE_INVALID');
