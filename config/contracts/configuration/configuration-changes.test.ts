@@ -33,6 +33,9 @@ test('secrets are taken out wherever they stand, and their places told', () => {
   assert.equal(JSON.stringify(value).includes('k-123'), false);
   const inQuery = redactConfigurationValue({ url: 'https://api.example/v1?access_token=x&q=1' });
   assert.deepEqual(inQuery.protectedPaths, ['/url']);
+  const keys = ['sk-abcdef12', 'key=sk-abcdef12', 'a/sk-abcdef12'];
+  const names = ['/mnt/disk-archive/models', 'mask-layer1.png', 'task-classifier.pt'];
+  assert.deepEqual(redactConfigurationValue([...keys, ...names]).value, [null, null, null, ...names]);
 });
 
 test('changes set, append and remove; the base stays', () => {

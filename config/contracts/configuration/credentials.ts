@@ -24,8 +24,9 @@ const SECRET_NAMES = ['token', 'credential'];
 const CONTAINERS = ['credentials', 'credentialfields', 'secrets', 'passwords'];
 /** A value that only names where the secret stands. */
 const ENVIRONMENT_REFERENCE = /^(?:(?:Bearer|Basic)\s+)?\$\{ENV:[A-Z_][A-Z0-9_]*\}$/;
-const SECRET_KEY_TEXT = /sk-[\w.-]{6}/;
-const BEARER_TEXT = /bearer\s+[\w.-]{6}/i;
+/** Not within a word: disks and masks are no keys. */
+const SECRET_KEY_TEXT = /(?<![\p{L}\d])sk-[\w.-]{6}/u;
+const BEARER_TEXT = /(?<![\p{L}\d])bearer\s+[\w.-]{6}/iu;
 
 const plainName = (name: string) => name.replaceAll(/[_-]/g, '').toLowerCase();
 

@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { readCanvasAssets, readModels } from '../assets/asset-views.ts';
 import { canvas, openEmptyProject, openTestProject, textNode } from '../database/test-project.ts';
+import { launcher } from '../manager/test-film.ts';
 import { appendLedger } from '../writes/ledger.ts';
 import { diagnostics, exportDocument, listAgentConversations, listLedger } from './diagnostics.ts';
 import type { ProjectStore } from './project-store.ts';
@@ -97,8 +98,8 @@ test('a task that mirrors a node goes with the node, an independent one stays', 
 test('a canvas is exported with the media that the project holds, and refused with any other', (context) => {
   const ready = (artifactPath?: string) =>
     canvas(videoNode('v', { status: 'ready', assetId: 'a', url: 'file:///a.mp4', artifactPath }));
-  const idle = openTestProject(context, canvas(videoNode('v')));
-  assert.equal(JSON.parse(exportDocument(idle)).nodes.length, 1);
+  const idle = openTestProject(context, canvas(videoNode('v'), launcher('board')));
+  assert.equal(JSON.parse(exportDocument(idle)).nodes.length, 2);
   for (const path of [undefined, 'relative.mp4', '/etc/hostname', idle.assetDirectory]) {
     const store = openTestProject(context, ready(path));
     assert.throws(() => exportDocument(store), /^Error: project_export_uncontrolled_asset$/);

@@ -8,6 +8,7 @@ import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LedgerEntry } from '../../../config/contracts/project-answers.ts';
 import { isInside } from '../../files/contained-path.ts';
+import { nodeAssetId } from '../assets/asset-rows.ts';
 import { readSnapshot, requireSnapshot } from '../canvases/snapshots.ts';
 import { SCHEMA_VERSION } from './project-sidecar.ts';
 import type { ProjectStore } from './project-store.ts';
@@ -108,10 +109,13 @@ function clampLimit(value: unknown, fallback: number, most: number): number {
   return Math.trunc(Math.min(Math.max(Number(value) || fallback, 1), most));
 }
 
-function isExportable({ type, data }: CanvasNode, assetDirectory: string): boolean {
+function isExportable(node: CanvasNode, assetDirectory: string): boolean {
+  const { type, data } = node;
   if (!['video', 'image', 'audio', 'file'].includes(type) || !isObject(data) || data.status !== 'ready')
     return true;
   const path = data.artifactPath;
+  // The card of a plug-in holds no media.
+  if (type === 'file' && path === undefined && !nodeAssetId(node)) return true;
   return (
     typeof path === 'string' &&
     isAbsolute(path) &&
