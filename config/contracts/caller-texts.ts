@@ -110,7 +110,6 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   voice_library_migration_failed: '音色库迁移校验失败，原库备份已保留。',
   voice_library_newer: '音色库版本较新，请更新应用后读取。',
   voice_library_request_invalid: '音色库请求无效。',
-  voice_recording_not_kept: '录音未加入音色库，请重试。',
   voice_reference_text_invalid: '参考录音文本无效。',
   voice_reference_text_too_long: '参考录音文本过长。',
   voice_unknown: '音色不存在，请刷新音色库。',

@@ -1,3 +1,4 @@
+import { failure } from '../../config/contracts/failure.ts';
 import { isMediaRouteMap, type MediaRouteMap } from '../../config/contracts/models/media-routes.ts';
 import { isPlainObject as isRecord } from '../../config/contracts/values/plain-json.ts';
 import mediaKinds from '../../config/media-kinds.json' with { type: 'json' };
@@ -159,7 +160,7 @@ export function createApplicationSettings(
         const value = next[key];
         if (value === undefined) delete record[key];
         else if (isValidApplicationSetting(key, value)) record[key] = value;
-        else throw new Error(`应用设置无效：${key}`);
+        else throw failure('application_setting_invalid', { key });
       }
       storage.setItem(STORAGE_KEY, JSON.stringify(record));
     },

@@ -104,8 +104,7 @@ export function audioVoiceSelectionProblem(
     return catalog.referenceTextRequired && !hasText ? '连接的参考录音正在等待自动识别。' : undefined;
   }
   if (!voice) return catalog.defaultVoiceId ? undefined : '请为当前模型选择音色。';
-  const text = `当前模型不支持已选音色「${voice}」，请重新选择。`;
-  return isVoiceOf(catalog, voice) ? undefined : finding('voice_not_of_model', { voice, text });
+  return isVoiceOf(catalog, voice) ? undefined : finding('voice_not_of_model', { voice });
 }
 
 /** For those who can't go on with it. */

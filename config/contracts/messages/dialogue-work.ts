@@ -67,4 +67,8 @@ export const DIALOGUE_WORK_MESSAGES: MessageTable = {
     'The group was changed elsewhere. Open the dialogue again.',
   ],
   dialogue_line_missing: ['配音台词不存在。', 'The line was deleted while it was being spoken.'],
+  dialogue_model_required: [
+    '请先选择可用的本地语音模型。',
+    'Choose a speech model of this machine that is ready.',
+  ],
 };

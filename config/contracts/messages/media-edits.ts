@@ -54,4 +54,15 @@ export const MEDIA_EDIT_MESSAGES: MessageTable = {
     '当前工作流无法提供此画幅，请修改比例或像素尺寸。',
     'The workflow can’t make this shape. Choose another ratio or size.',
   ],
+  bound_asset_project_required: [
+    '请先打开工程并选择已保存的素材',
+    'Open a project and choose media that is saved in it',
+  ],
+  bound_asset_changed: [
+    '所选素材已变化或不可用，请重新选择当前工程中的素材',
+    'The chosen media has changed or can’t be used. Choose again from this project.',
+  ],
+  lut_file_type_unsupported: ['请选择 .cube 格式的 LUT 文件。', 'Choose a LUT file that ends in .cube.'],
+  lut_file_size_unsupported: ['LUT 文件需在 1 B 至 4 MB 之间。', 'A LUT file has between 1 byte and 4 MB.'],
+  lut_file_invalid: ['不是有效的 .cube LUT 文件。', 'This is no valid .cube LUT file.'],
 };

@@ -74,4 +74,23 @@ export const MEDIA_REQUEST_MESSAGES: MessageTable = {
     '全景投影参数无效，请检查源图视域与位置。',
     'The picture can’t lie in the panorama like this. Check its field of view and its place.',
   ],
+  clip_run_busy: ['桌面端已有片段渲染任务。', 'A clip is being made on the desktop already.'],
+  generation_queue_unavailable: ['生成队列服务不可用', 'The queue can’t be reached.'],
+  generation_task_not_waiting: [
+    '任务已不在可取消的排队状态',
+    'This task no longer waits. It can’t be taken out of the queue.',
+  ],
+  video_queue_changed: [
+    '队列条件已变化，尚未提交任何视频。',
+    'Something has changed in the meantime. No video was ordered.',
+  ],
+  video_queue_node_gone: ['排队节点已被移除。', 'A node of the queue is gone.'],
+  video_queue_node_unready: [
+    '当前节点的提示词、模型或原任务状态需要检查。',
+    'Look at the prompt, the model and the earlier attempt of this node.',
+  ],
+  video_queue_result_unclear: [
+    '原视频任务尚未确认生成结果。',
+    'It is not certain yet what became of this video.',
+  ],
 };

@@ -42,4 +42,7 @@ export const MODEL_SETTING_MESSAGES: MessageTable = {
     'The chosen model of a program has to be one of those that are switched on.',
   ],
   cloud_workflow_prompt_required: ['请选择工作流的正向提示词输入。', 'Choose the input for the prompt.'],
+  comfy_unavailable_here: ['当前执行环境没有完整的 ComfyUI 运行接口', 'ComfyUI can’t be used from here.'],
+  workflow_input_missing: ['所选节点没有这个输入端口。', 'The node has no such input.'],
+  application_setting_invalid: ['应用设置无效：{key}', 'This setting can’t be kept: {key}'],
 };

@@ -77,4 +77,31 @@ export const SOUND_MAKING_MESSAGES: MessageTable = {
     '没有找到麦克风，请连接后重试。',
     'There is no microphone. Connect one and try again.',
   ],
+  voice_not_of_model: [
+    '当前模型不支持已选音色「{voice}」，请重新选择。',
+    'The model doesn’t have the voice “{voice}”. Choose another one.',
+  ],
+  voice_legacy_files_unreadable: [
+    '{count} 个旧音色文件无法读取，旧目录已保留备份，请重新选择这些文件。',
+    'Some older voices can’t be read: {count}. A copy of their list is kept; choose these files again.',
+  ],
+  voice_references_not_prepared: [
+    '{count} 个参考音色准备失败，音色文件已保留，可点击失败的音色重试。',
+    'Recordings whose words could not be written down: {count}. They are kept; choose one to try again.',
+  ],
+  voice_reference_not_imported: [
+    '音色参考导入未完成，请读取最新项目后重试。',
+    'The project changed all the while, so the voice was not ready. Try again.',
+  ],
+  voice_recording_not_kept: ['录音未加入音色库，请重试。', 'The recording was not kept. Try again.'],
+  sound_effect_unfinished: [
+    '本地模型生成未完成，请在推理活动中查看。',
+    'The model did not finish. Look at the list of tasks.',
+  ],
+  voice_change_unavailable: ['当前换声服务不可用。', 'Voices can’t be changed now.'],
+  voice_imitation_unknown: [
+    '无法确认当前模型的参考录音能力。',
+    'Nobody knows whether this model can imitate recordings.',
+  ],
+  model_catalogue_unavailable: ['模型目录服务不可用', 'The list of models is not available'],
 };

@@ -63,4 +63,7 @@ export const STORYBOARD_MESSAGES: MessageTable = {
     '该 3D 模型没有来自所选图片或手绘静帧的来源记录',
     'This 3D model was not made from the chosen picture',
   ],
+  storyboard_angle_invalid: ['请填写有效的水平视角。', 'Enter the angle from the side.'],
+  storyboard_tilt_invalid: ['请填写有效的垂直视角。', 'Enter the angle from above.'],
+  storyboard_model_unsaved: ['请先将 3D 模型保存到当前工程', 'Save the 3D model in this project first'],
 };

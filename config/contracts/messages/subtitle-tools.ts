@@ -115,4 +115,9 @@ export const SUBTITLE_TOOL_MESSAGES: MessageTable = {
   ],
   speech_recognition_timeout: ['语音识别超时', 'Listening took too long'],
   ASR_WORKER_REPORTED_FAILURE: ['语音识别失败', 'Listening failed'],
+  subtitle_time_not_whole: ['请输入有效的整数时间。', 'Enter a whole number'],
+  subtitle_time_beyond_film: [
+    '字幕时间不能超出关联视频的时长。',
+    'A subtitle can’t last longer than its film.',
+  ],
 };

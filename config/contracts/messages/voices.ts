@@ -111,23 +111,7 @@ export const VOICE_MESSAGES: MessageTable = {
   rvc_source_audio_unavailable: ['请选择要换声的录音。', 'Choose the recording whose voice is to change.'],
   rvc_conversion_failed: WEIGHT,
   rvc_output_invalid: WEIGHT,
-  voice_not_of_model: [
-    '当前模型不支持已选音色「{voice}」，请重新选择。',
-    'The model doesn’t have the voice “{voice}”. Choose another one.',
-  ],
   voice_files_not_added: ['添加失败：{reason}', 'Not added: {reason}'],
-  voice_legacy_files_unreadable: [
-    '{count} 个旧音色文件无法读取，旧目录已保留备份，请重新选择这些文件。',
-    'Some older voices can’t be read: {count}. A copy of their list is kept; choose these files again.',
-  ],
-  voice_references_not_prepared: [
-    '{count} 个参考音色准备失败，音色文件已保留，可点击失败的音色重试。',
-    'Recordings whose words could not be written down: {count}. They are kept; choose one to try again.',
-  ],
-  voice_reference_not_imported: [
-    '音色参考导入未完成，请读取最新项目后重试。',
-    'The project changed all the while, so the voice was not ready. Try again.',
-  ],
   voice_library_unavailable: ['音色库服务未连接。', 'The voice library is not there.'],
   voice_library_entry_damaged: [
     '音色资料文件缺失或校验失败，请恢复备份。',
@@ -165,5 +149,4 @@ export const VOICE_MESSAGES: MessageTable = {
     '录音时长需为 3 到 10 秒。',
     'A recorded voice is 3 to 10 seconds long.',
   ],
-  voice_recording_not_kept: ['录音未加入音色库，请重试。', 'The recording was not kept. Try again.'],
 };

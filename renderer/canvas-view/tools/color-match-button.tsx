@@ -2,7 +2,7 @@ import { Palette } from 'lucide-react';
 import { useMemo, useRef, useState } from 'react';
 import { withDescendants } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { type Failure, failureOf, finding, thrown } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
@@ -70,7 +70,7 @@ export function ColorMatchButton(props: ColorMatchButtonProps) {
     setFailure(null);
     setProgress({ made: 0, of: wanted });
     try {
-      if (!open) throw new Error('当前工程尚未准备好，尚未开始生成。');
+      if (!open) throw thrown(finding('generation_project_not_ready'));
       const { outputs } = await runColorMatchBatch({
         projectId,
         generate,

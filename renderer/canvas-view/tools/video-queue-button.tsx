@@ -1,6 +1,8 @@
 import { ListVideo } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { finding } from '../../../config/contracts/failure.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { planVideoQueue, type VideoQueuePlan } from '../../media-generation/batches/plan-video-queue.ts';
@@ -26,7 +28,7 @@ export function VideoQueueButton(props: VideoQueueButtonProps) {
   const plan = useMemo(() => planVideoQueue(document, selectedIds), [document, selectedIds]);
   const isBusy = useActiveVideoQueue(projectId) !== undefined;
   const [asked, setAsked] = useState<VideoQueuePlan | null>(null);
-  const [error, setError] = useState('');
+  const [error, setError] = useState<Said>('');
   const canAsk = plan.ready && generate !== undefined && !disabled && !isBusy;
   const ask = () => {
     setError('');
@@ -52,7 +54,7 @@ export function VideoQueueButton(props: VideoQueueButtonProps) {
   const { nodes, skipped } = asked ?? plan;
   const confirm = () => {
     const open = getLocalBackend({ projectId, canvasId })?.projectOpen;
-    if (nodes.length === 0 || !open) return setError('当前工程尚未准备好，尚未开始生成。');
+    if (nodes.length === 0 || !open) return setError(finding('generation_project_not_ready'));
     setAsked(null);
     void runVideoQueue({
       projectId,

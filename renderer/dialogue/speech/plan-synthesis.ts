@@ -52,7 +52,7 @@ export function planDialogueSynthesis(
     catalog.status === 'ready' &&
     catalog.generationAvailable !== false &&
     catalog.task === 'speech';
-  if (!canSpeak) throw new Error(catalog?.message || '请先选择可用的本地语音模型。');
+  if (!canSpeak) throw catalog?.message ? new Error(catalog.message) : failure('dialogue_model_required');
   if (!validAudioDialogueDraft(draft)) throw failure('dialogue_script_damaged');
   if (lineIds.length === 0 || !areApart(lineIds)) {
     throw failure('dialogue_lines_required');

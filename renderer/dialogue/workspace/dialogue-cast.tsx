@@ -1,3 +1,4 @@
+import { finding } from '../../../config/contracts/failure.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { VoiceProblem } from '../../nodes/audio/audio-composer.tsx';
 import { roleColor } from '../draft/colors.ts';
@@ -43,7 +44,7 @@ export function DialogueCast({ work, disabled, onOpen }: DialogueCastProps) {
       {models.length === 0 && <p role="status">{t('请先打开项目并选择可用的本地语音模型。')}</p>}
       {models.length > 0 && catalog.status === 'unavailable' && (
         <VoiceProblem
-          problem={catalog.message || '请先选择可用的本地语音模型。'}
+          problem={catalog.message || finding('dialogue_model_required')}
           voices={voiceCatalog}
           disabled={disabled}
         />

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import { isNonBlank, isObject } from '../../../config/contracts/json-values.ts';
 import type { AudioDialogueMixReceipt } from '../../../config/contracts/media/audio-dialogue.ts';
 import {
@@ -293,7 +293,7 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
         : receipt?.assetId !== undefined && receipt.assetId === target.expectedAssetId,
     });
     if (closing === 'locked') {
-      run.tellError('请先解锁画布，再保存多人配音。');
+      run.tellError(finding('dialogue_canvas_locked'));
       setFailedClosing(true);
       return;
     }

@@ -1,6 +1,5 @@
 /** Dialogues of several voices: their script, speech, mix and storage. */
 export const DIALOGUES_ENGLISH: Readonly<Record<string, string>> = {
-  '请先选择可用的本地语音模型。': 'Choose a speech model of this machine that is ready.',
   '补生成选区或原音频大小超出范围。':
     'The stretch must be at least a tenth of a second long and lie within a recording of at most 4 minutes.',
   使用已连线的参考音频: 'The connected recording',

@@ -44,11 +44,6 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
     'Videos are still being made one after another. First stop the queue and wait for the current one.',
   '正在排队生成视频。': 'Making the videos one after another.',
   '当前视频结束后停止，后续视频不会提交。': 'Stops after the current video. The others are not ordered.',
-  '队列条件已变化，尚未提交任何视频。': 'Something has changed in the meantime. No video was ordered.',
-  '排队节点已被移除。': 'A node of the queue is gone.',
-  '当前节点的提示词、模型或原任务状态需要检查。':
-    'Look at the prompt, the model and the earlier attempt of this node.',
-  '原视频任务尚未确认生成结果。': 'It is not certain yet what became of this video.',
   '队列已停止，已生成素材和原任务已保留。': 'The queue has stopped. What was made is kept.',
   '视频队列已完成。': 'All videos are made.',
   '队列已停止，原任务和参数已保留。': 'The queue has stopped. Tasks and settings are kept.',
@@ -62,7 +57,6 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '统一调色完成：{count} 个': 'Colours matched: {count}',
   '统一调色已停止，完成 {count} 个': 'Stopped. Colours matched: {count}',
   '统一调色仍在处理，请等待当前素材完成。': 'Colours are still being matched. Wait for the current one.',
-  '当前工程尚未准备好，尚未开始生成。': 'The project is not ready yet. Nothing was started.',
   排队生成: 'Make one after another',
   '排队生成 {count} 个视频？': 'Make the videos one after another ({count})?',
   确认排队生成: 'Start the queue',
@@ -190,9 +184,6 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
 
   '当前工程仍在准备中，尚未启动母带渲染。': 'The project is still being made ready. No film was begun.',
   '当前工程仍在准备中，尚未启动片段渲染。': 'The project is still being made ready. The clip was not begun.',
-  生成队列服务不可用: 'The queue can’t be reached.',
-  任务已不在可取消的排队状态: 'This task no longer waits. It can’t be taken out of the queue.',
-  '桌面端已有片段渲染任务。': 'A clip is being made on the desktop already.',
 
   媒体生成状态已更新: 'State of the generation',
   媒体生成结果已回填: 'Generated',

@@ -1,9 +1,6 @@
 /** The tools that change a picture or film, and their panels. */
 export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   工具设置: 'Tool settings',
-  请先打开工程并选择已保存的素材: 'Open a project and choose media that is saved in it',
-  '所选素材已变化或不可用，请重新选择当前工程中的素材':
-    'The chosen media has changed or can’t be used. Choose again from this project.',
   选择待处理图片: 'Choose the picture to work on',
   选择待处理的上游图片: 'Which connected picture?',
   选择待处理视频: 'Choose the film to work on',
@@ -81,9 +78,6 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   正在更新调色预览: 'Updating the preview',
   正在准备预览: 'Preparing the preview',
   请选择已保存的素材: 'Choose saved media',
-  '请选择 .cube 格式的 LUT 文件。': 'Choose a LUT file that ends in .cube.',
-  'LUT 文件需在 1 B 至 4 MB 之间。': 'A LUT file has between 1 byte and 4 MB.',
-  '不是有效的 .cube LUT 文件。': 'This is no valid .cube LUT file.',
   'LUT 导入未完成，请查看工程素材。': 'The LUT was not imported. Look at the project’s media.',
   '此 LUT 只保留了文件名，请重新导入原 .cube 文件。':
     'Only the name of this LUT is left. Import the .cube file again.',

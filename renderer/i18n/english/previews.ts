@@ -31,7 +31,6 @@ export const PREVIEWS_ENGLISH: Readonly<Record<string, string>> = {
   分镜计划: 'Storyboard plan',
   正面基准: 'Front',
   预览分镜: 'Preview the storyboard',
-  '请先将 3D 模型保存到当前工程': 'Save the 3D model in this project first',
 
   '正在打开全景…': 'Opening the panorama…',
   '拖拽环视 · 滚轮缩放 · Esc 退出': 'Drag to look around · scroll to zoom · Esc to leave',
@@ -55,8 +54,6 @@ export const PREVIEWS_ENGLISH: Readonly<Record<string, string>> = {
   '字幕所在画布已锁定或文件已变化，请重新打开。':
     'The canvas is locked, or holds other subtitles now. Open them again.',
   '画布已锁定，字幕更改尚未保存。': 'The canvas is locked: this change is not saved yet.',
-  '请输入有效的整数时间。': 'Enter a whole number',
-  '字幕时间不能超出关联视频的时长。': 'A subtitle can’t last longer than its film.',
 
   '文件已被其他操作修改，当前草稿仍保留。可复制草稿后重新读取文件。':
     'Somebody else has changed this file. Your draft is kept: copy it, then read the file again.',

@@ -64,12 +64,8 @@ export const SOUNDS_ENGLISH: Readonly<Record<string, string>> = {
   '所选 RVC 音色与当前转换服务不兼容，请连接可用的 RVC 转换服务。':
     'This voice needs RVC, which is not connected.',
   '录音失败，请检查麦克风后重试。': 'The recording failed. Check the microphone and try again.',
-  '音色参考导入未完成，请读取最新项目后重试。':
-    'The project changed all the while, so the voice was not ready. Try again.',
   '所选音色不是音色库中可用的参考录音。': 'This voice is no recording of the voice library.',
-  '无法确认当前模型的参考录音能力。': 'Nobody knows whether this model can imitate recordings.',
   参考录音: 'Recording',
-  '录音未加入音色库，请重试。': 'The recording did not get into the voice library. Try again.',
   '参考音色原文尚未完成真实识别，音色文件已保留。':
     'What the recording says could not be written down. The recording is kept.',
   '参考音色识别结果校验失败，音色文件已保留。':
@@ -81,9 +77,7 @@ export const SOUNDS_ENGLISH: Readonly<Record<string, string>> = {
   旁白: 'Narration',
   解说: 'Explanation',
   背景音乐: 'Background music',
-  模型目录服务不可用: 'The list of models is not available',
   '请选择参考录音或 RVC 音色，再转换原音频。': 'Choose a recording or an RVC voice for the new sound.',
-  '当前换声服务不可用。': 'Voices can’t be changed now.',
   剪辑: 'Cut',
   剪辑音频: 'Cut the sound',
   '这里只能剪辑 15 分钟以内的音频。': 'Only sounds of up to 15 minutes can be cut here.',
@@ -192,7 +186,6 @@ export const SOUNDS_ENGLISH: Readonly<Record<string, string>> = {
   '正在写入音频。': 'A sound is being saved.',
   '当前音频节点已变化，请重新打开工具。': 'The node has changed. Open the tool again.',
   '请先打开项目，再生成音效。': 'Open a project first.',
-  '本地模型生成未完成，请在推理活动中查看。': 'The model did not finish. Look at the list of tasks.',
   '本地音效模型未开始生成，请检查 ComfyUI 状态。': 'The sound model did not start. Check ComfyUI.',
   '本机合成支持雨、风、火、水、门声、脚步、撞击、爆炸和铃音等。复杂场景可选择已配置的云端模型。':
     'Fabrio itself can make rain, wind, fire, water, doors, steps, blows, explosions and bells. For anything else, choose a model.',

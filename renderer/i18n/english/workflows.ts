@@ -1,6 +1,5 @@
 /** Workflows, their settings, and storyboards. */
 export const WORKFLOWS_ENGLISH: Readonly<Record<string, string>> = {
-  '当前执行环境没有完整的 ComfyUI 运行接口': 'ComfyUI can’t be used from here.',
   '选择 ComfyUI 节点': 'Choose a ComfyUI node',
   'ComfyUI 节点…': 'ComfyUI node…',
   '搜索 ComfyUI 节点': 'Search ComfyUI nodes',
@@ -25,7 +24,6 @@ export const WORKFLOWS_ENGLISH: Readonly<Record<string, string>> = {
   '当前工作流尚未确认这些模型参数，请刷新参数菜单后重试。':
     'The workflow doesn’t know these settings. Read its settings again, then retry.',
   '当前模型参数无效。': 'These settings don’t fit the model.',
-  '所选节点没有这个输入端口。': 'The node has no such input.',
   按本格的景别与机位拍摄: 'as framing and camera of this cell say',
   '手绘分镜请由 Agent 在手绘节点绘制；图片分镜请重新选择图片。原计划已保留。':
     'Sketched storyboards are drawn by the agent on the sketch. For this one choose a picture. The plan is kept.',

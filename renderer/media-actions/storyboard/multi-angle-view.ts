@@ -1,4 +1,5 @@
 // Asks a model for the same subject from another side, in the words of both languages that models were trained on.
+import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
 import type { StoryboardSettings } from './storyboard-grid.ts';
 
@@ -6,8 +7,8 @@ const TILT = 15;
 const BEHIND = 157.5;
 
 export function multiAngleViewInstruction(settings: StoryboardSettings): string {
-  const horizontal = angleOf(settings.angle, '水平视角');
-  const vertical = angleOf(settings.verticalAngle, '垂直视角');
+  const horizontal = angleOf(settings.angle, 'storyboard_angle_invalid');
+  const vertical = angleOf(settings.verticalAngle, 'storyboard_tilt_invalid');
   const turn = ((((horizontal + 180) % 360) + 360) % 360) - 180;
   const [view, chineseView] = viewWords(turn);
   const [elevation, chineseElevation] = elevationWords(vertical);
@@ -29,9 +30,9 @@ export function multiAngleViewInstruction(settings: StoryboardSettings): string 
   ].join('');
 }
 
-function angleOf(value: unknown, name: string): number {
+function angleOf(value: unknown, fault: string): number {
   const angle = value ?? 0;
-  if (!isFiniteNumber(angle)) throw new Error(`请填写有效的${name}。`);
+  if (!isFiniteNumber(angle)) throw failure(fault);
   return angle;
 }
 

@@ -1,7 +1,7 @@
 // Makes the films of several nodes one after another. The first that isn't confirmed ends the queue: nothing is paid for
 // blindly.
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { type Failure, failure, failureOf } from '../../../config/contracts/failure.ts';
 import { betweenGestures } from '../../persistence/between-gestures.ts';
 import { flushPersistenceScope, registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { hasNodeMedia, planVideoQueue } from './plan-video-queue.ts';
@@ -65,7 +65,7 @@ export function createVideoQueues() {
     try {
       const { missingPrompt, retained, unsupported } = planVideoQueue(await read(), nodeIds);
       if ([missingPrompt, retained, unsupported].some(({ length }) => length > 0)) {
-        throw new Error('队列条件已变化，尚未提交任何视频。');
+        throw failure('video_queue_changed');
       }
       for (const nodeId of nodeIds) {
         if (isStopped) break;
@@ -73,18 +73,18 @@ export function createVideoQueues() {
         if (isStopped) break;
         const find = ({ nodes }: CanvasDocument) => nodes.find(({ id }) => id === nodeId);
         const node = find(document);
-        if (!node) throw new Error('排队节点已被移除。');
+        if (!node) throw failure('video_queue_node_gone');
         if (hasNodeMedia(node)) {
           count('skipped');
           continue;
         }
         if (!planVideoQueue(document, [nodeId]).ready) {
-          throw new Error('当前节点的提示词、模型或原任务状态需要检查。');
+          throw failure('video_queue_node_unready');
         }
         publish({ currentNodeId: nodeId });
         await generate(nodeId, node, document);
         const made = find(await read());
-        if (!made || !hasNodeMedia(made)) throw new Error('原视频任务尚未确认生成结果。');
+        if (!made || !hasNodeMedia(made)) throw failure('video_queue_result_unclear');
         count('completed');
       }
       publish({

@@ -137,7 +137,7 @@ async function runLocalModel(
   const ended = await endOf(() => comfyRunWait({ ...run, timeoutMs: LOOK_MS }));
   if (ended.status !== 'succeeded') {
     const reason = textOf(ended.failure?.exceptionMessage);
-    throw new Error(reason || '本地模型生成未完成，请在推理活动中查看。');
+    throw reason ? new Error(reason) : failure('sound_effect_unfinished');
   }
   const { base64, mimeType } = objectOf(objectOf(await comfyOutputPromote({ ...context, ...run })).preview);
   return { base64, contentType: mimeType };

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, finding } from '../../../config/contracts/failure.ts';
 import { createTextFile } from '../text-files/text-file.ts';
 import { createSubtitleFile, subtitleFailure } from './subtitle-file.ts';
 
@@ -54,7 +54,7 @@ test('quick changes are written one after the other, each on what the one before
 test('what can’t stand leaves the field open, and the file as it is', async () => {
   const { stored, cues, time, write } = await open(FILE, 4.4995);
   assert.equal(time('12a'), false);
-  assert.equal(cues.state.getState().fault, '请输入有效的整数时间。');
+  assert.deepEqual(cues.state.getState().fault, finding('subtitle_time_not_whole'));
   assert.equal(cues.state.getState().edit?.value, '12a');
   cues.cancel();
   assert.equal(time('501'), false);

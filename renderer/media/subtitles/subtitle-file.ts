@@ -1,6 +1,6 @@
 // The cues of a subtitle file while they are edited. Each change of one is written at once.
 import { createStore } from 'zustand/vanilla';
-import { thrown } from '../../../config/contracts/failure.ts';
+import { failure, thrown } from '../../../config/contracts/failure.ts';
 import type { SubtitleCue } from '../../../config/contracts/media/subtitle-codec.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { fileFailure, type TextFile } from '../text-files/text-file.ts';
@@ -75,7 +75,7 @@ export function createSubtitleFile({ file, isReadOnly, duration }: SubtitleFileH
     const change = (cue: SubtitleCue): SubtitleCue => {
       if (field === 'text') return { ...cue, text: value.replaceAll(/\r\n?/g, '\n') };
       const number = value.trim();
-      if (!WHOLE_NUMBER.test(number)) throw new Error('请输入有效的整数时间。');
+      if (!WHOLE_NUMBER.test(number)) throw failure('subtitle_time_not_whole');
       return { ...cue, [field]: setSubtitleTimePart(cue[field], part ?? 'seconds', Number(number)) };
     };
     const cues = document.cues.map((cue) => (cue.id === cueId ? change(cue) : cue));
@@ -86,7 +86,7 @@ export function createSubtitleFile({ file, isReadOnly, duration }: SubtitleFileH
     // The subtitles of a longer film can be shortened step by step, and their words be changed.
     const isLater = ({ endTime }: SubtitleCue, index: number) => endTime > document.cues[index]!.endTime;
     if (isLimited && cues.some((cue, index) => cue.endTime > length + TOLERANCE && isLater(cue, index))) {
-      throw new Error('字幕时间不能超出关联视频的时长。');
+      throw failure('subtitle_time_beyond_film');
     }
     return { next, text };
   }

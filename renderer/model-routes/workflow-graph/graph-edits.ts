@@ -1,4 +1,5 @@
 // The edits of a workflow. Each answers another graph, or the same one when nothing changes.
+import { failure } from '../../../config/contracts/failure.ts';
 import {
   isNonBlank,
   isNonEmptyText,
@@ -77,7 +78,7 @@ export function connectToNamedInput(
   if (toSlot === undefined && graph.format === 'litegraph') {
     const slots = listOf(objectOf(target.raw).inputs).map((slot) => textOf(objectOf(slot).name).trim());
     toSlot = slots.indexOf(targetInputName);
-    if (toSlot < 0) throw new Error('所选节点没有这个输入端口。');
+    if (toSlot < 0) throw failure('workflow_input_missing');
   }
   toSlot ??= into.reduce((highest, link) => Math.max(highest, link.toSlot), -1) + 1;
   const link = { from, fromSlot: 0, to, toSlot, targetInputName, dataType: '*' };

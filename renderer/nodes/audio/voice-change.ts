@@ -71,7 +71,8 @@ export function buildVoiceChangeRequest(
   const checked = imitates ? { ...catalog, referenceTextRequired: false } : catalog;
   requireNoProblem(audioVoiceSelectionProblem(checked, data, allowManual));
   if (!imitates && catalog.conversionAvailable === false) {
-    throw new Error(catalog.conversionMessage || '当前换声服务不可用。');
+    const { conversionMessage: message } = catalog;
+    throw message ? new Error(message) : failure('voice_change_unavailable');
   }
   requireNoProblem(voiceFileProblem(data, catalog));
   if (!isVoiceWeight(path) && !catalog.operations?.includes('voice-change')) {

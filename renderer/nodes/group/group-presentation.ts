@@ -6,6 +6,7 @@ import {
   withDescendants,
 } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 
 export interface GroupPresentation {
@@ -15,12 +16,12 @@ export interface GroupPresentation {
   nestedGroups: number;
   /** A run holds the group's content as it is. */
   frozen: boolean;
-  message: string;
+  message: Said;
 }
 
 export interface GroupRun {
   phase: string;
-  message?: string;
+  message?: Said;
 }
 
 const FAILED = ['failed', 'error'];

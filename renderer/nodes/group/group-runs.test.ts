@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
 import { createGroupRuns } from './group-runs.ts';
 
@@ -87,7 +87,10 @@ test('workflows of a group are handed to the server, and a refusal stays in sigh
   assert.equal(runs.groupRunOf('group'), undefined);
   assert.equal(failureOf(told[0]).code, 'comfy_output_missing', 'one of them is not being made');
   await runs.runCanvasGroup('group', request);
-  assert.deepEqual(runs.groupRunOf('group'), { phase: 'failed', message: 'canvas_execution_no_comfy_task' });
+  assert.deepEqual(runs.groupRunOf('group'), {
+    phase: 'failed',
+    message: finding('canvas_execution_no_comfy_task'),
+  });
   assert.deepEqual([asked.length, told.length, followed], [2, 2, [1]]);
 });
 

@@ -1,11 +1,13 @@
 // Generates what a group holds, one node after another. Beside the canvas, so that nothing of it is stored.
+
 import { childrenOf } from '../../../config/canvas-model/document/document-index.ts';
 import { groupByLevel, internalSubgraph } from '../../../config/canvas-model/links/execution-plan.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasExecution } from '../../../config/contracts/canvas-requests.ts';
 import { CANVAS_REQUEST } from '../../../config/contracts/comfy/comfy-run.ts';
 import { failureOf, thrown } from '../../../config/contracts/failure.ts';
-import { isNonBlank, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
@@ -13,7 +15,7 @@ import { mediaKindOfNode, resolveNodeMediaRoute } from '../../model-routes/media
 
 export interface GroupRunState {
   readonly phase: 'queuing' | 'running' | 'failed';
-  readonly message?: string;
+  readonly message?: Said;
 }
 
 export interface GroupRunRequest {
@@ -121,9 +123,9 @@ export function createGroupRuns() {
       const [refused] = listOf(answer.refused);
       if (refused) request.tellFailure(thrown(refused));
     } catch (error) {
-      const { code, values } = failureOf(error);
-      if (otherwise && code === NO_WORKFLOW) return otherwise();
-      set(groupId, { phase: 'failed', message: textOf(values.text) || code });
+      const message = failureOf(error);
+      if (otherwise && message.code === NO_WORKFLOW) return otherwise();
+      set(groupId, { phase: 'failed', message });
       request.tellFailure(error);
     }
   }

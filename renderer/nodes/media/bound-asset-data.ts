@@ -1,6 +1,8 @@
 // Puts media that the project has already into a node that has none.
+
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { dataOf, type MediaSlot } from '../../../config/contracts/node-data/node-data.ts';
@@ -26,12 +28,12 @@ export async function boundAssetNodeData({
   selection,
 }: AssetBinding): Promise<JsonObject> {
   const { projectOpen: open, projectReadModels: readModels } = backend ?? {};
-  if (!projectId || !open || !readModels) throw new Error('请先打开工程并选择已保存的素材');
+  if (!projectId || !open || !readModels) throw failure('bound_asset_project_required');
   const [{ document }, { assets }] = await Promise.all([open({ projectId }), readModels({ projectId })]);
   const source = document.nodes.find(({ id }) => id === selection.nodeId);
   const asset = assets[selection.assetId] as ProjectAsset | undefined;
   if (!source || !asset || !isUsable(asset, source, kind, selection)) {
-    throw new Error('所选素材已变化或不可用，请重新选择当前工程中的素材');
+    throw failure('bound_asset_changed');
   }
   return assetNodeData(asset, source, kind);
 }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { type Failure, failure, failureOf } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 
@@ -33,7 +33,7 @@ export function useAudioTools(): { tools?: AudioTools; failure?: Failure } {
 
 async function readAudioTools(): Promise<AudioTools> {
   const { modelCatalog } = getLocalBackend() ?? {};
-  if (!modelCatalog) throw new Error('模型目录服务不可用');
+  if (!modelCatalog) throw failure('model_catalogue_unavailable');
   const { recognizers, stemModels } = objectOf((await modelCatalog('audio-tools')).audioTools);
   return { recognizers: toolsOf(recognizers), stemModels: toolsOf(stemModels) };
 }

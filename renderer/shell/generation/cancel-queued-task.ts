@@ -1,5 +1,5 @@
 // A task that still waits can be taken out of the queue; one that runs is stopped where it runs.
-import { thrown } from '../../../config/contracts/failure.ts';
+import { failure, thrown } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
@@ -16,8 +16,8 @@ export const handleCancelGenerationTask = withExitGuard(
     task: JsonObject | undefined,
   ): Promise<void> => {
     const { projectOpen, projectGenerationTransition } = authority ?? {};
-    if (!projectOpen || !projectGenerationTransition) throw new Error('生成队列服务不可用');
-    if (!task || !canCancelQueuedGenerationTask(task)) throw new Error('任务已不在可取消的排队状态');
+    if (!projectOpen || !projectGenerationTransition) throw failure('generation_queue_unavailable');
+    if (!task || !canCancelQueuedGenerationTask(task)) throw failure('generation_task_not_waiting');
     const { revision: expectedRevision } = await projectOpen({ projectId });
     const state = { progress: isFiniteNumber(task.progress) ? task.progress : 0 };
     const asked = { projectId, taskId, status: 'cancelled', state, expectedRevision };

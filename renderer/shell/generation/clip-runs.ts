@@ -2,7 +2,7 @@
 // time; whoever opens another project meanwhile sees nothing of it there.
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { type Failure, failure, failureOf } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { NodePatch } from '../../media-generation/failures/failed-node.ts';
@@ -133,7 +133,7 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
       if (!remote && !canPrepareGeneration()) {
         return collaborators.alert('当前工程仍在准备中，尚未启动片段渲染。');
       }
-      if (run && remote) throw new Error('桌面端已有片段渲染任务。');
+      if (run && remote) throw failure('clip_run_busy');
       if (run) return;
       const { projectId, getDocument } = openCanvas();
       const own = begin(remote?.projectId ?? projectId, remote?.document ?? getDocument());

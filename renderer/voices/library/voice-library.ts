@@ -79,8 +79,7 @@ async function connect(prepareExisting = false): Promise<ConnectedLibrary> {
     connected = library;
     if (imported.skipped) {
       if (prepareExisting) prepareAll(library, imported.entries);
-      const text = `${imported.skipped} 个旧音色文件无法读取，旧目录已保留备份，请重新选择这些文件。`;
-      throw failure('voice_legacy_files_unreadable', { count: imported.skipped, text });
+      throw failure('voice_legacy_files_unreadable', { count: imported.skipped });
     }
   }
   connected = library;
@@ -165,8 +164,7 @@ export async function updateVoiceLibrary(payload: VoiceLibraryUpdate): Promise<V
   const settled = await Promise.allSettled(touched.map((entry) => prepareVoiceReference(library, entry)));
   const failed = settled.filter(({ status }) => status === 'rejected').length;
   if (failed > 0) {
-    const text = `${failed} 个参考音色准备失败，音色文件已保留，可点击失败的音色重试。`;
-    throw failure('voice_references_not_prepared', { count: failed, text });
+    throw failure('voice_references_not_prepared', { count: failed });
   }
   return readCachedVoiceLibrary();
 }
@@ -209,7 +207,7 @@ export async function saveVoiceRecordingToLibrary(
     const listed =
       saved.library ?? (await connection.voiceLibraryUpdate({ action: 'upsert', entries: [saved.entry] }));
     const own = keep(listed).entries.find(({ id }) => id === saved.entry.id);
-    if (!own) throw new Error('录音未加入音色库，请重试。');
+    if (!own) throw failure('voice_recording_not_kept');
     return { library: connection, answer: saved, entry: own };
   });
   const prepared = await prepareVoiceReference(library, entry);

@@ -109,6 +109,5 @@ async function importRecording(
     reason = 'cause' in answer ? answer.cause : answer;
     if (failureOf(answer).code !== 'revision_conflict') break;
   }
-  const text = '音色参考导入未完成，请读取最新项目后重试。';
-  throw failure('voice_reference_not_imported', { text }, { cause: reason });
+  throw failure('voice_reference_not_imported', {}, { cause: reason });
 }

@@ -71,7 +71,8 @@ export async function readVoiceReferenceCapability(
   if (catalog.referenceAudio) return catalog;
   const { status, code, message } = catalog;
   if (status === 'unavailable' || (status === 'manual' && code)) {
-    throw Object.assign(new Error(message || '无法确认当前模型的参考录音能力。'), code ? { code } : {});
+    if (!message) throw failure('voice_imitation_unknown');
+    throw code ? failure(code, { text: message }) : new Error(message);
   }
   throw failure('voice_imitation_unsupported');
 }

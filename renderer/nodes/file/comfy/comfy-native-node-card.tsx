@@ -1,5 +1,6 @@
 import { Play, Replace, Workflow } from 'lucide-react';
 import { useMemo, useState } from 'react';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { dataOf, type NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
@@ -71,7 +72,7 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
     attempt(async () => {
       const backend = getLocalBackend({ projectId, canvasId });
       setMade(undefined);
-      if (!backend) throw new Error('当前执行环境没有完整的 ComfyUI 运行接口');
+      if (!backend) throw failure('comfy_unavailable_here');
       const current = editing.getDocument().nodes.find(({ id }) => id === node.id) ?? node;
       const onRun = (comfyRunId: string) => update({ comfyRunId });
       publishMediaOperation(node.id, projectId, { ...pageUpdate(node.id, 'preparation'), canvasId });

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
+import { type Failure, failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import {
   type ComfyNodeCatalogEntry,
@@ -16,7 +16,7 @@ let reading: Promise<ComfyNodes> | undefined;
 
 const askForNodes = async (): Promise<ComfyNodes> => {
   const answer = await getLocalBackend()?.comfyProxyRequest?.({ path: '/object_info' });
-  if (!answer) throw new Error('当前执行环境没有完整的 ComfyUI 运行接口');
+  if (!answer) throw failure('comfy_unavailable_here');
   return { catalog: comfyNodeCatalog((answer as { json?: unknown }).json) };
 };
 

@@ -1,6 +1,8 @@
 // Shows a 3D model with the plan after which its storyboard is photographed.
+
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { type CanvasScope, getLocalBackend } from '../../../backend/local-backend.ts';
@@ -17,7 +19,7 @@ export async function openModelStoryboard(
   keep: (settings: JsonObject) => void,
 ): Promise<void> {
   const assetId = currentProjectMediaAssetId(node);
-  if (!projectId || !assetId) throw new Error('请先将 3D 模型保存到当前工程');
+  if (!projectId || !assetId) throw failure('storyboard_model_unsaved');
   const name = dataOf(node).name || dataOf(node).title || '';
   const href = resourceAssetHref(assetId, projectId, name);
   const request = modelStoryboardPreview(projectId, node, assetId, href, settings);

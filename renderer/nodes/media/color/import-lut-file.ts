@@ -1,3 +1,4 @@
+import { failure } from '../../../../config/contracts/failure.ts';
 import { MAX_LUT_BYTES } from '../../../../config/contracts/limits.ts';
 import { type AttachingCanvas, attachFile } from '../../../model/importing/attach-file.ts';
 import type { ImportedLut } from './color-settings.ts';
@@ -13,7 +14,7 @@ export async function importLutFile(canvas: AttachingCanvas, file: File): Promis
 }
 
 export async function checkLutFile(file: File): Promise<void> {
-  if (!/\.cube$/i.test(file.name)) throw new Error('请选择 .cube 格式的 LUT 文件。');
-  if (file.size < 1 || file.size > MAX_LUT_BYTES) throw new Error('LUT 文件需在 1 B 至 4 MB 之间。');
-  if (!TABLE_SIZE.test(await file.text())) throw new Error('不是有效的 .cube LUT 文件。');
+  if (!/\.cube$/i.test(file.name)) throw failure('lut_file_type_unsupported');
+  if (file.size < 1 || file.size > MAX_LUT_BYTES) throw failure('lut_file_size_unsupported');
+  if (!TABLE_SIZE.test(await file.text())) throw failure('lut_file_invalid');
 }
