@@ -332,22 +332,49 @@ test('a part of a line is spoken anew, and nothing around it changes', TIMEOUT, 
     key.startsWith('asset:dialogue-line_'),
   )!;
   const starts = await clipStarts(page);
-  await page.locator('.dialogue-line-take [aria-haspopup="menu"]').click();
-  await page.locator('[role="menuitem"] ::-p-text(Speak a part anew)').click();
-  await page.waitForSelector(`${action('dialogue.repair')} .audio-trim-edge`);
   // Half a second, after the first one.
   const fromEnd = Math.round((before.duration - 1.5) / 0.05);
-  for (const [edge, key, steps] of [
-    ['start', 'ArrowRight', 20],
-    ['end', 'ArrowLeft', fromEnd],
-  ] as const) {
-    await page.focus(`.audio-trim-edge[data-edge="${edge}"]`);
-    for (let step = 0; step < steps; step += 1) await page.keyboard.press(key);
-  }
-  await page.type(action('dialogue.repair-text'), 'Another word.');
-  await shoot(page, 'repair');
-  await click(page, 'dialogue.repair-apply');
-  await page.waitForSelector('::-p-text(This part was spoken anew)');
+  const repair = async () => {
+    await page.locator('.dialogue-line-take [aria-haspopup="menu"]').click();
+    await page.locator('[role="menuitem"] ::-p-text(Speak a part anew)').click();
+    await page.waitForSelector(`${action('dialogue.repair')} .audio-trim-edge`);
+    for (const [edge, key, steps] of [
+      ['start', 'ArrowRight', 20],
+      ['end', 'ArrowLeft', fromEnd],
+    ] as const) {
+      await page.focus(`.audio-trim-edge[data-edge="${edge}"]`);
+      for (let step = 0; step < steps; step += 1) await page.keyboard.press(key);
+    }
+    await page.type(action('dialogue.repair-text'), 'Another word.');
+    await shoot(page, 'repair');
+    await click(page, 'dialogue.repair-apply');
+  };
+  const makeBusy = (isBusy: boolean) => {
+    const change = ({ nodes }: CanvasDocument) => {
+      const { data } = nodes.find(({ id }) => id === 'talk')!;
+      return { nodeId: 'talk', patch: { data: { ...data, status: isBusy ? 'generating' : 'idle' } } };
+    };
+    return setup.edit('/api/canvas/update-node', change, project);
+  };
+  // What can't be kept isn't spoken.
+  await makeBusy(true);
+  await repair();
+  await isTold(page, 'still awaits the result');
+  assert.equal(spoken, 1);
+  await makeBusy(false);
+  // And what was spoken is heard and kept, whatever happened to its node meanwhile.
+  const network = await page.createCDPSession();
+  await network.send('Fetch.enable', { patterns: [{ urlPattern: '*/api/model-adapters/generate' }] });
+  network.once('Fetch.requestPaused', async ({ requestId }) => {
+    await makeBusy(true);
+    await network.send('Fetch.continueRequest', { requestId });
+  });
+  await repair();
+  await page.waitForSelector('[role="alert"]', { hidden: true });
+  await isTold(page, 'still awaits the result');
+  await network.send('Fetch.disable');
+  await makeBusy(false);
+  assert.equal(spoken, 2);
   await isSpoken(page);
   assert.deepEqual(await clipStarts(page), starts);
   await close(page);

@@ -71,18 +71,20 @@ export function createDraftSaver(input: () => DialogueSaverInput): DraftSaver {
   /** A group that is saved on the way still awaits its whole sound: that is made when the workspace closes. */
   async function save(asGroup: boolean, occasion: Occasion, signal: AbortSignal): Promise<void> {
     for (let turn = 0; turn < MOST_TURNS && drawn !== changes; turn += 1) await yieldToPage();
-    const { target, draft, takes, onSaved } = input();
+    const { target, draft: shown, takes, onSaved } = input();
     const upTo = changes;
+    const late = await storeLeftTakes(input(), signal);
+    const takeOf = (line: AudioDialogueLine) => late.get(line.id) ?? takes.current(line);
+    const draft = withRepairedRecordings(shown, takeOf);
     if (!asGroup) {
-      await storeLeftTakes(input(), signal);
       await saveDialogueDraft(target, base, draft, signal, unconfirmed);
       base = draft;
       saved = upTo;
       noteStored(upTo);
       return;
     }
-    const current = draft.lines.flatMap((line) => {
-      const take = takes.current(line);
+    const current = shown.lines.flatMap((line) => {
+      const take = takeOf(line);
       return take ? [[line.id, take] as const] : [];
     });
     const isFinished = occasion !== 'on the way';
@@ -197,11 +199,31 @@ const leftTakes = ({ draft, takes }: DialogueSaverInput): [AudioDialogueLine, Di
     return take && !take.sourceAssetId && !take.pcm ? [[line, take]] : [];
   });
 
-/** It must not end with the window. */
-async function storeLeftTakes(input: DialogueSaverInput, signal: AbortSignal): Promise<void> {
+/** They must not end with the window. Answers them by line. */
+async function storeLeftTakes(
+  input: DialogueSaverInput,
+  signal: AbortSignal,
+): Promise<ReadonlyMap<string, DialogueTake>> {
   const { target, takes } = input;
-  for (const [line, take] of leftTakes(input)) {
+  const stored = new Map<string, DialogueTake>();
+  for (const [line, left] of leftTakes(input)) {
     signal.throwIfAborted();
-    takes.put(line.id, await persistDialogueTake(target, line, take));
+    const take = await persistDialogueTake(target, line, left);
+    takes.put(line.id, take);
+    stored.set(line.id, take);
   }
+  return stored;
+}
+
+/** A line names its recording. One that was repaired, and could be stored only now, is the repaired one from here on. */
+function withRepairedRecordings(
+  draft: AudioDialogueDraft,
+  takeOf: (line: AudioDialogueLine) => DialogueTake | undefined,
+): AudioDialogueDraft {
+  const repaired = (line: AudioDialogueLine): AudioDialogueLine => {
+    const { replacesAssetId, sourceAssetId } = takeOf(line) ?? {};
+    const isRepaired = replacesAssetId !== undefined && replacesAssetId === line.audioAssetId;
+    return isRepaired && sourceAssetId ? { ...line, audioAssetId: sourceAssetId } : line;
+  };
+  return { ...draft, lines: draft.lines.map(repaired) };
 }

@@ -428,6 +428,31 @@ test('the tags of a node outlast that it becomes a dialogue, and those of a clip
   assert.deepEqual(node('a').data.canvasTags, canvasTags);
 });
 
+test('a repaired recording that could not be stored at once is stored later, and its line names it', async () => {
+  const recorded = { ...line('a', ''), audioAssetId: 'asset:recorded' };
+  const { key: _, ...sound } = takeOf(line('a'));
+  const input = shelfInput(draft(recorded));
+  const shelf = createTakeShelf(input);
+  shelf.put('a', { ...sound, key: 'recorded', replacesAssetId: 'asset:recorded' });
+  const saver = createDraftSaver(() => ({
+    ...input,
+    takes: { ...lineTakes(shelf.read(), input, shelf.saved), put: shelf.put },
+    storedDraft: undefined,
+    groupBasis: undefined,
+    isWhole: false,
+    isBusy: false,
+    isDisabled: false,
+    onSaved() {},
+  }));
+  saver.markChanged();
+  saver.drawn();
+  await saver.flush();
+  const [stored] = Object.keys(assets);
+  const { lines } = node('talk').data.audioDialogueDraft as AudioDialogueDraft;
+  assert.deepEqual(lines[0]!.audioAssetId, stored);
+  assert.equal(shelf.read().takes.get('a')!.sourceAssetId, stored);
+});
+
 test('a saver keeps every edit, and tells of one that was made elsewhere', async () => {
   const takes = {
     ...lineTakes(createTakeShelf(shelfInput(draft())).read(), speechOf(draft()), {
