@@ -1,6 +1,7 @@
 // Splits a video into its sound and a silent video.
 import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts';
 import { QUIET } from './picture.ts';
+import { WITH_ITS_SILENCE } from './speech-audio.ts';
 
 const NO_SOUND = /matches no streams|does not contain any stream/i;
 
@@ -13,7 +14,7 @@ export function audioSeparationPlans(
   videoOutput: string,
 ): MediaTransformPlan[] {
   const input = [...QUIET, '-y', '-i', source, '-map'];
-  const sound = ['0:a:0', '-vn', '-c:a', 'libmp3lame', '-q:a', '2', audioOutput];
+  const sound = ['0:a:0', '-vn', '-af', WITH_ITS_SILENCE, '-c:a', 'libmp3lame', '-q:a', '2', audioOutput];
   const silent = ['0:v:0', '-c:v', 'copy', '-an', '-movflags', '+faststart', videoOutput];
   return [
     {

@@ -42,12 +42,15 @@ function h264Run(
     ...[...QUIET, '-y', '-i', file, ...picture, '-map', streams],
     ...[...H264, '-c:a', ...sound, '-movflags', '+faststart', output],
   ];
-  return {
-    args: written(['copy']),
-    otherwise: (failure, attempts) =>
-      attempts === 1 && SOUND_REFUSED.test(failure) ? written(AAC) : undefined,
-  };
+  return withKnownSound(written);
 }
+
+/** The sound stays as it is where an MP4 can hold it. */
+export const withKnownSound = (written: (sound: readonly string[]) => string[]): TranscoderRun => ({
+  args: written(['copy']),
+  otherwise: (failure, attempts) =>
+    attempts === 1 && SOUND_REFUSED.test(failure) ? written(AAC) : undefined,
+});
 
 export const filteredPicture = (filters: string): string[] => ['-map', '0:v:0', '-vf', filters];
 

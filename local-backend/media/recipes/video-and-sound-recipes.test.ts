@@ -3,9 +3,10 @@ import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { createTestMedia } from '../test-media.ts';
 import { gainFromMeasurement } from './audio-loudness.ts';
-import { mediaProbe, pixelsOf, recipeRunner, samplesOf } from './test-recipe.ts';
+import { framesOf, mediaProbe, pixelsOf, recipeRunner, samplesOf } from './test-recipe.ts';
 
 const noise = (seconds: number, volume: string) => [
   '-f',
@@ -99,6 +100,25 @@ test('a region is filled from around it, only while it should be', async (t) => 
   assert.ok((await brightness(0.7)) < 40);
   await assert.rejects(run('video.erase-subtitle', film), /视频没有独立字幕轨/);
   await assert.rejects(run('video.erase-subtitle', film, { eraseMode: 'inpaint' }), /:eraseRegionX;/);
+});
+
+test('the subtitle track of a camera’s film is removed, whatever its sound', async (t) => {
+  const media = createTestMedia(t);
+  const lines = join(media.folder, 'lines.srt');
+  writeFileSync(lines, '1\n00:00:00,000 --> 00:00:00,300\nHello\n');
+  const inputs = ['-f', 'lavfi', '-i', 'testsrc=s=64x36:d=0.4:r=10', '-f', 'lavfi', '-i', 'sine=440:d=0.4'];
+  const codecs = ['-c:v', 'libx264', '-c:a', 'pcm_s16le'];
+  for (const [name, subtitles] of [
+    ['camera.mov', 'mov_text'],
+    ['camera.mkv', 'srt'],
+  ] as const) {
+    const film = media.make(name, ...inputs, '-i', lines, ...codecs, '-c:s', subtitles);
+    const [plan] = await recipeRunner(media)('video.erase-subtitle', film);
+    const { raw } = await mediaProbe.probe(plan!.output);
+    const kinds = listOf(raw.streams).map((stream) => objectOf(stream).codec_type);
+    assert.deepEqual(kinds, ['video', 'audio'], name);
+    assert.deepEqual(framesOf(plan!.output), framesOf(film), 'the picture is the same');
+  }
 });
 
 test('a film is parted into its sound and a silent film', async (t) => {

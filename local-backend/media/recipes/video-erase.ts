@@ -6,7 +6,7 @@ import { isFiniteNumber, type JsonObject } from '../../../config/contracts/json-
 import { linkedSubtitleAssetId } from '../subtitle-file.ts';
 import type { ActionRun, MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
 import { plain } from './filter-text.ts';
-import { reencodedVideo, withEvenSides } from './h264-video.ts';
+import { reencodedVideo, withEvenSides, withKnownSound } from './h264-video.ts';
 import { QUIET } from './picture.ts';
 import { requireMeasured } from './video-subtitles.ts';
 
@@ -95,13 +95,16 @@ function withoutSubtitleTrack({ source, place }: ActionRun): MediaTransformPlan 
     throw failure('subtitle_track_missing');
   }
   const output = place('video.mp4');
-  const streams = ['-map', '0:v:0', '-map', '0:a?', '-c', 'copy', '-sn', '-movflags', '+faststart'];
+  const written = (sound: readonly string[]) => [
+    ...[...QUIET, '-y', '-i', source.file, '-map', '0:v:0', '-map', '0:a?'],
+    ...['-c', 'copy', '-c:a', ...sound, '-sn', '-movflags', '+faststart', output],
+  ];
   return {
     kind: 'video',
     mimeType: 'video/mp4',
     extension: '.mp4',
     output,
     suffix: '无字幕轨',
-    args: [...QUIET, '-y', '-i', source.file, ...streams, output],
+    ...withKnownSound(written),
   };
 }

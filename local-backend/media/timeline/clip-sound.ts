@@ -1,6 +1,7 @@
 // The sound of a timeline: each clip cut, at its speed and volume, laid at its place, and all of them mixed.
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
 import { numberWithin, plain } from '../recipes/filter-text.ts';
+import { WITH_ITS_SILENCE } from '../recipes/speech-audio.ts';
 import { clipStart, SHORTEST_CLIP } from './clip-picture.ts';
 import { AUDIO_TRACK, assetIdOf, type ClipTimelineItem } from './export-timeline.ts';
 
@@ -35,6 +36,7 @@ export function buildAudioFilters(
     const speed = speedOf(item.speed);
     const length = Math.max(SHORTEST_CLIP, finite(item.duration) * speed);
     const filters = [
+      WITH_ITS_SILENCE,
       `atrim=start=${plain(Math.max(0, finite(item.cropStart)))}:duration=${plain(length)}`,
       'asetpts=PTS-STARTPTS',
       ...(audioStreams.get(assetIdOf(item)) === 1 ? [MONO_TO_STEREO] : []),
