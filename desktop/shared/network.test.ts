@@ -44,6 +44,42 @@ test('requests take the way that the user has set, and loopback stays direct', a
   await assert.rejects(get('http://example.test/a'), { code: 'ENOTFOUND' });
 });
 
+test('the system’s exceptions are names, “*” anywhere and ranges of addresses', async () => {
+  const cases: [exception: string, direct: string[], proxied: string[]][] = [
+    ['192.168.*', ['192.168.1.20'], ['192.169.1.20']],
+    ['192.168.0.0/16', ['192.168.255.1'], ['192.169.0.1', 'nas']],
+    ['fd00::/8', ['[fd12::1]'], ['[2001:db8::1]']],
+    ['10.*.7', ['10.1.2.7'], ['10.1.2.8']],
+    ['*.inner.test', ['a.inner.test', 'inner.test'], ['inner.test.org']],
+    ['nas*', ['nas-2'], ['my-nas']],
+    ['<local>', ['nas'], ['nas.test', '[fd12::1]']],
+    ['not/a/range', [], ['a']],
+  ];
+  for (const [exception, direct, proxied] of cases) {
+    const network = createNetwork(async () => ({ http: address, bypass: [exception] }));
+    try {
+      await network.setProxyMode('system');
+      const route = (host: string) => network.resolveProxy(`http://${host}:8188/queue`);
+      const routes = await Promise.all([...direct, ...proxied].map(route));
+      const expected = [...direct.map(() => 'DIRECT'), ...proxied.map(() => `PROXY ${address}`)];
+      assert.deepEqual(routes, expected, exception);
+    } finally {
+      await network.setProxyMode('direct');
+    }
+  }
+  // The host's own requests go by the same list.
+  for (const exception of ['127.0.0.*', '127.0.0.0/29']) {
+    const network = createNetwork(async () => ({ http: address, bypass: [exception] }));
+    try {
+      await network.setProxyMode('system');
+      const nobody = `http://127.0.0.2:${address.split(':')[1]}/`;
+      await assert.rejects(getDesktopNetworkResource(network, nobody, { timeoutMs: 30_000 }));
+    } finally {
+      await network.setProxyMode('direct');
+    }
+  }
+});
+
 test('a proxy that cannot be used or read is none', async () => {
   const proxies = await systemProxy({
     http_proxy: 'http://user:no#escape@proxy.test:3128',

@@ -17,7 +17,7 @@ test('the host takes a server for ready only when it is the one that it started'
   const details = { own: {}, 'codex-cli': {} };
   const valid: object[] = [
     {},
-    { models: { 'codex-cli': 'a-1.0_b' } },
+    ...['a-1.0_b', 'llama3:8b', 'openai/gpt-4o'].map((model) => ({ models: { 'codex-cli': model } })),
     { providers: { own: true, 'codex-cli': true }, providerDetails: details },
   ];
   const invalid: unknown[] = [
@@ -29,7 +29,8 @@ test('the host takes a server for ready only when it is the one that it started'
     { ...status, providers: { ...plain, own: true } },
     { ...status, providers: { ...plain, 'codex-cli': 'yes' } },
     { ...status, providerDetails: details },
-    { ...status, models: { 'codex-cli': 'a b' } },
+    { ...status, models: { 'codex-cli': ' ' } },
+    { ...status, models: { 'codex-cli': 'a'.repeat(201) } },
     { ...status, models: { other: 'a' } },
   ];
   for (const change of valid) {

@@ -1,5 +1,11 @@
 // What the local server says of itself when asked for its health, and how the host judges the answer.
-import { isObject, type JsonObject, listOf, objectOf } from '../../config/contracts/json-values.ts';
+import {
+  isNonBlank,
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+} from '../../config/contracts/json-values.ts';
 
 export interface AgentBridgeStatus extends AgentProviderStatus {
   ok: true;
@@ -42,7 +48,8 @@ export const ACTIVITY_PROTOCOL = 'agent-bridge-owned-activity.v1';
 export const PLAIN_PROVIDERS = ['codex-cli', 'antigravity-cli'] as const;
 
 const PROVIDER_ID = /^[a-z0-9][a-z0-9._-]{1,63}$/;
-const MODEL_ID = /^[A-Za-z0-9._-]{1,100}$/;
+/** As in the settings of the providers. */
+const MAX_MODEL_LENGTH = 200;
 const MAX_HELPERS = 8;
 
 export function createAgentBridgeStatus({
@@ -156,7 +163,7 @@ function areModelsOf(providers: Record<string, boolean>, models: unknown): model
   return (
     isObject(models) &&
     Object.entries(models).every(
-      ([id, model]) => Object.hasOwn(providers, id) && typeof model === 'string' && MODEL_ID.test(model),
+      ([id, model]) => Object.hasOwn(providers, id) && isNonBlank(model) && model.length <= MAX_MODEL_LENGTH,
     )
   );
 }

@@ -2,6 +2,8 @@
 import { execFile } from 'node:child_process';
 import { setGlobalProxyFromEnv } from 'node:http';
 import { promisify } from 'node:util';
+import { Agent } from 'undici';
+import { isBypassed, LOOPBACK } from './proxy-exceptions.ts';
 
 /** Proxy scripts are not read: "auto" goes by the system's settings too. */
 export type ProxyMode = 'auto' | 'direct' | 'system';
@@ -20,16 +22,23 @@ export interface ProxySettings {
   bypass: readonly string[];
 }
 
-const LOOPBACK = ['localhost', '127.0.0.1', '::1'];
-
 export function createNetwork(readSettings: () => Promise<ProxySettings> = systemProxy): Network {
   let mode: ProxyMode = 'direct';
   let restore = () => {};
+  let exceptions: readonly string[] = [];
+  let direct: Agent | undefined;
   return Object.freeze({
-    fetch,
+    /** Node goes by names alone: what else is an exception is told here. */
+    async fetch(input, init) {
+      const { hostname } = new URL(input instanceof Request ? input.url : input);
+      if (exceptions.length === 0 || !isBypassed(hostname, exceptions)) return fetch(input, init);
+      direct ??= new Agent();
+      return fetch(input, { ...init, dispatcher: direct } as RequestInit);
+    },
     async setProxyMode(next) {
       mode = next;
       const { http, https, bypass } = next === 'direct' ? { bypass: [] } : await readSettings();
+      exceptions = bypass;
       restore();
       restore = setGlobalProxyFromEnv({
         http_proxy: http && `http://${http}`,
@@ -45,18 +54,6 @@ export function createNetwork(readSettings: () => Promise<ProxySettings> = syste
       return proxy && !isBypassed(hostname, bypass) ? `PROXY ${proxy}` : 'DIRECT';
     },
   } satisfies Network);
-}
-
-function isBypassed(hostname: string, bypass: readonly string[]): boolean {
-  const host = hostname.replace(/^\[|\]$/g, '').toLowerCase();
-  return [...LOOPBACK, ...bypass].some((entry) => {
-    const name = entry
-      .trim()
-      .toLowerCase()
-      .replace(/^\*(?=\.)/, '');
-    if (name === '<local>') return !host.includes('.');
-    return name === '*' || host === name.replace(/^\./, '') || (name.startsWith('.') && host.endsWith(name));
-  });
 }
 
 /** The environment's proxies, else those of the desktop. */
