@@ -12,7 +12,6 @@ import {
   listOf,
   objectOf,
 } from '../../contracts/json-values.ts';
-import { dataOf } from '../../contracts/node-data/node-data.ts';
 import type { CanonicalPatchOperation } from '../../contracts/project-answers.ts';
 import { patchWithoutValidation } from '../document/canonical-patch.ts';
 import { nodesById } from '../document/document-index.ts';
@@ -114,7 +113,7 @@ export function updateNode(request: JsonObject): CanvasEdit {
  * wrote in the other one could not be saved.
  */
 function withOwnTextDocument(node: CanvasNode, { nodes }: CanvasDocument): CanvasNode {
-  const { backingDocumentId: named, ...data } = dataOf(node);
+  const { backingDocumentId: named, ...data } = objectOf(node.data);
   const isForeign = (other: CanvasNode) =>
     other.id !== node.id && other.type === 'text' && textDocumentId(other) === named;
   const own = nodes.find(({ id }) => id === node.id)?.data?.backingDocumentId;

@@ -292,9 +292,11 @@ test('a text that an agent made from another one can be written on', async (cont
   assert.equal(copied.backingDocumentId, 'text-document:a');
   await edit('addNode', { node: { ...textNode('c'), data: copied } });
   await write('b', 'text-canvas:b');
-  const { document: after } = await edit('updateNode', { nodeId: 'b', patch: { data: copied } });
-  const documents = after.nodes.map(({ data }) => data.backingDocumentId);
+  const data = { ...copied, progress: 'half' };
+  const { document: after } = await edit('updateNode', { nodeId: 'b', patch: { data } });
+  const documents = after.nodes.map((node) => node.data.backingDocumentId);
   assert.deepEqual(documents, ['text-document:a', 'text-canvas:b', undefined]);
+  assert.equal(after.nodes[1]!.data.progress, 'half', 'what cannot be read is stored as it came');
 });
 
 test('a character is tied to an image of the catalogue, and reaches the plan of what follows', async (context) => {
