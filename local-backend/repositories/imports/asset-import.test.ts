@@ -16,6 +16,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { createBrowserImportStaging } from '../../files/browser-import-staging.ts';
 import { readAssetRow } from '../assets/asset-rows.ts';
 import { readSnapshot } from '../canvases/snapshots.ts';
 import { canvas, contentsOf, openTestProject, textNode } from '../database/test-project.ts';
@@ -227,6 +228,22 @@ test('files are copied before the project is locked, and what was not used goes'
     message: 'asset_import_identity_exists',
   });
   assert.deepEqual(filesOf(store), [name]);
+});
+
+test('a film from the browser has one name once it is told of: its stream outlasts the end of the download', async (t) => {
+  const store = openTestProject(t);
+  const manager = createProjectStoreManager(store.projectsRoot);
+  t.after(() => manager.close());
+  const sourcePath = join(createBrowserImportStaging(store.projectsRoot), 'film.mp4');
+  writeFileSync(sourcePath, 'frames');
+  const names: number[] = [];
+  manager.onChanged(() => {
+    for (const name of filesOf(store)) names.push(statSync(join(store.assetDirectory, name)).nlink);
+  });
+  const metadata = { provenance: { source: 'browser-extension' } };
+  const items: AssetImportItem[] = [{ kind: 'video', nodeId: 'film', sourcePath, metadata }];
+  assert.ok((await manager.importAssets('film', { items, expectedRevision: 1 })).ok);
+  assert.deepEqual(names, [1]);
 });
 
 test('what took long to make is saved whatever was edited meanwhile, as long as its source is there', async (t) => {

@@ -36,7 +36,7 @@ import { syncReadModels } from '../writes/read-models.ts';
 import { revisionedWrite } from '../writes/revisioned-write.ts';
 import { type CheckedItem, checkImportItems } from './import-items.ts';
 import { derivationEdges, importedNodes, kindOfContent } from './imported-nodes.ts';
-import { shareStagedContents, stagedContentsOf } from './staged-content.ts';
+import { isBrowserDownload, shareStagedContents, stagedContentsOf } from './staged-content.ts';
 
 const AUDIT_KEYS = new Set(['runId', 'promptId', 'workflowId']);
 const MAX_AUDIT_LENGTH = 200;
@@ -56,7 +56,7 @@ export function importAssets(
         staged: stagedContentsOf(batch),
         hasLibrary: libraryNodeId !== undefined,
       });
-      for (const item of checked) if (item.isNew) storeContent(item, created);
+      for (const item of checked) if (item.isNew) storeContent(store, item, created);
       if (checked.some(({ isNew }) => isNew)) flushFolder(store.assetDirectory);
 
       const nodes = importedNodes(before, checked);
@@ -163,7 +163,7 @@ function hasMediaLibrary({ type, data }: CanvasNode): boolean {
 }
 
 /** A copy made before the lock only gets its name; without one the file is copied now. */
-function storeContent(item: CheckedItem, created: string[]): void {
+function storeContent({ projectsRoot }: ProjectStore, item: CheckedItem, created: string[]): void {
   const { staged, target, item: given } = item;
   // Left by an import that died before it was recorded.
   if (existsSync(target)) return;
@@ -171,6 +171,8 @@ function storeContent(item: CheckedItem, created: string[]): void {
     renameSyncWithSharingRetry(staged.path, target);
     created.push(target);
     Object.assign(staged, { path: target, isStored: true });
+    // The two are one file: taking its first name away later would end the streams that have begun meanwhile.
+    if (isBrowserDownload(given, projectsRoot)) discardFile(given.sourcePath);
     return;
   }
   const temporary = `${target}.tmp`;
