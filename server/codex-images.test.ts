@@ -4,6 +4,10 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
+import { messageFor } from '../config/contracts/messages/message-for.ts';
+import { standForPage } from '../renderer/backend/test-page.ts';
+import { describeGenerationFailure } from '../renderer/media-generation/failures/generation-failures.ts';
+import { executeMediaGeneration } from '../renderer/media-generation/media-generation.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
 import type { Answer } from './test-server.ts';
 
@@ -139,4 +143,44 @@ test('a picture that was made before something went wrong is brought in without 
   const again = await recover();
   assert.deepEqual([again.assetId, again.reusedOperation], [recovered.assetId, true], again.error);
   assert.equal(starts(), before);
+});
+
+test('a card whose Codex picture did not come is free at once; one that was drawn comes beside the card', async () => {
+  const { server, projectId, open } = host;
+  await standForPage(server);
+  const { revision, document } = await open();
+  const [shown] = document.nodes.filter(({ data }: Answer) => data.assetId);
+  const empty = { id: 'card', type: 'image', position: { x: 0, y: 2000 }, size: { width: 300, height: 200 } };
+  const data = { status: 'idle', slots: [], currentSlotIndex: 0 };
+  const added = { ...document, nodes: [...document.nodes, { ...empty, data }] };
+  assert.ok((await server.ask('/api/canvas', { projectId, expectedRevision: revision, document: added })).ok);
+
+  const route = { source: 'local', providerId: 'codex-cli-image', modelId: 'codex-native-image' } as const;
+  const generate = async (id: string, change: object, more: object = {}) => {
+    const node = (await open()).document.nodes.find((each: Answer) => each.id === id);
+    const asked = { ...node, data: { ...node.data, ...change } };
+    const request = { projectId, node: asked, kind: 'image', operation: 'generate', route, ...more } as const;
+    return executeMediaGeneration(request).then(
+      (result) => ({ result, failure: undefined }),
+      (error: unknown) => ({ result: undefined, failure: describeGenerationFailure(error)! }),
+    );
+  };
+  const { failure } = await generate('card', { prompt: 'beyond the limit' });
+  assert.deepEqual([failure?.status, failure?.code], ['preparation', 'CODEX_IMAGE_USAGE_LIMIT_EXCEEDED']);
+  assert.match(messageFor(failure!.reason, 'en'), /limit is reached/);
+  const next = await generate('card', { prompt: 'a harbour', generationFailure: failure });
+  assert.equal(next.result?.nodeId, 'card');
+
+  const interrupted = await generate(shown.id, { prompt: 'interrupted' });
+  assert.equal(interrupted.failure?.status, 'recoverable-output');
+  const change = { generationFailure: interrupted.failure };
+  const stored = await open();
+  const nodes = stored.document.nodes.map((node: Answer) =>
+    node.id === shown.id ? { ...node, data: { ...node.data, ...change } } : node,
+  );
+  const noted = { projectId, expectedRevision: stored.revision, document: { ...stored.document, nodes } };
+  assert.ok((await server.ask('/api/canvas', noted)).ok);
+  const kept = await generate(shown.id, change, { recoveryOnly: true });
+  assert.ok(kept.result?.assetId, JSON.stringify(kept.failure));
+  assert.notEqual(kept.result.nodeId, shown.id);
 });

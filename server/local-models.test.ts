@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
-import { createLocalBackendClient } from '../renderer/backend/local-backend-client.ts';
+import { standForPage } from '../renderer/backend/test-page.ts';
 import { executeMediaGeneration } from '../renderer/media-generation/media-generation.ts';
 import { installWorkers, paintingAdapter, speakingAdapter } from '../stand-ins/workers/worker-resources.ts';
 import { startTestServer } from './test-server.ts';
@@ -94,14 +94,6 @@ async function setUp(t: TestContext) {
     worker: resources.worker,
     log,
   };
-}
-
-/** From now on this process is a page of the server. */
-async function standForPage({ origin, token }: { origin: string; token: string }): Promise<void> {
-  const address = new URL(`${origin}/#fabrio-session=${token}`);
-  const page = { location: address, history: { replaceState() {} }, addEventListener() {} };
-  Object.assign(globalThis, { ...page, window: undefined });
-  Object.assign(globalThis, { window: { localBackend: await createLocalBackendClient() } });
 }
 
 async function until(holds: () => boolean): Promise<void> {

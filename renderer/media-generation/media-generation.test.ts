@@ -382,6 +382,21 @@ test('where nothing was taken there is nothing to look for, and otherwise nothin
     ],
     [
       { route: CODEX },
+      { codexImageGenerate: failure('CODEX_IMAGE_CLI_LOGIN_REQUIRED') },
+      ...(['preparation', 'CODEX_IMAGE_CLI_LOGIN_REQUIRED'] as const),
+    ],
+    [
+      { route: CODEX },
+      { codexImageGenerate: { ok: false, errorCode: 'CODEX_IMAGE_USAGE_LIMIT_EXCEEDED', operationId: 'o' } },
+      ...(['preparation', 'CODEX_IMAGE_USAGE_LIMIT_EXCEEDED'] as const),
+    ],
+    [
+      { route: CODEX },
+      { codexImageGenerate: { ok: false, errorCode: 'CODEX_IMAGE_TURN_TIMEOUT', operationId: 'o' } },
+      ...(['outcome-unknown', 'CODEX_IMAGE_TURN_TIMEOUT'] as const),
+    ],
+    [
+      { route: CODEX },
       { codexImageGenerate: lost },
       ...(['outcome-unknown', 'CODEX_IMAGE_HOST_RESPONSE_UNCONFIRMED'] as const),
     ],
@@ -401,6 +416,17 @@ test('where nothing was taken there is nothing to look for, and otherwise nothin
     const submits = calls.filter(([name]) => /Queue|Generate$|submitMedia/.test(name));
     assert.ok(submits.length <= 1);
   }
+});
+
+test('an edit that comes between reading the canvas and asking Codex only lets it be asked anew', async () => {
+  const answers = [failure('revision_conflict'), { ...receipt, native: {} }];
+  const { generate, count } = setUp({ codexImageGenerate: () => answers.shift() });
+  assert.equal((await generate({ route: CODEX })).status, 'succeeded');
+  assert.deepEqual([count('projectOpen'), count('codexImageGenerate')], [2, 2]);
+  const changed = { ok: false, error: 'revision_conflict', recoverableOutputPath: '/p/native-1.bin' };
+  const drawn = setUp({ codexImageGenerate: changed });
+  await assert.rejects(drawn.generate({ route: CODEX }));
+  assert.equal(drawn.count('codexImageGenerate'), 1, 'it has drawn already');
 });
 
 test('a server that dies meanwhile is waited for', async (context) => {
@@ -469,6 +495,8 @@ test('what an earlier attempt has left comes first, and only a proved end makes 
     operationId: 'o',
     retryGeneration: false,
   };
+  const neverBegun = { ok: false, errorCode: 'CODEX_IMAGE_OPERATION_RECORD_UNAVAILABLE' };
+  const drawn = { source: 'codex-cli-native-image', providerId: 'codex-cli-image', operationId: 'shown' };
   const noFile = new Error('media_recovery_preserved_file_unavailable');
   const ended = new Error('MEDIA_PROVIDER_TASK_EXPIRED');
   const deleted = { ok: false, error: 'PROVIDER_TASK_OUTPUT_UNAVAILABLE' };
@@ -489,11 +517,13 @@ test('what an earlier attempt has left comes first, and only a proved end makes 
     [openTask, { queryMediaGeneration: ended }, 'queryMediaGeneration', 'succeeded', 1],
     [openTask, { projectMaterializeGeneratedBytes: deleted }, 'queryMediaGeneration', 'succeeded', 1],
     [codex, {}, 'codexImageRecover', 'recovered', 0],
+    [codex, { codexImageRecover: neverBegun }, 'codexImageRecover', 'succeeded', 1],
+    [{ ...codex, operationId: undefined }, {}, 'comfyRunQueue', 'succeeded', 1],
     [{ ...unknownRun, status: 'failed' }, {}, 'comfyRunQueue', 'succeeded', 1],
   ];
   for (const [generationFailure, answers, asked, status, submits] of cases) {
     const { generate, count } = setUp(answers);
-    const node = nodeOf({ generationFailure });
+    const node = nodeOf({ generationFailure, provenance: drawn });
     const result = await generate({ node }).catch(() => ({ status: 'lost' }));
     assert.ok(count(asked) > 0, asked);
     assert.deepEqual([result.status, count('comfyRunQueue')], [status, submits], asked);

@@ -8,6 +8,10 @@ const NOT_READY: Sentence = [
   '此生成方式当前不可用，请选择其他模型。',
   'This way of generating is not available here. Choose another model.',
 ];
+const CODEX_SILENT: Sentence = [
+  'Codex 没有生成图片，请重试或选择其他模型。',
+  'Codex has made no picture. Try again, or choose another model.',
+];
 const KEPT: Sentence = [
   '成品已经生成并保留，但还没有放入画布。',
   'The result is made and kept, but not on the canvas yet.',
@@ -53,6 +57,24 @@ export const GENERATION_MESSAGES: MessageTable = {
     'This picture model is not available now. Choose another one.',
   ],
   CODEX_IMAGE_HOST_RESPONSE_UNCONFIRMED: UNCONFIRMED,
+  CODEX_IMAGE_USAGE_LIMIT_EXCEEDED: [
+    'Codex 的图片额度已用完，没有生成图片。请稍后再试，或选择其他模型。',
+    'Codex draws no more pictures for now, its limit is reached. Try again later, or choose another model.',
+  ],
+  CODEX_IMAGE_NON_IMAGE_TOOL_DENIED: [
+    'Codex 试图执行绘图以外的操作，已被阻止，没有生成图片。请改写提示词。',
+    'Codex wanted to do more than draw and was stopped. There is no picture. Word the prompt differently.',
+  ],
+  CODEX_IMAGE_CLI_LOGIN_REQUIRED: ['请先登录 Codex 命令行工具。', 'Sign in to the Codex tool first.'],
+  CODEX_IMAGE_CLI_UNAVAILABLE: [
+    '找不到 Codex 命令行工具。请安装它，或选择其他模型。',
+    'The Codex tool was not found. Install it, or choose another model.',
+  ],
+  CODEX_IMAGE_DISCOVERY_FAILED: CODEX_SILENT,
+  CODEX_IMAGE_NATIVE_TOOL_FAILED: CODEX_SILENT,
+  CODEX_IMAGE_NATIVE_OUTPUT_MISSING: CODEX_SILENT,
+  CODEX_IMAGE_TURN_FAILED: CODEX_SILENT,
+  CODEX_IMAGE_TURN_INTERRUPTED: CODEX_SILENT,
   MEDIA_SOURCE_ASSET_REQUIRED: [
     '请选择已有素材的节点作为编辑源。',
     'Choose a node that shows what is to be changed.',

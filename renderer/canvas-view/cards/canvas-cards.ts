@@ -63,8 +63,8 @@ export function generationHere({ editing, host }: Pick<CanvasCards, 'editing' | 
   const here = editing.getDocument();
   return (
     onGenerateMedia &&
-    ((nodeId: string, node?: CanvasNode, document = here) =>
-      onGenerateMedia(nodeId, node, document, { scope: { projectId, canvasId } }))
+    ((nodeId: string, node?: CanvasNode, document = here, options: GenerationOptions = {}) =>
+      onGenerateMedia(nodeId, node, document, { ...options, scope: { projectId, canvasId } }))
   );
 }
 

@@ -25,6 +25,8 @@ const LOOK_MS = 1000;
 /** A sound belongs to what its node said when it was asked for. */
 const NODE_CHANGED = ['generated_output_basis_invalid', 'generated_output_recipe_changed'];
 const RESULT_DELETED = 'PROVIDER_TASK_OUTPUT_UNAVAILABLE';
+/** Each request is on record before the tool hears of it. */
+const NEVER_BEGUN = 'CODEX_IMAGE_OPERATION_RECORD_UNAVAILABLE';
 const NO_KEPT_FILE = 'media_recovery_preserved_file_unavailable';
 
 export async function recoverEarlierAttempt(run: EarlierRun): Recovered {
@@ -80,11 +82,21 @@ function forgetFailure({ request, state }: EarlierRun): void {
   state.phase = 'preparation';
 }
 
-async function recoverCodexOperation({ backend, request, state }: EarlierRun): Recovered {
-  const { projectId, node } = request;
-  if (codexOperationOf(node) === undefined) return undefined;
-  state.retainedFailure = dataOf(node).generationFailure ?? {};
-  return { ...(await recoverCodexImage(backend, projectId, node)), status: 'recovered' };
+async function recoverCodexOperation(run: EarlierRun): Recovered {
+  const { backend, request, state } = run;
+  const { projectId, node, recoveryOnly } = request;
+  const { generationFailure: failure = {} } = dataOf(node);
+  // The picture that the card shows has an operation too, and is no reason to make no other one.
+  const operationId = failure.operationId || failure.nodeFailure?.operationId;
+  if (!(operationId || (recoveryOnly && codexOperationOf(node)))) return undefined;
+  state.retainedFailure = failure;
+  try {
+    return { ...(await recoverCodexImage(backend, projectId, node)), status: 'recovered' };
+  } catch (error) {
+    if (failureOf(error).code !== NEVER_BEGUN) throw error;
+    forgetFailure(run);
+    return undefined;
+  }
 }
 
 async function recoverCloudTask(run: EarlierRun, cloudTask: JsonObject): Recovered {

@@ -1,7 +1,7 @@
 // The road over the picture generation of the Codex command-line tool. The tool is asked once for each request; what it
 // has made is brought back by the same operation, never by another one.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   isNonEmptyText,
@@ -23,9 +23,11 @@ import { generationPrompt } from '../executor/generation-prompt.ts';
 import {
   type GenerationRoad,
   isMissingService,
+  markNotSubmitted,
   markSubmitted,
   placeBeside,
 } from '../executor/generation-run.ts';
+import { withRevisionRetries } from '../executor/revision-retries.ts';
 import { codexImageGenerationError } from '../failures/generation-errors.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
 import { askedShape } from './asked-shape.ts';
@@ -34,6 +36,12 @@ import { receiptResult } from './generated-receipt.ts';
 const BACKEND = 'codex-cli-native';
 const PROVIDER = 'codex-cli-image';
 const NATIVE_MODEL = 'codex-native-image';
+/** With these the service refuses a request before it asks the tool. What happens later is told in an answer. */
+const REFUSED =
+  /^(?:CODEX_IMAGE_|MEDIA_(?:PROMPT|SOURCE)_|project_|file_reparse_|generated_output_|revision_conflict$)/;
+/** The tool itself has said that there is no picture, and why. */
+const ENDED =
+  /^CODEX_IMAGE_(?:USAGE_LIMIT_|NON_IMAGE_TOOL_|NATIVE_(?:TOOL_FAILED|OUTPUT_MISSING)|CONTROL_MODEL_|TURN_(?:FAILED|INTERRUPTED)|CLI_|CONFIG_|ISOLATION_)/;
 
 export const codexImageRoad: GenerationRoad = async (run) => {
   const { backend, request, route, state, sourceNodeId } = run;
@@ -51,7 +59,6 @@ export const codexImageRoad: GenerationRoad = async (run) => {
   if (!codexImageGenerate || !projectOpen) throw failure('CODEX_IMAGE_AUTHORITY_UNAVAILABLE');
 
   const input = imageInput(node, edited);
-  const { revision } = await projectOpen({ projectId, canvasId });
   const operationId = randomUUID();
   state.operationId = operationId;
   markSubmitted(run, route);
@@ -69,9 +76,15 @@ export const codexImageRoad: GenerationRoad = async (run) => {
     tell('failed');
     return codexImageGenerationError(...error);
   };
-  const asked: CodexImageRequest = {
+  /** Nothing is under way, and nothing will come: whoever asks again gets a picture. */
+  const ended = (error: unknown) => {
+    tell('failed');
+    markNotSubmitted(state);
+    delete state.operationId;
+    return error;
+  };
+  const asked: Omit<CodexImageRequest, 'expectedRevision'> = {
     projectId,
-    expectedRevision: revision,
     operationId,
     modelId: route.modelId,
     operation,
@@ -79,12 +92,21 @@ export const codexImageRoad: GenerationRoad = async (run) => {
     ...(sourceNodeId && { sourceNodeId }),
     position: placeBeside(node),
   };
-  const receipt = await codexImageGenerate(asked).catch((error) => {
-    if (isMissingService(error)) throw error;
+  // An answer that says what became of the picture is none to repeat, whatever has changed.
+  const { receipt } = await withRevisionRetries(async () => {
+    const { revision: expectedRevision } = await projectOpen({ projectId, canvasId }).catch((error) => {
+      throw ended(error);
+    });
+    return { receipt: await codexImageGenerate({ ...asked, expectedRevision }) };
+  }).catch((error) => {
+    const isRefused = isMissingService(error) || REFUSED.test(failureOf(error).code);
+    if (state.phase !== 'submitted') throw error;
+    if (isRefused) throw ended(error);
     throw failed('CODEX_IMAGE_HOST_RESPONSE_UNCONFIRMED', { operationId });
   });
   if (!receipt.ok) {
     const { errorCode = 'CODEX_IMAGE_FAILED', recoverableOutputPath, operationRecordPath } = receipt;
+    if (!recoverableOutputPath && ENDED.test(errorCode)) throw ended(failure(errorCode));
     const told = {
       operationId: receipt.operationId ?? operationId,
       recoverableOutputPath,

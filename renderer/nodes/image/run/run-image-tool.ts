@@ -1,11 +1,12 @@
 // Runs one tool on the picture of a node: finds out who does it and with what, has it made, and keeps the recipe.
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import { failure } from '../../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { normalizeImageGridReplacementSettings } from '../../../../config/contracts/media/image-grid-split.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
+import type { generationHere } from '../../../canvas-view/cards/canvas-cards.ts';
 import {
   type ActionProduct,
   resolveRegisteredActionProduct,
@@ -33,7 +34,7 @@ export interface ImageToolRun {
   /** Of the node, when it has a model. */
   route: MediaRoute | undefined;
   store: RecipeStore;
-  generate: ((nodeId: string, node?: CanvasNode) => Promise<unknown>) | undefined;
+  generate: ReturnType<typeof generationHere>;
 }
 
 const STORYBOARD = 'image.storyboard-grid';
@@ -42,8 +43,7 @@ const STORYBOARD = 'image.storyboard-grid';
 export async function runImageToolAction(run: ImageToolRun): Promise<string> {
   const { node, actionId, tool, generate, store } = run;
   if (!generate) throw new Error('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
-  if (holdsFinishedJob(node)) {
-    await generate(node.id);
+  if (holdsEarlierJob(node) && (await bringsBack(generate, node.id))) {
     return '原任务成品已恢复；请在恢复的图片节点上继续处理。此次没有执行新的生成。';
   }
   const given = run.settings ?? dataOf(node).editorSettings ?? {};
@@ -81,11 +81,22 @@ export async function runImageToolAction(run: ImageToolRun): Promise<string> {
   return '';
 }
 
-/** An earlier job has finished after it was given up on: its picture is fetched, and nothing is paid twice. */
-function holdsFinishedJob(node: CanvasNode): boolean {
+/** An earlier job may have finished after it was given up on: its picture is fetched, and nothing is paid twice. */
+function holdsEarlierJob(node: CanvasNode): boolean {
   const { retryGeneration, providerId, operationId, nodeFailure } = dataOf(node).generationFailure ?? {};
   const job = textOf(operationId) || textOf(objectOf(nodeFailure).operationId);
   return retryGeneration === false && providerId === 'codex-cli-image' && job !== '';
+}
+
+/** Not when there was nothing to bring back: then the tool does what it was opened for. */
+async function bringsBack(generate: NonNullable<ImageToolRun['generate']>, nodeId: string): Promise<boolean> {
+  try {
+    await generate(nodeId, undefined, undefined, { recoveryOnly: true });
+    return true;
+  } catch (error) {
+    if (failureOf(error).code !== 'MEDIA_RECOVERY_NOT_AVAILABLE') throw error;
+    return false;
+  }
 }
 
 async function preparedSettings(
