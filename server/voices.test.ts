@@ -177,11 +177,14 @@ test('what can’t be spoken is refused before a worker starts', options, async 
     ['NATIVE_AUDIO_EXTRA_CONTROLS_UNSUPPORTED', 'Hello.', { controls: { styleInstruction: '<|end' } }],
     ['COSYVOICE_VOICE_SELECTION_CONFLICT', 'Hello.', { voice: 'Ada', voicePath: long, voiceText: 'Hello.' }],
   ];
-  for (const [error, prompt, input] of cases) assert.equal((await speak(prompt, {}, input)).error, error);
+  for (const [message, prompt, input] of cases) {
+    assert.partialDeepStrictEqual(await speak(prompt, {}, input), { ok: false, submitted: false, message });
+  }
   assert.deepEqual(runtime.starts(), []);
 
   writeFileSync(join(runtime.root, 'broken'), '');
-  const { error } = await speak('Hello.');
+  const { submitted, message: error } = await speak('Hello.');
+  assert.equal(submitted, false, 'nobody has to look for a sound');
   assert.match(error, /^COSYVOICE_RUNTIME_EXITED:1:RuntimeError: no model in \[local-path\]/);
   assert.doesNotMatch(error, /secret/);
 });
@@ -198,7 +201,7 @@ test(
     );
     t.after(() => stranger.close().closeAllConnections());
     const begin = performance.now();
-    assert.equal((await speak('Hello.')).error, 'COSYVOICE_ACTIVE_RUNTIME_IDENTITY_UNVERIFIED');
+    assert.equal((await speak('Hello.')).message, 'COSYVOICE_ACTIVE_RUNTIME_IDENTITY_UNVERIFIED');
     assert.ok(performance.now() - begin < 5000);
     assert.deepEqual([runtime.starts(), await isListening()], [[], true]);
   },
@@ -232,7 +235,7 @@ test(
     const elsewhere = join(home, 'elsewhere/singer.pth');
     placeWeight(elsewhere);
     const exported = join(answer.outputPath, '..');
-    assert.equal((await convert(elsewhere)).error, 'RVC_MODEL_OUTSIDE_CONFIGURED_ROOTS');
+    assert.equal((await convert(elsewhere)).message, 'RVC_MODEL_OUTSIDE_CONFIGURED_ROOTS');
     assert.deepEqual([readdirSync(join(exported, '../.tts-runs')), readdirSync(exported).length], [[], 1]);
     assert.equal((await voices('local:rvc')).code, 'RVC_WORKER_MISSING');
 
@@ -325,14 +328,28 @@ test('quitting while something is spoken ends the worker, and soon', options, as
   assert.deepEqual([await isListening(), isProcessAlive(runtime.starts()[0]!)], [false, false]);
 });
 
-test('what is spoken by the time Fabrio quits still comes onto the canvas', options, async () => {
+test('what is finished by the time Fabrio quits still comes onto the canvas', options, async () => {
   await server.start();
-  const { models, speak, canvas } = await setUp('finished');
-  const runtime = await installCosyVoice(join(models, 'speech'));
-  const answer = speak('A long sentence. '.repeat(60), { voiceAdjustment: { pitch: 3 } }).catch(() => 'none');
-  while (runtime.requests().length === 0 || (await isListening())) await sleep(5);
-  await server.stop();
-  await answer;
-  await server.start();
-  assert.equal((await canvas()).length, 1, JSON.stringify(await answer));
+  const { projectId, models, generate, speak, canvas } = await setUp('finished');
+  await installCosyVoice(join(models, 'speech'));
+  const { weight: voicePath } = installRvc(join(models, 'rvc'));
+  const isAtWork = async () => {
+    const { tasks } = await server.ask(`/api/media/local-inference/activity?projectId=${projectId}`);
+    return tasks.length > 0;
+  };
+  const quitAfter = async (making: Promise<unknown>) => {
+    const answer = making.catch(() => 'none');
+    while (!(await isAtWork())) await sleep(2);
+    while (await isAtWork()) await sleep(2);
+    await server.stop();
+    await answer;
+    await server.start();
+  };
+  await quitAfter(speak('A long sentence. '.repeat(60), { voiceAdjustment: { pitch: 3 } }));
+  const [said, ...others] = await canvas();
+  assert.deepEqual([said?.type, others], ['audio', []]);
+  const { id: sourceNodeId, assetId: sourceAssetId } = said;
+  const input = { sourceAssetId, voicePath };
+  await quitAfter(generate({ modelId: 'local:rvc', operation: 'voice-change', sourceNodeId, input }));
+  assert.equal((await canvas()).length, 2);
 });

@@ -218,9 +218,17 @@ test('a sound spoken with an emotion can be said again in another voice', async 
 });
 
 test('a local model that is stopped in the list of tasks was cancelled, and has left nothing', async () => {
-  const { generate } = setUp({ modelAdapterGenerate: new Error('model_adapter_cancelled') });
-  await assert.rejects(generate({ route: ADAPTER }), { code: 'SURFACE_ABORTED' });
-  assert.equal(lastProgress()?.status, 'cancelled');
+  const answers = [
+    new Error('model_adapter_cancelled'),
+    new Error('COSYVOICE_GENERATION_CANCELLED'),
+    new Error('RVC_CONVERSION_FAILED:cancelled'),
+    { ok: false, submitted: false, message: 'COSYVOICE_GENERATION_CANCELLED' },
+  ];
+  for (const modelAdapterGenerate of answers) {
+    const { generate } = setUp({ modelAdapterGenerate });
+    await assert.rejects(generate({ route: ADAPTER }), { code: 'SURFACE_ABORTED' });
+    assert.equal(lastProgress()?.status, 'cancelled');
+  }
 });
 
 test('an order that a provider has taken is noted before its result is waited for', async () => {

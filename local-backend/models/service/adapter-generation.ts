@@ -143,9 +143,8 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
       textOf(objectOf(request.input).voicePath).toLowerCase().endsWith('.pth');
     if (modelId === 'local:rvc' && !isConversion) throw new Error('RVC_VOICE_CHANGE_REQUIRED');
     if (!nativeAudio?.generate) throw new Error('COSYVOICE_AUTHORITY_UNAVAILABLE');
-    dispatch();
     try {
-      return await nativeAudio.generate(request);
+      return await nativeAudio.generate(request, dispatch);
     } catch (error) {
       const kept = recoverableGeneratedOutputFailure(error);
       if (!kept) throw error;

@@ -37,7 +37,8 @@ import { createControlDiscovery, createVoiceDiscovery } from './capability-disco
 /** Voices of a speech runtime that is no adapter. */
 export interface NativeSpeechService {
   prepare?(): Promise<unknown>;
-  generate?(request: ModelAdapterRequest): Promise<JsonObject>;
+  /** `onAsked` is called once a model is asked for a sound: only from then on may there be one. */
+  generate?(request: ModelAdapterRequest, onAsked: () => void): Promise<JsonObject>;
 }
 
 export interface ModelAdapterServiceOptions {

@@ -216,7 +216,8 @@ export function createCosyVoiceService(options: CosyVoiceServiceOptions) {
     },
 
     conversionCatalog: (voicePath?: string): Promise<RvcAvailability> => rvcVoiceService.inspect(voicePath),
-    generate: (request: ModelAdapterRequest): Promise<JsonObject> => generate(request),
+    generate: (request: ModelAdapterRequest, onAsked?: () => void): Promise<JsonObject> =>
+      generate(request, onAsked),
 
     /** Where the runtime keeps the files of its model: no other program runs them. */
     async modelDependencyRoots(): Promise<string[]> {

@@ -75,8 +75,7 @@ test('a runtime is checked once until its files change, and a conversion that fa
   for (const [more, message] of refused) await assert.rejects(convert(more), { message });
   const calledOff = new AbortController();
   onStart = () => void setImmediate(() => calledOff.abort());
-  // What the worker has printed by then comes after it.
-  await assert.rejects(convert({ signal: calledOff.signal }), { message: /^RVC_CONVERSION_FAILED:/ });
+  await assert.rejects(convert({ signal: calledOff.signal }), { message: 'RVC_CONVERSION_FAILED:cancelled' });
   assert.ok(existsSync(sourcePath) && !existsSync(outputPath));
   const index = `${weight.slice(0, -'.pth'.length)}.index`;
   writeFileSync(index, 'features');

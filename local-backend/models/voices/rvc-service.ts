@@ -45,6 +45,8 @@ export interface RvcConversion {
   readonly outputPath?: string;
   readonly projectId?: string;
   readonly signal?: AbortSignal;
+  /** Called when all is well, and the conversion begins. */
+  readonly onStart?: () => void;
   /** What else is known of the task. */
   readonly task?: JsonObject;
 }
@@ -132,8 +134,9 @@ export function createRvcVoiceConversionService(options: RvcServiceOptions) {
     });
     const output = stdout.toString('utf8');
     if (exit.code !== 0 || endedBy) {
-      const reason =
-        endedBy === 'signal' ? 'cancelled' : (endedBy ?? exit.error?.message ?? `exit ${exit.code}`);
+      // What the worker has printed by then says nothing.
+      if (endedBy === 'signal') throw new Error('RVC_CONVERSION_FAILED:cancelled');
+      const reason = endedBy ?? exit.error?.message ?? `exit ${exit.code}`;
       const words = withoutPrivateText(stderr.trim() || output.trim() || reason).slice(-SHOWN_CHARACTERS);
       throw new Error(`RVC_CONVERSION_FAILED:${words}`);
     }
@@ -254,12 +257,14 @@ export function createRvcVoiceConversionService(options: RvcServiceOptions) {
             label: '音色转换',
             route: 'native-local-inference',
           },
-          () =>
-            ask(runtime, [file], {
+          () => {
+            request.onStart?.();
+            return ask(runtime, [file], {
               timeout: CONVERSION_MS,
               env: { ...withFolderOnPath(env, runtime.root), PYTHONUTF8: '1' },
               signal: signal ? AbortSignal.any([signal, stop.signal]) : stop.signal,
-            }),
+            });
+          },
           () => stop.abort(),
         );
         const { ok, sampleRate, seconds, device, error } = receipt;

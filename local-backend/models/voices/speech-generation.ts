@@ -80,6 +80,12 @@ interface ReadyRequest extends CosyRequest {
   readonly sourcePath: string | undefined;
 }
 
+interface AskingRequest extends ReadyRequest {
+  /** To be called when the model is asked for the sound. */
+  onAsked(): void;
+}
+
+const noMatter = () => {};
 const TAKES_RECORDING = { conditioning: [{ kind: 'audio', roles: ['reference'], maxItems: 1 }] } as const;
 const LONGEST_RECORDING = 30;
 const TOO_LONG = {
@@ -96,11 +102,11 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
   const { activity, client, settings, life } = speaking;
   const { projectFolder, capture, settle, keepSpoken } = createSpeechSettlement(options);
 
-  return async function generate(given: ModelAdapterRequest): Promise<JsonObject> {
+  return async function generate(given: ModelAdapterRequest, onAsked = noMatter): Promise<JsonObject> {
     const request = readSpeechRequest(given, settings());
-    if (usesVoiceWeight(request)) return convertByWeight(request);
+    if (usesVoiceWeight(request)) return convertByWeight(request, onAsked);
     const ready = await prepare(readCosyRequest(request));
-    const { bytes, voiceMetadata, captured } = await speakAsTask(ready);
+    const { bytes, voiceMetadata, captured } = await speakAsTask({ ...ready, onAsked });
     const { preview, normalizeDialogueLoudness } = given;
     if (!captured || preview) {
       return { ...(await generatedSpeechPreview(bytes, request.adjustment, normalizeDialogueLoudness)) };
@@ -111,7 +117,7 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
     return settle(request, 'cosyvoice', { bytes: adjusted }, voiceMetadata, captured);
   };
 
-  async function convertByWeight(request: SpeechRequest): Promise<JsonObject> {
+  async function convertByWeight(request: SpeechRequest, onStart: () => void): Promise<JsonObject> {
     requireWeightRequest(request);
     const { projectId, given, input, sourceNodeId } = request;
     if (!isNonBlank(input.sourceAssetId)) throw new Error('RVC_SOURCE_ASSET_REQUIRED');
@@ -132,6 +138,7 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
         speed,
         outputPath,
         signal: life,
+        onStart,
         task: { progressId: given.progressId, sourceNodeId },
       });
       const { modelApplied, voicePath: actualVoiceWeightPath } = answer.metadata;
@@ -215,7 +222,7 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
     if (duration >= LONGEST_RECORDING) throw new Error(TOO_LONG[use]);
   }
 
-  async function speakAsTask(request: ReadyRequest): Promise<Spoken> {
+  async function speakAsTask(request: AskingRequest): Promise<Spoken> {
     const { given, projectId, sourceNodeId } = request;
     if (!speaking.isLocal) return speak(request, life);
     const stop = new AbortController();
@@ -237,7 +244,7 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
     );
   }
 
-  async function speak(request: ReadyRequest, signal: AbortSignal, taskId?: string): Promise<Spoken> {
+  async function speak(request: AskingRequest, signal: AbortSignal, taskId?: string): Promise<Spoken> {
     const { given, input, runtime, pack, voicePath, isConversion, speed, sourcePath } = request;
     const tellPhase = (phase: string) => {
       if (taskId) activity.update(taskId, { executionTelemetry: { phase, phaseStartedAt: Date.now() } });
@@ -267,6 +274,7 @@ export function createSpeechGeneration(options: SpeechGenerationOptions, speakin
       throw new Error('COSYVOICE_INSTRUCTION_REFERENCE_REQUIRED');
 
     const captured = given.preview ? undefined : await capture(request);
+    request.onAsked();
     const spokenAt = performance.now();
     const bytes = isConversion
       ? await client.speak(

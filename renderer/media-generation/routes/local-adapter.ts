@@ -1,6 +1,6 @@
 // The road over the models that run on this machine by an adapter.
 
-import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { callerText, failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import {
   NATIVE_SPEECH,
@@ -19,7 +19,8 @@ import { askedShape } from './asked-shape.ts';
 import { receiptResult, refusalError } from './generated-receipt.ts';
 import { modelInput } from './model-input.ts';
 
-const CANCELLED = 'model_adapter_cancelled';
+/** In the list of tasks: the worker is gone, and nothing is left to look for. */
+const CANCELLED = /[_:]cancelled$/i;
 const NO_FIXED_LENGTH = 'AUDIO_FIXED_DURATION_UNSUPPORTED';
 const NO_EMOTION: readonly string[] = ['neutral', 'natural'];
 const BUILT_IN_VOICES: readonly string[] = [NATIVE_SPEECH, NATIVE_VOICE_CONVERSION];
@@ -58,8 +59,7 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
   markSubmitted(run, route);
   const generate = (request: typeof asked) =>
     modelAdapterGenerate(request).catch((error) => {
-      if (failureOf(error).code !== CANCELLED) throw error;
-      // In the list of tasks: the worker is gone, and nothing is left to look for.
+      if (!CANCELLED.test(callerText(failureOf(error)))) throw error;
       markNotSubmitted(state);
       throw aborted();
     });
@@ -70,6 +70,7 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
   }
   if (!answer.ok) {
     if (answer.submitted === false) markNotSubmitted(state);
+    if (CANCELLED.test(answer.message ?? '')) throw aborted();
     throw refusalError(answer);
   }
   const { backend: made, mediaUrl, generationRequestId } = answer;
