@@ -45,9 +45,10 @@ export function validateBackupDirectory(
   access: ProjectAccess,
   { directory, projectId }: { directory?: unknown; projectId?: unknown },
 ): BackupDirectory {
-  if (projectId === undefined) return resolveBackupDirectory(directory);
+  const { projectsRoot } = access;
+  if (projectId === undefined) return resolveBackupDirectory(directory, { projectsRoot });
   const id = requireProjectId(projectId);
   access.assertNoMaintenance(id);
   if (!access.projectExists(id)) throw new Error('project_not_found');
-  return resolveBackupDirectory(directory, access.projectDirectory(id));
+  return resolveBackupDirectory(directory, { projectsRoot, projectDirectory: access.projectDirectory(id) });
 }

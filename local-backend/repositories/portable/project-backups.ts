@@ -1,6 +1,6 @@
 // The backup of a project: its project file under a name that never changes, so that each backup replaces the last.
 import { randomUUID } from 'node:crypto';
-import { closeSync, lstatSync, mkdirSync, openSync, realpathSync, rmSync } from 'node:fs';
+import { closeSync, existsSync, lstatSync, mkdirSync, openSync, realpathSync, rmSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { hasControlCharacter } from '../../../config/contracts/json-values.ts';
@@ -29,7 +29,7 @@ export function saveProjectBackup(
   store: ProjectStore,
   options: ProjectExportOptions & { directory?: unknown } = {},
 ): ProjectBackup {
-  const { directory } = resolveBackupDirectory(options.directory, store.projectDirectory);
+  const { directory } = resolveBackupDirectory(options.directory, store);
   return namingFailures(() => {
     const { content, fileName: _, ...exported } = exportProjectFile(store, options);
     const fileName = `${store.projectId}-latest.fbos`;
@@ -42,10 +42,13 @@ export function saveProjectBackup(
 }
 
 /** Where backups of a project go. Without a choice, into the project itself; its folder is named once there is a project. */
-export function resolveBackupDirectory(chosen: unknown, projectDirectory?: string): BackupDirectory {
+export function resolveBackupDirectory(
+  chosen: unknown,
+  { projectsRoot, projectDirectory }: { projectsRoot: string; projectDirectory?: string },
+): BackupDirectory {
   if (chosen !== undefined && typeof chosen !== 'string') throw failure('project_backup_directory_invalid');
   const directory = chosen?.trim() ?? '';
-  const isDefault = directory === '' || isOwnFolder(directory);
+  const isDefault = directory === '' || isOwnFolder(directory, projectsRoot);
   if (isDefault && projectDirectory === undefined) return { ok: true, directory: '', isDefault };
   if (!isDefault && (!isAbsolute(directory) || hasControlCharacter(directory))) {
     throw failure('project_backup_directory_incomplete');
@@ -62,10 +65,15 @@ export function resolveBackupDirectory(chosen: unknown, projectDirectory?: strin
 
 /**
  * The choice is one for all projects. An earlier version stored the usual folder of the project that was open as if it had been
- * chosen: the backups of the others would go with that project when it is deleted.
+ * chosen: the backups of the others would go with that project when it is deleted, and have no place once it is.
  */
-const isOwnFolder = (directory: string): boolean =>
-  basename(directory) === USUAL_FOLDER && isFile(join(dirname(directory), DATABASE_NAME));
+function isOwnFolder(directory: string, projectsRoot: string): boolean {
+  const project = dirname(directory);
+  if (!isAbsolute(directory) || basename(directory) !== USUAL_FOLDER) return false;
+  return realPath(dirname(project)) === realPath(projectsRoot) || isFile(join(project, DATABASE_NAME));
+}
+
+const realPath = (path: string) => (existsSync(path) ? realpathSync(path) : path);
 
 function requireWritable(directory: string): void {
   const probe = join(directory, `.fbos-write-check-${randomUUID()}`);

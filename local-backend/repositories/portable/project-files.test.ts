@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
@@ -172,6 +172,24 @@ test('a backup replaces the last one, and no failure harms it', async (t) => {
     directory: '',
     isDefault: true,
   });
+});
+
+test('the backup folder of a deleted project is taken for the choice of none', async (t) => {
+  const { root, manager } = openTestManager(t);
+  await manager.createProject('other', canvas(textNode('a')));
+  const choices: [directory: string, isDefault: boolean][] = [
+    [join(root, 'deleted', 'backups'), true],
+    [mkdtempSync(join(root, 'chosen-')), false],
+  ];
+  for (const [directory, isDefault] of choices) {
+    const own = isDefault ? join(root, 'other', 'backups') : directory;
+    assert.equal((await manager.saveProjectBackup('other', { directory })).directory, own);
+    assert.deepEqual(await manager.validateProjectBackupDirectory({ directory }), {
+      ok: true,
+      directory: isDefault ? '' : directory,
+      isDefault,
+    });
+  }
 });
 
 test('a project whose title is no text is kept and can be imported', async (t) => {

@@ -82,8 +82,10 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
     say('正在验证保存目录…');
     try {
       const found = await validate({ directory, ...(projectId && { projectId }) });
-      if (!isCurrent() || !save('autoSaveDirectory', found.directory)) return false;
-      setInput(found.directory);
+      // Each project has a default folder of its own, so that of the open one is no choice for all.
+      const chosen = found.isDefault ? '' : found.directory;
+      if (!isCurrent() || !save('autoSaveDirectory', chosen)) return false;
+      setInput(chosen);
       return true;
     } catch (error) {
       if (isCurrent()) say('保存目录验证失败，目录尚未更改：{reason}', { reason: failureOf(error) });
