@@ -103,6 +103,32 @@ test('a key of a language model is tried, kept, and stands nowhere', async () =>
   assert.equal(spawnSync('grep', ['-rlF', KEY, setup.folder], { encoding: 'utf8' }).stdout, '');
 });
 
+test('what agents were allowed is looked at, and put away again', async () => {
+  await press('settings-general');
+  for (const label of ['查看权限记录', '收起记录', '查看权限记录']) {
+    await page.locator(`.settings-body ::-p-xpath(//button[normalize-space()="${label}"])`).click();
+  }
+  await page.waitForSelector('.permission-records');
+});
+
+test('an emptied backup folder means that of each project', async () => {
+  const chosen = join(setup.folder, 'kept');
+  mkdirSync(chosen);
+  const stored = () =>
+    page.evaluate(
+      () => JSON.parse(localStorage.getItem('fabrio:application-settings:v1')!).autoSaveDirectory as string,
+    );
+  await press('settings-save');
+  await enter('settings.save.directory', chosen);
+  await page.keyboard.press('Enter');
+  await until(async () => (await stored()) === chosen, 'the chosen folder');
+  await enter('settings.save.directory', '');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.press('Enter');
+  await until(async () => (await stored()) !== chosen, 'another one');
+  assert.equal(await stored(), '');
+});
+
 test('half an address of ComfyUI is none, and a wrong one is not taken leave of', async () => {
   const address = () =>
     page.evaluate(async () => {

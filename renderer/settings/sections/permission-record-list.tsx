@@ -58,7 +58,9 @@ function Records({ retentionDays: days, maxBytes, directory, events }: Permissio
   const size = Math.floor(maxBytes / MEGABYTE);
   const list = useRef<HTMLDivElement>(null);
   // They open at the end of the page, below what is seen of it.
-  useEffect(() => list.current?.scrollIntoView({ block: 'nearest' }), []);
+  useEffect(() => {
+    list.current?.scrollIntoView({ block: 'nearest' });
+  }, []);
   return (
     <div ref={list} className="settings-block permission-records">
       <p className="settings-hint">
