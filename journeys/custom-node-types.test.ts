@@ -14,8 +14,13 @@ const write = (label: string, text: string) =>
   page.locator(`::-p-aria([name="${label}"][role="textbox"])`).fill(text);
 
 test('a declared kind stands in the menu and on the canvas', async () => {
+  // As an earlier version stored it.
+  await page.evaluate(() => {
+    localStorage.setItem('quillion.custom-node-definitions.v1', JSON.stringify([{ id: 'old', name: 'Old' }]));
+  });
   await press('canvas.add-node-menu');
   await press('canvas.custom-node-types');
+  await page.waitForSelector('.custom-node-types ::-p-text(Old)');
   await press('custom-node-types.new');
   await write('名称', 'Relief');
   await write('功能说明', 'Makes a relief of a picture');

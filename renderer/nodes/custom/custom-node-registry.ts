@@ -11,6 +11,7 @@ import { DRAWING_ANIMATION_PRESET } from '../../../config/contracts/drawingAnima
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { CustomNodeDefinition } from './custom-node-definition.ts';
+import { customNodeFunction } from './custom-node-snapshot.ts';
 
 /** What came from a form, a tool or a file. */
 export type CustomNodeDraft = { [Member in keyof CustomNodeDefinition]?: unknown };
@@ -47,7 +48,7 @@ export function createCustomNodeRegistry(
     const text = page()?.localStorage.getItem(STORAGE_KEY) ?? '[]';
     if (read?.text === text) return read.definitions;
     try {
-      const stored = listOf(JSON.parse(text)).filter(isDefinition);
+      const stored = listOf(JSON.parse(text)).filter(isDefinition).map(inFullForm);
       read = { text, definitions: stored };
       return stored;
     } catch {
@@ -135,8 +136,19 @@ export function createCustomNodeRegistry(
 
 export const customNodeRegistry = createCustomNodeRegistry();
 
-const isDefinition = (stored: unknown): stored is CustomNodeDefinition =>
+type StoredDefinition = Pick<CustomNodeDefinition, 'id' | 'name'> & CustomNodeDraft;
+
+const isDefinition = (stored: unknown): stored is StoredDefinition =>
   isObject(stored) && typeof stored.id === 'string' && typeof stored.name === 'string';
+
+/** Earlier versions stored less. */
+const inFullForm = (stored: StoredDefinition): CustomNodeDefinition => ({
+  ...stored,
+  ...customNodeFunction(stored),
+  enabled: stored.enabled !== false,
+  createdAt: Number(stored.createdAt) || 0,
+  updatedAt: Number(stored.updatedAt) || 0,
+});
 
 const newDefinitionId = (time: number): string =>
   `custom-node:${time}:${Math.random().toString(36).slice(2, 8)}`;

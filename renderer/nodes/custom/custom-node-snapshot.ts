@@ -15,15 +15,29 @@ const MAX_SNAPSHOT_ID = 240;
 /** As large as the card makes itself. */
 const NODE_SIZE = { width: 350, height: 320 };
 
-export function customNodeSnapshotFields(definition: Partial<Record<keyof CustomNodeDefinition, unknown>>) {
+type AnyDefinition = Partial<Record<keyof CustomNodeDefinition, unknown>>;
+
+/** What a kind of node does, in its full form, whatever a node, a file or an earlier version says of it. */
+export const customNodeFunction = (definition: AnyDefinition) => ({
+  description: cut(definition.description, textLimits.description),
+  instruction: cut(definition.instruction, textLimits.instruction),
+  inputTypes: portTypes(definition.inputTypes),
+  outputTypes: portTypes(definition.outputTypes),
+  formats: normalizeCustomNodeFormats(definition.formats),
+  previewKind: previewKinds.find((kind) => kind === definition.previewKind) ?? 'none',
+});
+
+export function customNodeSnapshotFields(definition: AnyDefinition) {
+  const { description, instruction, formats, previewKind, inputTypes, outputTypes } =
+    customNodeFunction(definition);
   return {
     customNodeTypeId: cut(definition.id, MAX_SNAPSHOT_ID),
-    customNodeDescription: cut(definition.description, textLimits.description),
-    customNodeInstruction: cut(definition.instruction, textLimits.instruction),
-    customNodeFormats: normalizeCustomNodeFormats(definition.formats),
-    customNodePreviewKind: previewKinds.find((kind) => kind === definition.previewKind) ?? 'none',
-    customNodeInputTypes: portTypes(definition.inputTypes),
-    customNodeOutputTypes: portTypes(definition.outputTypes),
+    customNodeDescription: description,
+    customNodeInstruction: instruction,
+    customNodeFormats: formats,
+    customNodePreviewKind: previewKind,
+    customNodeInputTypes: inputTypes,
+    customNodeOutputTypes: outputTypes,
   };
 }
 
@@ -43,9 +57,9 @@ export function createCustomNodeFileNode(
 }
 
 export function customNodeDefinitionFromNode(data: NodeData): CustomNodeDefinition | undefined {
-  if (cut(data.customNodeTypeId, MAX_SNAPSHOT_ID) === '') return undefined;
-  const fields = customNodeSnapshotFields({
-    id: data.customNodeTypeId,
+  const id = cut(data.customNodeTypeId, MAX_SNAPSHOT_ID);
+  if (id === '') return undefined;
+  const does = customNodeFunction({
     description: data.customNodeDescription,
     instruction: data.customNodeInstruction,
     formats: data.customNodeFormats,
@@ -53,16 +67,10 @@ export function customNodeDefinitionFromNode(data: NodeData): CustomNodeDefiniti
     inputTypes: data.customNodeInputTypes,
     outputTypes: data.customNodeOutputTypes,
   });
-  const id = fields.customNodeTypeId;
   return {
     id,
     name: cut(data.title, textLimits.name) || cut(data.name, textLimits.name) || id,
-    description: fields.customNodeDescription,
-    instruction: fields.customNodeInstruction,
-    inputTypes: fields.customNodeInputTypes,
-    outputTypes: fields.customNodeOutputTypes,
-    formats: fields.customNodeFormats,
-    previewKind: fields.customNodePreviewKind,
+    ...does,
     enabled: true,
     createdAt: 0,
     updatedAt: 0,

@@ -11,8 +11,9 @@ import {
 
 let registry: CustomNodeRegistry;
 let time: number;
+let kept: Map<string, string>;
 beforeEach(() => {
-  const kept = new Map<string, string>();
+  kept = new Map();
   const localStorage = {
     getItem: (key: string) => kept.get(key) ?? null,
     setItem: (key: string, value: string) => void kept.set(key, value),
@@ -81,6 +82,26 @@ test('definitions travel by file, and an old one without formats stays editable'
   assert.equal(registry.listCustomNodeDefinitions().length, 2);
   assert.equal(registry.saveCustomNodeDefinition({ ...old, name: 'Older' }).name, 'Older');
   assert.throws(() => registry.importCustomNodeDefinitions('{}'), { code: 'CUSTOM_NODE_IMPORT_INVALID' });
+});
+
+test('what an earlier version stored is read in its full form', () => {
+  const old = { id: 'old', name: 'Old', description: 7, inputTypes: ['frame', 'smell'] };
+  kept.set('quillion.custom-node-definitions.v1', JSON.stringify([old]));
+  const [read] = registry.listCustomNodeDefinitions();
+  assert.deepEqual(read, {
+    id: 'old',
+    name: 'Old',
+    description: '',
+    instruction: '',
+    inputTypes: ['frame'],
+    outputTypes: ['asset'],
+    formats: [],
+    previewKind: 'none',
+    enabled: true,
+    createdAt: 0,
+    updatedAt: 0,
+  });
+  assert.equal(customNodeDraft(read).formats, '');
 });
 
 test('a node carries its definition along', () => {
