@@ -1,5 +1,5 @@
 import { Aperture, Circle, Redo2, RotateCcw, Square, Undo2 } from 'lucide-react';
-import type { KeyboardEvent } from 'react';
+import { type KeyboardEvent, type SyntheticEvent, useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
@@ -66,8 +66,7 @@ export function WebPageControls({ session }: { session: WebPageSession }) {
         <>
           {FIELDS.map((field) => (
             <StyleInput
-              // A new value of the page takes the place of what was typed.
-              key={`${field.name}:${selection.elementId}:${style[field.name]}`}
+              key={`${field.name}:${selection.elementId}`}
               field={field}
               value={style[field.name]}
               onChange={(value) => session.tell({ type: 'set-style', style: { [field.name]: value } })}
@@ -122,19 +121,27 @@ function StyleInput({
   const t = useTranslate();
   const { name, label, min, max } = field;
   const shown = String(Math.round(value * 100) / 100);
-  const commit = (input: HTMLInputElement) => {
-    if (input.value === shown) return;
-    if (input.value !== '' && input.validity.valid) onChange(Number(input.value));
-    else input.value = shown;
+  const input = useRef<HTMLInputElement>(null);
+  const isTyped = useRef(false);
+  // A new value of the page takes the place of what was typed, but not under the hands of who goes on typing.
+  useEffect(() => {
+    if (!isTyped.current) input.current!.value = shown;
+  }, [shown]);
+  const commit = ({ currentTarget: field }: SyntheticEvent<HTMLInputElement>) => {
+    isTyped.current = false;
+    if (field.value === shown) return;
+    if (field.value !== '' && field.validity.valid) onChange(Number(field.value));
+    else field.value = shown;
   };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();
-    if (event.key === 'Enter') commit(event.currentTarget);
+    if (event.key === 'Enter') commit(event);
   };
   return (
     <label className="web-page-style">
       <span>{t(label)}</span>
       <input
+        ref={input}
         type="number"
         className="ui-input"
         defaultValue={shown}
@@ -142,8 +149,11 @@ function StyleInput({
         max={max}
         step="any"
         data-action-ui-id={`${PREFIX}.${name}`}
+        onInput={() => {
+          isTyped.current = true;
+        }}
         onKeyDown={onKeyDown}
-        onBlur={(event) => commit(event.currentTarget)}
+        onBlur={commit}
       />
     </label>
   );
