@@ -17,6 +17,9 @@ export function createModelFolders(settings: SettingsController) {
   const say = (text: string, values?: Parameters<typeof settings.say>[2]) =>
     settings.say('modelFolders', text, values);
   const draftFolders = () => foldersIn(settings.state.getState().draft.localModelDirectory);
+  /** The folders in use, as far as they were read. */
+  let known: string | undefined;
+  const isUnsaved = () => known !== undefined && draftFolders().join(';') !== known;
 
   function take(catalog: ModelCatalogView, folders: readonly string[]): void {
     const { models, config } = catalog;
@@ -28,17 +31,21 @@ export function createModelFolders(settings: SettingsController) {
       console.warn('The copy of the local models could not be stored', error);
     }
     window.dispatchEvent(new CustomEvent(MODEL_CATALOG_CHANGED_EVENT, { detail: { models, roots } }));
-    settings.patchDraft({ localModelDirectory: roots.join(';') });
+    known = roots.join(';');
+    settings.patchDraft({ localModelDirectory: known });
   }
 
-  async function run(work: (isCurrent: () => boolean) => Promise<void>, failed: string): Promise<void> {
+  /** Answers whether it is done. */
+  async function run(work: (isCurrent: () => boolean) => Promise<void>, failed: string): Promise<boolean> {
     started += 1;
     const own = started;
     const isCurrent = () => own === started && settings.isOpen();
     try {
       await work(isCurrent);
+      return isCurrent();
     } catch (error) {
       if (isCurrent()) settings.sayFailure('modelFolders', failed, error);
+      return false;
     }
   }
 
@@ -46,10 +53,10 @@ export function createModelFolders(settings: SettingsController) {
     folders: readonly string[],
     busy: string,
     failed: string,
-  ): Promise<void> {
+  ): Promise<boolean> {
     const configure = settings.backend()?.modelCatalogConfigure;
-    if (!configure || folders.length === 0) return;
-    await run(async (isCurrent) => {
+    if (!configure || folders.length === 0) return false;
+    return run(async (isCurrent) => {
       say(busy);
       const catalog = (await configure({ roots: folders })) as ModelCatalogView;
       if (!isCurrent()) return;
@@ -67,14 +74,48 @@ export function createModelFolders(settings: SettingsController) {
     return Array.isArray(roots) ? roots.map(textOf) : draftFolders();
   }
 
+  /** Looks for models in the folders that are typed. Answers whether they are in use from now on. */
+  async function scanLocalModelDirectories(): Promise<boolean> {
+    const { modelCatalogConfigure, scanModelDirectory } = settings.backend() ?? {};
+    const folders = draftFolders();
+    const [first] = folders;
+    const refuse = (text: string) => {
+      say(text);
+      return false;
+    };
+    if (!first) return refuse('请输入本机模型目录的绝对路径。');
+    const busy = '正在递归扫描模型文件…';
+    if (modelCatalogConfigure) return configureLocalDirectories(folders, busy, '扫描失败：{reason}');
+    if (!scanModelDirectory) return refuse('当前运行时没有可验证的模型目录权限。');
+    return run(async (isCurrent) => {
+      say(busy);
+      const models = (await scanModelDirectory(first)) as unknown as ModelCatalogView['models'];
+      if (!isCurrent()) return;
+      LocalModelScannerState.replaceModels(models, first);
+      known = folders.join(';');
+      say('扫描完成：发现 {count} 个模型。', { count: models.length });
+    }, '扫描失败：{reason}');
+  }
+
+  settings.lookAfter({
+    isUnsaved,
+    async save() {
+      if (!isUnsaved()) return true;
+      const isInUse = await scanLocalModelDirectories();
+      if (!isInUse) settings.show('generationModels');
+      return isInUse;
+    },
+  });
+
   return Object.freeze({
-    /** What is typed meanwhile stays. */
+    scanLocalModelDirectories,
     async readRoots(): Promise<void> {
-      const { localModelDirectory } = settings.state.getState().draft;
-      const roots = await currentFolders().catch(() => []);
-      if (roots.length === 0 || settings.state.getState().draft.localModelDirectory !== localModelDirectory)
-        return;
-      settings.patchDraft({ localModelDirectory: roots.join(';') });
+      const before = draftFolders().join(';');
+      const roots = await currentFolders().catch(() => foldersIn(before));
+      // What was typed stays.
+      const isTyped = isUnsaved() || draftFolders().join(';') !== before;
+      known = roots.join(';');
+      if (known && !isTyped) settings.patchDraft({ localModelDirectory: known });
     },
     refreshModelCatalog: () =>
       run(async (isCurrent) => {
@@ -84,23 +125,6 @@ export function createModelFolders(settings: SettingsController) {
         take(catalog, draftFolders());
         say('刷新完成：发现 {count} 个模型。', { count: catalog.models.length });
       }, '刷新失败：{reason}'),
-
-    async scanLocalModelDirectories(): Promise<void> {
-      const { modelCatalogConfigure, scanModelDirectory } = settings.backend() ?? {};
-      const folders = draftFolders();
-      const [first] = folders;
-      if (!first) return say('请输入本机模型目录的绝对路径。');
-      const busy = '正在递归扫描模型文件…';
-      if (modelCatalogConfigure) return configureLocalDirectories(folders, busy, '扫描失败：{reason}');
-      if (!scanModelDirectory) return say('当前运行时没有可验证的模型目录权限。');
-      await run(async (isCurrent) => {
-        say(busy);
-        const models = (await scanModelDirectory(first)) as unknown as ModelCatalogView['models'];
-        if (!isCurrent()) return;
-        LocalModelScannerState.replaceModels(models, first);
-        say('扫描完成：发现 {count} 个模型。', { count: models.length });
-      }, '扫描失败：{reason}');
-    },
 
     async addModelDirectory(mode: 'append' | 'replace-default', path?: string): Promise<void> {
       const { selectModelDirectory, modelCatalogConfigure } = settings.backend() ?? {};
