@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { yieldToPage } from '../../persistence/persistence-registry.ts';
 import { pageAlerts } from '../../ui/notices/alerts.ts';
-import type { ApplicationSettings } from '../application-settings.ts';
+import { type ApplicationSettings, isValidApplicationSetting } from '../application-settings.ts';
 import { createSettingsController } from './settings-controller.ts';
 
 globalThis.window ??= new EventTarget() as Window & typeof globalThis;
@@ -48,6 +48,15 @@ test('“save” stays open while the host refuses a folder, and closes once it 
   settings.set('comfyuiManagedRoot', '/comfy');
   await settings.saveAll();
   assert.deepEqual([isClosed(), kept], [true, ['/comfy']]);
+});
+
+test('a port that is emptied to be typed anew is stored as it is', async () => {
+  const { settings, said } = setUp({ comfyConnectionWrite: async (written: object) => written }, (patch) => {
+    for (const [key, value] of Object.entries(patch)) assert.ok(isValidApplicationSetting(key, value), key);
+  });
+  settings.set('remoteComfyPort', 0);
+  await settings.saveAll();
+  assert.equal(said('connection'), '推理服务设置已保存。');
 });
 
 test('a preference that is chosen while the others are being saved is saved as well', async () => {

@@ -10,7 +10,7 @@ import { confirmDiscarding } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { AppearancePreferences } from '../appearance.ts';
 import type { AppearanceStore } from '../appearance-store.ts';
-import type { ApplicationSettings } from '../application-settings.ts';
+import { type ApplicationSettings, isValidApplicationSetting } from '../application-settings.ts';
 import { deriveLegacyMediaRoutes, validateMediaRoutes } from '../generation-models/media-route-rules.ts';
 import { INFERENCE_CONFIGURATION_CHANGED_EVENT } from '../model-catalog-event.ts';
 import type { SettingsSectionId } from '../sections.ts';
@@ -228,7 +228,9 @@ export function createSettingsController(
     say('connection', '正在保存推理服务…');
     const writeAndFollow = async () => {
       const stored = await write(pick(state.getState().draft, CONNECTION_KEYS));
-      application.change(pick(stored, CONNECTION_KEYS) as ApplicationSettings);
+      // The host also keeps what is still being filled in, as a port that was emptied.
+      const whole = CONNECTION_KEYS.filter((key) => isValidApplicationSetting(key, stored[key]));
+      application.change(pick(stored, whole) as ApplicationSettings);
       say('connection', '推理服务设置已保存。');
     };
     writeToHost('connection', writeAndFollow, '推理服务保存失败：{reason}');

@@ -103,7 +103,8 @@ export function RemoteComfyServiceFields() {
           type="number"
           min={1}
           max={65535}
-          value={String(draft.remoteComfyPort ?? 8188)}
+          value={String((draft.remoteComfyPort ?? 8188) || '')}
+          placeholder="8188"
           actionId="settings-comfyui-remote-port"
           onSettle={(value) => set('remoteComfyPort', Number(value))}
         />
