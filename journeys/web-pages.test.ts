@@ -155,6 +155,32 @@ test('a heading is moved, put back and moved again, and is there after a restart
   assert.deepEqual(await placeOf(await frameOf(nodeId), 'h1'), moved);
 });
 
+test('a page that is placed again from the assets finds its pictures', options, async () => {
+  const first = await save('/harbour');
+  await setup.edit('/api/canvas/delete-nodes', { nodeIds: [first] });
+  const [assetId, nodeId] = [`asset:${first}`, 'placed_again'];
+  const placed = await setup.edit('/api/assets/promote', { assetId, nodeId, nodeType: 'file' });
+  assert.partialDeepStrictEqual(placed, { ok: true });
+  const frame = await frameOf(nodeId);
+  await frame.waitForFunction(() => document.querySelector<HTMLImageElement>('#quay')?.naturalWidth === 1);
+});
+
+test('a number of a chosen part is entered and corrected in its field', options, async () => {
+  const nodeId = await save('/harbour');
+  const frame = await select(nodeId);
+  await choose(frame, 'adjust');
+  await moveHeading(frame);
+  const field = (await page.waitForSelector(action('width')))!;
+  await field.click({ count: 3 });
+  await page.keyboard.type('300');
+  await page.keyboard.press('Enter');
+  await until(async () => (await storedHtml(nodeId)).includes('width: 300px'), 'the width');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('5');
+  await page.keyboard.press('Enter');
+  await until(async () => (await storedHtml(nodeId)).includes('width: 305px'), 'the corrected width');
+});
+
 test(
   'the keys belong to the page that is adjusted; what the canvas takes back is gone there too',
   options,
@@ -299,6 +325,7 @@ test('a text, a picture and a recording become nodes that are linked to their pa
   const pressedAt = performance.now();
   await press('record');
   await page.waitForSelector(action('stop'));
+  await press('browse');
   // A recording ends by itself after ten seconds, and lacks those in which the machine stood still.
   await new Promise((resolve) => setTimeout(resolve, 3000));
   await press('stop');

@@ -22,6 +22,7 @@ import { CardActionBar } from '../toolbar/card-action-bar.tsx';
 import bridge from './frame/bridge.ts?bundled';
 import { buildWebPageFrameDocument } from './frame-document.ts';
 import { readWebPageOverlayColours } from './overlay-colours.ts';
+import { webPageAddress } from './web-page-address.ts';
 import { WebPageControls } from './web-page-controls.tsx';
 import { WebPageExtractionDialog } from './web-page-extraction-dialog.tsx';
 import { WebPageReading, webPageTitle } from './web-page-reading.tsx';
@@ -118,21 +119,20 @@ function useWebPageSession(node: ProjectedNode): { session: WebPageSession; keep
   const { projectId, canvasId } = editing;
   const assetId = currentProjectMediaAssetId(node);
   const [session] = useState(() => {
-    const { finalUrl, baseUrl, sourceUrl } = dataOf(node).webPage ?? {};
+    const page = { projectId, canvasId, nodeId: node.id, assetId };
+    const backend = getLocalBackend({ projectId, canvasId }) ?? {};
     return createWebPageSession({
-      page: { projectId, canvasId, nodeId: node.id, assetId },
-      backend: getLocalBackend({ projectId, canvasId }) ?? {},
+      page,
+      backend,
       writeInStore: editing.writeInStore,
-      buildDocument: (html, channel) =>
-        buildWebPageFrameDocument(
+      async buildDocument(html, channel) {
+        const sourceUrl = await webPageAddress(node, page, backend);
+        return buildWebPageFrameDocument(
           html,
-          {
-            channel,
-            sourceUrl: finalUrl || baseUrl || sourceUrl || '',
-            ...readWebPageOverlayColours(),
-          },
+          { channel, sourceUrl, ...readWebPageOverlayColours() },
           bridge,
-        ),
+        );
+      },
     });
   });
   const { file } = session;

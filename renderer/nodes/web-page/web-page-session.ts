@@ -55,7 +55,7 @@ export interface WebPageSessionHost {
   >;
   writeInStore: CanvasEditing['writeInStore'];
   /** The document for the frame. */
-  buildDocument(html: string, channel: string): string;
+  buildDocument(html: string, channel: string): Promise<string>;
 }
 
 export type WebPageSession = ReturnType<typeof createWebPageSession>;
@@ -121,8 +121,9 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
   }
 
   function tellMode(): void {
-    const { mode, readOnly } = state.getState();
-    isAwaitingMedium = false;
+    const { mode, readOnly, recording } = state.getState();
+    // A recording goes on while its page is browsed.
+    isAwaitingMedium &&= recording.active && !readOnly;
     tell({ type: 'set-mode', mode: readOnly ? 'browse' : mode, readOnly });
   }
 
@@ -137,7 +138,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     // The answer to the last press may come after the mode has changed.
     if (type === 'html-change') return !readOnly && (isAwaitingChange || isPressedInAdjust());
     if (type === 'candidate') return !readOnly && (mode === 'extract' || isAwaitingMedium);
-    if (type === 'error') return !readOnly && mode !== 'browse';
+    if (type === 'error') return !readOnly && (mode !== 'browse' || isAwaitingMedium);
     // Nobody asks for these.
     return type !== 'html-snapshot';
   }
@@ -244,6 +245,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
   function begin(): number {
     opening += 1;
     isReady = false;
+    isAwaitingMedium = false;
     isAwaitingChange = false;
     state.setState({ ...UNTOUCHED, frame: null });
     return opening;
@@ -255,7 +257,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     shown = file.state.getState().draft;
     try {
       const channel = randomUUID();
-      const url = await prepareFrame(buildDocument(shown, channel), turn);
+      const url = await prepareFrame(await buildDocument(shown, channel), turn);
       if (turn === opening) state.setState({ frame: { url, channel } });
       else release(url);
     } catch (failure) {

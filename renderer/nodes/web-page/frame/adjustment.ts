@@ -1,4 +1,5 @@
 // Moves, resizes and restyles elements of a saved page, each change a step that can be taken back.
+import type { Size } from '../../../../config/contracts/canvas-document.ts';
 import { MAX_HTML, type WebPageElementStyle } from '../frame-messages.ts';
 import { elementById, type FrameContext, identify, type StyledElement } from './frame-context.ts';
 import { layoutSize, storedMarkup } from './frame-overlay.ts';
@@ -14,7 +15,7 @@ interface Drag {
   pointerId: number;
   corner: string;
   start: { x: number; y: number };
-  size: { width: number; height: number };
+  size: Size;
   translation: [x: number, y: number];
   scale: { x: number; y: number };
   style: string | null;
@@ -85,14 +86,13 @@ export function createAdjustment(frame: FrameContext): Adjustment {
       identify(element);
       const size = layoutSize(element);
       const shown = element.getBoundingClientRect();
-      const [x = 0, y = 0] = getComputedStyle(element).translate.split(' ').map(Number.parseFloat);
       current = {
         element,
         pointerId: event.pointerId,
         corner,
         size,
         start: { x: event.clientX, y: event.clientY },
-        translation: [x || 0, y || 0],
+        translation: translationOf(getComputedStyle(element).translate, size),
         scale: { x: shown.width / size.width || 1, y: shown.height / size.height || 1 },
         style: element.getAttribute('style'),
       };
@@ -159,6 +159,20 @@ export function createAdjustment(frame: FrameContext): Adjustment {
     undo: () => step(cursor - 1, 'before', cursor - 1),
     redo: () => step(cursor, 'after', cursor + 1),
   };
+}
+
+/** In pixels, of what the browser computes: "none", "10px", "-50% calc(-50% + 8px)". */
+export function translationOf(computed: string, { width, height }: Size): [x: number, y: number] {
+  const [x = '', y = ''] = computed.match(/calc\([^)]*\)|\S+/g) ?? [];
+  return [pixelsOf(x, width), pixelsOf(y, height)];
+}
+
+function pixelsOf(length: string, whole: number): number {
+  const terms = length.matchAll(/(- )?(-?[\d.]+(?:e-?\d+)?)(px|%)/g);
+  return [...terms].reduce((sum, [, minus, amount, unit]) => {
+    const pixels = Number(amount) * (unit === '%' ? whole / 100 : 1);
+    return sum + (minus ? -pixels : pixels);
+  }, 0);
 }
 
 /** An inline element takes no size. */
