@@ -1,4 +1,4 @@
-import { useContext } from 'react';
+import { useContext, useState } from 'react';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import type {
   ControlValue,
@@ -102,6 +102,8 @@ function ControlField(props: ControlFieldProps) {
 function ControlInput({ control, value, disabled, compact, leftTo, onChange }: ControlFieldProps) {
   const t = useTranslate();
   const isCompact = useContext(CompactCardContext) || compact;
+  // An emptied field has the usual value again at once; until it is left, it shows what is typed.
+  const [typed, setTyped] = useState<string | null>(null);
   const { label, type, minimum, maximum, required } = control;
   const list = (options: readonly ControlOption[]) => (
     <OptionSelect
@@ -138,13 +140,17 @@ function ControlInput({ control, value, disabled, compact, leftTo, onChange }: C
         max={maximum}
         step={control.step ?? (type === 'integer' ? 1 : 'any')}
         placeholder={t(required ? '必填' : LEFT_TO[leftTo].number)}
-        value={typeof value === 'number' ? value : ''}
+        value={typed ?? (typeof value === 'number' ? value : '')}
         disabled={disabled}
-        onChange={({ target }) => onChange(target.value === '' ? undefined : target.valueAsNumber)}
+        onChange={({ target }) => {
+          setTyped(target.value);
+          onChange(target.value === '' ? undefined : target.valueAsNumber);
+        }}
         // While one types, the first digits of a larger number are allowed.
-        onBlur={({ target: { valueAsNumber: typed } }) => {
-          const nearest = Math.min(maximum ?? typed, Math.max(minimum ?? typed, typed));
-          if (Number.isFinite(typed) && nearest !== typed) onChange(nearest);
+        onBlur={({ target: { valueAsNumber: given } }) => {
+          setTyped(null);
+          const nearest = Math.min(maximum ?? given, Math.max(minimum ?? given, given));
+          if (Number.isFinite(given) && nearest !== given) onChange(nearest);
         }}
       />
     );
@@ -155,9 +161,13 @@ function ControlInput({ control, value, disabled, compact, leftTo, onChange }: C
       aria-label={t(label)}
       rows={control.id === 'lyrics' ? 4 : 1}
       maxLength={control.maxLength}
-      value={typeof value === 'string' ? value : ''}
+      value={typed ?? (typeof value === 'string' ? value : '')}
       disabled={disabled}
-      onChange={({ target }) => onChange(target.value)}
+      onChange={({ target }) => {
+        setTyped(target.value);
+        onChange(target.value);
+      }}
+      onBlur={() => setTyped(null)}
     />
   );
 }
