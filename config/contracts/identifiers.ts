@@ -10,6 +10,8 @@ export const NODE_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,119}$/;
 export const EDGE_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_>-]*$/;
 export const PLUGIN_ID = /^plugin:[a-z0-9][a-z0-9-]{1,80}$/i;
 export const DEFAULT_PROJECT_ID = 'default';
+/** Holds the canvases that belong to no project, and stands in no list of projects. */
+export const UNGROUPED_PROJECT_ID = 'ungrouped';
 export const MAX_ASSET_IMPORT_ITEMS = 100;
 
 const MAX_IDENTIFIERS = 100;

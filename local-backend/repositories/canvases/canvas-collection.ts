@@ -4,7 +4,7 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
-import { requireNewCanvasId } from '../../../config/contracts/identifiers.ts';
+import { requireNewCanvasId, UNGROUPED_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasList, OpenedCanvas } from '../../../config/contracts/project-answers.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
@@ -75,7 +75,8 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
 
   return Object.freeze({
     async listCanvases(projectId: string): Promise<CanvasList> {
-      if (projectId === UNGROUPED && !existsSync(join(root, projectId))) {
+      // The sidebar asks for them always, also when there are none.
+      if (projectId === UNGROUPED_PROJECT_ID && !existsSync(join(root, projectId))) {
         return { projectId, canvases: [], defaultCanvasId: projectId, currentCanvasId: projectId };
       }
       const index = await indexOf(projectId);
@@ -200,9 +201,6 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
       oneMove(() => moveCanvas({ root, manager, indexOf }, projectId, payload)),
   });
 }
-
-/** The sidebar asks for the canvases of this collection always, also when no project has its name. */
-const UNGROUPED = 'ungrouped';
 
 /** The active canvas, told from the list's metadata: looking at the list must not open the project. */
 function listedCurrentCanvas(root: string, projectId: string, index: CanvasDirectoryIndex): string {

@@ -60,6 +60,14 @@ test('a canvas is left when all that was written on it is saved', async (t) => {
   assert.equal(state.shown, 'A-c2');
 });
 
+test('a canvas without a project is opened although no list names where it stands', async (t) => {
+  const { state, ask } = openWindow(t);
+  await ask('C', 'C-c2');
+  assert.equal(state.active, 'A');
+  await ask('ungrouped', 'ungrouped-c2');
+  assert.equal(state.active, 'ungrouped');
+});
+
 test('who is on the way from a deleted canvas to another one arrives there', async (t) => {
   const { state, ask } = openWindow(t);
   await ask('A', 'A-deleted');

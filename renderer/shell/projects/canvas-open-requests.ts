@@ -1,5 +1,6 @@
 // Opens the canvas that some part of the page asked for, first switching the project when it stands in another one.
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { UNGROUPED_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import type { CanvasEditIntent } from '../../model/canvas-editing.ts';
@@ -96,7 +97,10 @@ export function createCanvasOpenRequests(host: CanvasOpenHost): CanvasOpenReques
     if (isPersistencePreparing() || typeof canvasId !== 'string' || !canvasId) return;
     const request = { projectId, canvasId, instead };
     if (projectId !== host.activeProjectId()) {
-      if (resolveProjectSwitch(host.projects(), host.activeProjectId(), projectId).ok) switchTo(request);
+      const isOpenable =
+        projectId === UNGROUPED_PROJECT_ID ||
+        resolveProjectSwitch(host.projects(), host.activeProjectId(), projectId).ok;
+      if (isOpenable) switchTo(request);
     } else if (host.isProjectReady()) open(request);
     else {
       waiting = request;

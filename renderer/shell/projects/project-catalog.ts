@@ -3,6 +3,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { createDefaultCanvasDocument } from '../../../config/canvas-model/document/default-canvas-document.ts';
 import { type Failure, failureOf, renamed, thrown } from '../../../config/contracts/failure.ts';
+import { UNGROUPED_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import type { LocalBackend, OperationMethods } from '../../../config/contracts/local-backend-api.ts';
 import type { ProjectArchiveAnswer, ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
@@ -62,8 +63,6 @@ const BUSY = 'window_project_busy';
 const DELETE_UNAVAILABLE = 'PROJECT_DELETE_UNAVAILABLE';
 /** The project is there: it is the other id that can't be had. */
 const OF_A_NEW_ID = { project_not_found: 'project_id_was_deleted' };
-/** Holds the canvases that belong to no project, and is none itself. */
-const UNGROUPED = 'ungrouped';
 
 export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
   const { active } = host;
@@ -116,7 +115,7 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     hasLoaded = true;
     const found: ProjectSummary[] = answer;
     state.setState({
-      projects: found.filter(({ projectId }) => projectId !== UNGROUPED),
+      projects: found.filter(({ projectId }) => projectId !== UNGROUPED_PROJECT_ID),
       projectCatalogState: 'ready',
     });
     const isMissing = !found.some(({ projectId }) => projectId === activeId());

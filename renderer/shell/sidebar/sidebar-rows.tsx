@@ -1,5 +1,6 @@
 import { ChevronRight, Ellipsis, Pin, PinOff, Plus } from 'lucide-react';
 import { type MouseEvent, type ReactNode, use } from 'react';
+import { UNGROUPED_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import type { CanvasDirectoryEntry, ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
@@ -17,7 +18,7 @@ export type SidebarRowItem =
   | { kind: 'ungrouped' }
   | { kind: 'ungrouped-canvas'; canvas: CanvasDirectoryEntry };
 
-export const UNGROUPED_PROJECT: ProjectSummary = { projectId: 'ungrouped', title: '未分组' };
+export const UNGROUPED_PROJECT: ProjectSummary = { projectId: UNGROUPED_PROJECT_ID, title: '未分组' };
 
 /** One line of the tree. A project that is pinned stands in two sections and has a list of its own in each. */
 export function renderSidebarRow(
