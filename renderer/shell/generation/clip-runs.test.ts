@@ -67,6 +67,19 @@ test('films land where they were ordered; another project that is open by then s
   assert.deepEqual(runs.state.getState(), { comfyConfigNotice: null, pipelineCanvas: null });
 });
 
+test('what went wrong with the films of a canvas is told there, and not on the next one', async () => {
+  const { runs, show } = setUp(async () => {
+    throw new Error('comfy_unavailable');
+  });
+  await runs.handleRunAllPipeline();
+  show('b');
+  const { comfyConfigNotice } = runs.state.getState();
+  assert.deepEqual(
+    [comfyConfigNotice?.canvas.projectId, comfyConfigNotice?.reason.code],
+    ['a', 'comfy_unavailable'],
+  );
+});
+
 test('who runs the clips is made once, and again only after a failure', async () => {
   let made = 0;
   const manager = createExecutionManagerHolder(async () => {

@@ -54,8 +54,8 @@ export interface ClipRunCollaborators {
 }
 
 export interface ClipRunState {
-  /** Why the films can't be made, for the user. */
-  readonly comfyConfigNotice: Failure | null;
+  /** Why the films of a canvas can't be made, for its user. */
+  readonly comfyConfigNotice: { readonly canvas: ShownCanvas; readonly reason: Failure } | null;
   /** Where all clips are being made. */
   readonly pipelineCanvas: ShownCanvas | null;
 }
@@ -89,7 +89,7 @@ export function createClipRuns(collaborators: ClipRunCollaborators): ClipRuns {
 
   const isShown = ({ canvas, canvasId }: RunScope) => openCanvas() === canvas && canvas.canvasId === canvasId;
   const tell = ({ canvas }: RunScope, error: unknown) => {
-    if (openCanvas() === canvas) state.setState({ comfyConfigNotice: failureOf(error) });
+    if (openCanvas() === canvas) state.setState({ comfyConfigNotice: { canvas, reason: failureOf(error) } });
   };
 
   /** Into the canvas where the run was begun, whichever is open. */

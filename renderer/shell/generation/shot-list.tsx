@@ -48,7 +48,7 @@ export function ShotList({
       >
         {t(isRunning ? '正在生成镜头' : '生成全部镜头')}
       </Button>
-      {comfyConfigNotice && <p role="alert">{t(comfyConfigNotice)}</p>}
+      {comfyConfigNotice?.canvas === canvas && <p role="alert">{t(comfyConfigNotice.reason)}</p>}
       <ol>
         {shots.map((shot) => {
           const { status = '', title, clipTitle } = dataOf(shot);
