@@ -27,6 +27,8 @@ test('a queue goes from top to bottom, and names what keeps it from beginning', 
   ];
   const plan = planVideoQueue(canvas(group, ...inside, film('other', 0, 0)), ['group']);
   assert.deepEqual([plan.nodes.map(({ id }) => id), plan.ready], [['a', 'b', 'c'], true]);
+  const output = { ...film('output', 0, 0), type: 'output' };
+  assert.deepEqual(planVideoQueue(canvas(output), ['output']).nodes, []);
 
   const cases: [list: 'skipped' | 'missingPrompt' | 'retained' | 'unsupported', data: object][] = [
     ['skipped', { slots: [{ status: 'ready', url: '/a.mp4' }] }],

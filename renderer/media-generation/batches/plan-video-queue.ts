@@ -1,12 +1,12 @@
 // Which films a queue would make, in which order, and what keeps it from beginning.
 
 import { withDescendants } from '../../../config/canvas-model/document/document-index.ts';
-import { mediaKindOf } from '../../../config/canvas-model/kinds/kinds.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { isDrawingAnimationNode } from '../../../config/contracts/drawing/drawing-scene.ts';
 import { isNonBlank, objectOf } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+import { mediaKindOfNode, resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
 
 export interface VideoQueuePlan {
   readonly nodes: readonly CanvasNode[];
@@ -36,7 +36,10 @@ export function planVideoQueue(
     resolveNodeMediaRoute(node, objectOf(document.settings), 'video'),
 ): VideoQueuePlan {
   const selected = withDescendants(document, selectedIds);
-  const films = document.nodes.filter(({ id, type }) => selected.has(id) && mediaKindOf(type) === 'video');
+  const films = document.nodes.filter(
+    // An output holds a film as well, but nothing generates it.
+    (node) => selected.has(node.id) && mediaKindOfNode(node) === 'video' && !isDrawingAnimationNode(node),
+  );
   const nodes = films
     .filter((node) => !hasNodeMedia(node))
     .sort(({ position: one }, { position: other }) => one.y - other.y || one.x - other.x);
