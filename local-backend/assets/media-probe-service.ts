@@ -88,7 +88,10 @@ export function createMediaProbeService(given: MediaProbeOptions | string = {}) 
  * notes may be turned, so it goes the long way.
  */
 function pngInfo(header: Buffer): MediaProbeInfo | undefined {
-  const isPlain = header.toString('latin1', 0, 16) === PNG_START && !header.includes('eXIf');
+  const isPlain =
+    header.toString('latin1', 0, 16) === PNG_START &&
+    !header.includes('eXIf') &&
+    (header.includes('IDAT') || header.length < HEADER_BYTES);
   const [width, height] =
     isPlain && header.length > 24 ? [header.readUInt32BE(16), header.readUInt32BE(20)] : [];
   if (!width || !height) return undefined;

@@ -3,6 +3,7 @@ import { open } from 'node:fs/promises';
 import { isObject, type JsonObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import { runCaptured } from '../processes/captured-run.ts';
 import { singleFile } from '../processes/single-file.ts';
+import { liesOnItsSide, photoTurn } from './photo-turn.ts';
 
 export interface ProbeReport {
   /** As it was printed, except for a duration that had to be measured. */
@@ -25,7 +26,8 @@ export interface ProbedStream {
 
 const TIMEOUT_MS = 30_000;
 const MAX_OUTPUT_BYTES = 4 * 1024 ** 2;
-const HEADER_BYTES = 64 * 1024;
+/** What tells how a photo is turned stands there. */
+export const HEADER_BYTES = 64 * 1024;
 const PROBED_BYTES = 1024 ** 2;
 const TAG_HEADER_BYTES = 10;
 const PLAYLIST = /^(?:\xef\xbb\xbf)?\s*(?:#EXTM3U|ffconcat)|^[^\0]*<(?:MPD|CompositionPlaylist)/i;
@@ -35,7 +37,8 @@ const ENTRIES =
 export async function readProbeReport(command: string, file: string): Promise<ProbeReport> {
   if (await isPlaylistFile(file)) throw new Error('media_probe_stream_invalid');
   // Only a decoded frame tells how a camera held a photo. Other files are spared the decoding.
-  const frame = mayBeTurnedPhoto(await readStart(file, HEADER_BYTES)) ? ['-read_intervals', '%+#1'] : [];
+  const header = await readStart(file, HEADER_BYTES);
+  const frame = mayBeTurnedPhoto(header) ? ['-read_intervals', '%+#1'] : [];
   const entries = frame.length > 0 ? `${ENTRIES}:frame_side_data=rotation` : ENTRIES;
   const { stdout, stderr, exit, endedBy } = await runCaptured(
     command,
@@ -54,7 +57,7 @@ export async function readProbeReport(command: string, file: string): Promise<Pr
     format.duration = await packetTimeline(command, file);
   }
   const streams = listOf(raw.streams).filter(isObject);
-  const turned = isTurned(listOf(raw.frames)[0]);
+  const turned = isTurned(listOf(raw.frames)[0]) || liesOnItsSide(photoTurn(header));
   const first = (type: string) => {
     const stream = streams.find(({ codec_type }) => codec_type === type);
     return stream && probedStream(stream, turned);

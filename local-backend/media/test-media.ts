@@ -3,13 +3,14 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { crc32 } from 'node:zlib';
 
 export interface TestMedia {
   readonly folder: string;
   /** Writes a file from ffmpeg's arguments without the output, and answers its path. */
   make(name: string, ...args: string[]): string;
   /** A photo that a camera held upright has stored lying: 400 × 200 in the file, 200 × 400 for people. */
-  portraitPhoto(): string;
+  portraitPhoto(format?: PhotoFormat): string;
   /** With a cover picture. */
   song(name: string, seconds?: number): string;
   /** A moving test picture, with a tone unless it is silent. */
@@ -18,12 +19,48 @@ export interface TestMedia {
   filmOfColors(name: string, colors: [string, string], soundSeconds: number): string;
 }
 
+type PhotoFormat = 'jpg' | 'png' | 'avif' | 'webp';
+
 interface Cleanup {
   after(work: () => void): void;
 }
 
-/** EXIF data with nothing but the orientation 6. */
-const HELD_UPRIGHT = Buffer.from('4578696600004d4d002a00000008000101120003000000010006000000000000', 'hex');
+/** A camera's notes with nothing but the orientation 6. */
+const HELD_UPRIGHT = Buffer.from('4d4d002a00000008000101120003000000010006000000000000', 'hex');
+
+const number = (value: number, bytes = 4): Buffer => {
+  const written = Buffer.alloc(bytes);
+  written.writeUIntBE(value, 0, bytes);
+  return written;
+};
+const chunk = (name: string, content: Buffer) => {
+  const named = Buffer.concat([Buffer.from(name), content]);
+  return Buffer.concat([number(content.length), named, number(crc32(named))]);
+};
+const riff = (name: string, content: Buffer) =>
+  Buffer.concat([Buffer.from(name), number(content.length).reverse(), content]);
+
+/** The same photo with the note that it is held upright. */
+const TURNED: Readonly<Record<PhotoFormat, (stored: Buffer) => Buffer>> = {
+  jpg(stored) {
+    const notes = Buffer.concat([Buffer.from('Exif\0\0'), HELD_UPRIGHT]);
+    const head = Buffer.concat([number(0xffe1, 2), number(notes.length + 2, 2), notes]);
+    return Buffer.concat([stored.subarray(0, 2), head, stored.subarray(2)]);
+  },
+  png: (stored) => Buffer.concat([stored.subarray(0, 33), chunk('eXIf', HELD_UPRIGHT), stored.subarray(33)]),
+  avif(stored) {
+    // Three quarters to the left, in place of the property that names the colours.
+    const at = stored.indexOf('colrnclx') - 4;
+    const free = stored.readUInt32BE(at) - 9;
+    const turn = Buffer.concat([number(9), Buffer.from('irot\x03'), number(free), Buffer.from('free')]);
+    return Buffer.concat([stored.subarray(0, at), turn, stored.subarray(at + turn.length)]);
+  },
+  webp(stored) {
+    const size = Buffer.from('08000000' + '8f0100' + 'c70000', 'hex');
+    const parts = [riff('VP8X', size), stored.subarray(12), riff('EXIF', HELD_UPRIGHT)];
+    return riff('RIFF', Buffer.concat([Buffer.from('WEBP'), ...parts]));
+  },
+};
 
 export function createTestMedia(t: Cleanup): TestMedia {
   const folder = mkdtempSync(join(tmpdir(), "fabrio O'Brien 素材-"));
@@ -38,11 +75,9 @@ export function createTestMedia(t: Cleanup): TestMedia {
   return Object.freeze({
     folder,
     make,
-    portraitPhoto() {
-      const path = make('portrait.jpg', '-f', 'lavfi', '-i', 'testsrc=s=400x200', '-frames:v', '1');
-      const stored = readFileSync(path);
-      const head = Buffer.from([0xff, 0xe1, 0, HELD_UPRIGHT.length + 2]);
-      writeFileSync(path, Buffer.concat([stored.subarray(0, 2), head, HELD_UPRIGHT, stored.subarray(2)]));
+    portraitPhoto(format: PhotoFormat = 'jpg') {
+      const path = make(`portrait.${format}`, '-f', 'lavfi', '-i', 'testsrc=s=400x200', '-frames:v', '1');
+      writeFileSync(path, TURNED[format](readFileSync(path)));
       return path;
     },
     song(name: string, seconds = 1) {

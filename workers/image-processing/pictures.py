@@ -30,7 +30,8 @@ class Picture:
                 sys.exit("IMAGE_PROCESSING_SOURCE_TOO_LARGE")
             # That of a print picture would be wrong for the colours of a screen.
             self.profile = None if stored.mode in ("CMYK", "YCCK") else stored.info.get("icc_profile")
-            shown = ImageOps.exif_transpose(stored)
+            # Browsers don't turn a WebP.
+            shown = stored if stored.format == "WEBP" else ImageOps.exif_transpose(stored)
             if shown.mode.startswith("I"):
                 shown = Image.fromarray((np.asarray(shown, np.int64) >> 8).astype(np.uint8))
             self.pixels = np.asarray(shown.convert("RGBA"))

@@ -44,9 +44,26 @@ test('a picture is cropped, turned and mirrored to the pixel', async (t) => {
 
 test('a photo taken upright is cropped as people see it', async (t) => {
   const media = createTestMedia(t);
-  const [plan] = await recipeRunner(media)('image.crop', media.portraitPhoto());
-  const { width, height } = pixelsOf(plan!.output);
-  assert.deepEqual([width, height], [160, 320]);
+  const run = recipeRunner(media);
+  const cropped = async (format: 'jpg' | 'png' | 'avif' | 'webp') =>
+    pixelsOf((await run('image.crop', media.portraitPhoto(format)))[0]!.output);
+  const photo = await cropped('jpg');
+  assert.deepEqual([photo.width, photo.height], [160, 320]);
+  for (const format of ['png', 'avif'] as const) {
+    const { width, height, at } = await cropped(format);
+    assert.deepEqual([width, height], [160, 320], format);
+    for (const [x, y] of [
+      [20, 20],
+      [140, 20],
+      [20, 300],
+      [80, 160],
+    ] as const) {
+      const isSame = at(x, y).every((value, channel) => Math.abs(value - photo.at(x, y)[channel]!) < 24);
+      assert.ok(isSame, `${format} ${x} ${y}: ${at(x, y)} and ${photo.at(x, y)}`);
+    }
+  }
+  const { width, height } = await cropped('webp');
+  assert.deepEqual([width, height], [320, 160], 'browsers show a WebP as it is stored');
 });
 
 test('a picture splits into cells that make it up again', async (t) => {

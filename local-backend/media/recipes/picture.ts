@@ -1,7 +1,20 @@
 // What every recipe has in common whose result is one PNG.
+import { photoTurn } from '../../assets/photo-turn.ts';
+import { HEADER_BYTES, readStart } from '../../assets/probe-report.ts';
 import type { ActionRun, MediaTransformPlan, TranscoderRun } from '../transform/media-action.ts';
 
 export const QUIET: readonly string[] = ['-hide_banner', '-loglevel', 'error'];
+
+/** The same run with a photo that needs no turning: a few formats tell how they are held in ways that ffmpeg doesn't know. */
+export async function withUprightPhoto(run: ActionRun): Promise<ActionRun> {
+  const { source, place, transcode } = run;
+  const turn = photoTurn(await readStart(source.file, HEADER_BYTES));
+  if (turn.length === 0) return run;
+  const file = place('upright.png');
+  const turned = ['-noautorotate', '-i', source.file, '-vf', turn.join(','), '-frames:v', '1', file];
+  await transcode([...QUIET, '-y', ...turned]);
+  return { ...run, source: { ...source, file } };
+}
 
 /** The action's one result. `picture` says what happens to the source: "-vf" and its filters, mostly. */
 export function picturePlan(

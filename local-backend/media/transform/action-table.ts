@@ -22,6 +22,7 @@ import { planImageColors, planVideoColors } from '../recipes/color-adjust.ts';
 import { planImageFormat } from '../recipes/image-format.ts';
 import { planImageGridSplit } from '../recipes/image-grid-split.ts';
 import { planImageCrop, planImageFlip, planImageRotate } from '../recipes/image-shape.ts';
+import { withUprightPhoto } from '../recipes/picture.ts';
 import { planVideoEnhance } from '../recipes/video-enhance.ts';
 import { planVideoErase } from '../recipes/video-erase.ts';
 import { planVideoFrame, requireFramePosition } from '../recipes/video-frame.ts';
@@ -141,7 +142,8 @@ export const MEDIA_ACTIONS: ReadonlyMap<string, MediaAction> = new Map<string, M
 
 function imageAction(id: string, plan: Plan, saves: PlannedAction['saves'] = 'each'): Row {
   const settings = (given: unknown) => normalizeNativeImageActionSettings(id, given);
-  return [id, { source: 'image', settings, plan, saves, recordsTransform: true }];
+  const upright: Plan = async (run) => plan(await withUprightPhoto(run));
+  return [id, { source: 'image', settings, plan: upright, saves, recordsTransform: true }];
 }
 
 function imageTool(id: string): Row {

@@ -164,6 +164,21 @@ test('another picture takes the place of one cell when it fits to the pixel', as
   assert.equal(provenance.method, 'existing-asset-cell-replacement');
 });
 
+test('a photo is held as browsers show it', async (t) => {
+  const { run, media } = studio(t);
+  const settings = { cropX: 25, cropY: 20, cropWidth: 50, cropHeight: 60, prompt: 'a lake' };
+  const held = { jpg: [200, 400], png: [200, 400], webp: [400, 200] };
+  for (const [format, [width, height]] of Object.entries(held)) {
+    const { pixels } = await run({
+      source: media.portraitPhoto(format as keyof typeof held),
+      actionId: 'image.annotation-reference',
+      settings,
+      dimensions: { width: width!, height: height! },
+    });
+    assert.deepEqual([pixels.width, pixels.height], [width, height], format);
+  }
+});
+
 test('selections mark what they say', async (t) => {
   const { run, shade } = studio(t);
   const select = async (settings: object) => {

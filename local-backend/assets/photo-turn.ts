@@ -1,0 +1,53 @@
+// How a photo is turned before it is shown, where ffmpeg doesn't do it by itself: a PNG tells it in its camera's notes, an
+// AVIF in properties of its own.
+import { hasAvifBrand } from '../files/file-identity.ts';
+
+/** By the orientations that cameras write, from 1 to 8. */
+const BY_ORIENTATION = [
+  [],
+  ['hflip'],
+  ['hflip', 'vflip'],
+  ['vflip'],
+  ['transpose=cclock_flip'],
+  ['transpose=clock'],
+  ['transpose=clock_flip'],
+  ['transpose=cclock'],
+];
+/** By quarter turns to the left. */
+const BY_ANGLE = [[], ['transpose=cclock'], ['hflip', 'vflip'], ['transpose=clock']];
+const BY_AXIS = ['vflip', 'hflip'];
+const ORIENTATION_TAG = 0x0112;
+
+export const liesOnItsSide = (turn: readonly string[]): boolean =>
+  turn.some((filter) => filter.startsWith('transpose'));
+
+/** The filters that do it; none for a picture that is shown as it is stored. `header` is the first part of its file. */
+export function photoTurn(header: Buffer): readonly string[] {
+  if (header.toString('latin1', 0, 4) === '\x89PNG') {
+    const notes = header.subarray(0, header.indexOf('IDAT')).indexOf('eXIf');
+    return notes < 0 ? [] : (BY_ORIENTATION[orientationIn(header.subarray(notes + 4)) - 1] ?? []);
+  }
+  if (!hasAvifBrand(header)) return [];
+  const properties = Math.max(0, header.indexOf('ipco'));
+  const byteAfter = (name: string) => {
+    const at = header.indexOf(name, properties);
+    return at < 0 ? undefined : header[at + name.length];
+  };
+  const [angle = 0, axis] = [byteAfter('irot'), byteAfter('imir')];
+  return [...BY_ANGLE[angle & 3]!, ...(axis === undefined ? [] : [BY_AXIS[axis & 1]!])];
+}
+
+/** Of camera notes in the form of a TIFF file; 1, which is upright, when they don't tell. */
+function orientationIn(notes: Buffer): number {
+  const isLittle = notes.toString('latin1', 0, 2) === 'II';
+  const two = (at: number) =>
+    at + 2 > notes.length ? 0 : isLittle ? notes.readUInt16LE(at) : notes.readUInt16BE(at);
+  const four = (at: number) =>
+    at + 4 > notes.length ? 0 : isLittle ? notes.readUInt32LE(at) : notes.readUInt32BE(at);
+  const directory = four(4);
+  for (let entry = 0; entry < two(directory); entry += 1) {
+    const at = directory + 2 + entry * 12;
+    if (two(at) === ORIENTATION_TAG) return two(at + 8);
+  }
+  return 1;
+}
