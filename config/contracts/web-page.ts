@@ -11,6 +11,7 @@ import {
   type Of,
   oneOf,
   optional,
+  record,
   text,
   textLike,
   textUpTo,
@@ -19,17 +20,18 @@ import {
 } from './schema.ts';
 
 /** Stands in the node's `data.webPage`, and with the page's asset. */
-export interface WebPageRecord {
-  version: 1;
+export const WEB_PAGE = record({
+  version: optional(oneOf(1)),
   /** The address that was asked for. */
-  sourceUrl?: string;
+  sourceUrl: optional(text),
   /** Of the document that was kept, after redirects. */
-  finalUrl?: string;
+  finalUrl: optional(text),
   /** What the page's relative addresses go by. */
-  baseUrl?: string;
+  baseUrl: optional(text),
   /** The file of the project that the page was made from. */
-  sourceAssetId?: string;
-}
+  sourceAssetId: optional(text),
+});
+export type WebPageRecord = Of<typeof WEB_PAGE>;
 
 /** In pixels, around the middle of the canvas. */
 const FARTHEST = 1_000_000;

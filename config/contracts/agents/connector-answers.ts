@@ -89,20 +89,6 @@ export interface ConnectorInvocationResult {
   diagnostic: string;
 }
 
-export interface ConnectorResourceEntry {
-  uri: string;
-  name: string;
-  mimeType: string;
-  description: string;
-}
-
-export interface ConnectorResourceTemplateEntry {
-  uriTemplate: string;
-  name: string;
-  mimeType: string;
-  description: string;
-}
-
 export interface ConnectorResourceContent {
   uri: string;
   mimeType: string;

@@ -246,7 +246,6 @@ const COMFY_RUN = s.record({
   timedOut: s.optional(s.oneOf(true)),
 });
 export type ComfyRunReceipt = s.Of<typeof COMFY_RUN>;
-export type ComfyRunStatus = ComfyRunReceipt['status'];
 
 /** As it comes out of its store. Nothing for what is no record at all. */
 export const readComfyRun = (stored: unknown): ComfyRunReceipt | undefined => s.read(COMFY_RUN, stored);

@@ -1,7 +1,8 @@
 // What a node remembers of the model product that it generates with.
-import { byName, either, flag, list, number, type Of, object, optional, record, text } from '../schema.ts';
+import { byName, flag, list, type Of, object, optional, record, text } from '../schema.ts';
+import { CONTROL_VALUE } from './model-controls.ts';
 
-const VALUES = byName(either(text, either(number, flag)));
+const VALUES = byName(CONTROL_VALUE);
 
 const LORA = record({
   id: text,

@@ -1,5 +1,6 @@
 // Texts, tables, files, stories, and what cards of earlier versions hold.
 import { anything, flag, list, number, object, optional, otherwise, record, text } from '../schema.ts';
+import { WEB_PAGE } from '../web-page.ts';
 
 /** A note on a place in a text. */
 export const ANNOTATION = record({ from: optional(number), to: optional(number) });
@@ -37,7 +38,7 @@ const PORT = record({
 export const FILE = {
   path: optional(text),
   viewMode: optional(text),
-  webPage: optional(record({ sourceUrl: optional(text), finalUrl: optional(text), baseUrl: optional(text) })),
+  webPage: optional(WEB_PAGE),
   /** A drawing is taken whole or not at all: who opens it checks it. */
   drawingScene: optional(anything),
   narrationSource: optional(object),

@@ -53,8 +53,6 @@ export interface ProductUsageCollaborators {
   readTemplate?: (workflowId: string) => Promise<{ source_sha256?: string; graph?: unknown }>;
 }
 
-export type ProductUsageIndex = ReturnType<typeof createProductUsageIndex>;
-
 const PRODUCT_KEYS = ['productId', 'primaryArtifactId', 'executionProfileId'] as const;
 const MAX_KEY_LENGTH = 240;
 const MAX_REFERENCES = 256;

@@ -126,8 +126,6 @@ export function applyInputValues(graph: ComfyPromptGraph, values: unknown): Comf
   return prompt;
 }
 
-export type RunPreparation = ReturnType<typeof createRunPreparation>;
-
 export function createRunPreparation(collaborators: PreparationCollaborators) {
   const { workflowCatalog, endpoints, frozenPolicy, projectRepository } = collaborators;
 

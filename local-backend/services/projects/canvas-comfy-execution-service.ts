@@ -49,8 +49,6 @@ interface ActiveExecution {
   controller: AbortController;
 }
 
-export type CanvasComfyExecutionService = ReturnType<typeof createCanvasComfyExecutionService>;
-
 const PROVIDER = 'comfyui-frozen';
 const EXECUTION_PREFIX = 'canvas-exec:';
 

@@ -40,7 +40,6 @@ import {
 
 export type WebPageNodeServiceOptions = Omit<WebPageContext, 'download'> &
   Partial<Pick<WebPageContext, 'download'>> & { now?: () => number };
-export type WebPageNodeService = ReturnType<typeof createWebPageNodeService>;
 
 const USUAL_POSITION: Point = { x: 120, y: 120 };
 const PAGE_SIZE = { width: 640, height: 480 };

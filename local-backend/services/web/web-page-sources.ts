@@ -6,12 +6,15 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { requireIdentifier } from '../../../config/contracts/identifiers.ts';
-import { isNonEmptyText, isObject } from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { read } from '../../../config/contracts/schema.ts';
 import { mimeEssence } from '../../../config/contracts/values/mime-essence.ts';
 import {
   MAX_WEB_PAGE_BYTES,
+  WEB_PAGE,
   type WebPageRecord,
   type WebPageSource,
 } from '../../../config/contracts/web-page.ts';
@@ -46,7 +49,7 @@ export interface SourceNode {
   node: CanvasNode;
   assetId: string;
   html: SavedHtml;
-  webPage: Partial<WebPageRecord>;
+  webPage: WebPageRecord;
 }
 
 export interface CapturedMedia {
@@ -141,9 +144,8 @@ async function ownedAsset(
   return { asset, path: storage.resolveAsset(projectId, String(asset.artifactPath ?? '')) };
 }
 
-function recordOf({ webPage }: Readonly<Record<string, unknown>>): Partial<WebPageRecord> | undefined {
-  return isObject(webPage) ? webPage : undefined;
-}
+const recordOf = ({ webPage }: Readonly<Record<string, unknown>>): WebPageRecord | undefined =>
+  read(WEB_PAGE, webPage);
 
 /** The node of a saved page, as long as its file is the one that was shown. */
 export async function sourceNode(
@@ -159,7 +161,7 @@ export async function sourceNode(
   if (!HTML_TYPE.test(asset.mimeType ?? '')) throw new Error('web_page_source_node_invalid');
   const html = readHtml(path);
   if (shownSha256 !== html.sha256 || asset.sha256 !== html.sha256) throw new Error('web_page_source_changed');
-  return { node, assetId: asset.assetId, html, webPage: recordOf(node.data) ?? recordOf(asset) ?? {} };
+  return { node, assetId: asset.assetId, html, webPage: dataOf(node).webPage ?? recordOf(asset) ?? {} };
 }
 
 export async function selectionMedia(

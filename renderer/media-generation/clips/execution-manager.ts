@@ -30,8 +30,6 @@ export interface ExecutionManagerOptions {
   generate(scope: CanvasScope, clip: Clip, document: CanvasDocument, run: ClipOfRun): Promise<unknown>;
 }
 
-export type ExecutionManager = ReturnType<typeof createExecutionManager>;
-
 const STUDIO = 'clip_studio';
 const UNKNOWN = ['outcome-unknown', 'submitted'];
 const FRUITLESS: readonly string[] = ['unknown', 'failed', 'cancelling', 'cancelled'];

@@ -20,8 +20,6 @@ import type { StagedImage, VideoRegionSource } from '../../../media/local-edits/
 import { boundedJson } from '../../../network/bounded-body.ts';
 import type { createComfyImageSourcePreparation } from './image-source-preparation.ts';
 
-export type SourceKind = 'image' | 'audio' | 'video';
-
 export interface StagingCollaborators {
   projectRepository: {
     openProject(projectId: string, view?: { canvasId?: string }): Promise<ProjectSnapshot>;

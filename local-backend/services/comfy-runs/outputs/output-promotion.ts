@@ -85,8 +85,6 @@ export interface Promotion {
   primaryAudio?: ComfyRunOutput;
 }
 
-export type ComfyOutputPromotionService = ReturnType<typeof createComfyOutputPromotionService>;
-
 const DOWNLOAD_MS = 60_000;
 const CLIP_RETRIES = 5;
 /** Afterwards both go on: the names of the results follow from the run, so none can come twice. */
