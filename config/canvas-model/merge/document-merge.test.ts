@@ -164,6 +164,9 @@ test('sizes and frames that nobody chose contradict nothing', () => {
       size('c', 260, 'manual'),
       ['-24 548 172', '0 200 100', '300 200 100', '900 200 260'],
     ],
+    // The group goes 50 to the right here, and one of its members another 100 there.
+    [move('g', 50), move('b', 100), ['26 648 172', '50 200 100', '450 200 100', '900 200 100']],
+    [move('b', 100), move('g', 50), ['26 648 172', '50 200 100', '450 200 100', '900 200 100']],
     // Written in here, and only noted as it was there.
     [
       size('c', 100, 'auto'),
@@ -175,6 +178,10 @@ test('sizes and frames that nobody chose contradict nothing', () => {
     const { strategy, document: merged } = resolve(stored, local, incoming);
     assert.deepEqual([strategy, boxes(merged)], ['merge-external', expected]);
   }
+  assert.equal(resolve(stored, move('b', 50), move('b', 100)).strategy, 'canonical-conflict');
+  // This window moved the group too, and doesn't know that this was stored.
+  const further = fitGroupsToChildren(moveCanvasNodes(move('g', 50), ['b'], 30, 0));
+  assert.equal(nodesById(mergeKeepingLocal(stored, further, move('g', 50))).get('b')!.position.x, 380);
   const byHand = resolve(stored, size('c', 140, 'manual'), size('c', 260, 'manual'));
   assert.equal(byHand.strategy, 'canonical-conflict');
 });

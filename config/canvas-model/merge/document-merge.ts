@@ -9,6 +9,7 @@ import { isMeasurement } from '../document/measured-cards.ts';
 import { withoutLooseEnds, withoutParent } from '../edits/loose-ends.ts';
 import { canvasModeOf, fitGroupsToChildren } from '../geometry/node-geometry.ts';
 import { type BoxMerge, withAgreedBox } from './automatic-boxes.ts';
+import { type GroupMoves, groupMoves, withBothMoves } from './moved-along.ts';
 
 /** Where two changes contradict each other. Without a field the whole node or edge is concerned. */
 export interface CanvasMergeConflict {
@@ -249,15 +250,15 @@ function mergeEntries(
 ): Entry[] {
   const { base, local, incoming, reference } = documents;
   if (local[collection] === incoming[collection]) return local[collection];
-  let known: BoxMerge | undefined;
-  const boxes = () => (known ??= boxMergeOf(local, incoming));
+  let known: PlaceMerge | undefined;
+  const places = () => (known ??= placeMergeOf(base, local, incoming));
   const own = local[collection];
   const mergeEntry = (old: Entry | undefined, mine?: Entry, theirs?: Entry, referred?: Entry) => {
     const place = { path: '', reference: referred, where: { collection, id: (mine ?? theirs ?? old)!.id } };
     const isOfBoth = old && mine && theirs && mine !== old && theirs !== old;
     const [here, there] =
       isOfBoth && collection === 'nodes'
-        ? withAgreedBox(old as CanvasNode, mine as CanvasNode, theirs as CanvasNode, boxes())
+        ? withAgreedPlace(old as CanvasNode, mine as CanvasNode, theirs as CanvasNode, places())
         : [mine, theirs];
     return merge(old, here, there, place) as Entry | undefined;
   };
@@ -285,9 +286,27 @@ function mergeEntries(
   return order.flatMap((id) => merged.get(id) ?? []);
 }
 
-function boxMergeOf(local: CanvasDocument, incoming: CanvasDocument): BoxMerge {
+type PlaceMerge = BoxMerge & { ofLocal: GroupMoves; ofIncoming: GroupMoves };
+
+function placeMergeOf(base: CanvasDocument, local: CanvasDocument, incoming: CanvasDocument): PlaceMerge {
   const groupsOf = ({ nodes }: CanvasDocument) => new Set(nodes.flatMap(({ parentId }) => parentId ?? []));
-  return { mode: canvasModeOf(local), framedGroups: groupsOf(local).intersection(groupsOf(incoming)) };
+  const mode = canvasModeOf(local);
+  return {
+    mode,
+    framedGroups: groupsOf(local).intersection(groupsOf(incoming)),
+    ofLocal: groupMoves(base, local, mode),
+    ofIncoming: groupMoves(base, incoming, mode),
+  };
+}
+
+function withAgreedPlace(
+  old: CanvasNode,
+  mine: CanvasNode,
+  theirs: CanvasNode,
+  places: PlaceMerge,
+): [CanvasNode, CanvasNode] {
+  const [here, there] = withBothMoves(old, mine, theirs, places);
+  return withAgreedBox(old, here, there, places);
 }
 
 /** Two lists that name the same assets in the same order, each once. */
