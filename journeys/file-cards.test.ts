@@ -167,7 +167,7 @@ test('a subtitle is written where it stands, on its own canvas, while others wor
 });
 
 test('JSON that somebody else has changed is not written over, and the draft stays', async () => {
-  await bring(file('shots.json', '{"shots": 1}'));
+  await bring(file('copy.json', '{"shots": 1}'), file('shots.json', '{"shots": 1}'));
   const field = '.file-editor textarea[aria-label="shots.json"]';
   const type = async (text: string) => {
     await openText(field, `${field}:not(:read-only)`);
@@ -189,6 +189,7 @@ test('JSON that somebody else has changed is not written over, and the draft sta
   assert.equal(await page.$eval(field, (area) => (area as HTMLTextAreaElement).value), '{}');
   await page.locator('.file-editor [role="status"] ::-p-text(恢复)').click();
   await until(async () => (await contentOf('shots.json')).content?.includes('mine'), 'the draft');
+  assert.equal((await contentOf('copy.json')).content, '{"shots": 1}', 'a file of its own');
 });
 
 test('a table comes out of a file, unless it has too many rows', async () => {
