@@ -198,4 +198,21 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   avatar_unsaved: '无法把虚拟形象加入画布：{reason}',
   NATIVE_IMAGE_ACTION_SETTINGS_INVALID: '{reason}',
   window_work_unconfirmed: '窗口 {window} 的{label}未能在退出前确认完成。',
+  AGENT_PROVIDER_CHANGE_UNSUPPORTED: '{reason}',
+  IMAGE_STORYBOARD_SETTINGS_UNSUPPORTED: '{reason}',
+  IMAGE_STORYBOARD_SOURCE_MISMATCH: '分镜计划绑定的素材与本次执行源不一致',
+  IMAGE_STORYBOARD_SOURCE_UNAVAILABLE:
+    '图片分镜来源必须是当前工程中可用的已保存图片；手绘分镜由 Agent 在手绘节点绘制。',
+  MEDIA_GRAPH_INPUT_UNSUPPORTED:
+    '当前模型 {model} 不能实际消费这些已连入素材：{list}。系统没有静默忽略它们；请改用支持相应参考类型的工作流，或断开这些连线后再生成。',
+  MEDIA_OPERATION_BACKEND_UNAVAILABLE: '已选处理方式需要由 Agent 修复或切换；不会忽略原选择并重复执行。',
+  MEDIA_ROUTE_REQUIRED: 'MEDIA_ROUTE_REQUIRED:{kind} 请添加模型',
+  MEDIA_WORKFLOW_BINDING_MISSING:
+    '工作流 {workflow} 没有已审查的输入绑定；请选择明确的工作流或配置输入绑定。',
+  MEDIA_WORKFLOW_INPUT_AMBIGUOUS: '{reason}',
+  MODEL_PARAMETER_IMAGE_UPSCALE_PLAN_REQUIRED: '当前模型管理输出像素，请采用已配置的超分方案执行目标尺寸。',
+  MODEL_PRODUCT_MODE_SELECTION_REQUIRED: '{reason}',
+  MODEL_PRODUCT_PREPARATION_REQUIRED: '{reason}',
+  STORYBOARD_IMAGE_SOURCE_RESELECT_REQUIRED: '{reason}',
+  SURFACE_ABORTED: '本次任务已取消。',
 };

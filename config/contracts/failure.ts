@@ -45,6 +45,16 @@ export function failure(code: string, values: FailureValues = {}, options?: Erro
 /** A failure as data: what a check found, or the reason within another one. */
 export const finding = (code: string, values: FailureValues = {}): Failure => ({ code, values });
 
+/** The same with other texts, those of its reasons too. */
+export function withTexts({ code, values }: Failure, change: (text: string) => string): Failure {
+  const changed = (value: FailureValue) => {
+    if (typeof value === 'string') return change(value);
+    return typeof value === 'object' ? withTexts(value, change) : value;
+  };
+  const entries = Object.entries(values).map(([name, value]) => [name, changed(value)]);
+  return { code, values: Object.fromEntries(entries) };
+}
+
 /** A failure that came as data, to be thrown again. */
 export function thrown(given: unknown): Error & Failure {
   return new FailureError(failureOf(given));

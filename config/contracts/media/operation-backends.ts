@@ -66,8 +66,7 @@ export function selectOperationBackend<Backend extends ImageOperationBackendDecl
     const chosen = backends.find(({ id }) => id === chosenId);
     const issue = operationCapabilityIssue(chosen, request);
     if (issue === undefined) return chosen;
-    const text = '已选处理方式需要由 Agent 修复或切换；不会忽略原选择并重复执行。';
-    throw failure('MEDIA_OPERATION_BACKEND_UNAVAILABLE', { text, backendId: chosenId, issue });
+    throw failure('MEDIA_OPERATION_BACKEND_UNAVAILABLE', { backendId: chosenId, issue });
   }
   return backends
     .filter((backend) => operationCapabilityIssue(backend, request) === undefined)

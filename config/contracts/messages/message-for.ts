@@ -69,6 +69,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
 ];
 
 const SENTENCES: ReadonlyMap<string, Sentence> = new Map(MESSAGE_TABLES.flatMap(Object.entries));
+const REASON: Sentence = ['{reason}', '{reason}'];
 const OTHERWISE: Sentence = ['操作未能完成，请重试。', 'That did not work. Try again.'];
 /** A code in a text; the name of a file is none. */
 const CODE_WORD = /\b(?:[A-Z][A-Z0-9_]{4,}|[a-z]+(?:_[a-z0-9]+)+\b(?!\.))/;
@@ -84,8 +85,10 @@ export function messageFor(given: unknown, language: Language, otherwise = OTHER
 /** Whether there is more to say than that it failed. */
 export const hasMessage = (failed: Failure): boolean => sentenceFor(failed) !== undefined;
 
-function sentenceFor({ code }: Failure): Sentence | undefined {
-  return SENTENCES.get(code) ?? SENTENCES.get(code.toLowerCase());
+function sentenceFor({ code, values }: Failure): Sentence | undefined {
+  const sentence = SENTENCES.get(code) ?? SENTENCES.get(code.toLowerCase());
+  // Callers know some faults by one code. Which it is, the reason says.
+  return sentence ?? (typeof values.reason === 'object' ? REASON : undefined);
 }
 
 /** Services outside answer finished sentences, and older projects hold some. */

@@ -24,7 +24,6 @@ export const MODEL_SETTING_MESSAGES: MessageTable = {
     'Settings of workflows can’t be read here.',
   ],
   comfy_not_chosen: ['当前推理服务未选择 ComfyUI。', 'ComfyUI is not the chosen service.'],
-  AGENT_PROVIDER_CHANGE_UNSUPPORTED: ['{reason}', '{reason}'],
   default_provider_not_cloud: [
     '默认服务商只能设为云端 API 服务商。',
     'Only a cloud provider can be the usual one.',
@@ -45,4 +44,27 @@ export const MODEL_SETTING_MESSAGES: MessageTable = {
   comfy_unavailable_here: ['当前执行环境没有完整的 ComfyUI 运行接口', 'ComfyUI can’t be used from here.'],
   workflow_input_missing: ['所选节点没有这个输入端口。', 'The node has no such input.'],
   application_setting_invalid: ['应用设置无效：{key}', 'This setting can’t be kept: {key}'],
+  workflow_sizes_ambiguous: [
+    '工作流存在多个尺寸输入，无法自动判断目标；请配置明确的输入绑定。',
+    'This workflow has several inputs for the size. Say which of them is meant.',
+  ],
+  workflow_prompts_ambiguous: [
+    '工作流存在多个提示词输入，无法自动判断正向目标；请配置明确的输入绑定。',
+    'This workflow has several inputs for words. Say which of them is meant.',
+  ],
+  MODEL_PRODUCT_CONFIGURATION_FILE_INVALID: [
+    '模型配置文件无效，请修复后再生成；原文件和节点参数已保留。',
+    'The model’s configuration file is damaged. Mend it, then generate. Nothing was changed.',
+  ],
+  model_not_prepared: ['这个模型尚未准备好。', 'This model is not ready yet.'],
+  clip_model_required: ['请先为这个镜头选择视频模型。', 'First choose a video model for this shot.'],
+  model_mode_for_edit_required: [
+    '请先选择与此编辑动作对应的模型方式。',
+    'First choose a way of this model that fits the edit.',
+  ],
+  model_edit_mode_unclear: [
+    '请先明确这个模型要采用哪种编辑方式，原选择已保留。',
+    'First choose how this model is to edit. Your choice is kept.',
+  ],
+  model_mode_required: ['请先选择这个模型的生成方式。', 'First choose how this model is to work.'],
 };

@@ -66,4 +66,36 @@ export const STORYBOARD_MESSAGES: MessageTable = {
   storyboard_angle_invalid: ['请填写有效的水平视角。', 'Enter the angle from the side.'],
   storyboard_tilt_invalid: ['请填写有效的垂直视角。', 'Enter the angle from above.'],
   storyboard_model_unsaved: ['请先将 3D 模型保存到当前工程', 'Save the 3D model in this project first'],
+  storyboard_still_of_model: [
+    '该分镜计划仍绑定 3D 素材，请重新选择图片；原计划已保留。',
+    'The storyboard still uses a 3D model. Choose a picture; the plan is kept.',
+  ],
+  storyboard_still_of_sketch: [
+    '手绘分镜请由 Agent 在手绘节点绘制；图片分镜请重新选择图片。原计划已保留。',
+    'Sketched storyboards are drawn by the agent on the sketch. For this one choose a picture. The plan is kept.',
+  ],
+  storyboard_model_without_edits: [
+    '当前图片模型尚未确认分镜参考输入，请选择支持图片编辑的模型。',
+    'This model takes no picture to start from. Choose one that edits pictures.',
+  ],
+  storyboard_size_of_model: [
+    '当前图像模型管理输出像素尺寸，请先修改明确指定的输出尺寸参数。',
+    'This model decides the size itself. Take the size out of your request.',
+  ],
+  storyboard_size_outdated: [
+    '当前图像模型管理输出像素尺寸，请先清除旧的分镜输出尺寸。',
+    'This model decides the size itself. Clear the size of the storyboard.',
+  ],
+  storyboard_settings_unknown: [
+    '当前图片适配器未声明这些显式参数：{names}。原要求已保留，请修改后再提交。',
+    'This model doesn’t have these settings: {names}. Change them and try again.',
+  ],
+  storyboard_ratio_unsupported: [
+    '当前图片模型不支持已保存的分镜画幅，请重新选择。',
+    'The model can’t make this ratio. Choose another.',
+  ],
+  storyboard_ratio_conflict: [
+    '明确指定的画幅与分镜计划冲突，原要求已保留，请统一后再提交。',
+    'Your request and the storyboard name two ratios. Choose one; nothing was changed.',
+  ],
 };

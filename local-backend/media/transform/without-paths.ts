@@ -1,6 +1,6 @@
 // What ffmpeg and the system say is full of places on this machine, and agents and phones read it.
 import { sep } from 'node:path';
-import { type FailureValues, failure, finding, isFailure } from '../../../config/contracts/failure.ts';
+import { failure, isFailure, withTexts } from '../../../config/contracts/failure.ts';
 
 /** The same error, with paths that begin in the folders. */
 export function withoutPaths(error: Error, folders: readonly string[]): Error {
@@ -11,16 +11,9 @@ export function withoutPaths(error: Error, folders: readonly string[]): Error {
     ).join(''),
   );
   const cleaned = (text: string) => text.replaceAll(new RegExp(places.join('|'), 'g'), '');
-  const cleanedValues = (values: FailureValues): FailureValues =>
-    Object.fromEntries(
-      Object.entries(values).map(([name, value]) => {
-        if (typeof value === 'string') return [name, cleaned(value)];
-        return [name, typeof value === 'object' ? finding(value.code, cleanedValues(value.values)) : value];
-      }),
-    );
   if (isFailure(error)) {
     const { code, values, ...more } = error;
-    const told = failure(code, cleanedValues(values), { cause: error });
+    const told = failure(code, withTexts({ code, values }, cleaned).values, { cause: error });
     // What was kept of the work is named by its path.
     return Object.assign(told, more);
   }

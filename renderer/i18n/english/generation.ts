@@ -28,18 +28,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   模型或依赖文件尚未完整索引: 'Files of this model have not all been found yet',
   '模型设置已更新，本节点仍保留旧选择': 'The model has new settings; this node still has its old ones',
   权重身份尚未核验: 'The model files are not checked yet',
-  '请先选择这个模型的生成方式。': 'First choose how this model is to work.',
-  '请先选择与此编辑动作对应的模型方式。': 'First choose a way of this model that fits the edit.',
   '当前生成方式与操作不匹配。': 'This way of generating does not fit what you asked for.',
-  '请先明确这个模型要采用哪种编辑方式，原选择已保留。':
-    'First choose how this model is to edit. Your choice is kept.',
-  '模型配置文件无效，请修复后再生成；原文件和节点参数已保留。':
-    'The model’s configuration file is damaged. Mend it, then generate. Nothing was changed.',
-  '工作流存在多个尺寸输入，无法自动判断目标；请配置明确的输入绑定。':
-    'This workflow has several inputs for the size. Say which of them is meant.',
-  '工作流存在多个提示词输入，无法自动判断正向目标；请配置明确的输入绑定。':
-    'This workflow has several inputs for words. Say which of them is meant.',
-  '请先为这个镜头选择视频模型。': 'First choose a video model for this shot.',
   '视频队列仍在执行，请先停止队列并等待当前任务结束。':
     'Videos are still being made one after another. First stop the queue and wait for the current one.',
   '正在排队生成视频。': 'Making the videos one after another.',
@@ -81,7 +70,6 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   未提交生成: 'Not ordered',
   '取消请求未确认，任务尚未结束。': 'It is not certain that it was cancelled. The task is still there.',
   生成组内素材: 'Generate what is in the group',
-  '这个模型尚未准备好。': 'This model is not ready yet.',
   '本次任务已取消，尚未开始生成。': 'Cancelled before it began.',
   选择模型: 'Choose a model',
   请添加模型: 'Add a model first',

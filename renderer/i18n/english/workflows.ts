@@ -25,10 +25,6 @@ export const WORKFLOWS_ENGLISH: Readonly<Record<string, string>> = {
     'The workflow doesn’t know these settings. Read its settings again, then retry.',
   '当前模型参数无效。': 'These settings don’t fit the model.',
   按本格的景别与机位拍摄: 'as framing and camera of this cell say',
-  '手绘分镜请由 Agent 在手绘节点绘制；图片分镜请重新选择图片。原计划已保留。':
-    'Sketched storyboards are drawn by the agent on the sketch. For this one choose a picture. The plan is kept.',
-  '该分镜计划仍绑定 3D 素材，请重新选择图片；原计划已保留。':
-    'The storyboard still uses a 3D model. Choose a picture; the plan is kept.',
   '暂未取得所选模型的参数定义。可重新读取；已填参数和素材会保留。':
     'The settings of this model aren’t known yet. Read them again; what you entered is kept.',
   '此模型需要适配参数。请明确选择模型或点击重试自动适配。':
@@ -47,13 +43,4 @@ export const WORKFLOWS_ENGLISH: Readonly<Record<string, string>> = {
     'It is a model file. What it is for, an agent has to find out.',
   '以原图为参考逐格生成；机位通过提示词表达，完成后需检查主体一致性和各格角度。输出像素尺寸由图像模型管理。':
     'Each cell is made from the picture, with its camera told in words. Check subject and angles afterwards. The model decides the size.',
-  '当前图片模型尚未确认分镜参考输入，请选择支持图片编辑的模型。':
-    'This model takes no picture to start from. Choose one that edits pictures.',
-  '当前图像模型管理输出像素尺寸，请先修改明确指定的输出尺寸参数。':
-    'This model decides the size itself. Take the size out of your request.',
-  '当前图像模型管理输出像素尺寸，请先清除旧的分镜输出尺寸。':
-    'This model decides the size itself. Clear the size of the storyboard.',
-  '当前图片模型不支持已保存的分镜画幅，请重新选择。': 'The model can’t make this ratio. Choose another.',
-  '明确指定的画幅与分镜计划冲突，原要求已保留，请统一后再提交。':
-    'Your request and the storyboard name two ratios. Choose one; nothing was changed.',
 };

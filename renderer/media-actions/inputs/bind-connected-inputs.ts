@@ -155,9 +155,8 @@ function unsupported(
 ): Error {
   const model = modelId || kind;
   const list = unsupportedInputs.map((each) => `${each.title}(${each.kind})`).join('、');
-  const text = `当前模型 ${model} 不能实际消费这些已连入素材：${list}。系统没有静默忽略它们；请改用支持相应参考类型的工作流，或断开这些连线后再生成。`;
   const inputs = unsupportedInputs.map(({ title }) => title).join(', ');
-  return Object.assign(failure('MEDIA_GRAPH_INPUT_UNSUPPORTED', { text, model, inputs }), {
+  return Object.assign(failure('MEDIA_GRAPH_INPUT_UNSUPPORTED', { model, inputs, list }), {
     model,
     unsupportedInputs,
   });

@@ -4,7 +4,7 @@ import {
   resolveConnectedInputSources,
 } from '../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, finding } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import type { ModelProductConfiguration } from '../../../config/contracts/models/model-product.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
@@ -81,7 +81,7 @@ function clipProductId(
   );
   const found = known ?? wired?.id;
   if (!found) {
-    throw failure('MODEL_PRODUCT_PREPARATION_REQUIRED', { text: '请先为这个镜头选择视频模型。' });
+    throw failure('MODEL_PRODUCT_PREPARATION_REQUIRED', { reason: finding('clip_model_required') });
   }
   return found;
 }

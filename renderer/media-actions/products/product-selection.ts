@@ -1,5 +1,5 @@
 // How a node holds on to a model product: which of its modes, which values, which LoRAs.
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, finding } from '../../../config/contracts/failure.ts';
 import { hasOnly, isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ControlValue } from '../../../config/contracts/models/model-controls.ts';
 import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
@@ -150,7 +150,7 @@ export function productSelectionForOperation(
     const winner =
       (exact.length === 1 ? exact[0] : among.find(({ id }) => id === base.modeId)) ??
       (exact.length === 0 && candidates.length === 1 ? candidates[0] : undefined);
-    if (!winner) throw modeRequired('请先选择与此编辑动作对应的模型方式。');
+    if (!winner) throw modeRequired('model_mode_for_edit_required');
     return switched(winner);
   }
   if (operation === 'generate' || productMode(product, base)?.operation === operation) return base;
@@ -158,11 +158,12 @@ export function productSelectionForOperation(
   if (!base.modeId || !only) {
     throw failure('MODEL_PRODUCT_MODE_MISMATCH', { text: '当前生成方式与操作不匹配。' });
   }
-  if (ofOperation.length > 1) throw modeRequired('请先明确这个模型要采用哪种编辑方式，原选择已保留。');
+  if (ofOperation.length > 1) throw modeRequired('model_edit_mode_unclear');
   return switched(only);
 }
 
-const modeRequired = (text: string) => failure('MODEL_PRODUCT_MODE_SELECTION_REQUIRED', { text });
+const modeRequired = (fault: string) =>
+  failure('MODEL_PRODUCT_MODE_SELECTION_REQUIRED', { reason: finding(fault) });
 
 /** What a run is asked with: the node's own choice, completed by everything that it leaves to the product. */
 export function productSelectionForExecution(

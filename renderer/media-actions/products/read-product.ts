@@ -1,5 +1,5 @@
 // Reads a model product as it stands now, and has its weight files looked at.
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, finding } from '../../../config/contracts/failure.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import type { ModelProductInspection } from '../../../config/contracts/models/registry/registry-catalog.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
@@ -19,12 +19,11 @@ export async function readNodeModelProduct(
   const catalog = await backend.modelCatalog?.(undefined, { productId });
   const registry = catalog?.productRegistry;
   if (registry && registry.status !== 'valid') {
-    const text = '模型配置文件无效，请修复后再生成；原文件和节点参数已保留。';
-    throw failure('MODEL_PRODUCT_CONFIGURATION_FILE_INVALID', { text });
+    throw failure('MODEL_PRODUCT_CONFIGURATION_FILE_INVALID');
   }
   const product = registry?.products.find(({ id }) => id === productId);
   if (!registry || !product || (product.status !== 'indexed' && !forPreparation)) {
-    throw failure('MODEL_PRODUCT_PREPARATION_REQUIRED', { text: '这个模型尚未准备好。' });
+    throw failure('MODEL_PRODUCT_PREPARATION_REQUIRED', { reason: finding('model_not_prepared') });
   }
   return nodeModelProduct(product, registry);
 }

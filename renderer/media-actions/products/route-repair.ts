@@ -1,6 +1,6 @@
 // Older routes name a model by an alias. Before a run they name the product itself, and one of its modes.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, finding } from '../../../config/contracts/failure.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
@@ -43,7 +43,7 @@ export async function resolveRepairedNodeTarget<Request extends RoutedRequest>(
     : (candidates.find(({ id }) => id === own?.modeId) ??
       (candidates.length === 1 ? candidates[0] : undefined));
   if (!mode) {
-    throw failure('MODEL_PRODUCT_MODE_SELECTION_REQUIRED', { text: '请先选择这个模型的生成方式。' });
+    throw failure('MODEL_PRODUCT_MODE_SELECTION_REQUIRED', { reason: finding('model_mode_required') });
   }
 
   const repaired = { ...route, modelId: productId, productId };

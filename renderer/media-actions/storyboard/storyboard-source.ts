@@ -1,5 +1,5 @@
 // What a storyboard is drawn from: a picture, a sketch or a 3D model of the project.
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, finding } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { resourceModelFormat } from '../../media/resources/preview-kind.ts';
@@ -33,16 +33,17 @@ export function requireStoryboardImageSource(
   defaultAssetId = '',
 ): StoryboardSource & { kind: 'image' } {
   if (settings.storyboardSourceKind === 'model' || settings.storyboardModelAssetId) {
-    throw reselect('该分镜计划仍绑定 3D 素材，请重新选择图片；原计划已保留。');
+    throw reselect('storyboard_still_of_model');
   }
   const { kind, assetId } = resolveStoryboardSource(settings, defaultAssetId);
   if (kind !== 'image') {
-    throw reselect('手绘分镜请由 Agent 在手绘节点绘制；图片分镜请重新选择图片。原计划已保留。');
+    throw reselect('storyboard_still_of_sketch');
   }
   return { kind, assetId };
 }
 
-const reselect = (text: string) => failure('STORYBOARD_IMAGE_SOURCE_RESELECT_REQUIRED', { text });
+const reselect = (fault: string) =>
+  failure('STORYBOARD_IMAGE_SOURCE_RESELECT_REQUIRED', { reason: finding(fault) });
 
 export function storyboardSourceKindOfAsset(asset: SourceAsset): StoryboardSourceKind {
   const { kind = '', label = '', mimeType = '', provenance } = asset;

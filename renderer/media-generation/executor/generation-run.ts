@@ -46,7 +46,7 @@ const BESIDE = 80;
 
 export const generationOperationId = (nodeId: string): string => `generation:${nodeId}`;
 
-export const aborted = () => failure('SURFACE_ABORTED', { text: '本次任务已取消。' });
+export const aborted = () => failure('SURFACE_ABORTED');
 
 /** Where a result goes that needs a node of its own. */
 export function placeBeside({ position, size }: PreparedGenerationRequest['node']): Point {

@@ -124,13 +124,12 @@ async function withStoryboard(
   const { editorSettings: settings = {}, sourceAssetId, assetId: shown = '' } = dataOf(node);
   const assetId = sourceAssetId || shown;
   if (requireStoryboardImageSource(settings, assetId).assetId !== assetId) {
-    throw failure('IMAGE_STORYBOARD_SOURCE_MISMATCH', { text: '分镜计划绑定的素材与本次执行源不一致' });
+    throw failure('IMAGE_STORYBOARD_SOURCE_MISMATCH');
   }
   const models = await backend.projectReadModels?.({ projectId });
   const asset = models && Object.hasOwn(models.assets, assetId) ? models.assets[assetId] : undefined;
   if (!asset || asset.tombstoned || asset.hidden || asset.kind !== 'image') {
-    const text = '图片分镜来源必须是当前工程中可用的已保存图片；手绘分镜由 Agent 在手绘节点绘制。';
-    throw failure('IMAGE_STORYBOARD_SOURCE_UNAVAILABLE', { text });
+    throw failure('IMAGE_STORYBOARD_SOURCE_UNAVAILABLE');
   }
   if (route && route.providerId !== 'comfyui') {
     const ratio = resolveStoryboardRatio(
@@ -158,8 +157,7 @@ function withOutputSize(request: PreparedGenerationRequest, actionId: string): P
   if (storyboardRouteSettings(route, actionId)?.authority === 'provider-adapter') {
     const isAskedFor = [settings.resolution, width, height].some((each) => each !== undefined);
     if (actionId !== ENHANCE || !isAskedFor) return request;
-    const text = '当前模型管理输出像素，请采用已配置的超分方案执行目标尺寸。';
-    throw failure('MODEL_PARAMETER_IMAGE_UPSCALE_PLAN_REQUIRED', { text });
+    throw failure('MODEL_PARAMETER_IMAGE_UPSCALE_PLAN_REQUIRED');
   }
   const source = actionId === ENHANCE ? mediaPixelSize(node) : undefined;
   const sized = withSize(request, nodeOutputDimensions(data, kind, textOf(route?.workflowId), source));

@@ -92,7 +92,7 @@ async function runRoads(
     request = edited.request;
   }
   const { route } = request;
-  if (!route) throw failure('MEDIA_ROUTE_REQUIRED', { text: `MEDIA_ROUTE_REQUIRED:${kind} 请添加模型` });
+  if (!route) throw failure('MEDIA_ROUTE_REQUIRED', { kind });
   const voiced = (await collaborators.prepareVoice?.(backend, request)) ?? request;
   for (const road of collaborators.roads) {
     const result = await road({ ...shared, ...scopeOf(voiced), request: voiced, route });

@@ -7,7 +7,7 @@ import {
   type ModelNodeIssue,
   modelNodeFailureCode,
 } from '../../../config/contracts/comfy/model-node-failure.ts';
-import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { type Failure, failureOf, withTexts } from '../../../config/contracts/failure.ts';
 import {
   isObject,
   isTextUpTo,
@@ -320,14 +320,8 @@ function userMessage(error: unknown): string {
 }
 
 /** The failure as it is shown later, in whichever language. */
-function publicReason(error: unknown): Failure {
-  const { code, values } = failureOf(mediaProviderCredentialError(error)?.code ?? error);
-  const told = Object.entries(values).map(([name, value]) => [
-    name,
-    typeof value === 'string' ? safeAgentFailureReason(value) : value,
-  ]);
-  return { code, values: Object.fromEntries(told) };
-}
+const publicReason = (error: unknown): Failure =>
+  withTexts(failureOf(mediaProviderCredentialError(error)?.code ?? error), safeAgentFailureReason);
 
 function isCancellation(error: unknown): boolean {
   const message = messageOf(error);

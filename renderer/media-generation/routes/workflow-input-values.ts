@@ -1,7 +1,7 @@
 // What a node's settings write into the graph of a workflow.
 import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.ts';
 import { type ComfyPromptGraph, classOf, wantedTexts } from '../../../config/contracts/comfy/prompt-graph.ts';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, finding } from '../../../config/contracts/failure.ts';
 import {
   isNonEmptyText,
   isObject,
@@ -34,8 +34,7 @@ const FEWEST_FRAMES = 9;
 export function reviewedInputValues(workflowId: string, { data, kind }: Generated): ComfyInputValue[] {
   const inputs = resolvedWorkflowBinding(workflowId)?.inputs;
   if (!inputs) {
-    const text = `工作流 ${workflowId} 没有已审查的输入绑定；请选择明确的工作流或配置输入绑定。`;
-    throw failure('MEDIA_WORKFLOW_BINDING_MISSING', { text });
+    throw failure('MEDIA_WORKFLOW_BINDING_MISSING', { workflow: workflowId });
   }
   const values = requestValues(data, kind, workflowId);
   if (!values.prompt && inputs.some(({ value }) => value === 'prompt'))
@@ -85,7 +84,7 @@ export function foundInputValues(
   if (kind === '3d' || !prompt) return [];
   const target = promptTarget(graph, textControls);
   const sized = Object.entries(graph).filter(([, node]) => has(node, 'width') && has(node, 'height'));
-  if (sized.length > 1) throw ambiguous('工作流存在多个尺寸输入，无法自动判断目标；请配置明确的输入绑定。');
+  if (sized.length > 1) throw ambiguous('workflow_sizes_ambiguous');
   const values: ComfyInputValue[] = [{ ...target, value: prompt }];
   for (const [node_id] of sized) {
     const { width, height } = nodeOutputDimensions(data, kind);
@@ -114,7 +113,7 @@ function promptTarget(graph: JsonObject, textControls: readonly WorkflowTextCont
   if (!candidate && control && others.length === 0 && isNonEmptyText(control.node_id)) {
     return { node_id: control.node_id, parameter: control.parameter };
   }
-  if (candidate) throw ambiguous('工作流存在多个提示词输入，无法自动判断正向目标；请配置明确的输入绑定。');
+  if (candidate) throw ambiguous('workflow_prompts_ambiguous');
   throw failure('MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND');
 }
 
@@ -127,4 +126,4 @@ function wantedOf(graph: JsonObject, candidates: readonly Candidate[]): Candidat
 
 const has = (node: unknown, parameter: string) => Object.hasOwn(objectOf(objectOf(node).inputs), parameter);
 
-const ambiguous = (text: string) => failure('MEDIA_WORKFLOW_INPUT_AMBIGUOUS', { text });
+const ambiguous = (fault: string) => failure('MEDIA_WORKFLOW_INPUT_AMBIGUOUS', { reason: finding(fault) });

@@ -1,5 +1,5 @@
 // How a storyboard or an enlarged picture is sized when a cloud model makes it: by ratio, never by pixels.
-import { failure } from '../../../config/contracts/failure.ts';
+import { type FailureValues, failure, finding } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { routeConsumesImageReferences } from '../../media-actions/inputs/image-reference-routes.ts';
@@ -56,29 +56,29 @@ export function resolveStoryboardRatio(
   stored: JsonObject,
   intent: JsonObject = {},
 ): string | undefined {
-  if (!settings) throw unsupported('当前图片模型尚未确认分镜参考输入，请选择支持图片编辑的模型。');
+  if (!settings) throw unsupported('storyboard_model_without_edits');
   if (settings.authority !== 'provider-adapter') return undefined;
   const asked = Object.keys(intent).filter((name) => intent[name] !== undefined);
   if (asked.some((name) => SIZE_FIELDS.includes(name))) {
-    throw unsupported('当前图像模型管理输出像素尺寸，请先修改明确指定的输出尺寸参数。');
+    throw unsupported('storyboard_size_of_model');
   }
   const unknown = asked.filter((name) => name !== 'prompt' && !RATIO_FIELDS.some((field) => field === name));
   if (unknown.length > 0) {
-    const names = unknown.join('、');
-    throw unsupported(`当前图片适配器未声明这些显式参数：${names}。原要求已保留，请修改后再提交。`);
+    throw unsupported('storyboard_settings_unknown', { names: unknown.join('、') });
   }
   if (stored.storyboardOutputWidth !== undefined || stored.storyboardOutputHeight !== undefined) {
-    throw unsupported('当前图像模型管理输出像素尺寸，请先清除旧的分镜输出尺寸。');
+    throw unsupported('storyboard_size_outdated');
   }
   const explicit = RATIO_FIELDS.map((name) => intent[name]).filter((ratio) => ratio !== undefined);
   const ratio = String(stored.storyboardRatio ?? explicit[0] ?? settings.defaultRatio);
   if (![ratio, ...explicit].every((each) => settings.ratios.includes(String(each)))) {
-    throw unsupported('当前图片模型不支持已保存的分镜画幅，请重新选择。');
+    throw unsupported('storyboard_ratio_unsupported');
   }
   if (explicit.some((each) => each !== ratio)) {
-    throw unsupported('明确指定的画幅与分镜计划冲突，原要求已保留，请统一后再提交。');
+    throw unsupported('storyboard_ratio_conflict');
   }
   return ratio;
 }
 
-const unsupported = (text: string) => failure('IMAGE_STORYBOARD_SETTINGS_UNSUPPORTED', { text });
+const unsupported = (fault: string, values?: FailureValues) =>
+  failure('IMAGE_STORYBOARD_SETTINGS_UNSUPPORTED', { reason: finding(fault, values) });
