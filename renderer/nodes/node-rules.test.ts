@@ -66,6 +66,14 @@ test('A failed generation is told by what can still be done about it', () => {
   const prepared = { status: 'error', generationFailure: { status: 'preparation', nodeFailure: receipt } };
   assert.equal(actionsOf(prepared).returnToEditing, true);
   assert.equal(actionsOf({ ...prepared, runId: 'r' }).returnToEditing, false, 'it may have been submitted');
+  const submitted = { ...receipt, phase: 'submitted' };
+  for (const [more, isFree] of [
+    [{}, true],
+    [{ runId: 'r' }, false],
+  ] as const) {
+    const generationFailure = { status: 'submitted', nodeFailure: { ...submitted, ...more } };
+    assert.equal(actionsOf({ status: 'recoverable_error', generationFailure }).clearPlaceholder, isFree);
+  }
   const kept =
     'MEDIA_OUTPUT_RECOVERABLE:GENERATED_MEDIA_SETTLEMENT_FAILED；生成结果已保留：/out/a.png；恢复导入该文件，不要重新生成';
   assert.equal(actionsOf({ errorMessage: kept }).recover, '恢复成品');

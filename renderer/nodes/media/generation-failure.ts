@@ -2,7 +2,7 @@
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { canReturnToModelPreparationEditing } from '../../../config/contracts/comfy/model-node-failure.ts';
 import { type Failure, failureOf, isFailure } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
@@ -80,7 +80,7 @@ export function failureActions(data: NodeData, { variant }: GenerationFailurePre
   const mustCheck = isOutcomeUnknown(data) || hasPendingCloudTask(data) || isOutdatedResult(data);
   return {
     returnToEditing,
-    clearPlaceholder: variant === 'uncertain',
+    clearPlaceholder: variant === 'uncertain' || isLostFromSight(data),
     cancel: variant === 'recoverable' && !returnToEditing,
     retry: variant === 'concurrency',
     recover: mustCheck ? '核对并恢复' : keptOutputPathOfNode(data) !== undefined ? '恢复成品' : undefined,
@@ -88,6 +88,15 @@ export function failureActions(data: NodeData, { variant }: GenerationFailurePre
     remove: variant === 'failed',
     report: variant !== 'concurrency' && variant !== 'cancelled',
   };
+}
+
+const IDENTITIES = ['runId', 'taskId', 'operationId', 'cloudTask', 'recoverableOutputPath'] as const;
+
+/** It was handed on, and has no name by which anybody could look for it. */
+function isLostFromSight({ generationFailure: failure = {} }: NodeData): boolean {
+  const { status, nodeFailure } = failure;
+  const isNamed = IDENTITIES.some((name) => failure[name] ?? objectOf(nodeFailure)[name]);
+  return status === 'submitted' && !isNamed;
 }
 
 export const wasCancelled = (data: NodeData): boolean => data.generationFailure?.status === 'cancelled';
