@@ -215,4 +215,11 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   MODEL_PRODUCT_PREPARATION_REQUIRED: '{reason}',
   STORYBOARD_IMAGE_SOURCE_RESELECT_REQUIRED: '{reason}',
   SURFACE_ABORTED: '本次任务已取消。',
+  DRAWING_SCENE_INVALID: '绘图动画：{reason}',
+  drawing_line_too_short: '{place}.points：手绘线条至少需要 2 个点，实际值={actual}。',
+  drawing_point_invalid: '{place} 点格式无效：实际值={actual}，应提供 [x,y] 图层局部坐标。',
+  drawing_point_x_outside:
+    '线条横坐标超出范围：{place}[0] (x, layer.width={most})，实际值={actual}，允许有限数值范围=[0, {most}]（图层局部坐标）。',
+  drawing_point_y_outside:
+    '线条纵坐标超出范围：{place}[1] (y, layer.height={most})，实际值={actual}，允许有限数值范围=[0, {most}]（图层局部坐标）。',
 };

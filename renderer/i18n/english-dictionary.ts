@@ -5,13 +5,11 @@ import { CHECKS_ENGLISH } from './english/checks.ts';
 import { DIALOGUE_WORKSPACE_ENGLISH } from './english/dialogue-workspace.ts';
 import { DIALOGUES_ENGLISH } from './english/dialogues.ts';
 import { DRAWING_ENGLISH } from './english/drawing.ts';
-import { DRAWING_RULES_ENGLISH } from './english/drawing-rules.ts';
 import { FILES_ENGLISH } from './english/files.ts';
 import { GENERATION_ENGLISH } from './english/generation.ts';
 import { IMAGE_TOOLS_ENGLISH } from './english/image-tools.ts';
 import { LOCAL_MEDIA_ENGLISH } from './english/local-media.ts';
 import { LOCAL_PROGRAMS_ENGLISH } from './english/local-programs.ts';
-import { MEDIA_REFUSALS_ENGLISH } from './english/media-refusals.ts';
 import { MEDIA_TOOLS_ENGLISH } from './english/media-tools.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
 import { PREVIEWS_ENGLISH } from './english/previews.ts';
@@ -44,7 +42,6 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     LOCAL_MEDIA_ENGLISH,
     LOCAL_PROGRAMS_ENGLISH,
     Object.fromEntries(MEDIA_ACTIONS.map(({ label, english }) => [label, english])),
-    MEDIA_REFUSALS_ENGLISH,
     MEDIA_TOOLS_ENGLISH,
     IMAGE_TOOLS_ENGLISH,
     TRACKING_ENGLISH,
@@ -53,7 +50,6 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     PREVIEWS_ENGLISH,
     REFERENCES_ENGLISH,
     DRAWING_ENGLISH,
-    DRAWING_RULES_ENGLISH,
     SAVING_ENGLISH,
     CHECKS_ENGLISH,
     WEB_PAGES_ENGLISH,

@@ -3,7 +3,7 @@ import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
-import { failure } from '../../config/contracts/failure.ts';
+import { failure, finding } from '../../config/contracts/failure.ts';
 import {
   nativeImageActionIds,
   nativeImageActionSettingsDefinition,
@@ -111,9 +111,13 @@ test('a text gets its values, and a failure its sentence, in the language', () =
     '节点「{开场}」的位置有两份不同修改。当前修改仍保留。',
     'The node “{开场}” was changed here and elsewhere (Position). Your changes are kept.',
   ]);
-  const drawn = (text: string) => failure('DRAWING_SCENE_INVALID', { text: `绘图动画：${text}` });
-  assert.equal(translateText('en', drawn('画幅尺寸须为偶数。')), 'Drawing: width and height must be even.');
-  assert.equal(translateText('zh', drawn('图层 layer_a1 已变化。')), '绘图动画：图层 layer_a1 已变化。');
+  const drawn = (fault: string, values = {}) =>
+    failure('DRAWING_SCENE_INVALID', { reason: finding(fault, values) });
+  assert.equal(translateText('en', drawn('drawing_sides_odd')), 'Drawing: width and height must be even.');
+  assert.equal(
+    translateText('zh', drawn('drawing_layer_changed', { layer: 'layer_a1' })),
+    '绘图动画：图层 layer_a1 已变化，请重新读取。',
+  );
   const denied = canvasSaveFailure(new Error('SQLITE_READONLY: attempt to write'));
   const unsaved = failure('canvas_still_unsaved', { reason: denied });
   assert.match(translateText('en', unsaved), /^The canvas is not saved yet\. [^\u4e00-\u9fff]+$/);

@@ -12,16 +12,16 @@ export type DrawingLayerEdit =
 /** All of the edits, or none: the result is as strict as any other scene. */
 export function applyDrawingLayerEdits(rawScene: unknown, edits: unknown): DrawingScene {
   const scene = normalizeDrawingScene(rawScene);
-  if (!Array.isArray(edits) || edits.length === 0) throw drawingFault('图层修改须为非空数组。');
+  if (!Array.isArray(edits) || edits.length === 0) throw drawingFault('drawing_edits_missing');
   // A map keeps the place of a layer that is replaced.
   const layers = new Map<string, unknown>(scene.layers.map((layer) => [layer.id, layer]));
   const touched = new Set<string>();
   for (const edit of edits as unknown[]) {
     if (!isObject(edit) || !['add', 'update', 'remove'].includes(edit.op as string)) {
-      throw drawingFault('图层修改须使用 add、update 或 remove。');
+      throw drawingFault('drawing_edit_unknown');
     }
     const id = edit.op === 'add' ? (edit.layer as JsonObject | null | undefined)?.id : edit.layerId;
-    if (!isLayerId(id) || touched.has(id)) throw drawingFault('同一图层只能修改一次，且须提供有效 ID。');
+    if (!isLayerId(id) || touched.has(id)) throw drawingFault('drawing_edit_repeated');
     touched.add(id);
     applyEdit(layers, id, edit);
   }
@@ -31,17 +31,17 @@ export function applyDrawingLayerEdits(rawScene: unknown, edits: unknown): Drawi
 function applyEdit(layers: Map<string, unknown>, id: string, { op, layer, patch }: JsonObject): void {
   const old = layers.get(id);
   if (op === 'add') {
-    if (old) throw drawingFault(`图层 ${id} 已存在，请使用 update。`);
+    if (old) throw drawingFault('drawing_layer_exists', { layer: id });
     layers.set(id, layer);
     return;
   }
-  if (!old) throw drawingFault(`图层 ${id} 已变化，请重新读取。`);
+  if (!old) throw drawingFault('drawing_layer_changed', { layer: id });
   if (op === 'remove') {
     layers.delete(id);
     return;
   }
   if (!isObject(patch) || Object.hasOwn(patch, 'id')) {
-    throw drawingFault('图层更新须提供字段对象，并保留图层 ID。');
+    throw drawingFault('drawing_edit_invalid');
   }
   layers.set(id, { ...(old as DrawingLayer), ...patch });
 }

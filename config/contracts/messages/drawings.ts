@@ -2,8 +2,7 @@ import type { MessageTable } from './message-table.ts';
 
 /** Drawn animations, and the pictures in them. */
 export const DRAWING_MESSAGES: MessageTable = {
-  // The rules say themselves what is wrong, and where: with the names of layers in it.
-  drawing_scene_invalid: ['{text}', '{text}'],
+  DRAWING_SCENE_INVALID: ['绘图动画：{reason}', 'Drawing: {reason}'],
   drawing_picture_too_large: [
     '动画图片不能超过 32 MB。',
     'A picture in an animation can have 32 MB at most.',

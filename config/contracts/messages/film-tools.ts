@@ -250,4 +250,24 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
     '自动字幕消除超过处理时间限制。',
     'Removing the subtitles took too long. Choose a part of the film.',
   ],
+  DRAWING_EXPORT_FORMAT_INVALID: [
+    '绘图动画：导出格式应为 MP4 或透明 MOV。',
+    'Drawing: its film is an MP4, or a transparent MOV.',
+  ],
+  DRAWING_SOURCE_NODE_INVALID: [
+    '绘图动画：请选择内置手绘动画源节点；不能从普通视频或其他节点借用手绘方案。',
+    'Drawing: choose a node that holds a drawing.',
+  ],
+  DRAWING_EXPORT_SETTINGS_INVALID: [
+    '绘图动画：settings 须为包含完整 scene 的对象；复用当前已保存方案时应省略 settings。',
+    'Drawing: what is to become a film is not complete.',
+  ],
+  DRAWING_SCENE_REQUIRED: [
+    '绘图动画：缺少手绘方案。请读取当前手绘节点，省略 settings 复用已保存方案，或在 settings.scene 中提供完整方案。',
+    'Drawing: there is nothing drawn yet.',
+  ],
+  DRAWING_SCENE_VERSION_UNSUPPORTED: [
+    '绘图动画：不支持该方案版本；当前仅支持 version:1。请读取并修正当前方案，不要在 settings 根级猜填版本。',
+    'Drawing: another version of Fabrio has made it, and this one can’t read it.',
+  ],
 };

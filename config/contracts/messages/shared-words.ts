@@ -1,5 +1,6 @@
 // The tables of which callers get the same words as people who read Chinese.
 import { DIALOGUE_WORK_MESSAGES } from './dialogue-work.ts';
+import { DRAWING_RULE_MESSAGES } from './drawing-rules.ts';
 import { EXIT_SAVING_MESSAGES } from './exit-saving.ts';
 import { FILE_HISTORY_MESSAGES } from './file-histories.ts';
 import { FILM_TOOL_MESSAGES } from './film-tools.ts';
@@ -16,6 +17,7 @@ import { SUBTITLE_TOOL_MESSAGES } from './subtitle-tools.ts';
 
 export const SHARED_WORDS: readonly MessageTable[] = [
   DIALOGUE_WORK_MESSAGES,
+  DRAWING_RULE_MESSAGES,
   EXIT_SAVING_MESSAGES,
   FILE_HISTORY_MESSAGES,
   FILM_TOOL_MESSAGES,
