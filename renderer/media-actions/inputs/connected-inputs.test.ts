@@ -49,6 +49,12 @@ test('each picture goes where it was wired to, plain ones to what is left, and n
     inactive.map(({ nodeId }) => nodeId),
     ['c'],
   );
+  const copy = { ...picture('copy'), assetId: 'asset:a' };
+  const twice = productModeInputs(frames, choose('frames'), [picture('a', 'first-frame'), copy]);
+  assert.deepEqual(
+    [twice.active.map(({ nodeId, role }) => [nodeId, role]), twice.inactive],
+    [[['a', 'first-frame']], []],
+  );
   const looks = productModeInputs(profile(mode('m', slot('reference'))), choose('m'), [
     picture('a', 'first-frame'),
   ]);

@@ -118,6 +118,11 @@ function placeReferences(
   }
   for (const reference of references) {
     if (placed.has(reference) || roleOf(reference) !== 'reference') continue;
+    // Another card may show the same picture: it would be the first frame and the last one.
+    if (accepted.some((each) => identityOf(each, 'reference') === identityOf(reference, 'reference'))) {
+      placed.add(reference);
+      continue;
+    }
     const { kind } = reference;
     const isFree = (role: Role) => slotOf(mode, kind, role) !== undefined && !isFilled(kind, role);
     if (slotOf(mode, kind, 'reference')) accept(reference, 'reference');

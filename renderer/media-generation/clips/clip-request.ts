@@ -1,5 +1,5 @@
 // With what one clip is made: the model, LoRAs and stage that are wired into it, and the last frame that it goes on from.
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { ControlValues } from '../../../config/contracts/models/model-controls.ts';
@@ -122,9 +122,19 @@ export function clipRecipe(
   const media = references
     .filter(({ role }) => !tail || role !== 'first-frame')
     .map(({ assetId, kind, role }) => [assetId, kind, role]);
-  const wired = clipConfigurationNodes(document, clip).map((node) => node.data);
+  const configuring = clipConfigurationNodes(document, clip);
+  const wired = configuring.map((node) => node.data);
   const own = MADE_FROM.map((name) => data[name]);
   const seconds = Number(data.endTime) - Number(data.startTime);
   const route = clipRoute(document, clip);
-  return sha256Hex(JSON.stringify([own, route, media, referenceText, wired, seconds, textOf(tail?.assetId)]));
+  const made = [own, route, media, referenceText, wired, seconds, textOf(tail?.assetId)];
+  return sha256Hex(JSON.stringify([...made, ...settingsBeside(document, configuring)]));
+}
+
+/** What the model nodes set that aren't wired into the clip. Nothing where there are none: films of earlier versions stay. */
+function settingsBeside({ nodes }: CanvasDocument, wired: readonly CanvasNode[]): JsonObject[] {
+  const ids = new Set(wired.map(({ id }) => id));
+  const others = nodes.filter(({ id }) => !ids.has(id));
+  const { sources, ...settings } = resolveGenerationModelConfiguration({ nodes: others });
+  return Object.values(sources).some((source) => source !== 'default') ? [settings] : [];
 }

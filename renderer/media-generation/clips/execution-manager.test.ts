@@ -58,6 +58,16 @@ test('a film that comes in while those before it are looked at is not made a sec
   assert.deepEqual(ordersMade, []);
 });
 
+test('a film is made anew when the canvas has its model work otherwise, and only then', () => {
+  const film = clip('film', 0);
+  const recipeBeside = (type: string, data: object) =>
+    clipRecipe(canvas(film, { ...film, id: 'beside', type, data } as never), film, undefined);
+  const alone = clipRecipe(canvas(film), film, undefined);
+  assert.equal(recipeBeside('text', { steps: 30 }), alone);
+  const recipes = [8, 30].map((steps) => recipeBeside('model', { steps }));
+  assert.equal(new Set([alone, ...recipes]).size, 3);
+});
+
 test('a clip whose run ComfyUI has forgotten can be made anew once its user has cleared that away', async () => {
   const assetId = 'clip-film:old';
   const task = { sourceNodeId: 'one', canvasId: 'a', status: 'status_unknown', comfySubmissionRunId: 'old' };
