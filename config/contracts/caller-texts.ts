@@ -222,4 +222,12 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
     '线条横坐标超出范围：{place}[0] (x, layer.width={most})，实际值={actual}，允许有限数值范围=[0, {most}]（图层局部坐标）。',
   drawing_point_y_outside:
     '线条纵坐标超出范围：{place}[1] (y, layer.height={most})，实际值={actual}，允许有限数值范围=[0, {most}]（图层局部坐标）。',
+  workflow_inputs_changed: '{reason}',
+  workflow_input_gone: '工作流输入绑定失效：节点 {node} 的 {input} 不存在，请检查当前工作流版本。',
+  workflow_input_linked: '工作流输入绑定失效：节点 {node} 的 {input} 已连接上游节点，不能覆盖模型参数。',
+  workflow_node_differs: '工作流输入绑定失效：节点 {node} 的类型与参数声明不一致，请检查当前工作流版本。',
+  workflow_default_differs:
+    '工作流输入绑定失效：节点 {node} 的默认值与参数声明不一致，请检查当前工作流版本。',
+  workflow_condition_differs: '工作流空间条件绑定失效：节点 {node} 的类型与声明不一致。',
+  workflow_input_no_picture: '工作流输入绑定失效：节点 {node} 的 {input} 不是可接入的图片加载输入。',
 };

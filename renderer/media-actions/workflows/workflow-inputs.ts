@@ -1,7 +1,7 @@
 // Whether a graph still has the inputs that its binding writes into, and what a person's own values write there.
 import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.ts';
 import { classOf, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, finding } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { audioControlInputIssue } from '../../../config/contracts/models/audio-controls.ts';
 import {
@@ -46,26 +46,25 @@ function boundInputs(binding: ResolvedWorkflowBinding): readonly BoundInput[] {
 function checkInput(graph: JsonObject, { node_id, parameter, control, classType, kind }: BoundInput): void {
   const node = Object.hasOwn(graph, node_id) ? graph[node_id] : undefined;
   const inputs = objectOf(objectOf(node).inputs);
-  const place = `节点 ${node_id} 的 ${parameter}`;
-  const refused = (text: string) =>
-    failure('workflow_inputs_changed', { node: node_id, input: parameter, text });
-  const broken = (what: string) => refused(`工作流输入绑定失效：${what}`);
-  if (!Object.hasOwn(inputs, parameter)) throw broken(`${place} 不存在，请检查当前工作流版本。`);
+  const values = { node: node_id, input: parameter };
+  const broken = (fault: string) =>
+    failure('workflow_inputs_changed', { ...values, reason: finding(fault, values) });
+  if (!Object.hasOwn(inputs, parameter)) throw broken('workflow_input_gone');
   const value = inputs[parameter];
   if (control) {
-    if (isComfyConnection(value)) throw broken(`${place} 已连接上游节点，不能覆盖模型参数。`);
+    if (isComfyConnection(value)) throw broken('workflow_input_linked');
     if (control.key !== workflowControlKey(node_id, classOf(node), parameter)) {
-      throw broken(`节点 ${node_id} 的类型与参数声明不一致，请检查当前工作流版本。`);
+      throw broken('workflow_node_differs');
     }
     if (value !== control.default) {
-      throw broken(`节点 ${node_id} 的默认值与参数声明不一致，请检查当前工作流版本。`);
+      throw broken('workflow_default_differs');
     }
   }
   if (classType !== undefined && classOf(node) !== classType) {
-    throw refused(`工作流空间条件绑定失效：节点 ${node_id} 的类型与声明不一致。`);
+    throw broken('workflow_condition_differs');
   }
   if (kind !== undefined && (classOf(node) !== LOADERS.image || isComfyConnection(value))) {
-    throw broken(`${place} 不是可接入的图片加载输入。`);
+    throw broken('workflow_input_no_picture');
   }
 }
 
