@@ -334,21 +334,18 @@ test('a part of a line is spoken anew, and nothing around it changes', TIMEOUT, 
   const starts = await clipStarts(page);
   // Half a second, after the first one.
   const fromEnd = Math.round((before.duration - 1.5) / 0.05);
-  const repair = async () => {
-    await page.locator('.dialogue-line-take [aria-haspopup="menu"]').click();
-    await page.locator('[role="menuitem"] ::-p-text(Speak a part anew)').click();
-    await page.waitForSelector(`${action('dialogue.repair')} .audio-trim-edge`);
-    for (const [edge, key, steps] of [
-      ['start', 'ArrowRight', 20],
-      ['end', 'ArrowLeft', fromEnd],
-    ] as const) {
-      await page.focus(`.audio-trim-edge[data-edge="${edge}"]`);
-      for (let step = 0; step < steps; step += 1) await page.keyboard.press(key);
-    }
-    await page.type(action('dialogue.repair-text'), 'Another word.');
-    await shoot(page, 'repair');
-    await click(page, 'dialogue.repair-apply');
-  };
+  await page.locator('.dialogue-line-take [aria-haspopup="menu"]').click();
+  await page.locator('[role="menuitem"] ::-p-text(Speak a part anew)').click();
+  await page.waitForSelector(`${action('dialogue.repair')} .audio-trim-edge`);
+  for (const [edge, key, steps] of [
+    ['start', 'ArrowRight', 20],
+    ['end', 'ArrowLeft', fromEnd],
+  ] as const) {
+    await page.focus(`.audio-trim-edge[data-edge="${edge}"]`);
+    for (let step = 0; step < steps; step += 1) await page.keyboard.press(key);
+  }
+  await page.type(action('dialogue.repair-text'), 'Another word.');
+  await shoot(page, 'repair');
   const makeBusy = (isBusy: boolean) => {
     const change = ({ nodes }: CanvasDocument) => {
       const { data } = nodes.find(({ id }) => id === 'talk')!;
@@ -356,9 +353,9 @@ test('a part of a line is spoken anew, and nothing around it changes', TIMEOUT, 
     };
     return setup.edit('/api/canvas/update-node', change, project);
   };
-  // What can't be kept isn't spoken.
+  // What can't be kept isn't spoken, and stays as it was chosen.
   await makeBusy(true);
-  await repair();
+  await click(page, 'dialogue.repair-apply');
   await isTold(page, 'still awaits the result');
   assert.equal(spoken, 1);
   await makeBusy(false);
@@ -369,7 +366,7 @@ test('a part of a line is spoken anew, and nothing around it changes', TIMEOUT, 
     await makeBusy(true);
     await network.send('Fetch.continueRequest', { requestId });
   });
-  await repair();
+  await click(page, 'dialogue.repair-apply');
   await page.waitForSelector('[role="alert"]', { hidden: true });
   await isTold(page, 'still awaits the result');
   await network.send('Fetch.disable');

@@ -101,13 +101,14 @@ export const repairDraft = (
     return { ...spoken, text };
   });
 
-/** Answers the take as it is stored. */
+/** Answers the take as it is stored. `onBegin` is called when nothing speaks against the repair. */
 export async function repairLine(
   workspace: SpeakingWorkspace,
   lineId: string,
   take: DialogueTake,
   selection: DialogueRepair,
   signal: AbortSignal,
+  onBegin?: () => void,
 ): Promise<DialogueTake> {
   const { target, connectedReference, saver, takes } = workspace;
   // To speak takes minutes: what could not be stored afterwards is refused before.
@@ -117,6 +118,7 @@ export async function repairLine(
     throw failure('dialogue_group_changed');
   }
   signal.throwIfAborted();
+  onBegin?.();
 
   const draft = workspace.draft();
   const line = draft.lines.find(({ id }) => id === lineId)!;

@@ -221,16 +221,17 @@ export function useDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
     line: AudioDialogueLine,
     take: DialogueTake,
     selection: DialogueRepair,
-    onPlan: () => void,
+    onBegin: () => void,
   ) =>
     run.start(async (_, signal) => {
       planDialogueSynthesis(repairDraft(newest.current.draft, line.id, selection), catalog, voices, [
         line.id,
       ]);
       rememberModel();
-      onPlan();
-      run.tellStatus('正在补生成选区…');
-      const repaired = await repairLine(speaking.current, line.id, take, selection, signal);
+      const repaired = await repairLine(speaking.current, line.id, take, selection, signal, () => {
+        onBegin();
+        run.tellStatus('正在补生成选区…');
+      });
       if (signal.aborted) return;
       const { replacesAssetId: _replaced, ...own } = repaired;
       if (line.audioAssetId !== undefined) {
