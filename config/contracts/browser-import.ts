@@ -1,6 +1,18 @@
 // What a browser extension sends, from its arrival to the node that it becomes.
-import type { Point } from './canvas-document.ts';
+import { isNonEmptyText } from './json-values.ts';
 import type { RevisionConflict } from './project-answers.ts';
+import {
+  between,
+  coded,
+  loose,
+  number,
+  type Of,
+  optional,
+  record,
+  type Schema,
+  text,
+  where,
+} from './schema.ts';
 
 export type BrowserImportKind = 'text' | 'image' | 'audio' | 'video';
 
@@ -44,15 +56,24 @@ export interface BrowserImportReceipt {
   completedAt: number;
 }
 
-export interface BrowserImportApproval {
-  requestId: string;
-  projectId: string;
-  canvasId?: string;
-  expectedRevision: number;
-  position: Point;
+/** Whatever it names besides, one that nobody waits for is told as such. */
+export const ONE_IMPORT = record({ requestId: loose<string>() });
+export type OneImport = Of<typeof ONE_IMPORT>;
+
+const COORDINATE = between(-1_000_000, 1_000_000);
+export const IMPORT_POSITION = record({ x: COORDINATE, y: COORDINATE });
+const approval = <Said extends Schema<unknown>>(schema: Said) =>
+  coded('BROWSER_IMPORT_APPROVAL_INVALID', schema);
+export const BROWSER_IMPORT_APPROVAL = record({
+  ...ONE_IMPORT.members,
+  projectId: approval(where(text, isNonEmptyText)),
+  canvasId: optional(loose<string>()),
+  expectedRevision: approval(where(number, Number.isSafeInteger)),
+  position: approval(IMPORT_POSITION),
   /** Beside what stands there already. */
-  avoidOverlap?: boolean;
-}
+  avoidOverlap: optional(loose<boolean>()),
+});
+export type BrowserImportApproval = Of<typeof BROWSER_IMPORT_APPROVAL>;
 
 export type BrowserImportAnswer =
   | ({ ok: true } & BrowserImportReceipt)

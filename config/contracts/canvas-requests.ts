@@ -46,6 +46,29 @@ export const BATCH_CLONING = record({
   clones: coded('canvas_clones_invalid', list(coded('canvas_clone_invalid', NODE_CLONE), 1, MAX_CLONES)),
 });
 
+/** Ids and names of canvases are brought into their form by the store, which knows those of the project. */
+const ONE = { ...IN_PROJECT, canvasId: loose<string>() };
+export const ONE_CANVAS = record(ONE);
+export type OneCanvas = Of<typeof ONE_CANVAS>;
+export const CANVAS_CREATION = record({
+  ...IN_PROJECT,
+  canvasId: optional(loose<string>()),
+  /** What the id was once called. */
+  canvasName: optional(loose<string>()),
+  /** Its id when absent. */
+  displayName: optional(loose<string>()),
+});
+export type CanvasCreation = Of<typeof CANVAS_CREATION>;
+export const CANVAS_NAMING = record({ ...ONE, displayName: loose<string>() });
+export type CanvasNaming = Of<typeof CANVAS_NAMING>;
+/** Without `pinned` the pin is turned over. */
+export const CANVAS_PINNING = record({ ...ONE, pinned: optional(loose<boolean>()) });
+export type CanvasPinning = Of<typeof CANVAS_PINNING>;
+export const CANVAS_OPENING = record({ ...ONE, activate: optional(loose<boolean>()) });
+export type CanvasOpening = Of<typeof CANVAS_OPENING>;
+export const CANVAS_MOVE = record({ ...ONE, targetProjectId: loose<string>() });
+export type CanvasMove = Of<typeof CANVAS_MOVE>;
+
 export const TEXT_SEARCH = record({
   ...ON_CANVAS,
   keyword: loose<string>(),

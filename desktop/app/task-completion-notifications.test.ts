@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { WINDOWS } from '../../config/contracts/operations/windows.ts';
 import type { AppWindow } from '../runtime/desktop-runtime.ts';
 import type { SystemNotice } from '../runtime/system/notifications.ts';
 import { createTaskCompletionNotifications } from './task-completion-notifications.ts';
 
-const DONE = { kind: 'agent', projectId: 'film', taskId: 'run-1', notification: true };
+const DONE = { kind: 'agent', projectId: 'film', taskId: 'run-1', notification: true } as const;
 const behind = { visible: true, focused: false } as AppWindow;
 const inFront = { visible: true, focused: true } as AppWindow;
 
@@ -44,7 +45,7 @@ test('without notices of the system the page tells of it; what is no notice is r
     { kind: 'other' },
     { notification: 'yes' },
   ]) {
-    await assert.rejects(report(behind, { ...DONE, ...wrong }), {
+    assert.throws(() => WINDOWS.notifyTaskCompletion.input!.from({ ...DONE, ...wrong }), {
       code: 'task_completion_notification_invalid',
     });
   }

@@ -1,6 +1,8 @@
 // The channels by which the settings plan a move of the storage folders.
+
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
-import { objectOf } from '../../config/contracts/json-values.ts';
+import { SETTINGS } from '../../config/contracts/operations/settings.ts';
+import { answerOperation } from '../app/ipc/answer-operation.ts';
 import type { IpcRegistry } from '../runtime/desktop-runtime.ts';
 import { inspectStorageRootAsync } from './storage-authority.ts';
 import type { StorageFolders } from './storage-roots.ts';
@@ -13,14 +15,14 @@ export function registerStorageIpc(
     ...projects.migration.status(),
     activeRoot: projects.root,
   }));
-  ipc.handle(CHANNELS.scheduleStorageMigration, (_sender, payload) =>
-    projects.migration.scheduleAsync(projects.root, objectOf(payload).target),
+  answerOperation(ipc, SETTINGS.scheduleStorageMigration, ({ target }) =>
+    projects.migration.scheduleAsync(projects.root, target),
   );
   ipc.handle(CHANNELS.assetCenterStatus, async () => ({
     ...(await inspectStorageRootAsync(assetCenter.root)),
     migration: assetCenter.migration.status(),
   }));
-  ipc.handle(CHANNELS.scheduleAssetCenterMigration, (_sender, payload) =>
-    assetCenter.migration.scheduleAsync(assetCenter.root, objectOf(payload).target),
+  answerOperation(ipc, SETTINGS.scheduleAssetCenterMigration, ({ target }) =>
+    assetCenter.migration.scheduleAsync(assetCenter.root, target),
   );
 }

@@ -1,5 +1,6 @@
 // What models on this machine are at work on, as clients ask for it.
-import { objectOf } from '../../config/contracts/json-values.ts';
+import { DEFAULT_PROJECT_ID } from '../../config/contracts/identifiers.ts';
+import type { ActivityReading, InferenceTask } from '../../config/contracts/operations/runtimes.ts';
 import type { LocalInferenceActivity } from './local-inference.ts';
 
 export function createInferenceRequests(
@@ -8,12 +9,11 @@ export function createInferenceRequests(
   observeRuns: (projectId: string) => Promise<unknown> = async () => {},
 ) {
   return Object.freeze({
-    async read(value: unknown) {
-      const { projectId = 'default' } = objectOf(value);
+    async read({ projectId }: ActivityReading) {
       await activity.reconcile();
-      await observeRuns(String(projectId));
+      await observeRuns(projectId ?? DEFAULT_PROJECT_ID);
       return activity.snapshot();
     },
-    cancel: (value: unknown) => activity.cancel(String(objectOf(value).taskId ?? '')),
+    cancel: ({ taskId }: InferenceTask) => activity.cancel(taskId),
   });
 }

@@ -1,5 +1,5 @@
 // The runtimes that the server lends, as clients ask for them.
-import { objectOf } from '../../config/contracts/json-values.ts';
+import type { HelperLease, NamedHelper } from '../../config/contracts/operations/runtimes.ts';
 import type { WebRuntimeService } from './web-runtime-service.ts';
 
 /** Has ComfyUI ready for the products that the user is about to run. */
@@ -11,13 +11,12 @@ export function createRuntimeRequests(
 ) {
   return Object.freeze({
     status: () => runtimes.status(),
-    ensure(value: unknown) {
-      const request = objectOf(value);
+    ensure(request: HelperLease) {
       const { kind, prepareProductId, prepareProductIds: productIds } = request;
       const productId = typeof prepareProductId === 'string' ? prepareProductId : undefined;
       const isPrewarm = kind === 'comfyui' && (productId !== undefined || productIds !== undefined);
-      return isPrewarm ? prewarmComfy({ productId, productIds }) : runtimes.ensure(request as never);
+      return isPrewarm ? prewarmComfy({ productId, productIds }) : runtimes.ensure(request);
     },
-    release: (value: unknown) => runtimes.release(objectOf(value) as never),
+    release: (named: NamedHelper) => runtimes.release(named),
   });
 }

@@ -346,7 +346,7 @@ test('news of another canvas that overtake those of the open one cost nobody an 
 
 test('asking again for the open canvas costs nobody an edit whose news is still on its way', async (context) => {
   const film = await project(context, canvas(textNode('a')));
-  await film.manager.createCanvas(PROJECT, { canvasId: 'second', activate: false });
+  await film.manager.createCanvas(PROJECT, { canvasId: 'second' });
   const mine = await film.open(PROJECT);
   const theirs = await film.open(PROJECT);
   const elsewhere = await film.open('second');
@@ -612,7 +612,7 @@ test('edits that are lost with the canvas that was left are told', async (contex
 
 test('two windows on a canvas that is not the active one agree as well', async (context) => {
   const film = await project(context, canvas(textNode('a')));
-  await film.manager.createCanvas(PROJECT, { canvasId: 'second', activate: false });
+  await film.manager.createCanvas(PROJECT, { canvasId: 'second' });
   const one = await film.open('second');
   add(one.store, textNode('far'));
   await one.store.flushPendingChanges();

@@ -1,11 +1,12 @@
 // What a browser extension has sent, until somebody takes it into a project.
-import type {
-  BrowserImportAnswer,
-  BrowserImportApproval,
-  BrowserImportQueued,
-  BrowserImportRequest,
+import {
+  BROWSER_IMPORT_APPROVAL,
+  type BrowserImportAnswer,
+  type BrowserImportQueued,
+  type BrowserImportRequest,
+  ONE_IMPORT,
 } from '../browser-import.ts';
-import { loose } from '../schema.ts';
+import { loose, record } from '../schema.ts';
 import { given, nothing } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
@@ -13,7 +14,7 @@ export const BROWSER_IMPORTS = {
   approveBrowserImport: operation({
     channel: 'browser-import:approve',
     route: 'POST /api/browser-import/approve',
-    input: given(loose<BrowserImportApproval>()),
+    input: given(BROWSER_IMPORT_APPROVAL),
     answer: answers<BrowserImportAnswer>(),
     service: 'browserImportService.approve',
     timeout: 'none',
@@ -22,7 +23,7 @@ export const BROWSER_IMPORTS = {
   rejectBrowserImport: operation({
     channel: 'browser-import:reject',
     route: 'POST /api/browser-import/reject',
-    input: given(loose<{ requestId: string }>()),
+    input: given(ONE_IMPORT),
     answer: answers<{ ok: true; rejected: boolean }>(),
     service: { method: 'browserImportService.reject', with: ({ requestId }) => [requestId] },
   }),
@@ -44,7 +45,7 @@ export const BROWSER_IMPORTS = {
 export const BROWSER_IMPORT_ROUTES = {
   enqueueBrowserImport: serverOperation({
     route: 'POST /api/browser-import/enqueue',
-    input: given(loose<{ url: string }>()),
+    input: given(record({ url: loose<string>() })),
     answer: answers<BrowserImportQueued>(),
     service: { method: 'browserImportService.enqueueUrl', with: ({ url }) => [url] },
   }),

@@ -1,7 +1,17 @@
 // The canvases of a project: their directory, their documents, their pictures and their history.
+
 import type { CanvasWriteAnswer } from '../asset-operations.ts';
 import type { CanvasPreview, CanvasPreviewSummary, StoredCanvasPreview } from '../canvas-preview.ts';
-import { BATCH_CLONING, CLONING } from '../canvas-requests.ts';
+import {
+  BATCH_CLONING,
+  CANVAS_CREATION,
+  CANVAS_MOVE,
+  CANVAS_NAMING,
+  CANVAS_OPENING,
+  CANVAS_PINNING,
+  CLONING,
+  ONE_CANVAS,
+} from '../canvas-requests.ts';
 import type {
   CanonicalPatchAnswer,
   CanonicalPatchRequest,
@@ -18,10 +28,6 @@ import type {
 import { coded, loose, object, oneOf, record } from '../schema.ts';
 import { inProject, ON_CANVAS, type OnCanvas } from './inputs.ts';
 import { answers, operation } from './operation.ts';
-
-interface OneCanvas {
-  canvasId: string;
-}
 
 interface JpegArtifact extends OnCanvas {
   assetId: string;
@@ -40,14 +46,14 @@ export const CANVASES = {
   projectCanvasMove: operation({
     channel: 'project:canvas-move',
     route: 'POST /api/projects/:projectId/canvases/:canvasId/move',
-    input: inProject(loose<OneCanvas & { targetProjectId: string }>()),
+    input: inProject(CANVAS_MOVE),
     answer: answers<CanvasMoved>(),
     store: 'moveCanvas',
   }),
   projectCanvasPreviewSet: operation({
     channel: 'project:canvas-preview-set',
     route: 'POST /api/projects/:projectId/canvases/:canvasId/preview',
-    input: inProject(loose<OneCanvas & { preview: CanvasPreview }>()),
+    input: inProject(record({ ...ONE_CANVAS.members, preview: loose<CanvasPreview>() })),
     answer: answers<{ ok: true; projectId: string; canvasId: string; updatedAt: number; blank: boolean }>(),
     store: 'setCanvasPreview',
   }),
@@ -61,7 +67,7 @@ export const CANVASES = {
   projectCanvasPreviewGet: operation({
     channel: 'project:canvas-preview-get',
     route: 'GET /api/projects/:projectId/canvas-previews/:canvasId',
-    input: inProject(loose<OneCanvas>()),
+    input: inProject(ONE_CANVAS),
     answer: answers<StoredCanvasPreview | null>(),
     store: 'getCanvasPreview',
   }),
@@ -141,28 +147,28 @@ export const CANVASES = {
   projectCanvasCreate: operation({
     channel: 'project:canvas-create',
     route: 'POST /api/projects/:projectId/canvases',
-    input: inProject(loose<{ canvasId: string; displayName?: string }>()),
+    input: inProject(CANVAS_CREATION),
     answer: answers<{ projectId: string; canvas: CanvasDirectoryEntry }>(),
     store: 'createCanvas',
   }),
   projectCanvasRename: operation({
     channel: 'project:canvas-rename',
     route: 'POST /api/projects/:projectId/canvases/:canvasId/rename',
-    input: inProject(loose<OneCanvas & { displayName: string }>()),
+    input: inProject(CANVAS_NAMING),
     answer: answers<{ projectId: string; canvas: CanvasDirectoryEntry; renamed: boolean }>(),
     store: 'renameCanvas',
   }),
   projectCanvasDelete: operation({
     channel: 'project:canvas-delete',
     route: 'POST /api/projects/:projectId/canvases/:canvasId/delete',
-    input: inProject(loose<OneCanvas>()),
+    input: inProject(ONE_CANVAS),
     answer: answers<{ projectId: string; canvasId: string; deleted: true }>(),
     store: 'deleteCanvas',
   }),
   projectCanvasPin: operation({
     channel: 'project:canvas-pin',
     route: 'POST /api/projects/:projectId/canvases/:canvasId/pin',
-    input: inProject(loose<OneCanvas & { pinned?: boolean }>()),
+    input: inProject(CANVAS_PINNING),
     answer: answers<{ projectId: string; canvas: CanvasDirectoryEntry }>(),
     store: 'pinCanvas',
   }),
@@ -172,7 +178,7 @@ export const CANVASES = {
       'POST /api/projects/:projectId/canvases/:canvasId',
       'GET /api/projects/:projectId/canvases/:canvasId',
     ],
-    input: inProject(loose<OneCanvas & { activate?: boolean }>()),
+    input: inProject(CANVAS_OPENING),
     answer: answers<OpenedCanvas>(),
     store: 'openCanvas',
   }),

@@ -1,5 +1,7 @@
 // The program's own settings, its folders, its updates and its reports.
-import { nothing } from './inputs.ts';
+import type { JsonObject } from '../json-values.ts';
+import { loose, object, optional, record } from '../schema.ts';
+import { given, nothing } from './inputs.ts';
 import { answers, operation } from './operation.ts';
 
 /** Members that the system doesn't tell are absent. */
@@ -9,24 +11,40 @@ export interface HostAppearance {
   highContrast?: boolean;
 }
 
+/** The folder that the files shall lie in. */
+const MOVE = record({ target: loose<string>() });
+
+/** The context names one of several, such as a workflow. */
+const RESOURCE = { resource: loose<string>(), context: optional(loose<JsonObject>()) };
+
 /** Someone else changed the resource first. */
 const statuses = { CONFIGURATION_RESOURCE_CHANGED: 409 };
 
 export const SETTINGS = {
   desktopPreferenceSettings: operation({ channel: 'settings:desktop-preferences:get', input: nothing }),
-  saveDesktopPreferenceSettings: operation({ channel: 'settings:desktop-preferences:save' }),
+  saveDesktopPreferenceSettings: operation({
+    channel: 'settings:desktop-preferences:save',
+    // What is no preference is not taken over.
+    input: given(object),
+  }),
   systemAppearance: operation({
     channel: 'appearance:system',
     input: nothing,
     answer: answers<HostAppearance>(),
   }),
   openSystemNotificationSettings: operation({ channel: 'settings:open-notifications', input: nothing }),
-  probeNetworkServices: operation({ channel: 'settings:network-probe' }),
+  probeNetworkServices: operation({
+    channel: 'settings:network-probe',
+    input: given(record({ urls: loose<readonly string[]>() })),
+  }),
 
   storageMigrationStatus: operation({ channel: 'settings:storage-migration:status', input: nothing }),
-  scheduleStorageMigration: operation({ channel: 'settings:storage-migration:schedule' }),
+  scheduleStorageMigration: operation({ channel: 'settings:storage-migration:schedule', input: given(MOVE) }),
   assetCenterStatus: operation({ channel: 'settings:asset-center:status', input: nothing }),
-  scheduleAssetCenterMigration: operation({ channel: 'settings:asset-center:migration:schedule' }),
+  scheduleAssetCenterMigration: operation({
+    channel: 'settings:asset-center:migration:schedule',
+    input: given(MOVE),
+  }),
 
   updateStatus: operation({ channel: 'settings:update:status', input: nothing }),
   checkForUpdates: operation({ channel: 'settings:update:check', input: nothing }),
@@ -41,17 +59,20 @@ export const SETTINGS = {
   configurationCatalog: operation({
     channel: 'configuration-catalog:list',
     route: 'GET /api/configuration/resources?resource',
+    input: given(record({ resource: optional(loose<string>()) })),
     service: 'configurationResources.list',
   }),
   configurationRead: operation({
     channel: 'configuration-catalog:read',
     route: 'POST /api/configuration/resources/read',
+    input: given(record(RESOURCE)),
     service: 'configurationResources.read',
     statuses,
   }),
   configurationUpdate: operation({
     channel: 'configuration-catalog:update',
     route: 'POST /api/configuration/resources/update',
+    input: given(record({ ...RESOURCE, snapshotRef: loose<string>(), changes: loose<readonly unknown[]>() })),
     service: 'configurationResources.update',
     statuses,
   }),

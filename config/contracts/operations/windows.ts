@@ -1,6 +1,20 @@
 // What a page may do with its own window and with the application.
-import { nothing } from './inputs.ts';
+import { PROJECT_ID } from '../identifiers.ts';
+import { hasControlCharacter, isNonBlank } from '../json-values.ts';
+import { coded, flag, type Of, oneOf, record, textLike, textUpTo, where } from '../schema.ts';
+import { given, nothing } from './inputs.ts';
 import { answers, operation } from './operation.ts';
+
+const notice = <const Said extends Parameters<typeof coded>[1]>(schema: Said) =>
+  coded('task_completion_notification_invalid', schema);
+const TASK_COMPLETION = record({
+  kind: notice(oneOf('agent', 'media', 'test')),
+  projectId: notice(textLike(PROJECT_ID)),
+  taskId: notice(where(textUpTo(240), (id) => isNonBlank(id) && !hasControlCharacter(id))),
+  /** Whether the user wants the system to tell of it. */
+  notification: notice(flag),
+});
+export type TaskCompletion = Of<typeof TASK_COMPLETION>;
 
 export const WINDOWS = {
   newWorkspaceWindow: operation({
@@ -45,6 +59,7 @@ export const WINDOWS = {
   }),
   notifyTaskCompletion: operation({
     channel: 'notification:task-completed',
+    input: given(TASK_COMPLETION),
     answer: answers<{ accepted?: boolean; inApp?: boolean } | undefined>(),
   }),
 };

@@ -1,12 +1,14 @@
 // Addresses of the scheme "fabrio" come with a start of the application. They wait until the projects are there, and then
 // show in its windows.
+
 import type { BrowserImportRequest } from '../../../config/contracts/browser-import.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
-import { isObject } from '../../../config/contracts/json-values.ts';
+import { BROWSER_IMPORTS } from '../../../config/contracts/operations/browser-import.ts';
 import type { BrowserImportAuthority } from '../../../local-backend/services/browser-import/browser-import-authority.ts';
 import { MAX_PROTOCOL_URL } from '../../../local-backend/services/browser-import/import-url.ts';
 import type { AppWindow, DesktopRuntime, IpcRegistry, Page } from '../../runtime/desktop-runtime.ts';
+import { answerOperation } from '../ipc/answer-operation.ts';
 import { type BrowserImportPairing, createBrowserImportPairing } from './pairing.ts';
 
 export interface BrowserImportProtocolOptions {
@@ -82,13 +84,13 @@ export function createBrowserImportProtocolLifecycle(
         if (!isMain(page)) throw failure('BROWSER_IMPORT_PAIRING_UNAVAILABLE');
         return ownPairing().code();
       });
-      ipc.handle(CHANNELS.approveBrowserImport, async (_sender, approval) => {
+      answerOperation(ipc, BROWSER_IMPORTS.approveBrowserImport, async (approval) => {
         const answer = await requireAuthority().approve(approval);
         notify();
         return answer;
       });
-      ipc.handle(CHANNELS.rejectBrowserImport, (_sender, payload) => {
-        const answer = requireAuthority().reject(isObject(payload) ? payload.requestId : undefined);
+      answerOperation(ipc, BROWSER_IMPORTS.rejectBrowserImport, ({ requestId }) => {
+        const answer = requireAuthority().reject(requestId);
         notify();
         return answer;
       });

@@ -1,8 +1,10 @@
 // Answers every channel of the pages: by its service, or by a clear refusal while the service is not part of the program.
+
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { failure, messageOf } from '../../../config/contracts/failure.ts';
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
+import { WINDOWS } from '../../../config/contracts/operations/windows.ts';
 import { unavailableCode } from '../../../config/contracts/unavailable-service.ts';
 import { createProjectApplicationMemoryService } from '../../../local-backend/agents/memory/application-memory.ts';
 import type { AgentProviderSettings } from '../../../local-backend/agents/settings/agent-provider-settings.ts';
@@ -38,6 +40,7 @@ import type { AgentBridgeRequestAuthority } from '../server-process/server-reque
 import { createTaskCompletionNotifications } from '../task-completion-notifications.ts';
 import { desktopRendererSource } from '../workspace-windows.ts';
 import { registerDesktopProviderIpc } from './agent-provider-ipc.ts';
+import { answerOperation } from './answer-operation.ts';
 import { registerForwardedIpc } from './forwarded-ipc.ts';
 import { registerDesktopGoalIpc } from './goal-ipc.ts';
 import type { KnowingIpc } from './knowing-ipc.ts';
@@ -116,7 +119,9 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   registerStorageIpc(ipc, services.storage);
   registerDesktopSupportIpc({ ...runtime, ipc, crashRecovery: services.crashRecovery });
   const reportCompletion = createTaskCompletionNotifications();
-  ipc.handle(CHANNELS.notifyTaskCompletion, ({ window }, notice) => reportCompletion(window, notice));
+  answerOperation(ipc, WINDOWS.notifyTaskCompletion, (notice, { window }) =>
+    reportCompletion(window, notice),
+  );
   registerDesktopProviderIpc({
     ...collaborators,
     memory: createProjectApplicationMemoryService(services.projectsRoot),

@@ -1,6 +1,6 @@
 // What models on this machine are at work on, in the host and in its server, as one list for the pages.
+
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalInferenceSnapshot } from '../../../config/contracts/models/inference-activity.ts';
 import { OPERATIONS } from '../../../config/contracts/operations/index.ts';
 import {
@@ -11,6 +11,7 @@ import { localInferenceActivity } from '../../../local-backend/inference/local-i
 import type { IpcRegistry } from '../../runtime/desktop-runtime.ts';
 import { askServer } from '../server-process/ask-server.ts';
 import type { AgentBridgeRequestAuthority } from '../server-process/server-requests.ts';
+import { answerOperation } from './answer-operation.ts';
 
 const NOTHING_KNOWN: LocalInferenceSnapshot = { instanceId: 'bridge-unavailable', observedAt: 0, tasks: [] };
 
@@ -54,11 +55,10 @@ export function installLocalInferenceActivityIpc(
     } satisfies LocalInferenceSnapshot;
   });
 
-  ipc.handle(CHANNELS.localInferenceCancel, (_sender, payload) => {
-    const { taskId } = objectOf(payload);
+  answerOperation(ipc, OPERATIONS.localInferenceCancel, (request) => {
+    const { taskId } = request;
     const isOwn = activity.snapshot().tasks.some((task) => task.taskId === taskId);
-    if (isOwn) return activity.cancel(String(taskId));
-    return askServer({ invoke }, OPERATIONS.localInferenceCancel, payload);
+    return isOwn ? activity.cancel(taskId) : askServer({ invoke }, OPERATIONS.localInferenceCancel, request);
   });
 }
 

@@ -1,6 +1,6 @@
 // The long-lived helpers for the pages, and leases of them: the server is the host's, ComfyUI is the server's.
+
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
 import { RUNTIMES } from '../../../config/contracts/operations/runtimes.ts';
 import type { RuntimeAuthority } from '../../../local-backend/runtime/runtime-authority.ts';
 import type { IpcRegistry } from '../../runtime/desktop-runtime.ts';
@@ -9,6 +9,7 @@ import { askServer } from '../server-process/ask-server.ts';
 import { AGENT_BRIDGE } from '../server-process/server-child.ts';
 import type { AgentBridgeRefreshAuthority } from '../server-process/server-refresh.ts';
 import type { AgentBridgeRequestAuthority } from '../server-process/server-requests.ts';
+import { answerOperation } from './answer-operation.ts';
 
 export interface RuntimeIpcCollaborators {
   ipc: Pick<IpcRegistry, 'handle'>;
@@ -21,17 +22,16 @@ export interface RuntimeIpcCollaborators {
 
 export function registerDesktopRuntimeIpc(collaborators: RuntimeIpcCollaborators): void {
   const { ipc, services, runtime, requests, agentBridgeRefresh } = collaborators;
-  const isServers = (payload: unknown) => objectOf(payload).kind === 'comfyui';
 
   ipc.handle(CHANNELS.runtimeStatus, () => readRuntimeStatus({ ...services, app: runtime.app }));
-  ipc.handle(CHANNELS.runtimeEnsure, (_sender, payload) =>
-    isServers(payload)
-      ? askServer(requests, RUNTIMES.runtimeEnsure, payload)
-      : services.runtimeAuthority.ensure(objectOf(payload) as never),
+  answerOperation(ipc, RUNTIMES.runtimeEnsure, (lease) =>
+    lease.kind === 'comfyui'
+      ? askServer(requests, RUNTIMES.runtimeEnsure, lease)
+      : services.runtimeAuthority.ensure(lease as { kind: 'agent-bridge' }),
   );
-  ipc.handle(CHANNELS.runtimeRelease, (_sender, payload) => {
-    if (isServers(payload)) return askServer(requests, RUNTIMES.runtimeRelease, payload);
-    const state = services.runtimeAuthority.release(objectOf(payload) as never);
+  answerOperation(ipc, RUNTIMES.runtimeRelease, (named) => {
+    if (named.kind === 'comfyui') return askServer(requests, RUNTIMES.runtimeRelease, named);
+    const state = services.runtimeAuthority.release(named);
     // Settings may wait for the last lease to take effect.
     if (state.name === AGENT_BRIDGE) agentBridgeRefresh.afterLeaseReleased();
     return state;

@@ -1,11 +1,13 @@
 // The channels of the application's own preferences.
+
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { SETTINGS } from '../../../config/contracts/operations/settings.ts';
 import type { IpcRegistry } from '../../runtime/desktop-runtime.ts';
 import type { Network } from '../../runtime/system/network.ts';
 import { type DesktopPreferences, syncDesktopProxyMode } from '../../shared/desktop-preferences.ts';
 import { probeThroughDesktop } from '../../shared/network-probe.ts';
 import type { DesktopShellLifecycle } from '../desktop-shell.ts';
+import { answerOperation } from './answer-operation.ts';
 
 export interface SettingsIpcCollaborators {
   /** The persistence-aware one. */
@@ -32,8 +34,6 @@ export function registerSettingsIpc({ ipc, ...collaborators }: SettingsIpcCollab
   const { network, preferences } = collaborators;
   const save = createPreferenceSave(collaborators);
   ipc.handle(CHANNELS.desktopPreferenceSettings, () => preferences.publicState());
-  ipc.handle(CHANNELS.saveDesktopPreferenceSettings, (_sender, input) => save(input));
-  ipc.handle(CHANNELS.probeNetworkServices, (_sender, payload) =>
-    probeThroughDesktop(network, objectOf(payload).urls),
-  );
+  answerOperation(ipc, SETTINGS.saveDesktopPreferenceSettings, save);
+  answerOperation(ipc, SETTINGS.probeNetworkServices, ({ urls }) => probeThroughDesktop(network, urls));
 }

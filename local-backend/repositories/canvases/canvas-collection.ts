@@ -1,11 +1,19 @@
 // The canvases of a project as a person handles them: listed, made, named, pinned, opened and deleted. Runs in the
 // process that was asked and reaches the database through the store manager, one call at a time. No lock spans the
 // calls, so each of them checks that what the one before it saw still holds.
+
 import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import type {
+  CanvasCreation,
+  CanvasMove,
+  CanvasNaming,
+  CanvasOpening,
+  CanvasPinning,
+  OneCanvas,
+} from '../../../config/contracts/canvas-requests.ts';
 import { requireNewCanvasId, UNGROUPED_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasList, OpenedCanvas } from '../../../config/contracts/project-answers.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { isWriteRefusal } from '../../files/error-code.ts';
@@ -96,7 +104,7 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
       };
     },
 
-    async createCanvas(projectId: string, payload: JsonObject) {
+    async createCanvas(projectId: string, payload: CanvasCreation) {
       const canvasId = requireNewCanvasId(requireCanvasId(payload.canvasId ?? payload.canvasName));
       if (canvasId === projectId) throw new Error('canvas_id_conflicts_with_project');
       const displayName = requireDisplayName(payload.displayName ?? canvasId);
@@ -127,7 +135,7 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
       return { projectId, canvas };
     },
 
-    async deleteCanvas(projectId: string, payload: JsonObject) {
+    async deleteCanvas(projectId: string, payload: OneCanvas) {
       const canvasId = requireCanvasId(payload.canvasId);
       if (canvasId === projectId) throw new Error('canvas_default_delete_unsupported');
       const metadataFingerprint = JSON.stringify(await requireRecord(projectId, canvasId));
@@ -151,7 +159,7 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
     },
 
     /** With `activate` the canvas is prepared to become the active one; the page's write of it makes it so. */
-    async openCanvas(projectId: string, payload: JsonObject): Promise<OpenedCanvas> {
+    async openCanvas(projectId: string, payload: CanvasOpening): Promise<OpenedCanvas> {
       const canvasId = requireCanvasId(payload.canvasId);
       const activate = payload.activate === true;
       const { displayName } = await requireRecord(projectId, canvasId);
@@ -191,13 +199,13 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
       };
     },
 
-    renameCanvas: (projectId: string, payload: JsonObject) =>
+    renameCanvas: (projectId: string, payload: CanvasNaming) =>
       manager.canvasDirectoryWrite(projectId, { ...payload, operation: 'renameCanvas' }),
 
-    pinCanvas: (projectId: string, payload: JsonObject) =>
+    pinCanvas: (projectId: string, payload: CanvasPinning) =>
       manager.canvasDirectoryWrite(projectId, { ...payload, operation: 'pinCanvas' }),
 
-    moveCanvas: (projectId: string, payload: JsonObject) =>
+    moveCanvas: (projectId: string, payload: CanvasMove) =>
       oneMove(() => moveCanvas({ root, manager, indexOf }, projectId, payload)),
   });
 }

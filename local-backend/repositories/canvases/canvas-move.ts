@@ -1,8 +1,10 @@
 // Moves a canvas to another project. No lock spans the steps, so each checks that what the one before it saw still holds;
 // whenever they are cut short, the canvas is whole in one of the projects, or in both.
+
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { type JsonObject, objectOf, parsedJson } from '../../../config/contracts/json-values.ts';
+import type { CanvasMove } from '../../../config/contracts/canvas-requests.ts';
+import { objectOf, parsedJson } from '../../../config/contracts/json-values.ts';
 import type { CanvasMoved } from '../../../config/contracts/project-answers.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import type { ProjectStoreManager } from '../manager/manager.ts';
@@ -25,7 +27,7 @@ interface CanvasMoveHost {
 export async function moveCanvas(
   { root, manager, indexOf }: CanvasMoveHost,
   projectId: string,
-  payload: JsonObject,
+  payload: CanvasMove,
 ): Promise<CanvasMoved> {
   const canvasId = requireCanvasId(payload.canvasId);
   const targetProjectId = requireCanvasId(payload.targetProjectId);

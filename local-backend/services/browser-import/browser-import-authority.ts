@@ -13,7 +13,6 @@ import type {
 } from '../../../config/contracts/browser-import.ts';
 import type { CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isNonEmptyText, isObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import { createMediaProbeService, type MediaProbeInfo } from '../../assets/media-probe-service.ts';
 import { renameWithSharingRetry } from '../../files/atomic-file.ts';
@@ -22,7 +21,7 @@ import { resolvePublicVideoSource } from '../../media/public-video/public-video-
 import { downloadRemoteMedia } from '../../network/remote-media-download.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { fetchImportMedia, type ImportMediaTools } from './import-media.ts';
-import { IMPORT_SIZES, importPosition, validPosition } from './import-position.ts';
+import { IMPORT_SIZES, importPosition } from './import-position.ts';
 import { parseBrowserImportUrl } from './import-url.ts';
 
 export interface BrowserImportAuthorityOptions extends Partial<ImportMediaTools> {
@@ -36,8 +35,8 @@ export interface BrowserImportAuthorityOptions extends Partial<ImportMediaTools>
 export interface BrowserImportAuthority {
   enqueueUrl(url: unknown, options?: { direct?: boolean }): BrowserImportQueued;
   listPending(): BrowserImportRequest[];
-  approve(approval: unknown): Promise<BrowserImportAnswer>;
-  reject(requestId: unknown): { ok: true; rejected: boolean };
+  approve(approval: BrowserImportApproval): Promise<BrowserImportAnswer>;
+  reject(requestId: string): { ok: true; rejected: boolean };
   subscribeProgress(listener: () => void): () => void;
 }
 
@@ -94,12 +93,10 @@ export function createBrowserImportAuthority(options: BrowserImportAuthorityOpti
     publish();
   }
 
-  async function importPending(approval: unknown, job: ImportJob): Promise<BrowserImportAnswer> {
+  async function importPending(given: BrowserImportApproval, job: ImportJob): Promise<BrowserImportAnswer> {
     prune();
-    const given = isObject(approval) ? approval : {};
-    const request = pending.get(textOf(given.requestId));
+    const request = pending.get(given.requestId);
     if (!request) throw failure('BROWSER_IMPORT_NOT_AUTHORIZED');
-    if (!isApproval(given)) throw failure('BROWSER_IMPORT_APPROVAL_INVALID');
     const { projectId, canvasId, expectedRevision, position, avoidOverlap } = given;
     const scope = canvasId === undefined ? {} : { canvasId };
     const snapshot = await projectStore.openProject(projectId, scope);
@@ -206,7 +203,7 @@ export function createBrowserImportAuthority(options: BrowserImportAuthorityOpti
       });
     },
     async approve(approval) {
-      const requestId = textOf(isObject(approval) ? approval.requestId : undefined);
+      const { requestId } = approval;
       if (importing.has(requestId)) throw failure('BROWSER_IMPORT_ALREADY_IMPORTING');
       const job: ImportJob = { abort: new AbortController(), isCommitting: false, toldAt: 0 };
       importing.set(requestId, job);
@@ -220,8 +217,7 @@ export function createBrowserImportAuthority(options: BrowserImportAuthorityOpti
         if (job.progress) publish();
       }
     },
-    reject(given) {
-      const requestId = textOf(given);
+    reject(requestId) {
       const job = importing.get(requestId);
       if (job?.isCommitting) throw failure('BROWSER_IMPORT_ALREADY_IMPORTING');
       job?.abort.abort(failure('BROWSER_IMPORT_CANCELLED'));
@@ -245,11 +241,6 @@ interface ImportTarget {
   projectId: string;
   canvasId?: string;
   expectedRevision: number;
-}
-
-function isApproval(given: object): given is BrowserImportApproval {
-  const { projectId, expectedRevision, position } = given as Record<string, unknown>;
-  return isNonEmptyText(projectId) && Number.isSafeInteger(expectedRevision) && validPosition(position);
 }
 
 const safeIdentity = (requestId: string): string => requestId.replaceAll(/[^\w-]/g, '_').slice(0, 72);

@@ -1,8 +1,10 @@
 // Where an imported node stands: at the place that was asked for, or beside what stands there.
+
 import type { BrowserImportKind } from '../../../config/contracts/browser-import.ts';
+import { IMPORT_POSITION } from '../../../config/contracts/browser-import.ts';
 import type { CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isFiniteNumber, isObject } from '../../../config/contracts/json-values.ts';
+import { holds } from '../../../config/contracts/schema.ts';
 
 export const IMPORT_SIZES: Readonly<Record<BrowserImportKind, Size>> = {
   text: { width: 350, height: 500 },
@@ -11,15 +13,8 @@ export const IMPORT_SIZES: Readonly<Record<BrowserImportKind, Size>> = {
   video: { width: 350, height: 280 },
 };
 const UNKNOWN_SIZE: Size = { width: 350, height: 280 };
-const MAX_COORDINATE = 1_000_000;
 const CLEARANCE = 36;
 const STEP_GAP = 56;
-
-export function validPosition(value: unknown): value is Point {
-  const isNear = (coordinate: unknown) =>
-    isFiniteNumber(coordinate) && Math.abs(coordinate) <= MAX_COORDINATE;
-  return isObject(value) && isNear(value.x) && isNear(value.y);
-}
 
 export function importPosition(
   nodes: readonly CanvasNode[],
@@ -46,7 +41,7 @@ export function importPosition(
     );
   for (let step = 0; step <= nodes.length + 1; step += 1) {
     const place = { x: x + step * (width + STEP_GAP), y };
-    if (validPosition(place) && isFree(place)) return place;
+    if (holds(IMPORT_POSITION, place) && isFree(place)) return place;
   }
   throw failure('BROWSER_IMPORT_POSITION_UNAVAILABLE');
 }

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
@@ -31,7 +31,9 @@ export function NetworkSection() {
       const spoken = listOf(providers)
         .map(objectOf)
         .find(({ id }) => id === draft.agentProvider);
-      const urls = [draft.localComfyUrl, spoken?.baseUrl, ...Object.values(objectOf(known))].filter(Boolean);
+      const urls = [draft.localComfyUrl, spoken?.baseUrl, ...Object.values(objectOf(known))].filter(
+        isNonEmptyText,
+      );
       if (urls.length === 0) return say('network', '没有可检测的服务地址。');
       say('network', '正在检测已配置服务…');
       const results = listOf(await probeNetworkServices({ urls }));
