@@ -84,6 +84,33 @@ export const WAVEFORM_WRITING = record({
   ...BASIS,
 });
 export type WaveformWriting = { projectId: string } & Of<typeof WAVEFORM_WRITING>;
+export const ASSET_READING = record({ ...FILE_READING.members, includeMetadata: optional(loose<boolean>()) });
+export type AssetReading = Of<typeof ASSET_READING>;
+
+/** In an address, an empty text names nothing. */
+const ANYWHERE = { projectId: optional(loose<string>()) };
+export const ASSET_LISTING = record({
+  ...ANYWHERE,
+  /** The id or the name of the only one that is wanted. */
+  path: optional(loose<string>()),
+  include: optional(loose<'metadata'>()),
+});
+export type AssetListing = Of<typeof ASSET_LISTING>;
+export const FILE_LISTING = record({ ...ANYWHERE, type: optional(loose<string>()) });
+export type FileListing = Of<typeof FILE_LISTING>;
+export const ASSET_NEWS = record({
+  ...ANYWHERE,
+  workspace_id: optional(loose<string>()),
+  after_seq: optional(loose<number>()),
+  event_epoch: optional(loose<string>()),
+});
+export type AssetNews = Of<typeof ASSET_NEWS>;
+
+export const LINEAGE = record({ ...FILE_READING.members, depth: optional(loose<number>()) });
+export type Lineage = Of<typeof LINEAGE>;
+export const DEPENDENCY_REMOVAL = record({ ...ON_CANVAS, dependencyId: loose<number>(), ...BASIS });
+export type DependencyRemoval = Of<typeof DEPENDENCY_REMOVAL>;
+
 export const FILE_CHANGE = record({ ...FILE_READING.members, ...BASIS });
 export type FileChange = Of<typeof FILE_CHANGE>;
 export const FILE_RENAMING = record({ ...FILE_CHANGE.members, newName: loose<string>() });

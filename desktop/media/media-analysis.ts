@@ -7,9 +7,12 @@ import { isFiniteNumber, objectOf } from '../../config/contracts/json-values.ts'
 import type {
   CapturedFrame,
   DesktopProbeResult,
+  FrameRequest,
   SilenceAnalysis,
   SilenceRange,
+  SilenceRequest,
   WaveformImage,
+  WaveformRequest,
 } from '../../config/contracts/media/desktop-media.ts';
 import { privateTemporaryFolder } from '../../local-backend/files/private-temporary-folder.ts';
 import { numberWithin, plain } from '../../local-backend/media/recipes/filter-text.ts';
@@ -31,8 +34,13 @@ export function createMediaAnalysis(tools: MediaTools, snapshotFolder: string) {
     return { path, ...objectOf(JSON.parse(stdout || '{}')) };
   }
 
-  async function analyzeSilences(payload: unknown): Promise<SilenceAnalysis> {
-    const { videoUrl, cropStart, cropEnd, duration, ...settings } = objectOf(payload);
+  async function analyzeSilences({
+    videoUrl,
+    cropStart,
+    cropEnd,
+    duration,
+    ...settings
+  }: SilenceRequest): Promise<SilenceAnalysis> {
     const path = await localMediaPath(videoUrl);
     const start = isFiniteNumber(cropStart) ? Math.max(0, cropStart) : 0;
     const length =
@@ -53,8 +61,11 @@ export function createMediaAnalysis(tools: MediaTools, snapshotFolder: string) {
     return { path, thresholdDb, minSilenceSec, padSec, ranges: readSilences(stderr, start, padSec) };
   }
 
-  async function renderWaveform(payload: unknown): Promise<WaveformImage> {
-    const { input, width: across, height: down } = objectOf(payload);
+  async function renderWaveform({
+    input,
+    width: across,
+    height: down,
+  }: Pick<WaveformRequest, 'input' | 'width' | 'height'>): Promise<WaveformImage> {
     const path = await localMediaPath(input);
     const width = Math.round(setting(across, 960, 160, 4096));
     const height = Math.round(setting(down, 160, 48, 1024));
@@ -70,8 +81,7 @@ export function createMediaAnalysis(tools: MediaTools, snapshotFolder: string) {
     }
   }
 
-  async function captureMediaFrame(payload: unknown): Promise<CapturedFrame> {
-    const { input, atSec: given } = objectOf(payload);
+  async function captureMediaFrame({ input, atSec: given }: FrameRequest): Promise<CapturedFrame> {
     const path = await localMediaPath(input);
     const atSec = Math.max(0, numberOf(given) ?? 0);
     const image = await claimFile(snapshotFolder, `timeline-frame-${timeStamp()}`, '.png');

@@ -2,6 +2,7 @@
 
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { CanvasWriteAnswer } from '../../config/contracts/asset-operations.ts';
 import { requireProjectId } from '../../config/contracts/identifiers.ts';
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { listOf, objectOf } from '../../config/contracts/json-values.ts';
@@ -112,19 +113,17 @@ export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborat
   answerOperation(ipc, MEDIA.mediaTransformCancel, transforms.cancel);
 
   ipc.handle(CHANNELS.probeMedia, (_sender, input) => probeMedia(input));
-  ipc.handle(CHANNELS.analyzeSilences, (_sender, payload) => analysis.analyzeSilences(payload));
-  ipc.handle(CHANNELS.captureFrame, (_sender, payload) => analysis.captureMediaFrame(payload));
-  ipc.handle(CHANNELS.renderWaveform, async (_sender, payload) => {
-    const { dataUrl } = await analysis.renderWaveform(payload);
-    const { projectId, assetId, expectedRevision, sourceNodeId, sourceMediaId, label } = objectOf(payload);
+  answerOperation(ipc, MEDIA.analyzeSilences, analysis.analyzeSilences);
+  answerOperation(ipc, MEDIA.captureFrame, analysis.captureMediaFrame);
+  answerOperation(ipc, MEDIA.renderWaveform, async (request) => {
+    const { dataUrl } = await analysis.renderWaveform(request);
+    const { projectId, assetId, expectedRevision, sourceNodeId, sourceMediaId, label } = request;
     const metadata = { sourceNodeId, sourceMediaId, label };
     const artifact = { projectId, assetId, dataUrl, metadata, expectedRevision };
-    return askServer(requests, MEDIA_ROUTES.waveformWrite, artifact);
+    return (await askServer(requests, MEDIA_ROUTES.waveformWrite, artifact)) as CanvasWriteAnswer;
   });
-  ipc.handle(CHANNELS.renderMaster, (_sender, payload) => renderMaster(rendering, objectOf(payload).inputs));
-  ipc.handle(CHANNELS.renderTimeline, (_sender, payload) =>
-    renderTimeline({ ...rendering, fonts }, objectOf(payload)),
-  );
+  answerOperation(ipc, MEDIA.renderMaster, ({ inputs }) => renderMaster(rendering, inputs));
+  answerOperation(ipc, MEDIA.renderTimeline, (request) => renderTimeline({ ...rendering, fonts }, request));
 
   ipc.handle(CHANNELS.mediaReadability, (_sender, inputs) => inspectMediaReadabilityBatch(inputs));
   ipc.handle(CHANNELS.projectMediaReadability, (_sender, payload) => {

@@ -1,4 +1,5 @@
-// What the desktop does with media files of this machine, outside of any project.
+// What the desktop does with media files of this machine, outside of any project. Numbers that are out of their bounds are
+// brought into them, and a file is looked at when it is opened: no request needs a check of its own.
 
 /** As ffprobe tells it, with the file that was meant. */
 export interface DesktopProbeResult {
@@ -43,6 +44,11 @@ export interface WaveformImage {
   readonly dataUrl: string;
   readonly width: number;
   readonly height: number;
+}
+
+export interface FrameRequest {
+  readonly input: string;
+  readonly atSec?: number;
 }
 
 export interface CapturedFrame {

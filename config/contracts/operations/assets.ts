@@ -23,9 +23,14 @@ import type {
 import {
   ASSET_FILING,
   ASSET_HIDING,
+  ASSET_LISTING,
+  ASSET_NEWS,
   ASSET_PURGE,
+  ASSET_READING,
+  DEPENDENCY_REMOVAL,
   FILE_CHANGE,
   FILE_DELIVERY,
+  FILE_LISTING,
   FILE_READING,
   FILE_RELINKING,
   FILE_RENAMING,
@@ -33,6 +38,7 @@ import {
   FOLDER_CREATION,
   FOLDER_DELETION,
   FOLDER_RENAMING,
+  LINEAGE,
   TEXT_PREVIEW,
   UPLOAD_ABORT,
   UPLOAD_RELEASE,
@@ -45,7 +51,7 @@ import type {
   GeneratedMediaRefusal,
 } from '../models/adapter-requests.ts';
 import type { RecordedWrite, RevisionConflict } from '../project-answers.ts';
-import { loose } from '../schema.ts';
+import { loose, object } from '../schema.ts';
 import { given, inProject, type OnCanvas } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
@@ -219,15 +225,18 @@ export const ASSET_FILES = {
 export const ASSET_ROUTES = {
   assetList: serverOperation({
     route: 'GET /api/assets?projectId&path&include',
+    input: given(ASSET_LISTING),
     service: 'assetService.list',
   }),
   assetGcPlan: serverOperation({
     route: 'GET /api/assets/blobs/gc-plan?projectId',
+    input: inProject(object),
     answer: answers<AssetBlobGcPlan>(),
     service: 'assetService.planBlobGc',
   }),
   assetChanges: serverOperation({
     route: 'GET /api/assets/changes?projectId&workspace_id&after_seq&event_epoch',
+    input: given(ASSET_NEWS),
     service: 'assetService.changes',
   }),
   assetGet: serverOperation({
@@ -235,10 +244,12 @@ export const ASSET_ROUTES = {
       'GET /api/assets/:assetId?projectId&includeMetadata',
       'GET /api/assets/:assetId/metadata?projectId&includeMetadata',
     ],
+    input: inProject(ASSET_READING),
     service: 'assetService.get',
   }),
   assetReconcile: serverOperation({
     route: 'POST /api/assets/reconcile',
+    input: inProject(object),
     service: 'assetService.reconcile',
   }),
   assetGc: serverOperation({ route: 'POST /api/assets/blobs/gc', service: 'assetService.purgeBlobs' }),
@@ -261,23 +272,28 @@ export const ASSET_ROUTES = {
   }),
   dependencyUpstream: serverOperation({
     route: 'GET /api/dependencies/:assetId/upstream?projectId&depth',
+    input: inProject(LINEAGE),
     service: 'dependencyService.upstream',
   }),
   dependencyDownstream: serverOperation({
     route: 'GET /api/dependencies/:assetId/downstream?projectId&depth',
+    input: inProject(LINEAGE),
     service: 'dependencyService.downstream',
   }),
   dependencyInputs: serverOperation({
     route: 'GET /api/dependencies/:assetId/inputs?projectId',
+    input: inProject(FILE_READING),
     service: 'dependencyService.inputs',
   }),
   dependencyAdd: serverOperation({ route: 'POST /api/dependencies', service: 'dependencyService.add' }),
   dependencyRemove: serverOperation({
     route: 'DELETE /api/dependencies/:dependencyId?projectId&expectedRevision',
+    input: inProject(DEPENDENCY_REMOVAL),
     service: 'dependencyService.remove',
   }),
   fileList: serverOperation({
     route: 'GET /api/files?projectId&type',
+    input: given(FILE_LISTING),
     service: 'fileService.list',
     answer: answers<{ projectId: string; files: ProjectFileEntry[] }>(),
   }),

@@ -1,6 +1,9 @@
 // What a project is meant to reach.
 import { failure } from '../failure.ts';
+import type { GoalStatus } from '../goals/goal-contract.ts';
 import { objectOf } from '../json-values.ts';
+import { loose, optional, record } from '../schema.ts';
+import { perhapsGiven } from './inputs.ts';
 import type { Call } from './operation.ts';
 import { operation } from './operation.ts';
 
@@ -17,12 +20,21 @@ function confirmed(answer: unknown): unknown {
   return { ok: true, ...objectOf(answer) };
 }
 
-const inProject = (method: string): Call<unknown> => ({
+/** Who writes a goal brings its members into their form, or refuses them. */
+const PROJECT = { projectId: loose<string>() };
+const GOAL = { ...PROJECT, id: loose<string>() };
+const FIELDS = { notes: optional(loose<string>()), status: optional(loose<GoalStatus>()) };
+const CREATION = record({ ...PROJECT, title: loose<string>(), ...FIELDS });
+const CHANGE = record({
+  ...GOAL,
+  title: optional(loose<string>()),
+  ...FIELDS,
+  expectedRevision: optional(loose<number>()),
+});
+
+const ofProject = <Input extends { projectId: string }>(method: string): Call<Input> => ({
   method,
-  with: (input) => {
-    const { projectId, ...fields } = objectOf(input);
-    return [typeof projectId === 'string' ? projectId.trim() : projectId, fields];
-  },
+  with: ({ projectId, ...fields }) => [typeof projectId === 'string' ? projectId.trim() : projectId, fields],
   answer: confirmed,
 });
 
@@ -30,15 +42,17 @@ export const GOALS = {
   goalList: operation({
     channel: 'goal:list',
     route: 'GET /api/goals?projectId',
-    service: { method: 'goalService.list', with: (input) => [objectOf(input).projectId] },
+    input: perhapsGiven(record(PROJECT)),
+    service: { method: 'goalService.list', with: ({ projectId }) => [projectId] },
     statuses,
   }),
   goalGet: operation({
     channel: 'goal:get',
     route: 'GET /api/goals/:id?projectId',
+    input: perhapsGiven(record(GOAL)),
     service: {
       method: 'goalService.get',
-      with: (input) => [objectOf(input).projectId, objectOf(input).id],
+      with: ({ projectId, id }) => [projectId, id],
       answer: confirmed,
     },
     statuses,
@@ -46,13 +60,15 @@ export const GOALS = {
   goalCreate: operation({
     channel: 'goal:create',
     route: 'POST /api/goals?projectId',
-    service: inProject('goalService.create'),
+    input: perhapsGiven(CREATION),
+    service: ofProject('goalService.create'),
     statuses,
   }),
   goalUpdate: operation({
     channel: 'goal:update',
     route: 'PATCH /api/goals/:id?projectId',
-    service: inProject('goalService.update'),
+    input: perhapsGiven(CHANGE),
+    service: ofProject('goalService.update'),
     invalidBody: 'invalid_goal',
     statuses,
   }),

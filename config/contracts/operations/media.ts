@@ -3,6 +3,7 @@
 import type { CanvasWriteAnswer } from '../asset-operations.ts';
 import { READABILITY_CHECK, WAVEFORM_WRITING } from '../asset-requests.ts';
 import type {
+  MediaProviderCredentialSave,
   MediaProviderPublicState,
   MediaProviderQueryResult,
   MediaProviderSubmitRequest,
@@ -17,6 +18,7 @@ import type { CodexImageReceipt, CodexImageRecovery, CodexImageRequest } from '.
 import type {
   CapturedFrame,
   DesktopProbeResult,
+  FrameRequest,
   MasterRenderResult,
   MediaBytes,
   SilenceAnalysis,
@@ -143,8 +145,16 @@ export const MEDIA = {
     input: nothing,
     answer: answers<string | null>(),
   }),
-  soundLibraryRead: operation({ channel: 'sound-library:read' }),
-  soundLibraryAcquire: operation({ channel: 'sound-library:acquire' }),
+  soundLibraryRead: operation({
+    channel: 'sound-library:read',
+    input: { from: String },
+    answer: answers<string | null>(),
+  }),
+  soundLibraryAcquire: operation({
+    channel: 'sound-library:acquire',
+    input: { from: String },
+    answer: answers<string | null>(),
+  }),
   soundLibraryDirectory: operation({ channel: 'sound-library:directory', input: nothing }),
   soundLibrarySelectDirectory: operation({ channel: 'sound-library:select-directory', input: nothing }),
 
@@ -155,6 +165,7 @@ export const MEDIA = {
   }),
   saveMediaProviderCredential: operation({
     channel: 'media-provider-settings:save',
+    input: given(loose<MediaProviderCredentialSave>()),
     answer: answers<MediaProviderPublicState>(),
   }),
   submitMediaGeneration: operation({
@@ -295,7 +306,7 @@ export const MEDIA = {
   }),
   captureFrame: operation({
     channel: 'media:capture-frame',
-    input: given(loose<{ input: string; atSec?: number }>()),
+    input: given(loose<FrameRequest>()),
     answer: answers<CapturedFrame>(),
   }),
   renderMaster: operation({

@@ -1,10 +1,13 @@
 // The channels of the sound library.
+
 import { join } from 'node:path';
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
+import { MEDIA } from '../../../config/contracts/operations/media.ts';
 import { createSoundLibraryStore } from '../../../local-backend/media/sound-library-store.ts';
 import type { DesktopRuntime, IpcRegistry } from '../../runtime/desktop-runtime.ts';
 import type { Network } from '../../runtime/system/network.ts';
 import { saidOver } from '../dialog-texts.ts';
+import { answerOperation } from './answer-operation.ts';
 
 export interface SoundLibraryIpcCollaborators {
   ipc: Pick<IpcRegistry, 'handle'>;
@@ -27,8 +30,8 @@ export function registerSoundLibraryIpc(collaborators: SoundLibraryIpcCollaborat
     const chosen = await runtime.dialogs.openFolder(window, options);
     return chosen === null ? null : store.selectDirectory(chosen);
   });
-  ipc.handle(CHANNELS.soundLibraryRead, async (_sender, id) => base64Of(await store.read(id)));
-  ipc.handle(CHANNELS.soundLibraryAcquire, async (_sender, id) => base64Of(await store.acquire(id)));
+  answerOperation(ipc, MEDIA.soundLibraryRead, async (id) => base64Of(await store.read(id)));
+  answerOperation(ipc, MEDIA.soundLibraryAcquire, async (id) => base64Of(await store.acquire(id)));
 }
 
 /** The way to the page carries text. */

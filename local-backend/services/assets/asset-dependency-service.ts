@@ -1,5 +1,6 @@
 // What an asset was made from, and what was made from it.
-import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
+import type { DependencyRemoval, FileReading, Lineage } from '../../../config/contracts/asset-requests.ts';
+import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
 import type { AssetDependency, NewAssetDependency } from '../../repositories/assets/asset-dependencies.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import type { ProjectEventBus } from '../projects/project-event-bus.ts';
@@ -10,16 +11,13 @@ const DEFAULT_DEPTH = 5;
 const MAX_DEPTH = 10;
 
 export function createAssetDependencyService(repository: ProjectStoreManager, eventBus: ProjectEventBus) {
-  const readRows = async (request: unknown) => {
-    const payload = requirePayload(request);
-    const assetId = requireIdentifier(payload.assetId, 'asset_id');
-    return { assetId, payload, rows: await repository.listAssetDependencies(projectIdFrom(payload)) };
-  };
+  const readRows = (request: FileReading) => repository.listAssetDependencies(projectIdFrom(request));
 
   const lineage =
-    (from: 'child_id' | 'parent_id', to: 'child_id' | 'parent_id') => async (request: unknown) => {
-      const { assetId, payload, rows } = await readRows(request);
-      const depth = depthOf(payload.depth);
+    (from: 'child_id' | 'parent_id', to: 'child_id' | 'parent_id') => async (request: Lineage) => {
+      const { assetId } = request;
+      const rows = await readRows(request);
+      const depth = depthOf(request.depth);
       return { asset_id: assetId, depth, nodes: walk(rows, assetId, depth, from, to) };
     };
 
@@ -27,8 +25,9 @@ export function createAssetDependencyService(repository: ProjectStoreManager, ev
     upstream: lineage('child_id', 'parent_id'),
     downstream: lineage('parent_id', 'child_id'),
 
-    async inputs(request: unknown) {
-      const { assetId, rows } = await readRows(request);
+    async inputs(request: FileReading) {
+      const { assetId } = request;
+      const rows = await readRows(request);
       const isDerived = (row: AssetDependency) => Number(row.role !== 'source');
       const place = (row: AssetDependency) => row.input_index ?? Number.MAX_SAFE_INTEGER;
       const inputs = rows
@@ -57,15 +56,16 @@ export function createAssetDependencyService(repository: ProjectStoreManager, ev
       return answer;
     },
 
-    async remove(request: unknown) {
-      const payload = requirePayload(request);
-      const projectId = projectIdFrom(payload);
-      const id = Number(payload.dependencyId ?? payload.id);
-      const expectedRevision = Number(payload.expectedRevision);
+    async remove(request: DependencyRemoval) {
+      const projectId = projectIdFrom(request);
+      const { canvasId } = request;
+      // An address brings texts.
+      const id = Number(request.dependencyId);
+      const expectedRevision = Number(request.expectedRevision);
       const row = (await repository.listAssetDependencies(projectId)).find(
         (dependency) => dependency.id === id,
       );
-      const canvas = payload.canvasId === undefined ? {} : { canvasId: payload.canvasId as string };
+      const canvas = canvasId === undefined ? {} : { canvasId };
       const answer = await repository.removeAssetDependency(projectId, { id, expectedRevision, ...canvas });
       if (answer.ok && answer.deleted) {
         const { revision } = answer;

@@ -1,13 +1,10 @@
 // The catalogue of a project's media as agents, the phone and the page's client see it.
+
 import type { ManagedAssetUpdate } from '../../../config/contracts/asset-operations.ts';
-import { projectIdFrom, requireIdentifier, requirePayload } from '../../../config/contracts/identifiers.ts';
-import {
-  isNonEmptyText,
-  isObject,
-  type JsonObject,
-  pick,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import type { AssetListing, AssetNews, AssetReading } from '../../../config/contracts/asset-requests.ts';
+import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
+import { isNonEmptyText, type JsonObject, pick, textOf } from '../../../config/contracts/json-values.ts';
+import type { InProject } from '../../../config/contracts/operations/inputs.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { canonicalAssetCatalog } from '../../repositories/assets/asset-rows.ts';
@@ -79,8 +76,7 @@ export function createAssetService(
   return Object.freeze({
     ...forwarded,
 
-    async list(request: unknown) {
-      const { path, include, projectId: named } = isObject(request) ? request : {};
+    async list({ path, include, projectId: named }: AssetListing) {
       const projectId = projectIdFrom({ projectId: named || undefined });
       const wanted = textOf(path).trim();
       const assets = canonicalAssetCatalog(await repository.listAssets(projectId))
@@ -89,12 +85,11 @@ export function createAssetService(
       return { projectId, assets };
     },
 
-    async get(request: unknown) {
-      const payload = requirePayload(request);
-      const projectId = projectIdFrom(payload);
-      const asset = await repository.getAsset(projectId, requireIdentifier(payload.assetId, 'asset_id'));
+    async get(request: AssetReading) {
+      const projectId = projectIdFrom(request);
+      const asset = await repository.getAsset(projectId, request.assetId);
       if (!asset) throw new Error('asset_not_found');
-      return { projectId, asset: publicAsset(asset, Boolean(payload.includeMetadata)) };
+      return { projectId, asset: publicAsset(asset, Boolean(request.includeMetadata)) };
     },
 
     /** What may be changed was checked with the request. */
@@ -102,7 +97,7 @@ export function createAssetService(
       repository.updateManagedAsset(projectId, { ...update, action: 'asset.metadata.update' }),
 
     /** Tells which assets have lost their file; changes nothing in the project. */
-    async reconcile(request: unknown) {
+    async reconcile(request: InProject) {
       const projectId = projectIdFrom(request);
       const assets = await repository.listAssets(projectId);
       const missingAssetIds = assets
@@ -113,17 +108,11 @@ export function createAssetService(
       return { ok: true, projectId, missingAssetIds };
     },
 
-    planBlobGc: async (request: unknown) => repository.planAssetBlobGc(projectIdFrom(request)),
+    planBlobGc: async (request: InProject) => repository.planAssetBlobGc(projectIdFrom(request)),
 
-    async changes(request: unknown) {
-      const {
-        projectId,
-        workspace_id: workspaceId,
-        after_seq: after,
-        event_epoch: epoch,
-      } = isObject(request) ? request : {};
+    async changes({ projectId, workspace_id: workspaceId, after_seq: after, event_epoch: epoch }: AssetNews) {
       const named = projectIdFrom({ projectId: projectId || workspaceId || undefined });
-      const resumed = eventBus.resume(named, Number(after) || 0, textOf(epoch) || undefined);
+      const resumed = eventBus.resume(named, Number(after) || 0, epoch || undefined);
       return { ...resumed, events: resumed.events.filter(({ kind }) => ASSET_EVENT.test(kind)) };
     },
   });

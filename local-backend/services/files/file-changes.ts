@@ -1,4 +1,5 @@
 // The files behind a project's assets, as files: read, written, renamed, deleted into the project's trash and brought back.
+
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
@@ -12,13 +13,14 @@ import type {
 } from '../../../config/contracts/asset-operations.ts';
 import type {
   FileChange,
+  FileListing,
   FileReading,
   FileRelinking,
   FileRenaming,
   FileWriting,
 } from '../../../config/contracts/asset-requests.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
-import { isNonEmptyText, isObject } from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { discardFile, flushNames, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
 import { sha256 as digestOf } from '../../files/catalog-files.ts';
@@ -55,8 +57,10 @@ export function createFileChanges(context: FileServiceContext) {
   };
 
   return {
-    async list(request: unknown): Promise<{ projectId: string; files: ProjectFileEntry[] }> {
-      const { projectId: named, type } = isObject(request) ? request : {};
+    async list({
+      projectId: named,
+      type,
+    }: FileListing): Promise<{ projectId: string; files: ProjectFileEntry[] }> {
       const projectId = projectIdFrom({ projectId: named || undefined });
       const assets = canonicalAssetCatalog(
         await repository.listAssets(projectId),
