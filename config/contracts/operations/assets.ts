@@ -55,6 +55,7 @@ import { loose, object } from '../schema.ts';
 import { given, inProject, type OnCanvas } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
+/** The store holds it against the asset as it stands. */
 const asset = inProject(loose<OnCanvas & JsonObject>());
 
 export const ASSETS = {

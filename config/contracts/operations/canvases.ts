@@ -75,6 +75,7 @@ export const CANVASES = {
     channel: 'project:transact',
     route: 'POST /api/canvas',
     scope: 'canvas',
+    // A whole canvas is checked once, where it is written.
     input: inProject(loose<OnCanvas & CanvasTransaction>()),
     answer: answers<StoreWriteResult | RevisionConflict>(),
     store: 'transact',

@@ -5,6 +5,7 @@ import { loose } from '../schema.ts';
 import { inProject, type OnCanvas } from './inputs.ts';
 import { answers, operation } from './operation.ts';
 
+/** The store holds it against the task as it stands. */
 const task = inProject(loose<OnCanvas & JsonObject>());
 
 export const GENERATIONS = {

@@ -33,7 +33,10 @@ export type OnCanvas = RecordOf<typeof ON_CANVAS>;
 /** For operations that take nothing, whatever they are called with. */
 export const nothing: Check<void> = { from: () => undefined };
 
-/** A record of no project. */
+/**
+ * A record of no project. Where its schema is `loose`, the callers alone are told what to send: then a check that depends on
+ * more than the record stands with whoever carries the operation out.
+ */
 export const given = <Payload extends object>(schema: Schema<Payload>): Check<Payload> => ({
   from: (value) => checked(schema, requirePayload(value)),
 });

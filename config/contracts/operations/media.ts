@@ -71,6 +71,7 @@ export const MEDIA = {
   mediaInspect: operation({
     channel: 'media:inspect',
     route: 'POST /api/media/inspect?view',
+    // What may stand beside what is told in one place, with the service.
     input: given(loose<MediaInspectionRequest>()),
     answer: answers<MediaInspectionAnswer>(),
     service: 'mediaInspectionService.inspect',
@@ -189,6 +190,7 @@ export const MEDIA = {
     channel: 'media:codex-image-generate',
     route: 'POST /api/media/codex-image/generate',
     scope: 'canvas',
+    // The route is checked first: which model serves it decides on the rest.
     input: given(loose<CodexImageRequest>()),
     answer: answers<CodexImageReceipt>(),
     service: 'codexImageGenerationService.generate',
@@ -250,6 +252,7 @@ export const MEDIA = {
   directorModelCompare: operation({
     channel: 'director:model-compare',
     route: 'POST /api/director/model-compare',
+    // Whatever is wrong with one is answered, not thrown.
     input: given(loose<DirectorComparisonRequest>()),
     answer: answers<DirectorComparisonMetrics | DirectorComparisonFailure>(),
     service: 'directorModelCompareService.compare',

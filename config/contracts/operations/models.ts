@@ -85,6 +85,7 @@ export const MODELS = {
   modelProductInspect: operation({
     channel: 'model-products:inspect',
     route: 'POST /api/models/products/inspect',
+    // Checked where the program itself asks, too.
     input: given(loose<ModelProductInspectRequest>()),
     answer: answers<ModelProductInspection>(),
     service: 'modelCatalogService.inspectProduct',
@@ -93,6 +94,7 @@ export const MODELS = {
   modelProductConfigure: operation({
     channel: 'model-products:configure',
     route: 'PUT /api/models/products/config',
+    // Configuration files are changed by the same rules.
     input: given(loose<ModelProductConfigureRequest>()),
     answer: answers<ModelProductConfigureReceipt>(),
     service: 'modelCatalogService.configureProducts',

@@ -1,4 +1,5 @@
-// Projects as a whole: listed, opened, named, moved, kept and thrown away.
+// Projects as a whole: listed, opened, named, moved, kept and thrown away. The store checks names, files and folders where
+// it writes them: for the host, for the server and for agents alike.
 import type { CanvasDocument, CanvasViewport } from '../canvas-document.ts';
 import { PROJECT_ID, projectIdFrom } from '../identifiers.ts';
 import type { JsonObject } from '../json-values.ts';
