@@ -122,7 +122,7 @@ test('the avatar tool gets one picture, hands back one avatar, and reaches nothi
   );
   const [avatar] = others;
   assert.equal(avatar!.position.x, image!.position.x + image!.size.width + 70);
-  const { assetId } = avatar!.data;
+  const assetId = String(avatar!.data.assetId);
   const archive = await ask('projectReadAssetBytes', { projectId: 'default', assetId });
   const { base64 } = archive as { base64: string };
   assert.deepEqual(JSON.parse(Buffer.from(base64, 'base64').toString('utf8', 22)), {

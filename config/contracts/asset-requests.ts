@@ -111,6 +111,16 @@ export type Lineage = Of<typeof LINEAGE>;
 export const DEPENDENCY_REMOVAL = record({ ...ON_CANVAS, dependencyId: loose<number>(), ...BASIS });
 export type DependencyRemoval = Of<typeof DEPENDENCY_REMOVAL>;
 
+/** Of this machine's own window, which always says which project it means. */
+export const SHOWN_ASSET = record({ projectId: loose<string>(), assetId: loose<string>() });
+/** A medium is named by its asset, or by a key that tells the project as well. */
+export const PLAYED_ASSET = record({
+  projectId: loose<string>(),
+  assetKey: optional(loose<string>()),
+  assetId: optional(loose<string>()),
+});
+export const PLAYED_STREAM = record({ projectId: loose<string>(), streamId: loose<string>() });
+
 export const FILE_CHANGE = record({ ...FILE_READING.members, ...BASIS });
 export type FileChange = Of<typeof FILE_CHANGE>;
 export const FILE_RENAMING = record({ ...FILE_CHANGE.members, newName: loose<string>() });

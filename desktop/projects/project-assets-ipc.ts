@@ -1,5 +1,6 @@
 // What pages ask of the files behind a project's assets: their bytes, their place on this machine, other files in their
 // stead. A record's path is never taken for granted: the storage confines it first.
+
 import { randomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises';
@@ -9,11 +10,13 @@ import { requirePayload, requireProjectId } from '../../config/contracts/identif
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { isCount, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import { MAX_WHOLE_ASSET_BYTES } from '../../config/contracts/limits.ts';
+import { ASSET_FILES } from '../../config/contracts/operations/assets.ts';
 import { createMediaProbeService } from '../../local-backend/assets/media-probe-service.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
 import { mediaFileVersion, mediaIdentity } from '../../local-backend/media/delivery/media-identity.ts';
 import { UNKNOWN_TYPE } from '../../local-backend/media/delivery/mime-for.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
+import { answerOperation } from '../app/ipc/answer-operation.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
 import { resolveProjectAssetForReveal } from './asset-place.ts';
 import { MAX_GIVEN_BYTES, relinkFromPath } from './relink-from-path.ts';
@@ -91,8 +94,7 @@ export function registerProjectAssetsIpc(collaborators: ProjectAssetsIpcCollabor
     return { base64: bytes.toString('base64'), name: basename(path), mimeType, size: bytes.length };
   });
 
-  ipc.handle(CHANNELS.projectRevealAsset, async (_sender, payload) => {
-    const { projectId, assetId } = requirePayload(payload);
+  answerOperation(ipc, ASSET_FILES.projectRevealAsset, async ({ projectId, assetId }) => {
     const found = await resolveProjectAssetForReveal({ projectStore, storage }, projectId, assetId);
     await shell.revealFile(found.path);
     return { opened: true, assetId: found.asset.assetId };

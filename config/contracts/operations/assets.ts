@@ -39,6 +39,9 @@ import {
   FOLDER_DELETION,
   FOLDER_RENAMING,
   LINEAGE,
+  PLAYED_ASSET,
+  PLAYED_STREAM,
+  SHOWN_ASSET,
   TEXT_PREVIEW,
   UPLOAD_ABORT,
   UPLOAD_RELEASE,
@@ -183,8 +186,8 @@ export const ASSETS = {
 
 export const ASSET_FILES = {
   projectCopyAssetToProject: operation({ channel: 'project:asset-copy-to-project' }),
-  projectRevealAsset: operation({ channel: 'project:asset-reveal' }),
-  revealProjectAsset: operation({ channel: 'project:asset-reveal' }),
+  projectRevealAsset: operation({ channel: 'project:asset-reveal', input: given(SHOWN_ASSET) }),
+  revealProjectAsset: operation({ channel: 'project:asset-reveal', input: given(SHOWN_ASSET) }),
   projectRelinkAssetBytes: operation({
     channel: 'project:asset-relink-bytes',
     route: 'POST /api/assets/relink',
@@ -202,9 +205,15 @@ export const ASSET_FILES = {
     answer: answers<GeneratedMediaReceipt | GeneratedMediaRefusal>(),
     service: 'artifactService.materializeGeneratedBytes',
   }),
-  projectAcquireMediaStream: operation({ channel: 'project:media-stream-acquire' }),
-  projectReleaseMediaStream: operation({ channel: 'project:media-stream-release' }),
-  projectReadAssetBytes: operation({ channel: 'project:asset-bytes' }),
+  projectAcquireMediaStream: operation({
+    channel: 'project:media-stream-acquire',
+    input: given(PLAYED_ASSET),
+  }),
+  projectReleaseMediaStream: operation({
+    channel: 'project:media-stream-release',
+    input: given(PLAYED_STREAM),
+  }),
+  projectReadAssetBytes: operation({ channel: 'project:asset-bytes', input: given(PLAYED_ASSET) }),
   projectFileContentRead: operation({
     channel: 'web-page:content-read',
     route: 'GET /api/files/content?projectId&assetId',

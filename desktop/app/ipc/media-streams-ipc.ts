@@ -1,6 +1,6 @@
 // Addresses at which a page plays the films and sounds of a project. The server gives them out; the host knows which page
 // holds which, and gives them back when its window goes.
-import { requirePayload } from '../../../config/contracts/identifiers.ts';
+
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import {
@@ -8,9 +8,11 @@ import {
   MEDIA_STREAM_HANDLES,
   mediaStreamPath,
 } from '../../../config/contracts/media/media-streams.ts';
+import { ASSET_FILES } from '../../../config/contracts/operations/assets.ts';
 import { mediaIdentity } from '../../../local-backend/media/delivery/media-identity.ts';
 import type { IpcRegistry, Sender } from '../../runtime/desktop-runtime.ts';
 import type { AgentBridgeRequestAuthority } from '../server-process/server-requests.ts';
+import { answerOperation } from './answer-operation.ts';
 
 export interface MediaStreamsIpcCollaborators {
   ipc: Pick<IpcRegistry, 'handle'>;
@@ -66,13 +68,12 @@ export function registerMediaStreamsIpc({ ipc, requests, services }: MediaStream
     return { ...answer, url: `http://127.0.0.1:${services.agentBridgePort}${streamPath}` };
   });
 
-  ipc.handle(CHANNELS.projectReleaseMediaStream, async ({ page }, payload) => {
-    const { streamId, projectId } = requirePayload(payload);
-    const owner = owners.get(String(streamId));
+  answerOperation(ipc, ASSET_FILES.projectReleaseMediaStream, async ({ streamId, projectId }, { page }) => {
+    const owner = owners.get(streamId);
     if (!owner) return { ok: true };
     if (owner.page !== page || owner.projectId !== projectId) {
       throw new Error('PROJECT_MEDIA_SCOPE_MISMATCH');
     }
-    return release(String(streamId), owner);
+    return release(streamId, owner);
   });
 }

@@ -79,14 +79,14 @@ export function NodeExternalToolsMenu(props: ExternalToolsProps & { onDone?: () 
           }}
         />
       )}
-      {source && reveal && (
+      {source && target && reveal && (
         <Tool
           icon={FolderSearch}
           label="定位当前素材"
           actionId="canvas.external-tool.reveal-source"
           onPick={() =>
             void run(
-              async () => reveal({ projectId: target?.projectId, assetId: source.assetId }),
+              async () => reveal({ projectId: target.projectId, assetId: source.assetId }),
               '无法定位当前节点素材。',
             )
           }
