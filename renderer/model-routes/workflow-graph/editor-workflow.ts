@@ -1,6 +1,5 @@
 // Writes an edited workflow back in the editor's form.
 import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import { apiPromptOf } from './graph-edits.ts';
 import {
   type ComfyWorkflowGraph,
   isAllDigits,
@@ -20,7 +19,7 @@ export function projectLiteGraphWorkflow(graph: ComfyWorkflowGraph): JsonObject 
     ...workflow,
     nodes: nodes.map((node) => ({ ...editorNode(node, links, isTrusted), id: idOf(node.id) })),
     links: links.map(editorLink),
-    ...(isTrusted && { extra: { ...objectOf(workflow.extra), api_prompt: apiPromptOf(graph) } }),
+    ...(isTrusted && { extra: { ...objectOf(workflow.extra), api_prompt: graph.apiPrompt } }),
   });
 }
 

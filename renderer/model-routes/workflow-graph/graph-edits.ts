@@ -9,7 +9,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import { projectApiPrompt } from './api-prompt.ts';
+import { promptAfter } from './prompt-after.ts';
 import {
   type ComfyWorkflowGraph,
   isAllDigits,
@@ -169,7 +169,7 @@ function edited(
     const gone = graph.links.filter((link) => !next.links.includes(link));
     next.nodes = next.nodes.map((node) => withoutGoneInputs(node, gone, next.links));
   }
-  return graph.apiProjection === 'trusted' ? { ...next, apiPrompt: apiPromptOf(next, graph.nodes) } : next;
+  return graph.apiProjection === 'trusted' ? { ...next, apiPrompt: promptAfter(graph, next) } : next;
 }
 
 function withoutGoneInputs(
@@ -181,26 +181,4 @@ function withoutGoneInputs(
     among.some((link) => link.to === node.id && link.targetInputName === name);
   const kept = node.connectionInputs.filter((name) => !isFed(name, gone) || isFed(name, links));
   return kept.length === node.connectionInputs.length ? node : { ...node, connectionInputs: kept };
-}
-
-/**
- * The prompt of a graph as it stands. Notes, reroutes and the like exist in the editor only: the prompt never held them, and
- * a link through them comes from where they are fed.
- */
-export function apiPromptOf(
-  { nodes, links, apiPrompt }: ComfyWorkflowGraph,
-  known: readonly WorkflowGraphNode[] = nodes,
-): JsonObject {
-  const ofEditor = new Set(known.map(({ id }) => id).filter((id) => !Object.hasOwn(apiPrompt, id)));
-  const sourceOf = (link: WorkflowGraphLink, steps = 0): WorkflowGraphLink | undefined => {
-    if (!ofEditor.has(link.from)) return link;
-    const before = links.find(({ to }) => to === link.from);
-    return before && steps < links.length ? sourceOf(before, steps + 1) : undefined;
-  };
-  const direct = links.flatMap((link) => {
-    const source = sourceOf(link);
-    return source ? { ...link, from: source.from, fromSlot: source.fromSlot } : [];
-  });
-  const running = nodes.filter(({ id }) => !ofEditor.has(id));
-  return projectApiPrompt(running, apiPrompt, direct);
 }

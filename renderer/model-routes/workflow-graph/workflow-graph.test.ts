@@ -60,6 +60,45 @@ test('an edit reaches both forms, and what only the editor knows stays out of th
   assert.deepEqual(projectLiteGraphWorkflow(parseComfyWorkflowGraph(saved)), saved);
 });
 
+test('an edit leaves alone what only the editor could tell of the rest', () => {
+  const stored = {
+    1: node('Checkpoint'),
+    '5:1': node('Encode', { clip: ['1', 1], text: 'a fox' }),
+    '5:2': node('Sample', { model: ['1', 0], positive: ['5:1', 0] }),
+    6: node('Decode', { samples: ['5:2', 0], vae: ['1', 2], tile: 64 }),
+    // Its text encoder comes past a LoRA that is passed over.
+    7: node('Encode', { clip: ['1', 1], text: 'rain' }),
+  };
+  const slots = (...names: string[]) => names.map((name) => ({ name }));
+  const graph = parseComfyWorkflowGraph({
+    nodes: [
+      { id: 1, type: 'Checkpoint' },
+      { id: 5, type: 'a-subgraph', inputs: slots('model') },
+      { id: 6, type: 'Decode', inputs: slots('samples', 'vae') },
+      { id: 8, type: 'LoraLoader', mode: 4, inputs: slots('model', 'clip') },
+      { id: 7, type: 'Encode', inputs: slots('clip') },
+    ],
+    links: [
+      [1, 1, 0, 5, 0, 'MODEL'],
+      [2, 5, 0, 6, 0, 'LATENT'],
+      [3, 1, 2, 6, 1, 'VAE'],
+      [4, 1, 0, 8, 0, 'MODEL'],
+      [5, 1, 1, 8, 1, 'CLIP'],
+      [6, 8, 1, 7, 0, 'CLIP'],
+    ],
+    extra: { api_prompt: stored },
+  });
+  const promptOf = (edited: typeof graph) => objectOf(projectLiteGraphWorkflow(edited).extra).api_prompt;
+  assert.deepEqual(promptOf(graph), stored);
+  const tiled = updateWorkflowNode(graph, '6', { inputs: { tile: 32 } }, 'merge');
+  const decode = { ...stored[6], inputs: { ...stored[6].inputs, tile: 32 } };
+  assert.deepEqual(promptOf(tiled), { ...stored, 6: decode });
+  const { 1: loader, 7: encode } = stored;
+  const without = applyWorkflowOperations(graph, [{ type: 'remove_node', nodeId: 5 }]);
+  const rest = { 1: loader, 6: node('Decode', { vae: ['1', 2], tile: 64 }), 7: encode };
+  assert.deepEqual(promptOf(without), rest);
+});
+
 test('without a snapshot an edit invents no prompt', () => {
   const graph = updateWorkflowNode(parseComfyWorkflowGraph(editorForm({})), '2', { inputs: { steps: 4 } });
   assert.deepEqual([graph.apiPrompt, objectOf(projectLiteGraphWorkflow(graph).extra)], [{}, {}]);
