@@ -321,6 +321,19 @@ test('a workflow that speaks is asked without a seed that anybody has chosen', a
   assert.deepEqual(values, ['Good morning', 0]);
 });
 
+test('a film that came out larger than its workflow was told makes the next one no larger', async () => {
+  const sizeFor = async (data: JsonObject, type = 'video') => {
+    const outputs = [{ ...promoted.outputs[0], mediaType: 'video' }];
+    const { generate, sent } = setUp({ comfyOutputPromote: { ...promoted, outputs } });
+    await generate({ kind: 'video', node: { ...nodeOf(data), type } });
+    const sizes = sent('comfyRunQueue').inputValues.filter(({ node_id }: Answer) => node_id === '5');
+    return sizes.map(({ value }: Answer) => value);
+  };
+  const film = { assetId: 'asset:film', width: 2304, height: 1280 };
+  assert.deepEqual(await sizeFor(film), await sizeFor({ aspectRatio: '16:9' }));
+  assert.deepEqual(await sizeFor(film, 'clip'), [2304, 1280]);
+});
+
 test('what keeps ComfyUI from a workflow is told with its name', async () => {
   const refused = { ok: false, error: 'x', submitted: false, code: 'comfy_frozen_node_type_missing' };
   const { generate } = setUp({

@@ -23,6 +23,7 @@ import {
 import type { VoiceConditioning } from '../../voices/reference/voice-conditioning.ts';
 import { workflowPrompt } from '../executor/generation-prompt.ts';
 import type { GenerationRun } from '../executor/generation-run.ts';
+import { askedShape } from './asked-shape.ts';
 import { readProductRun } from './product-run.ts';
 import { regionEditRequest } from './region-edit.ts';
 import { foundInputValues, reviewedInputValues, seedAskedFor } from './workflow-input-values.ts';
@@ -94,7 +95,9 @@ export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunReque
     const spoken = spokenValues(request.voice, data) ?? inputValues(workflow, data, kind);
     return { ...shared, workflowId: workflow.id, ...imitatedVoice(request.voice, spoken) };
   }
-  const values = inputValues(workflow, data, kind);
+  // A workflow that enlarges its films would make each further one larger. That of a clip was planned.
+  const isFilmAgain = kind === 'video' && operation === 'generate' && node.type !== 'clip';
+  const values = inputValues(workflow, isFilmAgain ? askedShape(node, operation) : data, kind);
   return {
     ...shared,
     workflowId: workflow.id,
