@@ -139,6 +139,10 @@ export const PICTURE_TOOL_MESSAGES: MessageTable = {
     'The character could not be taken apart. The picture is unchanged.',
   ],
   see_through_output_invalid: LAYERS_UNREADABLE,
+  IMAGE_GRID_SPLIT_DIMENSIONS_INVALID: [
+    '图片太小，无法切成这么多份，请减少行数或列数。',
+    'The picture is too small for so many parts. Choose fewer rows or columns.',
+  ],
   region_words_missing: ['请写下标记的部分要改成什么。', 'Write what should change in the marked part.'],
   IMAGE_PROCESSING_SETTINGS_INVALID: SETTINGS_INVALID,
   NATIVE_IMAGE_ACTION_SETTINGS_INVALID: SETTINGS_INVALID,

@@ -34,4 +34,10 @@ test('a line of the grid moves everything that touches it, and never leaves a ga
   regions = moveSliceDivider(regions, dividers[1]!, 9000);
   assert.equal(regions[0]!.width, 6666);
   normalizeNativeImageActionSettings('image.grid-split', { sliceRegions: regions });
+  // A pixel of a picture that is 40 wide.
+  const columns = sliceGrid(3, 1, scale);
+  const pushed = moveSliceDivider(columns, sliceDividers(columns)[0]!, 0, 250);
+  assert.deepEqual([pushed[0]!.width, pushed[1]!.x], [250, 250]);
+  const thin = sliceGrid(30, 1, 3000);
+  assert.deepEqual(moveSliceDivider(thin, sliceDividers(thin)[0]!, 0, 250), thin);
 });

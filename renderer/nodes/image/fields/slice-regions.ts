@@ -14,21 +14,27 @@ export interface SliceDivider {
   after: readonly number[];
 }
 
-type Along = { start: 'x' | 'y'; length: 'width' | 'height' };
+type Along = { start: 'x' | 'y'; length: 'width' | 'height'; cells: 'columns' | 'rows' };
 const SIDES: Readonly<Record<SliceDivider['axis'], Along>> = {
-  horizontal: { start: 'y', length: 'height' },
-  vertical: { start: 'x', length: 'width' },
+  horizontal: { start: 'y', length: 'height', cells: 'rows' },
+  vertical: { start: 'x', length: 'width', cells: 'columns' },
 };
 
+/** No cell gets thinner than `least`. */
 export function moveSliceDivider(
   regions: readonly SliceRegion[],
-  { axis, before, after }: Pick<SliceDivider, 'axis' | 'before' | 'after'>,
+  { axis, place: former, before, after }: Omit<SliceDivider, 'from' | 'to'>,
   position: number,
+  least = 1,
 ): SliceRegion[] {
-  const { start, length } = SIDES[axis];
-  const lower = Math.max(...before.map((index) => regions[index]![start])) + 1;
-  const upper = Math.min(...after.map((index) => regions[index]![start] + regions[index]![length])) - 1;
-  const place = Math.max(lower, Math.min(upper, position));
+  const { start, length, cells } = SIDES[axis];
+  const lower = Math.max(...before.map((index) => regions[index]![start] + least * regions[index]![cells]));
+  const upper = Math.min(
+    ...after.map(
+      (index) => regions[index]![start] + regions[index]![length] - least * regions[index]![cells],
+    ),
+  );
+  const place = lower > upper ? former : Math.max(lower, Math.min(upper, position));
   return regions.map((region, index) => {
     if (before.includes(index)) return { ...region, [length]: place - region[start] };
     if (!after.includes(index)) return region;

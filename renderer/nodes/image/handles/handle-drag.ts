@@ -182,7 +182,7 @@ function rectanglePatch(
 function pulled(start: number, length: number, isFirst: boolean, isLast: boolean, by: number, least: number) {
   if (isFirst) {
     const end = start + length;
-    const next = within(start + by, 0, end - least);
+    const next = within(start + by, 0, Math.max(0, end - least));
     return { start: next, length: end - next };
   }
   return { start, length: isLast ? within(length + by, least, 100 - start) : length };

@@ -44,8 +44,8 @@ test('a setting that changed while a crop was dragged keeps its new value', () =
 });
 
 test('an edge stops before the opposite one, which stays', () => {
-  const across = (target: HandleTarget, handle: ToolHandle, dx: number) => {
-    const { cropX, cropWidth = 80 } = dragged(target, handle, dx, 0) as Record<string, number>;
+  const across = (target: HandleTarget, handle: ToolHandle, dx: number, settings?: JsonObject) => {
+    const { cropX, cropWidth = 80 } = dragged(target, handle, dx, 0, settings) as Record<string, number>;
     return [cropX, cropWidth].map((value) => Number(value!.toFixed(6)));
   };
   assert.deepEqual(across({ tool: 'crop' }, 'w', 95), [82, 8]);
@@ -53,6 +53,9 @@ test('an edge stops before the opposite one, which stays', () => {
   assert.deepEqual(across({ tool: 'annotate', image }, 'w', 95), [89.95, 0.05]);
   assert.deepEqual(across({ tool: 'annotate' }, 'e', -95), [10, 0.1]);
   assert.deepEqual(across({ tool: 'annotate' }, 'move', 95), [20, 80]);
+  // Drawn thinner than a pixel of a small picture.
+  const small = { tool: 'annotate', image: { width: 64, height: 64 } };
+  assert.deepEqual(across(small, 'w', -5, { cropX: 0, cropWidth: 1 }), [0, 1]);
 });
 
 test('borders of an extension follow the picture, not the larger canvas around it', () => {

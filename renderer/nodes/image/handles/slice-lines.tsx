@@ -1,4 +1,5 @@
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useRef } from 'react';
+import type { Size } from '../../../../config/contracts/canvas-document.ts';
 import type { SliceRegion } from '../../../../config/contracts/media/image-action-settings.ts';
 import { imageGridSplitPolicy } from '../../../../config/contracts/media/image-grid-split.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
@@ -6,6 +7,8 @@ import { moveSliceDivider, type SliceDivider, sliceDividers } from '../fields/sl
 
 export interface SliceLinesProps {
   regions: readonly SliceRegion[];
+  /** Of the picture, in pixels; nothing while it isn't known. */
+  size?: Size;
   disabled: boolean;
   onChange: (regions: SliceRegion[]) => void;
   onGesture?: (isUnderWay: boolean) => void;
@@ -15,10 +18,14 @@ const SCALE = imageGridSplitPolicy.coordinateScale;
 const share = (place: number) => `${(place / SCALE) * 100}%`;
 
 /** The lines along which a picture will be cut; each can be moved. */
-export function SliceLines({ regions, disabled, onChange, onGesture }: SliceLinesProps) {
+export function SliceLines({ regions, size, disabled, onChange, onGesture }: SliceLinesProps) {
   const t = useTranslate();
   const overlay = useRef<HTMLDivElement>(null);
   const drag = useRef<{ divider: SliceDivider; regions: readonly SliceRegion[] } | null>(null);
+  const pushed = (from: readonly SliceRegion[], divider: SliceDivider, place: number) => {
+    const pixels = divider.axis === 'vertical' ? size?.width : size?.height;
+    return moveSliceDivider(from, divider, Math.round(place), Math.ceil(SCALE / (pixels ?? SCALE)));
+  };
   const end = () => {
     if (!drag.current) return;
     drag.current = null;
@@ -30,7 +37,7 @@ export function SliceLines({ regions, disabled, onChange, onGesture }: SliceLine
     if (!held || !box) return;
     const place =
       held.divider.axis === 'vertical' ? (clientX - box.left) / box.width : (clientY - box.top) / box.height;
-    onChange(moveSliceDivider(held.regions, held.divider, Math.round(place * SCALE)));
+    onChange(pushed(held.regions, held.divider, place * SCALE));
   };
   const nudge = (event: KeyboardEvent, divider: SliceDivider) => {
     const keys = divider.axis === 'vertical' ? ['ArrowLeft', 'ArrowRight'] : ['ArrowUp', 'ArrowDown'];
@@ -39,7 +46,7 @@ export function SliceLines({ regions, disabled, onChange, onGesture }: SliceLine
     event.preventDefault();
     event.stopPropagation();
     const step = SCALE / (event.shiftKey ? 20 : 200);
-    onChange(moveSliceDivider(regions, divider, Math.round(divider.place + direction * step)));
+    onChange(pushed(regions, divider, divider.place + direction * step));
   };
   return (
     <div ref={overlay} className="image-tool-handles nodrag" data-disabled={disabled || undefined}>

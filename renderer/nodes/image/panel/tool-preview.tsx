@@ -47,6 +47,7 @@ export function ToolPreview(props: ToolPreviewProps) {
       {id === 'grid-split' ? (
         <SliceLines
           regions={splitRegions(settings)}
+          size={size}
           disabled={disabled}
           onChange={(sliceRegions) => onChange({ ...settings, sliceRegions })}
           onGesture={onGesture}
