@@ -92,6 +92,20 @@ test('an adapter of the user runs the model that it names, and two of them are t
   assert.deepEqual([status, adapterIds], ['adapter-conflict', ['one', 'two']]);
 });
 
+test('the models of a ComfyUI are listed for as long as the settings name its folder', async (context) => {
+  const { home, server } = await open(context, { QUILLION_COMFY_ROOT: '' });
+  const folder = join(home, 'comfy/ComfyUI/models');
+  place(join(folder, 'checkpoints/a.safetensors'));
+  for (const [root, isListed] of [
+    [join(home, 'comfy'), true],
+    ['', false],
+  ] as const) {
+    await server.ask('/api/comfyui/managed-root', { root }, 'PUT');
+    const { config } = await server.ask('/api/models');
+    assert.equal(config.roots.includes(folder), isListed, root);
+  }
+});
+
 test('ComfyUI is told of saved model folders, and its Python is offered beside those of the adapters', async (context) => {
   const home = mkdtempSync(join(tmpdir(), 'fabrio-pythons-'));
   context.after(() => rmSync(home, { recursive: true, force: true }));

@@ -26,7 +26,7 @@ const withRoot = {
   inspectPort: async () => ({ listening: false }),
   resolveManagedRoot: (root?: string) => root,
   isManagedRootReady: (root?: string) => root === '/comfy',
-  comfyRoot: '/comfy',
+  comfyRoot: () => '/comfy',
 };
 
 test('the idle times come from the environment, where it gives usable ones', () => {

@@ -65,7 +65,8 @@ export interface WebRuntimeServiceOptions
       'healthProbe' | 'comfySpec' | 'prepareComfy' | 'releaseComfyModels' | 'keepComfyReady'
     > {
   supervisor?: RuntimeSupervisor;
-  comfyRoot?: string;
+  /** The user's choice, which may change. */
+  comfyRoot?(): string;
   discoverManagedRoot?: boolean;
   idleMs?: number;
   comfyIdleMs?: number;
@@ -112,15 +113,27 @@ export function createWebRuntimeService(
     prepareComfy: options.prepareComfy,
     releaseComfyModels: options.releaseComfyModels,
   });
-  const managedRoot = chooseRoot();
+  let configured: string | undefined = configuredRoot();
+  let usable = usableRoot(configured);
   const ensuring = new Set<Promise<LeasedRuntime>>();
   let prewarming: { key: string; result: Promise<LeasedRuntime> } | undefined;
   let isClosed = false;
 
-  function chooseRoot(): string | undefined {
+  function configuredRoot(): string | undefined {
+    return options.comfyRoot?.() || env.QUILLION_COMFY_ROOT;
+  }
+
+  function managedRoot(): string | undefined {
+    const now = configuredRoot();
+    if (now !== configured) usable = usableRoot(now);
+    configured = now;
+    return usable;
+  }
+
+  function usableRoot(configured: string | undefined): string | undefined {
     try {
-      const configured = resolveManagedRoot(options.comfyRoot || env.QUILLION_COMFY_ROOT);
-      if (isManagedRootReady(configured)) return configured;
+      const root = resolveManagedRoot(configured);
+      if (isManagedRootReady(root)) return root;
       return options.discoverManagedRoot === false ? undefined : options.discoverComfyRoot?.();
     } catch (error) {
       // A damaged folder is no reason for the server not to start. Whoever names it is told.
@@ -146,7 +159,7 @@ export function createWebRuntimeService(
 
   async function ensureLeased(payload: ComfyRequest, execution?: { allowStart?: boolean }) {
     assertOpen();
-    const request = { ...payload, managedRoot: payload.managedRoot || managedRoot };
+    const request = { ...payload, managedRoot: payload.managedRoot || managedRoot() };
     const pending = authority.ensure(request, execution);
     ensuring.add(pending);
     try {
@@ -174,7 +187,7 @@ export function createWebRuntimeService(
       return {
         ...rest,
         helpers: [ownState(), ...helpers.filter(({ name }) => name !== 'agent-bridge')],
-        managedComfyRootReady: isManagedRootReady(managedRoot),
+        managedComfyRootReady: isManagedRootReady(managedRoot()),
       };
     },
 
@@ -197,7 +210,7 @@ export function createWebRuntimeService(
 
     async prewarm(payload = {}) {
       assertOpen();
-      const root = payload.managedRoot || managedRoot;
+      const root = payload.managedRoot || managedRoot();
       if (!isManagedRootReady(root)) return { skipped: 'COMFY_MANAGED_ROOT_REQUIRED' };
       const { launchArgs, disablePinnedMemoryOnWindowsRocm } = payload;
       const key = JSON.stringify([root, launchArgs, disablePinnedMemoryOnWindowsRocm === true]);

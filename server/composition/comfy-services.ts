@@ -130,6 +130,7 @@ export function createComfyServices(
     isManagedRootReady,
     resolveManagedRoot,
     discoverComfyRoot,
+    comfyRoot: () => readManagedRoot(projectsRoot),
     healthProbe: probeComfy,
     releaseComfyModels,
     comfySpec: resolveComfySpec,

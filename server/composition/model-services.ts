@@ -8,7 +8,11 @@ import type { ModelRuntimeEvidence } from '../../config/contracts/models/runtime
 import { unavailableService } from '../../config/contracts/unavailable-service.ts';
 import { embeddedPython, isManagedRootReady } from '../../local-backend/comfy/comfy-folders.ts';
 import type { ComfyConnection } from '../../local-backend/comfy/comfy-prewarm.ts';
-import { configuredManagedRoot, readLaunchArgs } from '../../local-backend/comfy/comfy-settings-files.ts';
+import {
+  configuredManagedRoot,
+  readLaunchArgs,
+  readManagedRoot,
+} from '../../local-backend/comfy/comfy-settings-files.ts';
 import { resolveManagedRoot } from '../../local-backend/comfy/managed-root.ts';
 import { syncComfyExtraModelPaths } from '../../local-backend/comfy/model-paths.ts';
 import { inspectModelProductRuntime } from '../../local-backend/comfy/product-evidence.ts';
@@ -167,6 +171,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     configRoot: layout.configRoot,
     defaultRoot: process.env.FABRIO_MODEL_FOLDER || undefined,
     declarations: () => adapterRegistry.adapters().accepted,
+    namedComfyRoot: () => readManagedRoot(projectsRoot) || process.env.QUILLION_COMFY_ROOT,
     discoverComfyRoot: managedRoot,
     watchChanges: false,
     onConfigurationChanged: (source) => refresh.schedule(source),

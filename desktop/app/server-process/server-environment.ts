@@ -1,11 +1,7 @@
 // What the local server learns from the host that starts it.
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import {
-  launchArgsFile,
-  managedRootFile,
-  readManagedRoot,
-} from '../../../local-backend/comfy/comfy-settings-files.ts';
+import { launchArgsFile, managedRootFile } from '../../../local-backend/comfy/comfy-settings-files.ts';
 import { DESKTOP_CONFIGURATION_FILE } from '../../../local-backend/files/desktop-configuration.ts';
 import { HOST_PID_VARIABLE } from '../../../local-backend/runtime/agent-bridge-process.ts';
 import type { ApplicationResourceLayout } from '../../../local-backend/runtime/application-resources.ts';
@@ -54,7 +50,8 @@ export function agentBridgeEnvironment(sources: ServerEnvironmentSources): NodeJ
     QUILLION_DESKTOP_CONFIGURATION_FILE: join(app.path('userData'), DESKTOP_CONFIGURATION_FILE),
     QUILLION_PROJECTS_ROOT: projectsRoot,
     ...(sources.modelFolder && { FABRIO_MODEL_FOLDER: sources.modelFolder }),
-    QUILLION_COMFY_ROOT: readManagedRoot(projectsRoot) || env.QUILLION_COMFY_ROOT || '',
+    // The saved folder is read where it is saved: it may be another one by then, or none.
+    QUILLION_COMFY_ROOT: env.QUILLION_COMFY_ROOT || '',
     QUILLION_COMFY_MANAGED_ROOT_FILE: managedRootFile(projectsRoot),
     QUILLION_COMFY_LAUNCH_ARGS_FILE: launchArgsFile(projectsRoot),
     QUILLION_RESOURCE_ROOT: layout.resourceRoot,

@@ -43,6 +43,8 @@ export interface ModelCatalogOptions {
   /** Where models are put. Without one, a folder beside the projects. */
   defaultRoot?: string | undefined;
   discoverExternalRoots?: boolean;
+  /** The folder that the user or the environment names for ComfyUI. */
+  namedComfyRoot?(): string | undefined;
   /** The managed ComfyUI's folder. */
   discoverComfyRoot?(): string | undefined;
   watchChanges?: boolean;
@@ -115,7 +117,7 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
 
   function externalRoots(): string[] {
     if (options.discoverExternalRoots === false) return [];
-    const named = process.env.QUILLION_COMFY_ROOT;
+    const named = options.namedComfyRoot?.();
     const found = options.discoverComfyRoot?.();
     const beside = dirname(dataRoot);
     return [
