@@ -333,6 +333,15 @@ test('handles follow the arrow keys; Escape in the middle of a stroke loses noth
   await page.keyboard.up('Shift');
   const x = async () => Number((await settingsOf('wall.png')).cropX);
   await until(async () => (await x()) > 10, 'the corner further in');
+  // A number that is corrected after Enter stays one, and the picture its card.
+  const width = await page.waitForSelector('.image-tool-panel input[type="number"]');
+  await width!.click({ count: 3 });
+  await page.keyboard.type('300');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('1');
+  const pixels = async () => Math.round(Number((await settingsOf('wall.png')).cropWidth) * 8);
+  await until(async () => (await pixels()) === 301, 'the corrected width');
   await page.keyboard.press('Escape');
   await page.waitForSelector('.image-tool-panel', { hidden: true });
 

@@ -35,7 +35,8 @@ export function NumberField({ label, value, min, max, step = 1, disabled, onInpu
           const typed = event.target.valueAsNumber;
           if (Number.isFinite(typed)) onInput(Math.min(max, Math.max(min, typed)));
         }}
-        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+        // It keeps the keys: who corrects the number must not delete what lies around the field.
+        onKeyDown={(event) => event.key === 'Enter' && setText(null)}
         onBlur={() => setText(null)}
       />
     </label>
