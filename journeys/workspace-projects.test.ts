@@ -124,6 +124,18 @@ test('a second thought while the first project still saves ends where it should'
   await page.close();
 });
 
+test('a canvas that belongs to no project is opened from the sidebar', async () => {
+  const initialDocument = { version: 1, title: 'alone', nodes: [], edges: [] };
+  await setup.request('/api/projects', { projectId: 'ungrouped', initialDocument });
+  const page = await setup.open();
+  await press(page, '[aria-label="展开未分组"]');
+  await press(page, '::-p-xpath(//section[.//span="未分组"]//li//button)');
+  await page.waitForFunction(() => sessionStorage.getItem('quillion:active-project') === 'ungrouped');
+  await until(() => isSaved(page), 'the open canvas');
+  await page.waitForSelector('[aria-current="page"]');
+  await page.close();
+});
+
 test('by keyboard, a long list of projects is one stop on the way to the canvas', async () => {
   const page = await setup.open({ search: '?project=A' });
   const focused = () =>
