@@ -267,3 +267,35 @@ test('a canvas goes to another project and is shown there', async () => {
   assert.deepEqual(movesSeen, ['blocked', 'blocked']);
   assert.equal(await page.evaluate(() => document.documentElement.inert), false);
 });
+
+test('a picture that a generation kept goes along with its canvas, and is brought back there', async () => {
+  const canvasId = 'film-kept';
+  await setup.request('/api/projects', { projectId: 'next', initialDocument: { ...SHORT, title: 'next' } });
+  await setup.request('/api/projects/film/canvases', { canvasId, displayName: 'Kept' });
+  const film = join(setup.projectsRoot, 'film');
+  const shown = join(setup.projectsRoot, 'shown.png');
+  const kept = join(film, 'exports', 'native-1.bin');
+  mkdirSync(join(film, 'exports'), { recursive: true });
+  for (const path of [shown, kept]) writeFileSync(path, Buffer.concat([PICTURE, Buffer.from(path)]));
+  const item = { canvasId, kind: 'image', nodeId: 'card', sourcePath: shown };
+  assert.partialDeepStrictEqual(await setup.edit('/api/assets/import', item, 'film'), { ok: true });
+  const generationFailure = { status: 'recoverable-output', recoverableOutputPath: kept };
+  const opened = (await setup.request(`/api/projects/film?canvasId=${canvasId}`)) as ProjectSnapshot;
+  const patch = { data: { ...opened.document.nodes[0]!.data, status: 'error', generationFailure } };
+  const failed = { canvasId, nodeId: 'card', patch };
+  assert.partialDeepStrictEqual(await setup.edit('/api/canvas/update-node', failed, 'film'), { ok: true });
+  const move = `/api/projects/film/canvases/${canvasId}/move`;
+  assert.partialDeepStrictEqual(await setup.request(move, { targetProjectId: 'next' }), { moved: true });
+
+  await page.goto(`${setup.origin}/?project=next`);
+  await isOpen('next');
+  await press(`[data-action-ui-id="shell.sidebar.canvas.${canvasId}"]`);
+  await page.locator('[data-node-id="card"]').click();
+  await page.locator('button::-p-text(恢复成品)').click();
+  const pictures = async () => {
+    const { document } = (await setup.request(`/api/projects/next?canvasId=${canvasId}`)) as ProjectSnapshot;
+    return document.nodes.map(({ data }) => readFileSync(String(data.artifactPath)));
+  };
+  await until(async () => (await pictures()).length === 2, 'the picture beside the card');
+  assert.ok((await pictures()).some((bytes) => bytes.includes('native-1.bin')));
+});
