@@ -187,6 +187,21 @@ test('a watermark is drawn where its preview shows it', async (t) => {
   assert.deepEqual([free(200, 200), free(600, 200)], [true, false]);
   const corner = await lit({ watermarkPosition: 'br' });
   assert.deepEqual([corner(750, 352), corner(50, 50)], [true, false]);
+  const blue = { watermarkText: '███', watermarkSize: 40, watermarkColor: '#336699' };
+  const clear = plainPicture(media, 'clear.png', 'white@0', '800x400');
+  const grey = ['-f', 'lavfi', '-i', 'color=white:s=800x400', '-frames:v', '1', '-pix_fmt', 'gray'];
+  const cases: [file: string, opacity: number, seen: number[]][] = [
+    [clear, 100, [51, 102, 153, 255]],
+    [clear, 50, [51, 102, 153, 127]],
+    [media.make('white.png', ...grey), 50, [153, 179, 204, 255]],
+    [media.make('white.jpg', ...grey), 50, [153, 179, 204, 255]],
+  ];
+  for (const [file, watermarkOpacity, seen] of cases) {
+    const placed = { ...blue, watermarkOpacity, watermarkX: 25, watermarkY: 50 };
+    const color = pixelsOf((await run('image.watermark', file, placed))[0]!.output).at(200, 200);
+    const isSame = color.every((value, channel) => Math.abs(value - seen[channel]!) <= 2);
+    assert.ok(isSame, `${file} ${watermarkOpacity}: ${color}`);
+  }
   const tiled = await lit({ watermarkLayout: 'tile' });
   assert.deepEqual([tiled(168, 93), tiled(504, 279), tiled(336, 186)], [true, true, false]);
 });
