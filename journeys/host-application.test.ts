@@ -107,7 +107,9 @@ function leaveTask(task: object): void {
 const tasks = () => page.evaluate('localBackend.localInferenceActivity({}).then(({ tasks }) => tasks)');
 
 test('the window is there before the server, which takes the next free port', async () => {
-  leaveTask({ taskId: 'model', status: 'running' });
+  // The model that it asked still answers, so nobody can tell whether it has ended.
+  const endpoint = `http://127.0.0.1:${takenPort}/generate`;
+  leaveTask({ taskId: 'model', status: 'running', route: 'loopback-http', endpoint });
   writeFileSync(hold, '');
   host = start(`--remote-debugging-port=${debuggingPort}`);
   await hand.inFront('first');

@@ -14,6 +14,7 @@
  * 2. Write what carries it out: the method `renameCanvas` of the project store manager, or a method of a service that
  *    server/composition names (`service: 'goalService.create'`). A service that is still to come answers with its
  *    "…_UNAVAILABLE" code until then.
+ *    What the host carries out itself, `answerOperation` puts behind the same check.
  * 3. Call it: `getLocalBackend()?.projectCanvasRename?.({ … })`.
  */
 
