@@ -2,6 +2,10 @@ import type { MessageTable } from './message-table.ts';
 
 /** Sounds and voices that are made, recorded or imitated. */
 export const SOUND_MAKING_MESSAGES: MessageTable = {
+  AUDIO_REFERENCE_TEXT_REQUIRED: [
+    '参考录音的自动识别结果未通过校验，请查看音色准备状态。',
+    'What is said in the recording was not understood. Look at the voice in the library.',
+  ],
   sound_effect_length_invalid: ['音效时长超出支持范围。', 'A sound effect can’t have this length.'],
   sound_effect_local_models_unavailable: [
     '当前环境无法使用本地音效模型。',

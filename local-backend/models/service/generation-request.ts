@@ -3,6 +3,7 @@
 import { randomBytes } from 'node:crypto';
 import { audioGenerationRecipeMatches } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   isNonBlank,
@@ -33,7 +34,6 @@ export interface SeedResolution {
 
 const OPERATIONS = ['generate', 'edit', 'voice-change'];
 const MAX_TRANSCRIPT = 12_000;
-const TRANSCRIPTS_REFUSED = '参考录音的自动识别结果未通过校验，请查看音色准备状态。';
 
 export function readTarget(request: ModelAdapterRequest) {
   const operation = textOf(request.operation) || 'generate';
@@ -120,7 +120,7 @@ export function requireTranscripts(
     new Set(references.map(({ sha256 }) => sha256)).size === references.length &&
     transcripts.every((text) => isNonBlank(text) && text.length <= MAX_TRANSCRIPT && !text.includes('\0'));
   if (isWhole) return;
-  throw Object.assign(new Error(TRANSCRIPTS_REFUSED), { code: 'AUDIO_REFERENCE_TEXT_REQUIRED' });
+  throw failure('AUDIO_REFERENCE_TEXT_REQUIRED');
 }
 
 export function resolveSeed(

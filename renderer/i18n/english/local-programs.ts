@@ -44,6 +44,4 @@ export const LOCAL_PROGRAMS_ENGLISH: Readonly<Record<string, string>> = {
     'Installed. It starts when you generate.',
   '加载 CosyVoice 模型': 'Loading the voice',
   'CosyVoice 合成与解码': 'Speaking',
-  '参考录音的自动识别结果未通过校验，请查看音色准备状态。':
-    'What is said in the recording was not understood. Look at the voice in the library.',
 };
