@@ -145,8 +145,4 @@ export const MODEL_MESSAGES: MessageTable = {
     'The model folder can’t be read. Check its rights.',
   ],
   audio_stem_runtime_unavailable: ['人声分离组件尚未安装。', 'The voice separator is not installed.'],
-  MODEL_PRODUCT_MODE_MISMATCH: [
-    '当前生成方式与操作不匹配。',
-    'This way of generating does not fit what you asked for.',
-  ],
 };

@@ -28,6 +28,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   模型或依赖文件尚未完整索引: 'Files of this model have not all been found yet',
   '模型设置已更新，本节点仍保留旧选择': 'The model has new settings; this node still has its old ones',
   权重身份尚未核验: 'The model files are not checked yet',
+  '当前生成方式与操作不匹配。': 'This way of generating does not fit what you asked for.',
   '视频队列仍在执行，请先停止队列并等待当前任务结束。':
     'Videos are still being made one after another. First stop the queue and wait for the current one.',
   '正在排队生成视频。': 'Making the videos one after another.',
