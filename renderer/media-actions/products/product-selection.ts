@@ -156,7 +156,7 @@ export function productSelectionForOperation(
   if (operation === 'generate' || productMode(product, base)?.operation === operation) return base;
   const [only] = ofOperation;
   if (!base.modeId || !only) {
-    throw failure('MODEL_PRODUCT_MODE_MISMATCH', { text: '当前生成方式与操作不匹配。' });
+    throw failure('MODEL_PRODUCT_MODE_MISMATCH');
   }
   if (ofOperation.length > 1) throw modeRequired('model_edit_mode_unclear');
   return switched(only);
