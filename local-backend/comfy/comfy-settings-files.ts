@@ -1,4 +1,4 @@
-// Where the user's settings of the managed ComfyUI lie, beside the projects.
+// Where the user's settings of the managed ComfyUI lie: beside the projects, or where the environment says.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type JsonObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
@@ -7,11 +7,13 @@ import { startableRoot } from './managed-root.ts';
 const MAX_LAUNCH_TOKENS = 64;
 
 export function managedRootFile(projectsRoot: string): string {
-  return join(projectsRoot, '.quillion', 'comfyui-managed-root.json');
+  const named = process.env.QUILLION_COMFY_MANAGED_ROOT_FILE;
+  return named || join(projectsRoot, '.quillion', 'comfyui-managed-root.json');
 }
 
 export function launchArgsFile(projectsRoot: string): string {
-  return join(projectsRoot, '.quillion', 'comfyui-launch-args.json');
+  const named = process.env.QUILLION_COMFY_LAUNCH_ARGS_FILE;
+  return named || join(projectsRoot, '.quillion', 'comfyui-launch-args.json');
 }
 
 /** Empty when none is set. */

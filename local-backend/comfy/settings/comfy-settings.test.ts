@@ -57,6 +57,20 @@ test('ComfyUI is offered where the user has models', (context) => {
   assert.deepEqual(store.writeManagedRoot({ root: `${comfy}\0` }), { root: '' });
 });
 
+test('the environment may name other files for the settings', async (context) => {
+  const root = projectsRoot(context);
+  const [folder, args] = [join(root, 'folder.json'), join(root, 'args.json')];
+  const named = { QUILLION_COMFY_MANAGED_ROOT_FILE: folder, QUILLION_COMFY_LAUNCH_ARGS_FILE: args };
+  Object.assign(process.env, named);
+  context.after(() => {
+    for (const name of Object.keys(named)) delete process.env[name];
+  });
+  createComfyManagedRootStore(join(root, 'projects'), root).writeManagedRoot({ root: '/comfy' });
+  assert.equal(JSON.parse(readFileSync(folder, 'utf8')).root, '/comfy');
+  writeFileSync(args, '{"args":["--cpu"]}');
+  assert.deepEqual(createComfyLaunchArgsStore(join(root, 'projects')).readLaunchArgs().args, ['--cpu']);
+});
+
 test('requests go only where the settings once led', (context) => {
   const store = createInferenceConnectionStore(projectsRoot(context));
   assert.deepEqual([store.readConnection().configured, store.readConnection().serviceId], [false, undefined]);
