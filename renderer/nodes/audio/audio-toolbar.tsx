@@ -123,7 +123,12 @@ export function AudioToolbar(props: AudioToolbarProps) {
       <MediaToolbarTools
         kind="audio"
         tools={tools}
-        defaultPinned={[...(onEditDialogue ? [DIALOGUE.id] : []), ...PINNED_EDITS, 'settings']}
+        defaultPinned={[
+          ...(onEditDialogue ? [DIALOGUE.id] : []),
+          ...PINNED_EDITS,
+          ...second.map(({ id }) => id),
+          'settings',
+        ]}
         toolbarRef={toolbarRef}
         disabled={isOff}
         activeTool={panel}
