@@ -11,16 +11,17 @@ export function onlyMeasuresCards(delta: CanvasDelta, before: CanvasDocument): b
   const others = [addedNodes, removedNodeIds, addedEdges, removedEdgeIds];
   if (others.some(({ length }) => length > 0)) return false;
   const earlier = nodesById(before);
-  // Groups follow their members.
-  const isMeasured = (node: CanvasNode) =>
-    (node.type === 'group' ? isFitted : isMeasurement)(earlier.get(node.id)!, node);
+  const isMeasured = (node: CanvasNode) => isMeasurement(earlier.get(node.id)!, node);
   return updatedNodes.some(({ type }) => type !== 'group') && updatedNodes.every(isMeasured);
 }
 
 const MODES: readonly CanvasMode[] = ['freeform', 'workflow'];
 
-/** Whether a card only took the size of its content since. */
-export function isMeasurement(before: CanvasNode, after: CanvasNode): boolean {
+/** Whether a card only took the size of its content since, or a group only followed its members. */
+export const isMeasurement = (before: CanvasNode, after: CanvasNode): boolean =>
+  (after.type === 'group' ? isFitted : isSized)(before, after);
+
+function isSized(before: CanvasNode, after: CanvasNode): boolean {
   return (
     (after.sizeMode === 'auto' || isObject(after.data.mediaDimensions)) &&
     before.sizeMode !== 'manual' &&

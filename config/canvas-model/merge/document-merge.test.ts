@@ -13,6 +13,7 @@ import { canvasValuesEqual } from '../document/canvas-values.ts';
 import { nodesById } from '../document/document-index.ts';
 import { moveCanvasNodes } from '../edits/change-lists.ts';
 import { fitGroupsToChildren, resizeCanvasNode } from '../geometry/node-geometry.ts';
+import { ungroupCanvas } from '../groups/groups.ts';
 import { canvasPatch } from './canvas-patch.ts';
 import { mergeKeepingLocal, threeWayMergeCanvasDocument } from './document-merge.ts';
 import { keepIdentities } from './kept-identities.ts';
@@ -179,6 +180,8 @@ test('sizes and frames that nobody chose contradict nothing', () => {
     assert.deepEqual([strategy, boxes(merged)], ['merge-external', expected]);
   }
   assert.equal(resolve(stored, move('b', 50), move('b', 100)).strategy, 'canonical-conflict');
+  const apart = resolve(stored, ungroupCanvas(stored, 'g').document, move('a', -100));
+  assert.deepEqual(boxes(apart.document), ['-100 200 100', '300 200 100', '900 200 100']);
   // This window moved the group too, and doesn't know that this was stored.
   const further = fitGroupsToChildren(moveCanvasNodes(move('g', 50), ['b'], 30, 0));
   assert.equal(nodesById(mergeKeepingLocal(stored, further, move('g', 50))).get('b')!.position.x, 380);
