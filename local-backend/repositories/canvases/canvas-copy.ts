@@ -143,11 +143,15 @@ function requireTarget(target: ProjectStore, request: CanvasCopyRequest): void {
   assertCanvasIdle(target, canvasId, { nodes: [] });
 }
 
+/** Without the steps whose earlier texts are lost: nobody can take these. */
 function readHistory(view: ProjectStore): History {
-  return readableSteps(view, (entry) => ({
+  const { past, future } = readableSteps(view, (entry) => ({
     document: view.payloadFiles.resolve(entry) as CanvasDocument,
     versions: ('filePayload' in entry && (entry.fileContentVersions as FileContentVersion[])) || [],
   }));
+  const isWhole = ({ versions }: History['past'][number]) =>
+    versions.every((version) => existsSync(fileContentVersionPath(view, version)));
+  return { past: past.filter(isWhole), future: future.filter(isWhole) };
 }
 
 function readPluginValues(

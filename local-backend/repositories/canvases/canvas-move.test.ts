@@ -13,6 +13,7 @@ import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { hashFile } from '../../files/file-identity.ts';
 import { closeProjectStore, openProjectStore } from '../database/open-store.ts';
 import { canvas, contentsOf, textNode, withFailingDisk } from '../database/test-project.ts';
 import { canvasOf, killedAt, makeFilm, openTestManager } from '../manager/test-film.ts';
@@ -74,6 +75,33 @@ test('a step of undo whose file is lost keeps no canvas from being moved', async
   const { manager: later } = openTestManager(t, root);
   await later.moveCanvas(projectId, { canvasId: scene, targetProjectId: 'other' });
   assert.ok((await canvasOf(later, 'other', scene)).nodes.length > 0);
+});
+
+test('nor does a step whose earlier text of a file is lost', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId, scene } = await makeFilm(manager, root);
+  await manager.createProject('other', canvas());
+  const sourcePath = join(root, 'cues.srt');
+  writeFileSync(sourcePath, 'first');
+  const item = { kind: 'file' as const, nodeId: 'cues', assetId: 'asset:cues', sourcePath };
+  const revision = async () => (await manager.openProject(projectId)).revision;
+  const batch = { items: [item], canvasId: scene, expectedRevision: await revision() };
+  assert.ok((await manager.importAssets(projectId, batch)).ok);
+  const earlier = String((await manager.getAsset(projectId, 'asset:cues'))!.artifactPath);
+  const artifactPath = `${earlier}.v2.srt`;
+  writeFileSync(artifactPath, 'second');
+  const written = await manager.updateManagedAsset(projectId, {
+    assetId: 'asset:cues',
+    canvasId: scene,
+    expectedRevision: await revision(),
+    patch: { artifactPath, ...hashFile(artifactPath) },
+    action: 'file.content.write',
+  });
+  assert.ok(written.ok);
+  rmSync(earlier);
+  await manager.moveCanvas(projectId, { canvasId: scene, targetProjectId: 'other' });
+  const asset = await manager.getAsset('other', 'asset:cues');
+  assert.equal(readFileSync(String(asset?.artifactPath), 'utf8'), 'second');
 });
 
 test('the spoken lines of an unfinished dialogue go along with its canvas', async (t) => {
