@@ -200,6 +200,13 @@ test('on a canvas that was locked meanwhile nothing moves and nothing is written
   assert.deepEqual([(await canvas()).revision, (await scene()).layers.length], [revision + 1, 6]);
 });
 
+test('a drawing that was made over a film has a track for it', async () => {
+  const { id: nodeId, data } = await drawing();
+  const patch = { data: { ...data, narrationSource: { videoAssetId: 'asset:talk', start: 12.25 } } };
+  assert.partialDeepStrictEqual(await edit('/canvas/update-node', () => ({ nodeId, patch })), { ok: true });
+  await page.waitForSelector('.drawing-track-name ::-p-text(口播原片)');
+});
+
 test('the shown frame becomes a picture, without the outline of what is selected', async () => {
   await page.locator('.drawing-track-name ::-p-text(椭圆)').click();
   await press('drawing.still');

@@ -41,7 +41,8 @@ export const FILE = {
   webPage: optional(WEB_PAGE),
   /** A drawing is taken whole or not at all: who opens it checks it. */
   drawingScene: optional(anything),
-  narrationSource: optional(object),
+  /** The film that a drawing lies over, and the time in it at which the drawing begins. */
+  narrationSource: optional(record({ videoAssetId: text, start: number })),
   /** The scripts from which the film of a drawing is made. */
   motionProject: optional(record({ assetId: optional(text), name: optional(text) })),
   pluginId: optional(text),

@@ -58,7 +58,7 @@ function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
   const nodeId = card.node.id;
   const document = useCanvasDocument(editing);
   const node = editing.canvasId === canvasId ? nodesById(document).get(nodeId) : undefined;
-  const stored = dataOf(node).drawingScene;
+  const { drawingScene: stored, narrationSource: film } = dataOf(node);
   const { scene, refusal } = useMemo(() => readScene(stored), [stored]);
   const [steps, setSteps] = useState({ back: 0, forth: 0 });
   const edits = useRef(0);
@@ -104,7 +104,7 @@ function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
   };
   const requestRevision = (marks: readonly DrawingRevisionMark[]) => {
     const target = { surface: 'canvas', projectId, canvasId } as const;
-    const sent = sendComposerRequest({ target, prompt: drawingRevisionPrompt(nodeId, marks) });
+    const sent = sendComposerRequest({ target, prompt: drawingRevisionPrompt(nodeId, marks, film) });
     if (sent.accepted) onClose();
     else void showAlert(sent.deliveryError ?? '对话现在不能接收内容。');
   };
@@ -113,6 +113,7 @@ function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
       title={dataOf(node).title || '绘图动画'}
       projectId={projectId}
       scene={scene}
+      hasSourceVideo={film !== undefined}
       disabled={document.canvasLocked === true}
       onChange={write}
       onSaveStill={async (file) => void (await bring(file))}

@@ -41,6 +41,8 @@ export interface DrawingAnimationEditorProps {
   projectId: string;
   /** As it is stored, normalised. */
   scene: DrawingScene;
+  /** It lies over a film. */
+  hasSourceVideo?: boolean;
   /** The canvas may not be changed. */
   disabled: boolean;
   onChange: (scene: DrawingScene) => void;
@@ -324,6 +326,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
         time={time}
         onSeek={seek}
         onSelect={select}
+        hasSourceVideo={props.hasSourceVideo}
         layerControls={
           <div className="drawing-layer-controls">
             <IconButton
