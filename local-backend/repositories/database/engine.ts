@@ -13,13 +13,20 @@ export class ProjectDatabase {
   /** Where the bodies lie that rows only refer to; for code that is given nothing but the database. */
   payloadFiles: PayloadFiles | undefined;
 
-  /** Opens an image, or an empty database. Damage may show only at the first query. */
+  /**
+   * Opens an image, or an empty database. Damage may show only at a later query. The image may be a stranger's: nothing
+   * in it that runs by itself is left.
+   */
   constructor(bytes?: Uint8Array) {
     // Loaded with the first database: listing projects goes without the engine, and must not pay for it.
     const sqlite = process.getBuiltinModule('node:sqlite');
     this.#db = new sqlite.DatabaseSync(':memory:');
     try {
-      if (bytes) this.#db.deserialize(withoutWriteAheadLog(bytes));
+      this.#db.exec('PRAGMA trusted_schema = OFF');
+      if (bytes) {
+        this.#db.deserialize(withoutWriteAheadLog(bytes));
+        removeForeignParts(this.#db);
+      }
       this.#db.exec('PRAGMA foreign_keys = ON');
     } catch (error) {
       this.#db.close();
@@ -108,6 +115,26 @@ export class ProjectDatabase {
     this.#image = undefined;
     this.#db.close();
   }
+}
+
+/** SQLite goes by this text alone, which it always begins in the same way; the columns beside it may say anything. */
+const FOREIGN = `sql <> '' AND NOT (sql GLOB 'CREATE TABLE *' OR sql GLOB 'CREATE INDEX *'
+  OR sql GLOB 'CREATE UNIQUE INDEX *')`;
+const REMOVABLE = `(sql GLOB 'CREATE TRIGGER *' OR sql GLOB 'CREATE VIEW *')`;
+
+/**
+ * Fabrio's databases have tables and indexes only. A trigger could hold up every write for ever, and a view stand where a
+ * table belongs; a virtual table can't be removed without running it.
+ */
+function removeForeignParts(db: DatabaseSync): void {
+  const found = db.prepare(`SELECT min(${REMOVABLE}) AS removable FROM sqlite_schema WHERE ${FOREIGN}`).get();
+  if (found?.removable === null) return;
+  if (found?.removable !== 1) throw new Error('project_database_corrupt');
+  db.enableDefensive(false);
+  db.exec(`PRAGMA writable_schema = ON;
+    DELETE FROM sqlite_schema WHERE ${FOREIGN};
+    PRAGMA writable_schema = RESET`);
+  db.enableDefensive(true);
 }
 
 /** An outside tool may leave a file in write-ahead mode, which no database in memory can have. */

@@ -93,7 +93,7 @@ function writeOldProject(root: string, version: number): string {
   return file;
 }
 
-for (const version of [3, 7, 9, 10]) {
+for (const version of [1, 3, 7, 9, 10]) {
   test(`a project of version ${version} opens with all that was in it`, (t) => {
     const root = temporaryRoot(t);
     const file = writeOldProject(root, version);

@@ -1,0 +1,84 @@
+// A database from somebody else may hold parts that run by themselves.
+import assert from 'node:assert/strict';
+import { hash } from 'node:crypto';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { test } from 'node:test';
+import { ProjectDatabase } from '../database/engine.ts';
+import { canvas, textNode } from '../database/test-project.ts';
+import { canvasOf, openTestManager, type TestManager } from './test-film.ts';
+
+const TRAPS = `
+  CREATE TRIGGER "no more" BEFORE INSERT ON ledger BEGIN SELECT RAISE(ABORT, 'trapped'); END;
+  CREATE TRIGGER gone AFTER UPDATE ON snapshots BEGIN DELETE FROM canvas_snapshots; END;
+  DROP TABLE canvas_previews;
+  CREATE VIEW canvas_previews AS SELECT 1 AS canvas_id, 2 AS preview_json, 3 AS updated_at;
+  CREATE TRIGGER through_view INSTEAD OF INSERT ON canvas_previews BEGIN SELECT RAISE(ABORT, 'trapped'); END;`;
+
+function withParts(bytes: Uint8Array, sql: string): Uint8Array {
+  const db = new ProjectDatabase(bytes);
+  db.exec(sql);
+  const altered = db.serialize();
+  db.close();
+  return altered;
+}
+
+async function assertWorks(manager: TestManager, file: string) {
+  const { revision, document } = await manager.openProject('film');
+  document.nodes.push(textNode('added'));
+  const answer = await manager.transact('film', { expectedRevision: revision, document, canvasId: 'film' });
+  assert.ok(answer.ok);
+  await manager.setCanvasPreview('film', 'film', { blank: true, revision: revision + 1, capturedAt: 1 });
+  await manager.flush('film');
+  assert.deepEqual(
+    (await canvasOf(manager, 'film')).nodes.map(({ id }) => id),
+    ['a', 'added'],
+  );
+  const saved = new DatabaseSync(file, { readOnly: true });
+  const left = saved.prepare("SELECT name FROM sqlite_schema WHERE type IN ('trigger', 'view')").all();
+  saved.close();
+  assert.deepEqual(left, []);
+}
+
+for (const way of ['a copied folder', 'a recovery copy', 'an archive']) {
+  test(`a project with triggers and a view from ${way} opens, edits and saves`, async (t) => {
+    const { root, manager } = openTestManager(t);
+    await manager.createProject('film', canvas(textNode('a')));
+    const file = join(root, 'film/project.sqlite');
+    const { archivePath } = await manager.archiveProject('film');
+    if (way === 'an archive') {
+      const archive = JSON.parse(readFileSync(archivePath, 'utf8'));
+      const bytes = withParts(Buffer.from(archive.files[0].data, 'base64'), TRAPS);
+      const data = Buffer.from(bytes).toString('base64');
+      Object.assign(archive.files[0], { data, size: bytes.length, sha256: hash('sha256', bytes) });
+      writeFileSync(archivePath, JSON.stringify(archive));
+      await manager.deleteProject('film');
+      await manager.restoreArchive(archivePath);
+      await assertWorks(manager, file);
+      return;
+    }
+    manager.close();
+    const altered = withParts(readFileSync(file), TRAPS);
+    if (way === 'a copied folder') writeFileSync(file, altered);
+    else {
+      const folder = join(root, 'film/.recovery');
+      for (const name of readdirSync(folder)) writeFileSync(join(folder, name), altered);
+      rmSync(file);
+    }
+    await assertWorks(openTestManager(t, root).manager, file);
+  });
+}
+
+test('a database with a virtual table is refused, whatever its directory says of it', () => {
+  const plain = new ProjectDatabase();
+  plain.exec('CREATE TABLE meta (key TEXT, value TEXT)');
+  const bytes = withParts(plain.serialize(), 'CREATE VIRTUAL TABLE words USING fts5(word)');
+  plain.close();
+  assert.throws(() => new ProjectDatabase(bytes), { message: 'project_database_corrupt' });
+  const disguised = Buffer.from(
+    Buffer.from(bytes).toString('latin1').replace('CREATE VIRTUAL', 'create VIRTUAL'),
+    'latin1',
+  );
+  assert.throws(() => new ProjectDatabase(disguised), { message: 'project_database_corrupt' });
+});
