@@ -33,7 +33,8 @@ const number = (value: number, bytes = 4): Buffer => {
   written.writeUIntBE(value, 0, bytes);
   return written;
 };
-const chunk = (name: string, content: Buffer) => {
+/** A part of a PNG. */
+export const chunk = (name: string, content: Buffer) => {
   const named = Buffer.concat([Buffer.from(name), content]);
   return Buffer.concat([number(content.length), named, number(crc32(named))]);
 };

@@ -1,5 +1,7 @@
 // Writes a picture in another format.
+import { readFile, writeFile } from 'node:fs/promises';
 import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts';
+import { profileOfPng, withProfile } from './color-profile.ts';
 import { QUIET } from './picture.ts';
 
 type Format = readonly [mimeType: string, ...encoder: string[]];
@@ -29,11 +31,24 @@ const FORMATS: ReadonlyMap<unknown, Format> = new Map([
   ['gif', ['image/gif', '-c:v', 'gif']],
 ] as const);
 
-export function planImageFormat({ settings, source, place }: ActionRun): MediaTransformPlan[] {
+export async function planImageFormat(run: ActionRun): Promise<MediaTransformPlan[]> {
+  const { settings, source, place } = run;
   const format = settings.imageOutputFormat;
   const output = place(`picture.${format}`);
   const conversion = imageFormatConversionPlan(source.file, output, format);
-  return [{ ...conversion, extension: `.${format}`, output, suffix: 'convert-format' }];
+  const plan = { ...conversion, extension: `.${format}`, output, suffix: 'convert-format' };
+  const profile = format === 'webp' ? await colorProfileOf(run) : undefined;
+  if (!profile) return [plan];
+  await run.transcode(conversion.args);
+  await writeFile(output, withProfile(await readFile(output), profile));
+  const { args: _, ...made } = plan;
+  return [{ ...made, prepared: true }];
+}
+
+async function colorProfileOf({ source, place, transcode }: ActionRun): Promise<Buffer | undefined> {
+  const small = place('profile.png');
+  await transcode([...QUIET, '-y', '-i', source.file, '-vf', 'scale=8:8', '-frames:v', '1', small]);
+  return profileOfPng(await readFile(small));
 }
 
 export function imageFormatConversionPlan(

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { deflateSync } from 'node:zlib';
 import { nativeImageActionSettingsDefinition } from '../../../config/contracts/media/image-action-settings.ts';
-import { createTestMedia, type TestMedia } from '../test-media.ts';
+import { chunk, createTestMedia, type TestMedia } from '../test-media.ts';
 import { pixelsOf, recipeRunner } from './test-recipe.ts';
 
 const PATTERN = ['-f', 'lavfi', '-i', 'testsrc2=s=40x20', '-frames:v', '1', '-pix_fmt', 'rgb24'];
@@ -90,6 +91,22 @@ test('every format holds the picture', async (t) => {
     const [red, green, blue] = pixelsOf(plan!.output).at(20, 10) as [number, number, number];
     assert.ok(red > 240 && green < 16 && blue < 16, imageOutputFormat);
     assert.equal(plan!.extension, `.${imageOutputFormat}`);
+  }
+});
+
+test('a picture keeps the profile of its colours as a WebP', async (t) => {
+  const media = createTestMedia(t);
+  const profile = Buffer.alloc(131, 'x');
+  profile.write('RGB ', 16);
+  for (const opacity of [1, 0.5]) {
+    const file = plainPicture(media, `${opacity}.png`, `red@${opacity}`);
+    const stored = readFileSync(file);
+    const packed = chunk('iCCP', Buffer.concat([Buffer.from('P3\0\0'), deflateSync(profile)]));
+    writeFileSync(file, Buffer.concat([stored.subarray(0, 33), packed, stored.subarray(33)]));
+    const [plan] = await recipeRunner(media)('image.convert-format', file, { imageOutputFormat: 'webp' });
+    assert.ok(readFileSync(plan!.output).includes(profile));
+    const { width, height, at } = pixelsOf(plan!.output);
+    assert.deepEqual([width, height, at(20, 10)], [40, 20, pixelsOf(file).at(20, 10)]);
   }
 });
 
