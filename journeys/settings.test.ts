@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
+import type { ModelCatalogView } from '../config/contracts/models/catalog-view.ts';
 import type { MediaRouteSettings } from '../config/contracts/models/media-routes.ts';
 import { startBus, startPowerService, type TestBus } from '../desktop/runtime/system/test-power-service.ts';
 import type { StorageMigrationJournal } from '../desktop/storage/storage-journal.ts';
@@ -234,12 +235,30 @@ const projects = () =>
     const { localBackend } = window as unknown as { localBackend: LocalBackend };
     return JSON.stringify(await localBackend.projectList!());
   });
+/** Where the recordings of the voices lie, and the names of the models. */
+const library = () =>
+  page.evaluate(async () => {
+    const { localBackend } = window as unknown as { localBackend: LocalBackend };
+    const { entries } = await localBackend.voiceLibraryList!();
+    const catalogue = await localBackend.modelCatalog!();
+    const { models } = catalogue as unknown as ModelCatalogView;
+    return { voices: entries.map(({ filePath }) => filePath), models: models.map(({ name }) => name) };
+  });
 async function startAndRead(notice: string): Promise<void> {
   [page] = await Promise.all([setup.start(), setup.answer(notice, 'Return')]);
 }
 
 test('what is chosen holds after a restart, also when a power cut ends the move of the projects', async () => {
   const known = await projects();
+  const recording = join(setup.folder, 'anna.wav');
+  writeFileSync(recording, 'RIFF');
+  await page.evaluate(async (filePath) => {
+    const { localBackend } = window as unknown as { localBackend: LocalBackend };
+    await localBackend.voiceLibraryUpdate!({ action: 'upsert', entries: [{ filePath }] } as never);
+  }, recording);
+  const models = join(setup.folder, 'profile/Fabrio/models/checkpoints');
+  mkdirSync(models, { recursive: true });
+  writeFileSync(join(models, 'own.safetensors'), Buffer.alloc(1024));
   // While it is copied, there is time to see the copy.
   writeFileSync(join(setup.folder, 'profile/Fabrio/projects/large.bin'), Buffer.alloc(64 * 1024 ** 2, 1));
   await press('settings-general');
@@ -303,6 +322,14 @@ test('what is chosen holds after a restart, also when a power cut ends the move 
   page = await setup.start();
   assert.deepEqual([move().status, existsSync(join(empty, 'large.bin'))], ['complete', true]);
   assert.equal(await projects(), known);
+  // Voices have moved along, and models have stayed.
+  const found = await library();
+  assert.deepEqual([found.voices.length, found.voices[0]!.startsWith(empty)], [1, true]);
+  assert.ok(existsSync(found.voices[0]!));
+  assert.ok(
+    found.models.some((name) => name.startsWith('own')),
+    String(found.models),
+  );
 });
 
 test('a disk that is away for one start brings the projects back with it', async () => {
