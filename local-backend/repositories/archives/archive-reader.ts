@@ -1,7 +1,7 @@
 // Reads an archive piece by piece: half a gigabyte is too long for one text, and too much for the memory of the others.
-import { createHash, type Hash } from 'node:crypto';
+import { createHash } from 'node:crypto';
 import { closeSync, openSync, readSync, writeSync } from 'node:fs';
-import { isWholeNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isCount, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { ARCHIVE_FORMAT, ARCHIVE_VERSION, MAX_ARCHIVE_BYTES, MAX_ARCHIVE_FILES } from './archive-format.ts';
 
 export interface ArchiveEntry {
@@ -44,24 +44,17 @@ export function extractArchive(
   files: readonly ArchiveEntry[],
   openTarget: (index: number) => number,
 ): void {
-  let total = 0;
+  const sizes = files.map(({ size }) => (isCount(size) ? size : Number.POSITIVE_INFINITY));
+  if (sizes.reduce((total, size) => total + size, 0) > MAX_ARCHIVE_BYTES) throw notIntact();
   let index = 0;
   readArchive(
     archivePath,
     () => {
       const target = openTarget(index);
-      const entry = files[index]!;
+      const size = sizes[index]!;
+      const { sha256 } = files[index]!;
       index += 1;
-      const hash = createHash('sha256');
-      return contentSink(target, hash, (size) => {
-        total += size;
-        const isIntact =
-          isWholeNumber(entry.size) &&
-          size === entry.size &&
-          hash.digest('hex') === entry.sha256 &&
-          total <= MAX_ARCHIVE_BYTES;
-        if (!isIntact) throw new Error('project_archive_integrity_failed');
-      });
+      return contentSink(target, size, sha256);
     },
     () => {},
   );
@@ -74,15 +67,17 @@ interface ContentSink {
   finish(): void;
 }
 
-function contentSink(target: number, hash: Hash, verify: (size: number) => void): ContentSink {
+/** Writes no more than the recorded size. */
+function contentSink(target: number, recordedSize: number, sha256: unknown): ContentSink {
+  const hash = createHash('sha256');
   let size = 0;
   let rest = '';
   const store = (base64: string) => {
     const bytes = Buffer.from(base64, 'base64');
+    size += bytes.length;
+    if (size > recordedSize) throw notIntact();
     hash.update(bytes);
     for (let start = 0; start < bytes.length; ) start += writeSync(target, bytes, start);
-    size += bytes.length;
-    if (size > MAX_ARCHIVE_BYTES) throw new Error('project_archive_integrity_failed');
   };
   return {
     write(base64) {
@@ -93,7 +88,7 @@ function contentSink(target: number, hash: Hash, verify: (size: number) => void)
     },
     finish() {
       store(rest);
-      verify(size);
+      if (size !== recordedSize || hash.digest('hex') !== sha256) throw notIntact();
     },
     close: () => closeSync(target),
   };
@@ -261,6 +256,10 @@ function createJsonReader(file: number): JsonReader {
       if (peek() !== '') throw invalid();
     },
   };
+}
+
+function notIntact(): Error {
+  return new Error('project_archive_integrity_failed');
 }
 
 function invalid(cause?: unknown): Error {

@@ -10,6 +10,7 @@ import type {
   VersionLabels,
 } from '../../../config/contracts/text-answers.ts';
 import { sha256 } from '../../files/catalog-files.ts';
+import { errorCode } from '../../files/error-code.ts';
 import {
   TEXT_VERSION_MAX_PER_DOCUMENT,
   TEXT_VERSION_MAX_STORED_BYTES_PER_DOCUMENT,
@@ -268,11 +269,22 @@ function verifiedText({ text_content: text, compressed_content: body, ...row }: 
     if (sha256(text) !== row.content_hash) throw new Error('text_document_version_integrity_failed');
     return text;
   }
-  const bytes = gunzipSync(body);
-  if (bytes.length !== row.byte_size || sha256(bytes) !== row.content_hash) {
+  const bytes = unpacked(body, Number(row.byte_size));
+  if (!bytes || bytes.length !== row.byte_size || sha256(bytes) !== row.content_hash) {
     throw new Error('text_document_object_integrity_failed');
   }
   return bytes.toString();
+}
+
+/** Nothing for a body that is larger than its record says, or than any text stored here: it is not unpacked further. */
+function unpacked(body: Uint8Array, size: number): Buffer | undefined {
+  if (!(size <= MAX_TEXT_BYTES)) return undefined;
+  try {
+    return gunzipSync(body, { maxOutputLength: Math.max(1, size) });
+  } catch (error) {
+    if (errorCode(error) === 'ERR_BUFFER_TOO_LARGE') return undefined;
+    throw error;
+  }
 }
 
 function labelsOf(row: VersionRow): VersionLabels {

@@ -112,6 +112,21 @@ test('a damaged version is not handed out, and the current text still reads', (t
   assert.equal(readTextDocument(store, { documentId })?.text, 'three');
 });
 
+test('a body is unpacked up to its recorded size, and never beyond what a text may have', (t) => {
+  const store = openTestProject(t);
+  for (const text of ['one', 'two']) write(store, text);
+  const part = gzipSync(Buffer.alloc(4 * 1024 ** 2));
+  const packed = Buffer.concat(Array(64).fill(part));
+  for (const size of [3, 64 * 4 * 1024 ** 2, 'much']) {
+    store.image.db.run('UPDATE text_content_objects SET compressed_content = ?, byte_size = ?', packed, size);
+    const before = process.resourceUsage().maxRSS;
+    assert.throws(() => readTextDocumentVersion(store, { documentId, version: 1 }), {
+      message: 'text_document_object_integrity_failed',
+    });
+    assert.ok(process.resourceUsage().maxRSS - before < 64 * 1024, `recorded as ${size}`);
+  }
+});
+
 test('a body lives as long as a version of any text has it', (t) => {
   const store = openTestProject(t);
   const other = { documentId: 'text-document:b', nodeId: 'b' };
