@@ -111,11 +111,11 @@ export function createModelFolders(settings: SettingsController) {
     scanLocalModelDirectories,
     async readRoots(): Promise<void> {
       const before = draftFolders().join(';');
-      const roots = await currentFolders().catch(() => foldersIn(before));
+      const roots = await currentFolders().catch(() => []);
       // What was typed stays.
       const isTyped = isUnsaved() || draftFolders().join(';') !== before;
-      known = roots.join(';');
-      if (known && !isTyped) settings.patchDraft({ localModelDirectory: known });
+      known = roots.join(';') || (known ?? before);
+      if (!isTyped) settings.patchDraft({ localModelDirectory: known });
     },
     refreshModelCatalog: () =>
       run(async (isCurrent) => {
