@@ -216,6 +216,22 @@ test('Enter while choosing a Chinese candidate renames nothing; a failed rename 
   await page.close();
 });
 
+test('a setting with a usual value is emptied and typed anew', async () => {
+  const page = await openGallery({});
+  for (const [field, usual, typed] of [
+    ['input[aria-label="Seed"][max="999"]', '42', '99'],
+    ['textarea[aria-label="Style"]', 'warm', 'cold'],
+  ] as const) {
+    const shown = () => page.$eval(field, (element) => (element as HTMLInputElement).value);
+    assert.equal(await shown(), usual);
+    await page.click(field, { count: 3 });
+    await page.keyboard.press('Backspace');
+    await page.keyboard.type(typed);
+    assert.equal(await shown(), typed);
+  }
+  await page.close();
+});
+
 test('without motion nothing moves, and every surface still opens and closes', async () => {
   const page = await openGallery({ motionPreference: 'reduced' });
   for (const surface of ['menu', 'popover', 'dialog', 'alert', 'disclosure', 'toast']) {

@@ -64,8 +64,8 @@ const PRODUCT = {
 const DECLARED: readonly AudioControlDefinition[] = [
   { key: 'mood', label: 'Mood', type: 'select', options: [{ value: 'calm', label: 'Calm' }] },
   { key: 'warmth', label: 'Warmth', type: 'number', minimum: 0, maximum: 2, unit: '%' },
-  { key: 'seed', label: 'Seed', type: 'number', integer: true, minimum: 0, maximum: 999 },
-  { key: 'style', label: 'Style', type: 'text', maxLength: 200 },
+  { key: 'seed', label: 'Seed', type: 'number', integer: true, minimum: 0, maximum: 999, default: 42 },
+  { key: 'style', label: 'Style', type: 'text', maxLength: 200, default: 'warm' },
 ].map((control) => ({ ...control, presentation: 'primary' }) as AudioControlDefinition);
 
 /** What a card generates from, with every kind of setting that a model may have. */
