@@ -55,6 +55,24 @@ test('nothing is written when it can not be kept as it should', (context) => {
   assert.equal(existsSync(settings.credentialPath), false);
 });
 
+test('a file that was cut off is put aside by the next key', (context) => {
+  const settings = open(context);
+  for (const rest of ['', '{"version":3,"cred']) {
+    settings.save({ providerId: 'a', apiKey: 'k' });
+    writeFileSync(settings.credentialPath, rest);
+    assert.deepEqual(settings.publicState().configuredProviderIds, []);
+    settings.save({ providerId: 'b', apiKey: 'k' });
+    assert.equal(settings.credential('b'), 'k');
+    const folder = dirname(settings.credentialPath);
+    const kept = readdirSync(folder).filter((name) => name.includes('.damaged-'));
+    assert.deepEqual(
+      kept.map((name) => readFileSync(join(folder, name), 'utf8')),
+      [rest],
+    );
+    rmSync(folder, { recursive: true });
+  }
+});
+
 test('a file of a later version is kept beside the one that takes its place', (context) => {
   const settings = open(context);
   settings.save({ providerId: 'a', apiKey: 'k' });

@@ -1,6 +1,4 @@
-// The keys and addresses of the user's cloud providers. Only the host reads a key; the page learns which providers have one.
-import { mkdirSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import type {
   MediaProviderCredentialSave,
   MediaProviderPublicState,
@@ -9,6 +7,7 @@ import { isObject, objectOf, parsedJson, textOf } from '../../../config/contract
 import { replacePrivateFileSync } from '../../../local-backend/files/atomic-file.ts';
 import { sha256 } from '../../../local-backend/files/catalog-files.ts';
 import { optionalBytes } from '../../../local-backend/files/optional-file.ts';
+import { readSettingsFile, writeSettingsFile } from '../../../local-backend/files/settings-file.ts';
 import type { SecretStorage } from '../../runtime/system/secrets.ts';
 
 const PROVIDER_ID_PATTERN = /^[a-z0-9][a-z0-9-]{0,63}$/;
@@ -38,21 +37,19 @@ export function createMediaProviderSettings(userDataPath: string, secrets: Secre
   const credentialPath = join(resolve(userDataPath), 'media-providers', 'credentials.json');
 
   function read(): StoredCredentials {
-    const bytes = optionalBytes(credentialPath);
-    if (!bytes) return { credentials: {}, baseUrls: {} };
-    const { version, credentials, baseUrls } = objectOf(JSON.parse(bytes.toString('utf8')));
+    const stored = readSettingsFile(credentialPath);
+    if (!stored) return { credentials: {}, baseUrls: {} };
+    const { version, credentials, baseUrls } = stored;
     if (![1, 2, VERSION].includes(version as number) || !isObject(credentials)) {
-      return { credentials: {}, baseUrls: {}, foreign: bytes };
+      return { credentials: {}, baseUrls: {}, foreign: optionalBytes(credentialPath) };
     }
     const addresses = version === 1 ? {} : objectOf(baseUrls);
     return { credentials, baseUrls: addresses } as StoredCredentials;
   }
 
   function write({ foreign, ...stored }: StoredCredentials): void {
-    mkdirSync(dirname(credentialPath), { recursive: true });
     if (foreign) replacePrivateFileSync(`${credentialPath}.kept-${sha256(foreign).slice(0, 12)}`, foreign);
-    const text = JSON.stringify({ version: VERSION, ...stored }, null, 2);
-    replacePrivateFileSync(credentialPath, `${text}\n`);
+    writeSettingsFile(credentialPath, { version: VERSION, ...stored });
   }
 
   function publicState(): MediaProviderPublicState {

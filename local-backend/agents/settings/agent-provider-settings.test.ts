@@ -116,6 +116,20 @@ test('a damaged file of keys costs the keys in it, and no new one', () => {
   assert.equal(kept.length, 1);
 });
 
+test('a damaged file of providers is put aside by the next one', () => {
+  settings.save(GATEWAY);
+  writeFileSync(overridePath, '{"schemaVersion":2,"ti');
+  assert.equal(
+    settings.publicState().providers.some(({ id }) => id === 'cloud-my-gw'),
+    false,
+  );
+  assert.equal(settings.save(GATEWAY).provider?.id, 'cloud-my-gw');
+  const kept = readdirSync(join(folder, 'agent')).filter((name) =>
+    name.startsWith('agent-providers.local.json.damaged-'),
+  );
+  assert.equal(kept.length, 1);
+});
+
 test('a key stays with the place that it was entered for', async () => {
   settings.save({ ...GATEWAY, id: 'own', kind: 'local-http', baseUrl });
   answers['/v1/models'] = [200, { data: [{ id: 'big', context_window: '4096' }] }];

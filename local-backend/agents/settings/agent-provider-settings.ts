@@ -16,6 +16,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { writeSettingsFile } from '../../files/settings-file.ts';
 import {
   type CliDiscoveryResult,
   type CliProvider,
@@ -40,14 +41,7 @@ import {
   type ProbedEndpoint,
   tryEndpointModel,
 } from './endpoint-probe.ts';
-import {
-  inTiers,
-  readOverride,
-  storedProvider,
-  withoutProvider,
-  withProvider,
-  writeOverride,
-} from './override-file.ts';
+import { inTiers, readOverride, storedProvider, withoutProvider, withProvider } from './override-file.ts';
 import { type ProviderDraft, requireDraft } from './provider-draft.ts';
 import { createProviderKeys, originOf, providerVariable, type SecureStorage } from './provider-keys.ts';
 import { cliEntry, httpEntry, isShown } from './provider-state.ts';
@@ -189,7 +183,7 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
     const keepsDefault = payload.makeDefault === false || draft.kind === 'local-http';
     if (clears || (!key && moves)) keys.forget(previous ?? entry);
     else if (key) keys.store(draft, key);
-    writeOverride(places.overridePath, {
+    writeSettingsFile(places.overridePath, {
       ...withProvider(file, tier, entry),
       schemaVersion: 2,
       removedProviderIds: listOf(file.removedProviderIds).filter((id) => id !== draft.id),
@@ -225,7 +219,7 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
     const file = readOverride(places.overridePath, effective);
     // Choosing what is chosen already must not restart the server.
     if (equalJson(storedProvider(file, 'cli', id), entry)) return answer(id, false);
-    writeOverride(places.overridePath, withProvider(file, 'cli', entry));
+    writeSettingsFile(places.overridePath, withProvider(file, 'cli', entry));
     return answer(id, true);
   }
 
@@ -237,7 +231,7 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
     if (known.kind === 'cli') throw failure('AGENT_PROVIDER_BUILTIN_CANNOT_DELETE');
     const file = readOverride(places.overridePath, effective);
     const rest = effective.providers.filter((item) => item !== known);
-    writeOverride(places.overridePath, {
+    writeSettingsFile(places.overridePath, {
       ...withoutProvider(file, id),
       defaultProvider: effective.defaultProvider === id ? defaultAmong(rest) : effective.defaultProvider,
       removedProviderIds: [...new Set([...listOf(file.removedProviderIds), id])],

@@ -7,6 +7,7 @@ import {
   uniqueTexts,
 } from '../../../config/contracts/agents/model-settings.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { readSettingsFile } from '../../files/settings-file.ts';
 import {
   defaultAmong,
   type FlatProviderFile,
@@ -34,7 +35,7 @@ export function readShipped({ bundledConfigPath }: ProviderPlaces): FlatProvider
 
 export function readEffective(places: ProviderPlaces): EffectiveProviders {
   const base = readShipped(places);
-  const stored = readProviderFile(places.overridePath, { optional: true });
+  const stored = readSettingsFile(places.overridePath);
   const override = stored ? flattenCatalog(stored) : { providers: [], tierLabels: {} };
   const byId = new Map(base.providers.map((item) => [item.id, item]));
   for (const change of override.providers) byId.set(change.id, { ...byId.get(change.id), ...change });

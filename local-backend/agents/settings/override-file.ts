@@ -1,10 +1,7 @@
-// The user's own providers as they are stored: in tiers, or in the flat list of an earlier version.
-import { mkdirSync } from 'node:fs';
-import { dirname } from 'node:path';
 import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import { replacePrivateFileSync } from '../../files/atomic-file.ts';
+import { readSettingsFile } from '../../files/settings-file.ts';
 import { type ProviderTier, TIER_KINDS } from '../providers/provider-definition.ts';
-import { flattenCatalog, readProviderFile } from '../providers/provider-files.ts';
+import { flattenCatalog } from '../providers/provider-files.ts';
 
 export const TIER_LABELS: Readonly<Record<ProviderTier, string>> = {
   cli: 'CLI 工具',
@@ -16,15 +13,10 @@ const TIERS = Object.keys(TIER_KINDS) as ProviderTier[];
 const entriesOf = (tier: unknown) => listOf(objectOf(tier).providers).filter(isObject);
 
 export function readOverride(path: string, { defaultProvider }: { defaultProvider: string }): JsonObject {
-  const stored = readProviderFile(path, { optional: true });
+  const stored = readSettingsFile(path);
   if (stored) return stored;
   const tiers = TIERS.map((tier) => [tier, { label: TIER_LABELS[tier], providers: [] }]);
   return { schemaVersion: 2, defaultProvider, tiers: Object.fromEntries(tiers) };
-}
-
-export function writeOverride(path: string, file: JsonObject): void {
-  mkdirSync(dirname(path), { recursive: true });
-  replacePrivateFileSync(path, `${JSON.stringify(file, null, 2)}\n`);
 }
 
 /** The flat list sorted into its tiers. */

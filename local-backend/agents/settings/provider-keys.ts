@@ -1,18 +1,9 @@
 // The keys that the user has entered, encrypted by the system. No answer, log or other file holds one.
 import { createHash } from 'node:crypto';
-import { mkdirSync, rmSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { rmSync } from 'node:fs';
 import { failure } from '../../../config/contracts/failure.ts';
-import {
-  isNonEmptyText,
-  isObject,
-  type JsonObject,
-  objectOf,
-  parsedJson,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
-import { keepDamaged, replacePrivateFileSync } from '../../files/atomic-file.ts';
-import { optionalBytes } from '../../files/optional-file.ts';
+import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { keepDamagedSettings, readSettingsFile, writeSettingsFile } from '../../files/settings-file.ts';
 import { readOpenCodeCredential } from '../providers/provider-credentials.ts';
 
 /** What the system offers for secrets; a server has none. */
@@ -48,11 +39,8 @@ const variableOf = (provider: JsonObject): string =>
 export function createProviderKeys(file: string, storage: SecureStorage | undefined) {
   const unavailable = () => failure('AGENT_PROVIDER_SECURE_STORAGE_UNAVAILABLE');
 
-  const storedText = () => optionalBytes(file)?.toString('utf8') ?? '{}';
-
-  /** The keys of a damaged file have to be entered again: they must not keep the user from his settings. */
   function read(): Record<string, StoredKey> {
-    const stored = objectOf(parsedJson(storedText()));
+    const stored = objectOf(readSettingsFile(file));
     if (stored.version === 1 && isNonEmptyText(stored.ciphertext)) {
       return { [LEGACY_PROVIDER_ID]: { ciphertext: stored.ciphertext } };
     }
@@ -63,13 +51,12 @@ export function createProviderKeys(file: string, storage: SecureStorage | undefi
   }
 
   function write(providers: Record<string, StoredKey>): void {
-    if (!isObject(parsedJson(storedText()))) keepDamaged(file);
-    if (Object.keys(providers).length === 0) {
-      rmSync(file, { force: true });
+    if (Object.keys(providers).length > 0) {
+      writeSettingsFile(file, { version: 2, providers });
       return;
     }
-    mkdirSync(dirname(file), { recursive: true });
-    replacePrivateFileSync(file, `${JSON.stringify({ version: 2, providers }, null, 2)}\n`);
+    keepDamagedSettings(file);
+    rmSync(file, { force: true });
   }
 
   return Object.freeze({

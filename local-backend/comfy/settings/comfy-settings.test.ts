@@ -98,6 +98,18 @@ test('requests go only where the settings once led', (context) => {
   );
 });
 
+test('a connection that was cut off is set anew', (context) => {
+  const root = projectsRoot(context);
+  const file = join(root, '.quillion/inference-connection.json');
+  mkdirSync(dirname(file));
+  writeFileSync(file, '');
+  const store = createInferenceConnectionStore(root);
+  assert.equal(store.readConnection().configured, false);
+  store.writeConnection({ initializeOnly: true, localComfyUrl: 'http://127.0.0.1:8199' });
+  const { configured, localComfyUrl } = store.readConnection();
+  assert.deepEqual([configured, localComfyUrl], [true, 'http://127.0.0.1:8199']);
+});
+
 test('two servers on one folder keep the settings of both', async (context) => {
   const root = projectsRoot(context);
   const script = (own: string, other: string) => `

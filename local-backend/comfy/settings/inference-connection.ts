@@ -1,7 +1,7 @@
 // Where generations go: the ComfyUI of this machine, workers of its own, or a ComfyUI at an address that the user typed in.
 // Whoever sends to one names it by its id, and only addresses that were saved here have one.
 
-import { existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs';
+import { mkdirSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import {
   type ConnectionSettings,
@@ -15,9 +15,8 @@ import {
 } from '../../../config/contracts/models/media-routes.ts';
 import { assertLoopbackUrl } from '../../../config/contracts/values/loopback-url.ts';
 import mediaKinds from '../../../config/media-kinds.json' with { type: 'json' };
-import { replacePrivateFileSync } from '../../files/atomic-file.ts';
-import { parseCatalogJson } from '../../files/catalog-files.ts';
 import { type Watch, type WatchFolder, watchFolder } from '../../files/folder-watch.ts';
+import { readSettingsFile, writeSettingsFile } from '../../files/settings-file.ts';
 import { whileMarked } from '../../processes/lock-markers.ts';
 import { COMFY_EXTERNAL_PORT, COMFY_MANAGED_ORIGIN } from '../comfy-access.ts';
 import {
@@ -63,17 +62,16 @@ export function createInferenceConnectionStore(
   let disposed = false;
 
   function readState(): StoredConnection {
-    if (!existsSync(file)) return { settings: { ...DEFAULT_INFERENCE_CONNECTION }, endpoints: {} };
-    const state = parseCatalogJson(readFileSync(file));
-    if (!isObject(state) || !isObject(state.settings) || !isObject(state.endpoints)) {
+    const state = readSettingsFile(file);
+    if (!state) return { settings: { ...DEFAULT_INFERENCE_CONNECTION }, endpoints: {} };
+    if (!isObject(state.settings) || !isObject(state.endpoints)) {
       throw new Error('INFERENCE_CONNECTION_STORE_INVALID');
     }
     return { ...state, settings: { ...DEFAULT_INFERENCE_CONNECTION, ...state.settings } } as StoredConnection;
   }
 
-  function persist(state: StoredConnection): void {
-    replacePrivateFileSync(file, JSON.stringify(state, null, 2));
-  }
+  const isConfigured = () => readSettingsFile(file) !== undefined;
+  const persist = (state: StoredConnection) => writeSettingsFile(file, { ...state });
 
   /** Another server on the same folder must not put back what this one has just changed. */
   function changing<Result>(work: () => Result): Result {
@@ -94,7 +92,7 @@ export function createInferenceConnectionStore(
       ...(serviceId && endpoints[serviceId] && { serviceId }),
       ...(routes && { mediaModelRoutes: routes }),
       ...(isFoundComfy && { isFoundComfy }),
-      configured: existsSync(file),
+      configured: isConfigured(),
     };
   }
 
@@ -102,7 +100,7 @@ export function createInferenceConnectionStore(
     if (Object.hasOwn(payload, 'mediaRouteSelection') || Object.hasOwn(payload, 'lastUsedMediaRoute')) {
       return writeRoutes(payload);
     }
-    if (payload.initializeOnly === true && existsSync(file)) return readState().settings;
+    if (payload.initializeOnly === true && isConfigured()) return readState().settings;
     const state = readState();
     const given = Object.fromEntries(
       FIELDS.filter((name) => Object.hasOwn(payload, name)).map((name) => [name, payload[name]]),

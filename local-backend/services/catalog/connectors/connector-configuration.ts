@@ -1,8 +1,8 @@
 // The two files that list connectors: one comes with the application, the other is the user's. An editor sees no key that
 // stands there in clear text, and can't write one.
 import { createHash } from 'node:crypto';
-import { mkdirSync, statSync } from 'node:fs';
-import { dirname, resolve } from 'node:path';
+import { statSync } from 'node:fs';
+import { resolve } from 'node:path';
 import type {
   ConnectorConfigurationView,
   ConnectorRecord,
@@ -16,8 +16,8 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
-import { replacePrivateFileSync } from '../../../files/atomic-file.ts';
 import { optionalBytes } from '../../../files/optional-file.ts';
+import { readSettingsFile, writeSettingsFile } from '../../../files/settings-file.ts';
 import { type Expand, holdsReference, isSensitiveHeader, validateRecord } from './connector-record.ts';
 
 export interface StoredConfiguration extends JsonObject {
@@ -69,9 +69,7 @@ export function createConnectorConfiguration(
 
   function write(configuration: StoredConfiguration): void {
     const disabled = [...new Set(configuration.disabled)].sort();
-    mkdirSync(dirname(configPath), { recursive: true });
-    const text = JSON.stringify({ ...configuration, schemaVersion: 1, disabled }, null, 2);
-    replacePrivateFileSync(configPath, `${text}\n`);
+    writeSettingsFile(configPath, { ...configuration, schemaVersion: 1, disabled });
   }
 
   function digest(): string {
@@ -171,11 +169,9 @@ function withoutSecrets(record: JsonObject): JsonObject {
 }
 
 function parseConfig(path: string): StoredConfiguration {
-  const bytes = optionalBytes(path);
-  if (!bytes) return { schemaVersion: 1, connectors: [], disabled: [] };
-  const value = JSON.parse(bytes.toString('utf8')) as unknown;
+  const value = readSettingsFile(path);
+  if (!value) return { schemaVersion: 1, connectors: [], disabled: [] };
   const isValid =
-    isObject(value) &&
     value.schemaVersion === 1 &&
     Array.isArray(value.connectors) &&
     (value.disabled == null || Array.isArray(value.disabled));
