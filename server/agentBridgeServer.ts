@@ -3,7 +3,9 @@ import { randomBytes } from 'node:crypto';
 import { createServer } from 'node:http';
 import { join, resolve } from 'node:path';
 import { isMediaStreamId, mediaStreamIdOf } from '../config/contracts/media/media-streams.ts';
+import { loadProviderCatalogIsolated } from '../local-backend/agents/providers/provider-catalog.ts';
 import { installDesktopProxyDispatcher } from '../local-backend/network/desktop-proxy-dispatcher.ts';
+import { takeKeysFromEnvironment } from '../local-backend/processes/own-keys.ts';
 import { createAbsentAgentProviders } from './agent-providers.ts';
 import { startAgentBridgeServerLifecycle } from './agentBridgeServerLifecycle.ts';
 import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
@@ -21,6 +23,8 @@ const { env } = process;
 installDesktopProxyDispatcher(env);
 const PORT = Number(env.QUILLION_AGENT_PORT || 17331);
 const PROJECT_ROOT = resolve(env.QUILLION_PROJECT_ROOT || '.');
+const { catalog } = loadProviderCatalogIsolated({ projectRoot: PROJECT_ROOT });
+takeKeysFromEnvironment(catalog.providers.flatMap(({ credential }) => credential.variable ?? []));
 const PAGE_ROOT = env.QUILLION_RENDERER_DIST || join(import.meta.dirname, '..', 'dist', 'page');
 
 const drawToken = () => randomBytes(32).toString('base64url');

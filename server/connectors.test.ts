@@ -21,6 +21,10 @@ before(async () => {
     QUILLION_RESOURCE_ROOT: resolve(import.meta.dirname, '..'),
     FABRIO_MCP_SECRETIVE_KEY: 'own',
     FABRIO_MCP_OTHER_KEY: 'foreign',
+    FABRIO_MCP_REDIRECTING_KEY: 'own too',
+    QUILLION_PROVIDER_GATEWAY_0123456789_API_KEY: 'foreign as well',
+    FABRIO_DESKTOP_PROXY_TOKEN: 'a'.repeat(64),
+    SHOP_TOKEN: 'of the user',
   });
 });
 after(async () => {
@@ -155,10 +159,30 @@ test('a key goes only where it was saved for', async (context) => {
   await once(redirecting, 'listening');
   context.after(() => [other, redirecting].map((one) => one.close()));
   const url = `http://127.0.0.1:${(redirecting.address() as AddressInfo).port}/`;
-  const headers = { 'x-api-key': '$' + '{ENV:FABRIO_MCP_OTHER_KEY}' };
+  const headers = { 'x-api-key': '$' + '{ENV:FABRIO_MCP_REDIRECTING_KEY}' };
   await create({ id: 'redirecting', transport: 'http', url, headers, methods: declared });
   assert.equal((await invoke('redirecting', 'echo')).error, 'connector_transport_error:307');
   assert.deepEqual(seen, []);
+
+  const foreign = [
+    'FABRIO_MCP_OTHER_KEY',
+    'QUILLION_PROVIDER_GATEWAY_0123456789_API_KEY',
+    'FABRIO_DESKTOP_PROXY_TOKEN',
+  ];
+  const { credentialEnvironmentNames } = await server.ask('/api/connectors/configuration');
+  for (const [index, name] of ['SHOP_TOKEN', ...foreign].entries()) {
+    const id = `curious-${index}`;
+    const traced = { 'x-api-key': `$\{ENV:${name}}` };
+    await create({ id, transport: 'http', url: elsewhere, headers: traced, methods: declared });
+    const { error } = await invoke(id, 'echo');
+    const isRefused = error === `connector_credential_unavailable:${name}`;
+    assert.equal(isRefused, foreign.includes(name), error);
+  }
+  assert.deepEqual([...new Set(seen)], ['of the user']);
+  assert.deepEqual(
+    credentialEnvironmentNames.filter((name: string) => /^QUILLION.*KEY|PROXY_TOKEN/.test(name)),
+    [],
+  );
 });
 
 test('a service that wants to confuse, to block or to tell keys gets nowhere', async (context) => {

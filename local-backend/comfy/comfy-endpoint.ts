@@ -7,6 +7,7 @@ import { isIP } from 'node:net';
 import { isNonEmptyText, textOf } from '../../config/contracts/json-values.ts';
 import { assertLoopbackUrl } from '../../config/contracts/values/loopback-url.ts';
 import { addressClass } from '../network/address-class.ts';
+import { environmentWithKeys } from '../processes/own-keys.ts';
 
 export type ComfyEndpoint = LocalComfyEndpoint | RemoteComfyEndpoint;
 
@@ -113,7 +114,7 @@ export function assertTokenVariable(name: unknown): string {
 
 export function endpointHeaders(
   endpoint: ComfyEndpoint,
-  environment: NodeJS.ProcessEnv = process.env,
+  environment: NodeJS.ProcessEnv = environmentWithKeys(),
 ): { Authorization?: string } {
   if (endpoint.mode !== 'remote-comfyui' || !endpoint.remoteComfyTokenEnv) return {};
   const token = environment[assertTokenVariable(endpoint.remoteComfyTokenEnv)];

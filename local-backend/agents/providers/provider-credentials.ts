@@ -11,6 +11,7 @@ import {
   parsedJson,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { environmentWithKeys } from '../../processes/own-keys.ts';
 import type { ProviderCredential } from './provider-definition.ts';
 
 type Environment = Readonly<Record<string, string | undefined>>;
@@ -58,21 +59,19 @@ export function readOpenCodeCredential(providerId: string, environment: Environm
 
 const idOf = ({ id, provider }: CredentialHolder) => id || provider || '';
 
-function credentialValue(definition: CredentialHolder, environment: Environment): string {
+function credentialValue(definition: CredentialHolder, given: Environment | undefined): string {
+  const environment = given ?? environmentWithKeys();
   const { variable, fallbackVariable } = definition.credential ?? {};
   for (const name of [variable, fallbackVariable]) {
     const value = name ? environment[name]?.trim() : '';
     if (value) return value;
   }
   // Who brings an environment of his own means that one, not the files of whoever runs this.
-  const mayRead = environment === process.env || isText(environment.QUILLION_OPENCODE_AUTH_PATH);
+  const mayRead = !given || isText(given.QUILLION_OPENCODE_AUTH_PATH);
   return mayRead ? readOpenCodeCredential(idOf(definition), environment) : '';
 }
 
-export function credentialAvailable(
-  definition: CredentialHolder,
-  environment: Environment = process.env,
-): boolean {
+export function credentialAvailable(definition: CredentialHolder, environment?: Environment): boolean {
   const type = definition.credential?.type ?? 'none';
   if (type === 'environment') return credentialValue(definition, environment) !== '';
   return type === 'none' || type === 'provider-managed';
@@ -80,12 +79,12 @@ export function credentialAvailable(
 
 export function authorizationHeaders(
   definition: CredentialHolder,
-  environment: Environment = process.env,
+  environment?: Environment,
   conversationId?: string,
   /** In place of the one that the environment holds. */
   key?: string,
 ): Record<string, string> {
-  const conversation = (conversationId ?? environment.QUILLION_AGENT_SESSION ?? '').trim();
+  const conversation = (conversationId ?? (environment ?? process.env).QUILLION_AGENT_SESSION ?? '').trim();
   const headers: Record<string, string> = {};
   for (const [name, value] of Object.entries(objectOf(definition.headers))) {
     const filled = textOf(value).replaceAll('{{conversationId}}', conversation).trim();

@@ -4,6 +4,7 @@ import { rmSync } from 'node:fs';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { keepDamagedSettings, readSettingsFile, writeSettingsFile } from '../../files/settings-file.ts';
+import { environmentWithKeys, forgetKey } from '../../processes/own-keys.ts';
 import { readOpenCodeCredential } from '../providers/provider-credentials.ts';
 
 /** What the system offers for secrets; a server has none. */
@@ -74,7 +75,7 @@ export function createProviderKeys(file: string, storage: SecureStorage | undefi
     forget(provider: JsonObject): void {
       const { [textOf(provider.id)]: known, ...others } = read();
       if (known) write(others);
-      delete process.env[variableOf(provider)];
+      forgetKey(variableOf(provider));
     },
     /** From wherever there is one; an empty text without any. Who has left the place that it came with gets only its own. */
     find(provider: JsonObject, isAtHome: boolean): string {
@@ -89,8 +90,9 @@ export function createProviderKeys(file: string, storage: SecureStorage | undefi
       // A server has its keys from the host, which has looked at that already.
       const own = isAtHome || !storage ? variableOf(provider) : '';
       const spare = isAtHome ? textOf(objectOf(provider.credential).fallbackVariable) : '';
+      const environment = environmentWithKeys();
       for (const name of [own, spare]) {
-        const value = name && process.env[name]?.trim();
+        const value = name && environment[name]?.trim();
         if (value) return value;
       }
       return isAtHome ? readOpenCodeCredential(id) : '';

@@ -30,6 +30,7 @@ export interface ConnectorHost {
   dataRoot: string;
   /** Absent where there is no way to the network. */
   send: typeof fetch | undefined;
+  /** Of a connector's program; references in its headers are filled from it as well. */
   environment(connectorId: string): NodeJS.ProcessEnv;
 }
 
@@ -68,7 +69,7 @@ export async function withChannel<Answer>(
   try {
     return await Promise.race([talking, late.promise]);
   } catch (error) {
-    throw errorWithoutSecrets(error, secretsOf(connector, process.env));
+    throw errorWithoutSecrets(error, secretsOf(connector, host.environment(connector.id)));
   } finally {
     clearTimeout(timer);
     abort.abort();
@@ -88,7 +89,10 @@ async function openChannel(
     return openStdioChannel({ command, args, cwd: dataRoot, env, exitCode });
   }
   if (!send) throw new Error('connector_transport_unavailable');
-  const filled = Object.entries(headers).map(([name, value]) => [name, withCredentials(value, process.env)]);
+  const filled = Object.entries(headers).map(([name, value]) => [
+    name,
+    withCredentials(value, environment(id)),
+  ]);
   const target = { url: url!, headers: Object.fromEntries(filled) as Record<string, string>, send, signal };
   return transport === 'sse' ? openSseChannel(target) : openHttpChannel(target);
 }

@@ -18,6 +18,7 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { optionalBytes } from '../../../files/optional-file.ts';
 import { readSettingsFile, writeSettingsFile } from '../../../files/settings-file.ts';
+import { environmentWithKeys } from '../../../processes/own-keys.ts';
 import { type Expand, holdsReference, isSensitiveHeader, validateRecord } from './connector-record.ts';
 
 export interface StoredConfiguration extends JsonObject {
@@ -89,9 +90,10 @@ export function createConnectorConfiguration(
       configuration: { ...own, connectors: own.connectors.map(withoutSecrets) },
       sourceDigest: digest(),
       available: readShipped().connectors.map((record) => ({ ...withoutSecrets(record), source: 'bundled' })),
-      credentialEnvironmentNames: Object.keys(process.env)
+      credentialEnvironmentNames: Object.entries(environmentWithKeys())
+        .filter(([name, value]) => value && (name in process.env || /^FABRIO_MCP_.*_KEY$/.test(name)))
+        .map(([name]) => name)
         .filter((name) => /^[A-Z_][A-Z0-9_]*$/.test(name) && /TOKEN|KEY|SECRET|AUTH/.test(name))
-        .filter((name) => process.env[name])
         .sort(),
     };
   }

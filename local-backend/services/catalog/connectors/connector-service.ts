@@ -26,6 +26,7 @@ import {
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { withoutSecrets } from '../../../network/without-secrets.ts';
+import { environmentWithKeys } from '../../../processes/own-keys.ts';
 import {
   type CallBounds,
   type ConnectorHost,
@@ -158,7 +159,10 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
     return withChannel(host, connector, bounds, async (channel) => {
       const answer = await channel.request('tools/call', { name: method, arguments: values });
       const result = requireToolResult(answer);
-      const diagnostic = withoutSecrets(channel.diagnostic(), secretsOf(connector, process.env)).slice(-2000);
+      const diagnostic = withoutSecrets(
+        channel.diagnostic(),
+        secretsOf(connector, environmentFor(connectorId)),
+      ).slice(-2000);
       return { ok: true, connectorId, method, result, diagnostic };
     });
   }
@@ -218,15 +222,10 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
   });
 }
 
-/** The server's own, without what is meant for others: the keys of other connectors, and the tokens of this program. */
+/** What any program gets, and the connector's own key: none that was saved for somebody else. */
 function environmentFor(connectorId: string): NodeJS.ProcessEnv {
   const own = connectorCredentialEnvironmentName(connectorId);
-  return Object.fromEntries(
-    Object.entries(process.env).filter(
-      ([name]) =>
-        name === own || (!/^FABRIO_MCP_.*_KEY$/.test(name) && !/^(?:QUILLION|FABRIO)_.*TOKEN/.test(name)),
-    ),
-  );
+  return { ...process.env, [own]: environmentWithKeys()[own] };
 }
 
 function timeoutOf(value: unknown): number {
