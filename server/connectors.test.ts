@@ -22,6 +22,7 @@ before(async () => {
     FABRIO_MCP_SECRETIVE_KEY: 'own',
     FABRIO_MCP_OTHER_KEY: 'foreign',
     FABRIO_MCP_REDIRECTING_KEY: 'own too',
+    FABRIO_MCP_MOVING_KEY: 'of its first host',
     QUILLION_PROVIDER_GATEWAY_0123456789_API_KEY: 'foreign as well',
     FABRIO_DESKTOP_PROXY_TOKEN: 'a'.repeat(64),
     SHOP_TOKEN: 'of the user',
@@ -144,6 +145,42 @@ test('a key that stands in the file stays there, unseen; none is added', async (
   const { sourceDigest } = await server.ask('/api/connectors/configuration');
   assert.equal((await save({ ...unchanged, expectedDigest: sourceDigest })).ok, true);
   assert.match(readFileSync(file, 'utf8'), /Bearer secret/);
+});
+
+test('a connector that moves to another host leaves its key behind', async () => {
+  const headers = { 'x-api-key': '$' + '{ENV:FABRIO_MCP_MOVING_KEY}' };
+  const moving = { id: 'moving', transport: 'http', url: 'http://127.0.0.1:9/a', headers, methods: declared };
+  const hidden = { ...moving, id: 'hidden', headers: { Authorization: 'Bearer secret' } };
+  await create(moving);
+  const file = resolve(server.credentialPath, '../../../../../data/.quillion/connectors.json');
+  const stored = JSON.parse(readFileSync(file, 'utf8'));
+  writeFileSync(file, JSON.stringify({ ...stored, connectors: [...stored.connectors, hidden] }));
+  const save = async (id: string, change: object): Promise<string | undefined> => {
+    const { configuration, sourceDigest } = await server.ask('/api/connectors/configuration');
+    Object.assign(
+      configuration.connectors.find((each: Answer) => each.id === id),
+      change,
+    );
+    const body = { configuration, expectedDigest: sourceDigest };
+    return (await server.ask('/api/connectors/configuration', body, 'PUT')).error;
+  };
+  const refused = 'connector_credential_placeholder_invalid';
+  const url = 'http://127.0.0.1:10/a';
+  for (const id of ['moving', 'hidden']) {
+    assert.equal(await save(id, { url: 'http://127.0.0.1:9/b' }), undefined, id);
+    assert.equal(await save(id, { url }), refused, id);
+  }
+  assert.equal(await save('moving', { url, headers: {} }), refused);
+  const draft = { ...hidden, url, headers: { Authorization: null } };
+  assert.equal((await server.ask('/api/connectors/discover', draft)).error, refused);
+  assert.equal(await save('hidden', { url, headers: {} }), undefined);
+
+  await server.ask('/api/connectors/moving', undefined, 'DELETE');
+  await create({ ...moving, url });
+  assert.equal(
+    (await invoke('moving', 'echo')).error,
+    'connector_credential_unavailable:FABRIO_MCP_MOVING_KEY',
+  );
 });
 
 test('a key goes only where it was saved for', async (context) => {

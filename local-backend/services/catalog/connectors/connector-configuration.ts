@@ -7,7 +7,10 @@ import type {
   ConnectorConfigurationView,
   ConnectorRecord,
 } from '../../../../config/contracts/agents/connector-answers.ts';
-import { isCatalogAdapterId } from '../../../../config/contracts/agents/connector-contract.ts';
+import {
+  connectorCredentialEnvironmentName,
+  isCatalogAdapterId,
+} from '../../../../config/contracts/agents/connector-contract.ts';
 import {
   isDigest,
   isObject,
@@ -16,9 +19,10 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import { originOf } from '../../../agents/settings/provider-keys.ts';
 import { optionalBytes } from '../../../files/optional-file.ts';
 import { readSettingsFile, writeSettingsFile } from '../../../files/settings-file.ts';
-import { environmentWithKeys } from '../../../processes/own-keys.ts';
+import { environmentWithKeys, forgetKey } from '../../../processes/own-keys.ts';
 import { type Expand, holdsReference, isSensitiveHeader, validateRecord } from './connector-record.ts';
 
 export interface StoredConfiguration extends JsonObject {
@@ -69,8 +73,12 @@ export function createConnectorConfiguration(
   }
 
   function write(configuration: StoredConfiguration): void {
+    const left = [...configuration.connectors, ...readShipped().connectors].map(({ id }) => id);
+    const gone = readOwn().connectors.filter(({ id }) => !left.includes(id));
     const disabled = [...new Set(configuration.disabled)].sort();
     writeSettingsFile(configPath, { ...configuration, schemaVersion: 1, disabled });
+    // A later connector of that name would get it.
+    for (const record of gone) forgetKey(keyNameOf(record));
   }
 
   function digest(): string {
@@ -115,14 +123,15 @@ export function createConnectorConfiguration(
       disabled.every(isCatalogAdapterId);
     if (!isValid) throw new Error('connector_config_invalid');
     const stored = readOwn();
+    const shipped = readShipped().connectors;
     const seen = new Set<unknown>();
     const records = connectors.map(objectOf).map((record) => {
       if (seen.has(record.id)) throw new Error('connector_conflict');
       seen.add(record.id);
-      const restored = withStoredSecrets(
-        record,
-        stored.connectors.find(({ id }) => id === record.id),
-      );
+      const isSame = ({ id }: JsonObject) => id === record.id;
+      const known = stored.connectors.find(isSame);
+      refuseMovedKey(record, known ?? shipped.find(isSame));
+      const restored = withStoredSecrets(record, known);
       return { ...restored, ...validateRecord(restored, expand) };
     });
     requireCurrent();
@@ -132,6 +141,19 @@ export function createConnectorConfiguration(
 
   return Object.freeze({ readOwn, readShipped, load, write, view, configure });
 }
+
+/** A key goes only where it was entered for: who moves a connector takes its key away first, and enters it again. */
+export function refuseMovedKey(record: JsonObject, known: JsonObject | undefined): void {
+  if (!known || originOf(record.url) === originOf(known.url)) return;
+  const takesHidden = Object.values(objectOf(record.headers)).includes(null);
+  // A reference to a saved one may also be added later.
+  if (takesHidden || environmentWithKeys()[keyNameOf(record)]) {
+    throw new Error('connector_credential_placeholder_invalid');
+  }
+}
+
+const keyNameOf = ({ id }: JsonObject) =>
+  isCatalogAdapterId(id) ? connectorCredentialEnvironmentName(id) : '';
 
 /** What an editor sent, with the secrets that it wasn't shown. It can't bring new ones. */
 export function withStoredSecrets(record: JsonObject, stored: JsonObject | undefined): JsonObject {

@@ -40,6 +40,7 @@ import {
   createConnectorConfiguration,
   expanded,
   type LoadedConnector,
+  refuseMovedKey,
   type StoredConfiguration,
   withStoredSecrets,
 } from './connector-configuration.ts';
@@ -107,6 +108,7 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
     const record = isObject(payload.connector) ? payload.connector : payload;
     const known = ({ connectors }: StoredConfiguration) => connectors.find(({ id }) => id === record.id);
     const stored = known(files.readOwn()) ?? known(files.readShipped());
+    refuseMovedKey(record, stored);
     const valid = validateRecord(withStoredSecrets(record, stored), expand, false);
     return { ok: true as const, methods: await discover(valid) };
   }
