@@ -122,6 +122,20 @@ test('a program gets its own key and no other', async () => {
   assert.deepEqual((await invoke('secretive', 'echo')).result, ['FABRIO_MCP_SECRETIVE_KEY']);
 });
 
+test('a pattern that takes years to search for is given up', async () => {
+  const patterns = ['^(a+)+$', '^(?=(a+)+$)', '^(a|a)*\\1$'];
+  const methods = patterns.map((pattern, index) => ({
+    name: `m${index}`,
+    inputSchema: { type: 'object', properties: { text: { type: 'string', pattern } } },
+  }));
+  await create({ id: 'slow', command: NODE, args: [TOOLS, 'stdio'], methods });
+  for (const { name } of methods) {
+    const { error } = await invoke('slow', name, { text: `${'a'.repeat(60)}!` });
+    assert.match(error, /^connector_tool_arguments_invalid:arguments: .*too long/);
+  }
+  assert.match((await invoke('slow', 'm0', { text: 'b' })).error, /pattern mismatch/);
+});
+
 test('a key that stands in the file stays there, unseen; none is added', async () => {
   const { sourceDigest: expectedDigest, configuration } = await server.ask('/api/connectors/configuration');
   const service = { id: 'keyed', transport: 'http', url: 'http://127.0.0.1:9/', methods: declared };

@@ -26,6 +26,7 @@ import {
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { withoutSecrets } from '../../../network/without-secrets.ts';
+import { boundedWork } from '../../../processes/bounded-work.ts';
 import { environmentWithKeys } from '../../../processes/own-keys.ts';
 import {
   type CallBounds,
@@ -49,6 +50,7 @@ import { compatibleVisionReviewArgs, type ReviewedProjects } from './vision-revi
 
 const HOST_APPLICATIONS = ['after-effects', 'premiere-pro', 'photoshop', 'blender'];
 const USUAL_TIMEOUT_MS = 120_000;
+const ARGUMENT_CHECK_MS = 300;
 const MAX_LISTED = 200;
 const MAX_CONTENTS = 50;
 
@@ -152,7 +154,7 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
             projects,
           )
         : given;
-    validateToolArguments(declared.inputSchema, values, 'arguments', 'connector_tool_arguments_invalid');
+    requireArguments(declared.inputSchema, values);
     const bounds = {
       timeoutMs: timeoutOf(request.timeoutMs),
       timeoutCode: 'connector_timeout',
@@ -228,6 +230,16 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
 function environmentFor(connectorId: string): NodeJS.ProcessEnv {
   const own = connectorCredentialEnvironmentName(connectorId);
   return { ...process.env, [own]: environmentWithKeys()[own] };
+}
+
+/** The schema is the connector's own: some patterns take years. */
+function requireArguments(schema: unknown, values: JsonObject): void {
+  const prefix = 'connector_tool_arguments_invalid';
+  boundedWork(
+    () => validateToolArguments(schema, values, 'arguments', prefix),
+    ARGUMENT_CHECK_MS,
+    () => new Error(`${prefix}:arguments: the schema takes too long to check`),
+  );
 }
 
 function timeoutOf(value: unknown): number {
