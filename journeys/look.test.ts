@@ -229,6 +229,14 @@ test('a setting with a usual value is emptied and typed anew', async () => {
     await page.keyboard.type(typed);
     assert.equal(await shown(), typed);
   }
+  await page.click('.ui-value-button[value="20"]');
+  await page.keyboard.type('30');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('.ui-value-button[value="30"]:focus');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('31');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('.ui-value-button[value="31"]');
   await page.close();
 });
 

@@ -50,9 +50,15 @@ export function CanvasParameterValue({
 }: CanvasParameterValueProps) {
   const t = useTranslate();
   const input = useRef<HTMLInputElement>(null);
+  const button = useRef<HTMLButtonElement>(null);
   const cancelled = useRef(false);
+  const isEndedByKey = useRef(false);
   useLayoutEffect(() => {
-    if (!editing) return;
+    if (!editing) {
+      if (isEndedByKey.current) button.current?.focus({ preventScroll: true });
+      isEndedByKey.current = false;
+      return;
+    }
     cancelled.current = false;
     input.current?.focus({ preventScroll: true });
     input.current?.select();
@@ -66,7 +72,15 @@ export function CanvasParameterValue({
       cancelled.current = true;
       onCancel();
     }
+    isEndedByKey.current = true;
     input.current?.blur();
+  };
+  /** Who corrects the value must not delete the card around it. */
+  const editAgain = (event: KeyboardEvent) => {
+    if (event.key !== 'Backspace' && event.key !== 'Delete') return;
+    event.stopPropagation();
+    event.preventDefault();
+    onBeginEdit();
   };
   return (
     <span className="ui-value" data-compact={compact || undefined}>
@@ -84,6 +98,7 @@ export function CanvasParameterValue({
         />
       ) : (
         <button
+          ref={button}
           type="button"
           className="ui-value-button"
           value={value}
@@ -94,6 +109,7 @@ export function CanvasParameterValue({
             event.stopPropagation();
             onBeginEdit();
           }}
+          onKeyDown={editAgain}
         >
           {display}
         </button>
