@@ -168,6 +168,20 @@ test('more clips than one run usually takes; subtitles of a video appear where i
   assert.deepEqual(captioned, [true, false, true]);
 });
 
+test('of a WebP that moves the film shows the first picture', { timeout: 60_000 }, async () => {
+  for (const pixels of ['yuv420p', 'yuva420p']) {
+    const moving = ['-f', 'lavfi', '-i', 'color=red:s=64x36:r=5:d=0.4', '-pix_fmt', pixels];
+    const file = media.make(`${pixels}.webp`, ...moving, '-c:v', 'libwebp_anim');
+    const [item] = library({ moving: await host.imported('image', file) });
+    const tracks = { v1: [clip('moving', 0, { duration: 0.5 })] };
+    const editor = await timeline({ tracks, mediaLibrary: [{ ...item, type: 'image' }] });
+    const film = await exported(editor, 'mp4', { width: 320, height: 180, fps: 10 });
+    assert.ok(film.ok, film.error);
+    assert.ok(seen(film.outputPath, 0.3).colour[0]! > 200);
+  }
+  assert.ok(!exportsFolder().some((name) => name.startsWith('.')));
+});
+
 test('what the page has rendered is stored once, and nothing of a stream that breaks off', async () => {
   const editor = await timeline({ tracks: {} });
   const bytes = readFileSync(media.film('rendered.mp4'));

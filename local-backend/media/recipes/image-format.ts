@@ -1,8 +1,9 @@
 // Writes a picture in another format.
 import { readFile, writeFile } from 'node:fs/promises';
 import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts';
-import { profileOfPng, withProfile } from './color-profile.ts';
+import { profileOfPng } from './color-profile.ts';
 import { QUIET } from './picture.ts';
+import { withProfile } from './webp-file.ts';
 
 type Format = readonly [mimeType: string, ...encoder: string[]];
 

@@ -1,7 +1,7 @@
 // Turns the timeline of a clip editor's node into a file among the project's exports. A file gets its name when it is
 // complete, and never before.
 import { randomUUID } from 'node:crypto';
-import { stat, writeFile } from 'node:fs/promises';
+import { readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type {
   ClipExportFormat,
@@ -18,6 +18,7 @@ import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { resolveMediaBinaryCandidates } from '../../processes/media-binaries.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { openCanvas } from '../../repositories/manager/open-canvas.ts';
+import { firstPictureOf } from '../recipes/webp-file.ts';
 import type { Execute } from '../tools/transcoder.ts';
 import { type CaptionFonts, createCaptionFonts } from './caption-fonts.ts';
 import { exportJianyingDraft } from './draft-export.ts';
@@ -127,8 +128,18 @@ export function createClipExportService({
     const working = new Set([temporary]);
     const outputPath = join(exportRoot, `clip-${id}.${extension}`);
     try {
+      const assetPaths = new Map(sources.assetPaths);
+      if (format === 'mp4') {
+        for (const [assetId, picture] of await stillPictures(sources.assetPaths)) {
+          const path = hidden(`${working.size}.tmp.webp`);
+          working.add(path);
+          await writeFile(path, picture, { flag: 'wx' });
+          assetPaths.set(assetId, path);
+        }
+      }
       const places = {
         ...sources,
+        assetPaths,
         assetFolder: storage.roots(projectId).assets,
         outputPath: temporary,
         temporaryAss: hidden('ass'),
@@ -221,6 +232,16 @@ function planOf(
     case 'mp4':
       return buildPlan(timeline, places, settings, fonts);
   }
+}
+
+/** Of pictures that move in a way that ffmpeg can't read: it would try for ever. */
+async function stillPictures(assetPaths: ReadonlyMap<string, string>): Promise<[string, Buffer][]> {
+  const stills: [string, Buffer][] = [];
+  for (const [assetId, path] of assetPaths) {
+    const still = /\.webp$/i.test(path) ? firstPictureOf(await readFile(path)) : undefined;
+    if (still) stills.push([assetId, still]);
+  }
+  return stills;
 }
 
 async function requireContent(path: string): Promise<void> {

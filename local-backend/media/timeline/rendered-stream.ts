@@ -25,7 +25,7 @@ export type Convert = (args: readonly string[], output: string, signal: AbortSig
 const MAX_BYTES = 20 * 1024 ** 3;
 const PLUGINS = { clip: 'clip-studio', director: '3d-director-stage' };
 /** Of exports that are under way, in whichever of their forms. */
-const WORKING = /^\.[0-9a-f-]{36}\.(?:tmp\.\w+|ass|graph|[0-9a-f-]{36}\.(?:browser|final)\.\w+)$/;
+const WORKING = /^\.[0-9a-f-]{36}\.(?:(?:\d+\.)?tmp\.\w+|ass|graph|[0-9a-f-]{36}\.(?:browser|final)\.\w+)$/;
 const FAST_START = ['-movflags', '+faststart'];
 /** What comes from a browser's canvas may have an odd side, which this form of H.264 refuses. */
 const CAMERA_PICTURE = [
