@@ -10,10 +10,11 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { evenLines } from '../../../local-backend/media/recipes/caption-lines.ts';
 import { filterPath, numberWithin, plain } from '../../../local-backend/media/recipes/filter-text.ts';
 import type { CaptionFonts } from '../../../local-backend/media/timeline/caption-fonts.ts';
 import type { MediaTools } from '../media-tools.ts';
-import { FAST_START, H264 } from './film-form.ts';
+import { FAST_START, H264, WIDTH } from './film-form.ts';
 import { finite } from './source-cut.ts';
 
 export type FallbackFont = Pick<CaptionFonts, 'defaultCaptionFontFile'>;
@@ -22,7 +23,9 @@ const MOST = 100;
 const SYSTEM_FONTS = ['msyh.ttc', 'arial.ttf'];
 const FONT_SIZE = { usual: 56, smallest: 20, largest: 120 };
 const PLACES: Readonly<Record<string, string>> = { top: 'h*0.12', center: '(h-text_h)/2' };
-const BOTTOM = 'h*0.84';
+const BOTTOM = 'min(h*0.84,h*0.96-text_h)';
+/** The part of the film's width that a line may take. */
+const LINE = 0.84;
 
 export async function burnCaptions(
   film: string,
@@ -39,14 +42,15 @@ export async function burnCaptions(
     const isTimed = isFiniteNumber(startTime) && isFiniteNumber(duration) && duration > 0;
     if (!isTimed || !isNonBlank(text)) continue;
     const file = `caption-${index}.txt`;
-    await writeFile(join(folder, file), text.replaceAll(/\r?\n/g, ' '));
     const { position, fontSizePx, color } = objectOf(subtitleStyle);
     const size = numberWithin(finite(fontSizePx) || FONT_SIZE.usual, FONT_SIZE.smallest, FONT_SIZE.largest);
+    const lines = evenLines(text.replaceAll(/\r?\n/g, ' '), (WIDTH * LINE) / size);
+    await writeFile(join(folder, file), lines.join('\n'));
     const place = Object.hasOwn(PLACES, textOf(position)) ? PLACES[textOf(position)] : BOTTOM;
     const shown = `between(t,${startTime.toFixed(3)},${(startTime + duration).toFixed(3)})`;
     filters.push(
       `drawtext=fontfile='${filterPath(font)}':textfile=${file}:expansion=none:fontcolor=${colorOf(color)}` +
-        `:fontsize=${plain(size)}:x=(w-text_w)/2:y=${place}:box=1:boxcolor=black@0.42:boxborderw=10` +
+        `:fontsize=${plain(size)}:x=(w-text_w)/2:y='${place}':box=1:boxcolor=black@0.42:boxborderw=10` +
         `:enable='${shown}'`,
     );
   }

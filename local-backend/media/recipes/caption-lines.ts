@@ -28,9 +28,11 @@ export function withBrokenCaptions(subtitles: string, room: number): string {
   return lines.join('\n');
 }
 
-function evenLines(text: string, room: number): string[] {
+/** One line, or as many of much the same length as it takes. */
+export function evenLines(text: string, room: number): string[] {
   const linesWithin = (length: number) => [...textLines(text, length, widthOf)].map((line) => line.text);
   const fewest = linesWithin(room);
+  if (fewest.length === 1) return fewest;
   for (let length = Math.ceil(widthOf(text) / fewest.length); length < room; length += 1) {
     const lines = linesWithin(length);
     if (lines.length === fewest.length) return lines;
