@@ -6,6 +6,7 @@ import { request as httpRequest } from 'node:http';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import type { TestMedia } from '../local-backend/media/test-media.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
 import type { Answer, TestServer } from './test-server.ts';
@@ -168,7 +169,9 @@ test('more clips than one run usually takes; subtitles of a video appear where i
   assert.deepEqual(captioned, [true, false, true]);
 });
 
-test('of a WebP that moves the film shows the first picture', { timeout: 60_000 }, async () => {
+test('pictures that ffmpeg reads in its own way are in the film as people see them', {
+  timeout: 60_000,
+}, async () => {
   for (const pixels of ['yuv420p', 'yuva420p']) {
     const moving = ['-f', 'lavfi', '-i', 'color=red:s=64x36:r=5:d=0.4', '-pix_fmt', pixels];
     const file = media.make(`${pixels}.webp`, ...moving, '-c:v', 'libwebp_anim');
@@ -179,6 +182,15 @@ test('of a WebP that moves the film shows the first picture', { timeout: 60_000 
     assert.ok(film.ok, film.error);
     assert.ok(seen(film.outputPath, 0.3).colour[0]! > 200);
   }
+  const upright = await host.imported('image', media.portraitPhoto('png'));
+  const [photo] = library({ photo: upright });
+  const tracks = { v1: [clip('photo', 0, { duration: 0.5 })] };
+  const editor = await timeline({ tracks, mediaLibrary: [{ ...photo, type: 'image' }] });
+  const film = await exported(editor, 'mp4', { width: 320, height: 180, fps: 10 });
+  assert.ok(film.ok, film.error);
+  const { at } = pixelsOf(film.outputPath, 0.2);
+  const isBlack = (x: number) => [30, 60, 90, 120, 150].every((y) => at(x, y)[0]! + at(x, y)[1]! < 60);
+  assert.deepEqual([isBlack(60), isBlack(260), isBlack(160)], [true, true, false], 'it stands upright');
   assert.ok(!exportsFolder().some((name) => name.startsWith('.')));
 });
 

@@ -8,12 +8,21 @@ export const QUIET: readonly string[] = ['-hide_banner', '-loglevel', 'error'];
 /** The same run with a photo that needs no turning: a few formats tell how they are held in ways that ffmpeg doesn't know. */
 export async function withUprightPhoto(run: ActionRun): Promise<ActionRun> {
   const { source, place, transcode } = run;
-  const turn = photoTurn(await readStart(source.file, HEADER_BYTES));
-  if (turn.length === 0) return run;
   const file = place('upright.png');
-  const turned = ['-noautorotate', '-i', source.file, '-vf', turn.join(','), '-frames:v', '1', file];
-  await transcode([...QUIET, '-y', ...turned]);
+  const turning = await photoTurningArgs(source.file, file);
+  if (!turning) return run;
+  await transcode(turning);
   return { ...run, source: { ...source, file } };
+}
+
+/** Writes such a photo as it is shown; nothing for any other. */
+export async function photoTurningArgs(photo: string, output: string): Promise<string[] | undefined> {
+  const turn = photoTurn(await readStart(photo, HEADER_BYTES));
+  if (turn.length === 0) return undefined;
+  return [
+    ...[...QUIET, '-y', '-noautorotate', '-i', photo],
+    ...['-vf', turn.join(','), '-frames:v', '1', output],
+  ];
 }
 
 /** The action's one result. `picture` says what happens to the source: "-vf" and its filters, mostly. */

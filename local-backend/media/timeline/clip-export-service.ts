@@ -2,7 +2,7 @@
 // complete, and never before.
 import { randomUUID } from 'node:crypto';
 import { readFile, stat, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import type {
   ClipExportFormat,
   ClipExportRequest,
@@ -18,6 +18,7 @@ import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { resolveMediaBinaryCandidates } from '../../processes/media-binaries.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { openCanvas } from '../../repositories/manager/open-canvas.ts';
+import { photoTurningArgs } from '../recipes/picture.ts';
 import { firstPictureOf } from '../recipes/webp-file.ts';
 import type { Execute } from '../tools/transcoder.ts';
 import { type CaptionFonts, createCaptionFonts } from './caption-fonts.ts';
@@ -128,15 +129,13 @@ export function createClipExportService({
     const working = new Set([temporary]);
     const outputPath = join(exportRoot, `clip-${id}.${extension}`);
     try {
-      const assetPaths = new Map(sources.assetPaths);
-      if (format === 'mp4') {
-        for (const [assetId, picture] of await stillPictures(sources.assetPaths)) {
-          const path = hidden(`${working.size}.tmp.webp`);
-          working.add(path);
-          await writeFile(path, picture, { flag: 'wx' });
-          assetPaths.set(assetId, path);
-        }
-      }
+      const placed = (extension: string) => {
+        const path = hidden(`${working.size}.tmp.${extension}`);
+        working.add(path);
+        return path;
+      };
+      const assetPaths =
+        format === 'mp4' ? await readablePictures(sources.assetPaths, placed) : sources.assetPaths;
       const places = {
         ...sources,
         assetPaths,
@@ -175,6 +174,31 @@ export function createClipExportService({
     } finally {
       for (const path of working) discardFile(path);
     }
+  }
+
+  /** Some pictures can't be read by ffmpeg, or not as people see them: it is given others in their place. */
+  async function readablePictures(
+    assetPaths: ReadonlyMap<string, string>,
+    placed: (extension: string) => string,
+  ): Promise<ReadonlyMap<string, string>> {
+    const readable = new Map(assetPaths);
+    for (const [assetId, path] of assetPaths) {
+      const extension = extname(path).toLowerCase();
+      // It would look for the pictures of a moving WebP for ever.
+      const still = extension === '.webp' ? firstPictureOf(await readFile(path)) : undefined;
+      if (still) {
+        const file = placed('webp');
+        await writeFile(file, still, { flag: 'wx' });
+        readable.set(assetId, file);
+      } else if (extension === '.png' || extension === '.avif') {
+        const file = placed('png');
+        const turning = await photoTurningArgs(path, file);
+        if (!turning) continue;
+        await runFirstAble(ffmpegCandidates, turning, exec, { signal: closing.signal });
+        readable.set(assetId, file);
+      }
+    }
+    return readable;
   }
 
   async function storeRendered(given: RenderedStream): Promise<ClipRenderedReceipt> {
@@ -232,16 +256,6 @@ function planOf(
     case 'mp4':
       return buildPlan(timeline, places, settings, fonts);
   }
-}
-
-/** Of pictures that move in a way that ffmpeg can't read: it would try for ever. */
-async function stillPictures(assetPaths: ReadonlyMap<string, string>): Promise<[string, Buffer][]> {
-  const stills: [string, Buffer][] = [];
-  for (const [assetId, path] of assetPaths) {
-    const still = /\.webp$/i.test(path) ? firstPictureOf(await readFile(path)) : undefined;
-    if (still) stills.push([assetId, still]);
-  }
-  return stills;
 }
 
 async function requireContent(path: string): Promise<void> {
