@@ -1,10 +1,11 @@
 // Makes details fit to be stored: short, shallow, and without anything that opens a door.
+import { withoutSecretTexts } from '../../config/contracts/values/secret-texts.ts';
 
 const SECRET_KEY = /authorization|token|password|secret|credential|api[-_]?key/i;
 const MAX_DEPTH = 6;
 
 export function safeText(value: unknown): string {
-  return String(value)
+  return withoutSecretTexts(String(value), '[redacted]')
     .replace(/[\r\n\t]+/g, ' ')
     .slice(0, 800);
 }

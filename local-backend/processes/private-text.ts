@@ -1,15 +1,9 @@
 // Takes out of a program's words what only its owner should read: secrets, addresses and places on this machine. What is
 // left may be shown, stored and handed to agents.
-
-const KEY_NAMES = ['api[_-]?key', 'access[_-]?token', 'token', 'password', 'secret', 'authorization'].join(
-  '|',
-);
+import { withoutSecretTexts } from '../../config/contracts/values/secret-texts.ts';
 
 /** In this order: each rule reads what those before it have left. */
 const RULES: readonly (readonly [pattern: RegExp, replacement: string])[] = [
-  [/\bBearer\s+\S+/gi, 'Bearer [redacted]'],
-  [/\b(?:sk-|hf_)[a-z0-9_-]*/gi, '[redacted]'],
-  [new RegExp(`((?:${KEY_NAMES})["']?\\s*[=:]\\s*)(?:"[^"]*"|'[^']*'|[^\\s,;]+)`, 'gi'), '$1[redacted]'],
   [/https?:\/\/[^\s"'<>]*/gi, '[url]'],
   [/[a-z]:[\\/][^\r\n"'<>]*/gi, '[local-path]'],
   [/(?:\\\\[^\s\\]+\\|\/(?:home|Users|tmp|var|mnt)\/)[^\r\n"'<>]+/g, '[local-path]'],
@@ -18,5 +12,6 @@ const RULES: readonly (readonly [pattern: RegExp, replacement: string])[] = [
 ];
 
 export function withoutPrivateText(text: string): string {
-  return RULES.reduce((left, [pattern, replacement]) => left.replace(pattern, replacement), text);
+  const open = withoutSecretTexts(text, '[redacted]');
+  return RULES.reduce((left, [pattern, replacement]) => left.replace(pattern, replacement), open);
 }

@@ -1,4 +1,5 @@
 // What a person may hand on when something does not work: states and numbers, no names of files and no secrets.
+import { withoutSecretTexts } from '../../../config/contracts/values/secret-texts.ts';
 
 export interface RuntimeDiagnostics {
   /** The state of the project's storage. */
@@ -22,11 +23,6 @@ const ACTIVE = ['queued', 'running', 'cancelling'];
 const MAX_LENGTH = 800;
 const HIDDEN: readonly [RegExp, string][] = [
   [/\b([a-z][a-z0-9+.-]*:\/\/)[^\s/@]+@/gi, '$1[redacted]@'],
-  [
-    /\b(authorization|bearer|token|password|passwd|secret|credential|api[-_]?key)\b(["']?\s*[:=]?\s*)("[^"]*"|\S+)/gi,
-    '$1$2[redacted]',
-  ],
-  [/\b(?:sk|pk|ghp|xox[a-z])[-_][\w-]{12,}/gi, '[redacted]'],
   [/\bfile:\/\/\S+/gi, '[path]'],
   [/\b[a-z]:[\\/][^\s"'|<>]*/gi, '[path]'],
   [/\\\\[^\s"'|<>]+/g, '[path]'],
@@ -35,7 +31,8 @@ const HIDDEN: readonly [RegExp, string][] = [
 
 export function sanitizeDiagnosticText(value: unknown): string {
   const text = value === undefined || value === null ? '' : String(value);
-  return HIDDEN.reduce((clean, [secret, place]) => clean.replace(secret, place), text).slice(0, MAX_LENGTH);
+  const open = withoutSecretTexts(text, '[redacted]');
+  return HIDDEN.reduce((clean, [secret, place]) => clean.replace(secret, place), open).slice(0, MAX_LENGTH);
 }
 
 export function buildSanitizedDiagnosticsReport(inputs: DiagnosticsInputs) {
