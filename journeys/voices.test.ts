@@ -203,3 +203,35 @@ test('who speaks in a sound can be kept as a voice', TIMEOUT, async () => {
   await shoot(page, 'kept');
   await page.close();
 });
+
+test('a sound of the library is credited, and comes onto the card', TIMEOUT, async () => {
+  const file = ['-f', 'lavfi', '-i', 'anoisesrc=duration=2', '-f', 'ogg', '-'];
+  const ogg = execFileSync('ffmpeg', ['-v', 'error', ...file]);
+  const place = { position: { x: 0, y: 0 }, size: { width: 350, height: 240 } };
+  const garden = {
+    id: 'garden',
+    type: 'audio',
+    ...place,
+    data: { title: 'Garden', status: 'idle', duration: 0 },
+  };
+  const initialDocument = { version: 1, title: 'Garden', nodes: [garden], edges: [] };
+  await setup.request('/api/projects', { projectId: 'garden', initialDocument });
+  const page = await setup.open({ search: '?project=garden', look: { language: 'en' } });
+  await page.setRequestInterception(true);
+  page.on('request', (request) => {
+    const headers = { 'Access-Control-Allow-Origin': '*' };
+    const isSound = request.url().endsWith('/birds.ogg');
+    void (isSound ? request.respond({ contentType: 'audio/ogg', headers, body: ogg }) : request.continue());
+  });
+  await page.locator(`${card('garden')} .node-card-header`).click();
+  await click(page, 'canvas.audio-node.open-library');
+  const birds = await page.waitForSelector('.sound-library li ::-p-text(Birds)');
+  const row = await birds!.evaluateHandle((element) => element.closest('li')!);
+  assert.match(await row.evaluate((element) => element.textContent), /kvgarlic · CC0 1\.0/);
+  await (await row.$('.ui-button'))!.click();
+  await until(async () => {
+    const { document } = (await setup.request('/api/projects/garden')) as ProjectSnapshot;
+    return document.nodes[0]!.data.duration === 2;
+  }, 'the sound on its card');
+  await page.close();
+});

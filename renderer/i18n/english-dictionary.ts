@@ -17,6 +17,7 @@ import { REFERENCES_ENGLISH } from './english/references.ts';
 import { SAVING_ENGLISH } from './english/saving.ts';
 import { SETTINGS_ENGLISH } from './english/settings.ts';
 import { SHELL_ENGLISH } from './english/shell.ts';
+import { SOUND_LIBRARY_ENGLISH } from './english/sound-library.ts';
 import { SOUNDS_ENGLISH } from './english/sounds.ts';
 import { TRACKING_ENGLISH } from './english/tracking.ts';
 import { UI_ENGLISH } from './english/ui.ts';
@@ -34,6 +35,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     SETTINGS_ENGLISH,
     SHELL_ENGLISH,
     SOUNDS_ENGLISH,
+    SOUND_LIBRARY_ENGLISH,
     DIALOGUES_ENGLISH,
     DIALOGUE_WORKSPACE_ENGLISH,
     WORKSPACE_ENGLISH,

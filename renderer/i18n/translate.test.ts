@@ -9,6 +9,7 @@ import {
   nativeImageActionSettingsDefinition,
 } from '../../config/contracts/media/image-action-settings.ts';
 import { MEDIA_ACTIONS } from '../../config/contracts/media/media-actions.ts';
+import { soundLibrary } from '../media/sound-library.ts';
 import { canvasConflict } from '../model/saving/canvas-conflict.ts';
 import { canvasSaveFailure } from '../model/saving/canvas-save-failure.ts';
 import { ENGLISH_DICTIONARY } from './english-dictionary.ts';
@@ -61,6 +62,15 @@ test('the settings of picture tools that are shown as they are declared have Eng
   assert.ok(texts.length > 5);
   assert.deepEqual(
     texts.filter((text) => !ENGLISH_DICTIONARY.has(text!)),
+    [],
+  );
+});
+
+test('the sounds that come along have English names', () => {
+  const names = soundLibrary.flatMap(({ name, category }) => [name!, category]);
+  assert.ok(names.length > 0);
+  assert.deepEqual(
+    names.filter((name) => !ENGLISH_DICTIONARY.has(name)),
     [],
   );
 });

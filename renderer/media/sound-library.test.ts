@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { acquireLibrarySound, readLibrarySound } from './sound-library.ts';
+import { acquireLibrarySound, readLibrarySound, soundLibrary, soundLibrarySource } from './sound-library.ts';
 
 const sound = { id: 'rain', url: 'https://sounds.invalid/rain.ogg', category: 'weather', source: 's' };
 
@@ -26,4 +26,13 @@ test('a sound is fetched once, and only as what it should be', async (t) => {
   }
   assert.equal(fetched.mock.callCount(), 2);
   assert.equal((await readLibrarySound(sound))?.size, 3);
+});
+
+test('each sound that comes along names its maker and its licence, and can be told from the others', () => {
+  const uncredited = soundLibrary.filter((each) => {
+    const { name, license } = soundLibrarySource(each) ?? {};
+    return !name || !license;
+  });
+  assert.deepEqual(uncredited, []);
+  assert.equal(new Set(soundLibrary.map(({ id }) => id)).size, soundLibrary.length);
 });

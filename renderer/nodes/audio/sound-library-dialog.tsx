@@ -10,6 +10,7 @@ import {
   acquireLibrarySound,
   type LibrarySound,
   readLibrarySound,
+  type SoundSource,
   soundLibrary,
   soundLibrarySource,
 } from '../../media/sound-library.ts';
@@ -47,8 +48,8 @@ export function AudioSoundLibraryDialog({ node, open, onClose }: AudioSoundLibra
     () =>
       soundLibrary
         .filter((sound) => sound.category === category)
-        .toSorted((one, other) => BY_NAME.compare(nameOf(one), nameOf(other))),
-    [category],
+        .toSorted((one, other) => BY_NAME.compare(t(nameOf(one)), t(nameOf(other)))),
+    [category, t],
   );
   const work = async (sound: LibrarySound, run: () => Promise<void>) => {
     setBusyId(sound.id);
@@ -72,7 +73,7 @@ export function AudioSoundLibraryDialog({ node, open, onClose }: AudioSoundLibra
         await askDesktop({ projectId, canvasId, nodeId: node.id, action: 'sound-library-add', payload });
       } else {
         const content = await acquireLibrarySound(sound);
-        const file = new File([content], `${nameOf(sound)}.ogg`, { type: content.type });
+        const file = new File([content], `${t(nameOf(sound))}.ogg`, { type: content.type });
         const { x, y } = node.position;
         const beside = { x: x + node.size.width + 80, y };
         const files = dataOf(node).assetId ? filesAt([file], beside) : [fillEmptyNode(node, 'audio', file)];
@@ -98,13 +99,13 @@ export function AudioSoundLibraryDialog({ node, open, onClose }: AudioSoundLibra
             <li key={sound.id}>
               <IconButton
                 icon={Play}
-                label={`${t('试听')} ${nameOf(sound)}`}
+                label={`${t('试听')} ${t(nameOf(sound))}`}
                 disabled={busyId !== null}
                 onClick={() => void listen(sound)}
               />
               <span>
-                {nameOf(sound)}
-                <small>{soundLibrarySource(sound)?.name}</small>
+                {t(nameOf(sound))}
+                <SoundCredit source={soundLibrarySource(sound)} />
               </span>
               <Button
                 size="s"
@@ -125,5 +126,24 @@ export function AudioSoundLibraryDialog({ node, open, onClose }: AudioSoundLibra
         )}
       </div>
     </Dialog>
+  );
+}
+
+/** Most licences ask for all three: who made it, where it was published, and what may be done with it. */
+function SoundCredit({ source }: { source: SoundSource | undefined }) {
+  const t = useTranslate();
+  if (!source) return null;
+  const { name, url, license } = source;
+  return (
+    <small>
+      {url ? (
+        <a href={url} target="_blank" rel="noreferrer">
+          {name}
+        </a>
+      ) : (
+        name
+      )}
+      {license && ` · ${t(license)}`}
+    </small>
   );
 }
