@@ -346,3 +346,24 @@ test('a disk that is away for one start brings the projects back with it', async
   await startAndRead('The new place of the projects folder is in use again');
   assert.equal(await projects(), known);
 });
+
+test('folders of models that are typed are in use once the settings are saved', async () => {
+  const folder = join(setup.folder, 'weights');
+  mkdirSync(folder);
+  await openSettings();
+  await press('settings-generationModels');
+  // What is typed before the folders are shown would be written into them.
+  await page.waitForFunction(
+    (field) => document.querySelector<HTMLInputElement>(field)?.value,
+    {},
+    action('settings.model.folders'),
+  );
+  await enter('settings.model.folders', folder);
+  await press('settings.save');
+  await page.waitForSelector('.settings-dialog', { hidden: true });
+  const roots = await page.evaluate(async () => {
+    const { localBackend } = window as unknown as { localBackend: LocalBackend };
+    return JSON.stringify(await localBackend.modelCatalog!(undefined, { indexOnly: true }));
+  });
+  assert.deepEqual(JSON.parse(roots).config.roots, [folder]);
+});
