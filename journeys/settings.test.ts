@@ -38,6 +38,10 @@ before(async () => {
   bus = await startBus();
   power = await startPowerService(bus);
   Object.assign(setup.environment, keyring.environment, { DBUS_SYSTEM_BUS_ADDRESS: bus.address });
+  // Before the first start, which looks for models.
+  const models = join(setup.folder, 'profile/Fabrio/models/checkpoints');
+  mkdirSync(models, { recursive: true });
+  writeFileSync(join(models, 'own.safetensors'), Buffer.alloc(1024));
   page = await setup.start();
 });
 after(async () => {
@@ -256,9 +260,6 @@ test('what is chosen holds after a restart, also when a power cut ends the move 
     const { localBackend } = window as unknown as { localBackend: LocalBackend };
     await localBackend.voiceLibraryUpdate!({ action: 'upsert', entries: [{ filePath }] } as never);
   }, recording);
-  const models = join(setup.folder, 'profile/Fabrio/models/checkpoints');
-  mkdirSync(models, { recursive: true });
-  writeFileSync(join(models, 'own.safetensors'), Buffer.alloc(1024));
   // While it is copied, there is time to see the copy.
   writeFileSync(join(setup.folder, 'profile/Fabrio/projects/large.bin'), Buffer.alloc(64 * 1024 ** 2, 1));
   await press('settings-general');
