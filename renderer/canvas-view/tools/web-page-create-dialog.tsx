@@ -101,6 +101,7 @@ export function WebPageCreateDialog(props: WebPageCreateDialogProps) {
           value={address}
           disabled={isBusy}
           onValueChange={setAddress}
+          data-initial-focus=""
         />
         <p>{t('网页内容会保存到当前项目。需要登录或无法直接读取的页面，可以上传 HTML 文件。')}</p>
         {problem && (

@@ -120,6 +120,7 @@ export function AudioCreationDialog({ node, open, onClose }: AudioCreationDialog
             value={request.description}
             disabled={busy !== null}
             actionId="canvas.audio-node.sound-description"
+            data-initial-focus=""
             onValueChange={(description) => ask({ description })}
           />
           <CanvasParameterSlider

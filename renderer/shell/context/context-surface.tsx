@@ -100,6 +100,7 @@ const TASK_STATES: Readonly<Record<string, string>> = {
   queued: '排队中',
   submitting: '正在提交',
   running: '进行中',
+  generating: '进行中',
   cancelling: '正在取消',
   cancelled: '已取消',
   completed: '已完成',
