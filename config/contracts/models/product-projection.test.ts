@@ -51,6 +51,18 @@ test('a file is proven by its size and its content, as far as these are known', 
   assert.equal(statusOf({ sha256 }, { ...entry, contentSha256: 'b'.repeat(64) }), 'mismatch');
 });
 
+test('what is missing is named with the folder that ComfyUI looks in', () => {
+  const files = [
+    { relativePath: 'a.gguf', runtimeCategories: ['vae'] },
+    { relativePath: 'b.gguf', runtimeCategories: ['vae'] },
+    { relativePath: 'unet/c.gguf', runtimeCategories: ['unet'] },
+    { modelId: 'd' },
+  ];
+  const missingAmong = (...models: IndexedModel[]) =>
+    artifactAvailability({ id: 'a', files }, models).missingFiles;
+  assert.deepEqual(missingAmong(model('/m|b.gguf')), ['vae/a.gguf', 'unet/c.gguf']);
+});
+
 test('a product says whether its weights are there; only a missing part gives way to another', () => {
   const registry = exampleRegistry() as unknown as ModelProductConfiguration;
   const project = (...names: string[]) =>

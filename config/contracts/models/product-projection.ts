@@ -27,6 +27,8 @@ export interface ArtifactAvailability {
   readonly status: ArtifactStatus;
   /** Every indexed file that matched. */
   readonly modelIds: readonly string[];
+  /** What isn't here, each below the folder in which ComfyUI looks for it. */
+  readonly missingFiles?: readonly string[];
 }
 
 export interface ComponentResolution extends ArtifactAvailability {
@@ -152,11 +154,19 @@ function availabilityAmong(
   places: readonly LocatedModel[],
 ): ArtifactAvailability {
   const matches = files.map((file) => matchesOf(file, places));
+  const missingFiles = files.filter((_, index) => matches[index]!.length === 0).flatMap(placeInComfy);
   return {
     artifactId: id,
     status: worst(files.map((file, index) => fileStatus(file, matches[index]!))),
     modelIds: [...new Set(matches.flat().map((model) => model.id))],
+    ...(missingFiles.length > 0 && { missingFiles }),
   };
+}
+
+function placeInComfy({ relativePath, runtimeCategories }: ArtifactFile): string[] {
+  if (relativePath === undefined) return [];
+  const folder = relativePath.includes('/') ? undefined : runtimeCategories?.[0];
+  return [folder ? `${folder}/${relativePath}` : relativePath];
 }
 
 const worst = (statuses: readonly ArtifactStatus[]): ArtifactStatus =>

@@ -82,7 +82,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   情绪: 'Mood',
   自然: 'Natural',
   '无法读取当前模型音色目录。': 'The voices of the model can’t be read.',
-  '本机模型，文件尚未齐全': 'On this computer, files are missing',
+  '本机模型，文件尚未齐全': 'Files are missing on this computer',
   '自己的 ComfyUI 工作流': 'Your ComfyUI workflow',
   '随附的 ComfyUI 工作流': 'Included ComfyUI workflow',
   'Codex 图片工具': 'Codex picture tool',

@@ -46,6 +46,18 @@ export function modelProductPreparationProblems(
   ].filter((problem): problem is Said => Boolean(problem));
 }
 
+/** By the names of their files where the registry tells them. */
+export const missingModelFiles = ({
+  primary,
+  dependencies,
+}: Pick<NodeModelProduct, 'primary' | 'dependencies'>): string[] => [
+  ...new Set(
+    [primary, ...dependencies]
+      .filter(({ status }) => status === 'missing')
+      .flatMap(({ artifactId, missingFiles }) => missingFiles ?? [artifactId]),
+  ),
+];
+
 /** A listed product with what its registry says about it. */
 export const nodeModelProduct = (
   product: ListedProduct,

@@ -1,6 +1,7 @@
 import { FolderSearch } from 'lucide-react';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { missingModelFiles } from '../../media-actions/products/product-readiness.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { useAttempt } from '../../ui/controls/use-attempt.ts';
@@ -16,14 +17,12 @@ export interface MissingModelFilesPanelProps {
 export function MissingModelFilesPanel({ product, disabled }: MissingModelFilesPanelProps) {
   const t = useTranslate();
   const { isBusy, problem, attempt } = useAttempt();
-  const missing = [product.primary, ...product.dependencies].filter(({ status }) => status === 'missing');
+  const missing = missingModelFiles(product);
   if (missing.length === 0) return null;
   const backend = getLocalBackend();
-
-  const files = [...new Set(missing.map(({ artifactId }) => artifactId))].join(t('、'));
   return (
     <div className="composer-notice">
-      <p>{t('缺少模型文件：{files}。', { files })}</p>
+      <p>{t('缺少模型文件：{files}。', { files: missing.join(t('、')) })}</p>
       <Button
         size="s"
         icon={FolderSearch}
