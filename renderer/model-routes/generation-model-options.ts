@@ -30,14 +30,6 @@ interface Choice {
 const WEIGHT_EXTENSION = /\.(?:safetensors|ckpt|gguf|pth|pt|onnx|bin)$/i;
 /** The service of the program's own settings, where one enters a model by hand. */
 const OWN_CLOUD = 'orvex-api';
-/** These workflows are offered as what they are for. */
-const OF_BUNDLES: ReadonlySet<string | undefined> = new Set(
-  LOCAL_MEDIA_PRODUCT_BUNDLES.flatMap(({ workflowId, conditionedWorkflowId, modes }) => [
-    workflowId,
-    conditionedWorkflowId,
-    ...modes.map((mode) => mode.workflowId),
-  ]),
-);
 
 const NATIVE_SPEECH_CHOICE: Choice = {
   option: {
@@ -69,7 +61,7 @@ export function buildGenerationModelOptions(
     ...(allowLegacyBundles ? bundleChoices(workflows) : []),
     ...models.flatMap(adapterChoice),
     ...(hasNativeSpeech ? [NATIVE_SPEECH_CHOICE] : []),
-    ...workflows.filter(({ id }) => !OF_BUNDLES.has(id)).flatMap(workflowChoice),
+    ...workflows.filter(({ source }) => source === 'user').flatMap(workflowChoice),
     ...nativeImageChoices(nativeImageCatalog),
     ...cloudChoices(configuredProviderIds),
     ...ownCloudChoice(cloudModel, configuredProviderIds),
@@ -171,13 +163,14 @@ function adapterChoice({ id, name = id, diffusersPackage, compatibility }: Local
   return [{ option, canRun: true }];
 }
 
-function workflowChoice({ id, title, source, executable, nodeTypes }: WorkflowCatalogEntry): Choice[] {
+/** Of the user. Those that come with the application are offered as the products that run on them. */
+function workflowChoice({ id, title, executable, nodeTypes }: WorkflowCatalogEntry): Choice[] {
   const category = executable && workflowMediaKind(nodeTypes);
   if (!category) return [];
   const option: GenerationModelOption = {
     id: `workflow:${id}`,
     label: title,
-    detail: source === 'user' ? '自己的 ComfyUI 工作流' : '随附的 ComfyUI 工作流',
+    detail: '自己的 ComfyUI 工作流',
     category,
     providerId: 'comfyui',
     origin: 'local',
