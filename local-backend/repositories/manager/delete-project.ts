@@ -1,10 +1,17 @@
 // Removes a project for good. Its fence stays, so that a process which still has it in memory can't write it again.
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import type { ProjectDeletion } from '../../../config/contracts/project-answers.ts';
-import { flushNames, renameSyncWithSharingRetry, writeFlushedFileSync } from '../../files/atomic-file.ts';
+import {
+  discardFile,
+  flushNames,
+  renameSyncWithSharingRetry,
+  writeFlushedFileSync,
+} from '../../files/atomic-file.ts';
+import { optionalNames } from '../../files/optional-file.ts';
 import { stampOf } from '../../files/path-facts.ts';
 import { ARCHIVES, UNFINISHED_ARCHIVE } from '../archives/archive-format.ts';
 import { readSnapshotRevision } from '../database/database-image.ts';
@@ -33,21 +40,13 @@ export async function deleteProject(
       return { ok: false, error: 'revision_conflict', current: { projectId, revision } };
     }
     const remains = join(projectsRoot, `.${projectId}.delete-${randomUUID()}`);
-    const fence = access.fencePath(projectId);
-    try {
-      mkdirSync(dirname(fence), { recursive: true });
-      // A fence that is there already stems from a deletion that was cut short: this one completes it.
-      writeFlushedFileSync(fence, projectId, 'w');
-      flushNames(dirname(fence));
-      access.discard(projectId);
-      // In one step: while any file of the project can't be moved, all of it stays.
-      renameSyncWithSharingRetry(directory, remains);
-      flushNames(projectsRoot);
-    } catch (error) {
-      if (access.projectExists(projectId)) rmSync(fence, { force: true });
-      throw error;
-    }
-    await rm(remains, REMOVAL);
+    access.discard(projectId);
+    // In one step: while any file of the project can't be moved, all of it stays. From here on it is deleted, whatever
+    // happens: a folder beside a fence was put back by somebody.
+    renameSyncWithSharingRetry(directory, remains);
+    flushNames(projectsRoot);
+    raiseFence(access.fencePath(projectId), projectId);
+    await removeRemains(remains);
     return {
       ok: true,
       projectId,
@@ -60,6 +59,28 @@ export async function deleteProject(
   }
 }
 
+/** Its presence is what counts: on a full disk it stays empty. */
+function raiseFence(fence: string, projectId: string): void {
+  try {
+    mkdirSync(dirname(fence), { recursive: true });
+    writeFlushedFileSync(fence, projectId, 'w');
+  } catch {
+    // The project is gone all the same, and whoever still has it in memory finds no file to replace.
+  }
+  flushNames(dirname(fence));
+}
+
+/** What can't be removed now is tried again at the next start. */
+const removeRemains = (path: string) => rm(path, { ...REMOVAL, force: true }).catch(() => {});
+
+/** Whoever puts a deleted project's folder back wants it back. A deletion never leaves a folder beside its fence. */
+export function openReturnedProjects({ projectsRoot, projectExists, fencePath }: ProjectAccess): void {
+  for (const name of optionalNames(join(projectsRoot, '.locks'))) {
+    const projectId = name.endsWith('.deleted') ? name.slice(0, -'.deleted'.length) : '';
+    if (PROJECT_ID.test(projectId) && projectExists(projectId)) discardFile(fencePath(projectId));
+  }
+}
+
 /** Removes what earlier deletions had to leave behind, such as a file that was open in another program, and what was cut short. */
 export async function removeDeletedRemains(projectsRoot: string): Promise<void> {
   const archives = join(projectsRoot, ARCHIVES);
@@ -68,16 +89,14 @@ export async function removeDeletedRemains(projectsRoot: string): Promise<void> 
     const [, modified = Number.POSITIVE_INFINITY] = stampOf(path) ?? [];
     return Date.now() - modified > ARRIVAL_MS;
   };
-  // What can't be removed now is tried again at the next start.
-  const remove = (path: string) => rm(path, { ...REMOVAL, force: true }).catch(() => {});
   for (const name of await readdir(projectsRoot).catch(() => [])) {
     const path = join(projectsRoot, name);
     const purpose = REMAINS.exec(name)?.[1];
-    if (purpose === 'delete' || (purpose && isOld(path))) await remove(path);
+    if (purpose === 'delete' || (purpose && isOld(path))) await removeRemains(path);
   }
   for (const name of await readdir(archives).catch(() => [])) {
     const path = join(archives, name);
-    if (name.endsWith(UNFINISHED_ARCHIVE) && isOld(path)) await remove(path);
+    if (name.endsWith(UNFINISHED_ARCHIVE) && isOld(path)) await removeRemains(path);
   }
 }
 

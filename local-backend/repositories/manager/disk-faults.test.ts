@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -70,7 +70,7 @@ test('a project that arrived, or went elsewhere, is whole after a power cut', as
   await whole(disk.cut(), 'other', 2);
 });
 
-test('a project on a full disk, or on one that takes no writes, can be looked at', async (t) => {
+test('a project on a full disk, or on one that takes no writes, can be looked at, and deleted', async (t) => {
   const disk = mountDisk(t);
   if (!disk) return t.skip('no disk can be mounted here');
   const elsewhere = mkdtempSync(join(tmpdir(), 'fabrio-backups-'));
@@ -78,6 +78,7 @@ test('a project on a full disk, or on one that takes no writes, can be looked at
   const first = open(t, disk.root);
   await first.createProject('film', canvas(textNode('a')));
   await first.createCanvas('film', { canvasId: 'scene' });
+  await first.createProject('other', canvas());
 
   const look = async (code: string) => {
     const manager = open(t, disk.root);
@@ -105,6 +106,8 @@ test('a project on a full disk, or on one that takes no writes, can be looked at
     }
   }
   const edit = await look('ENOSPC');
+  await first.deleteProject('other');
+  assert.equal(existsSync(join(disk.root, 'other')), false);
   rmSync(filling);
   assert.ok((await edit()).ok);
   disk.setReadOnly(true);

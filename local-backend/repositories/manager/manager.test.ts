@@ -2,11 +2,13 @@ import assert from 'node:assert/strict';
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import fs, {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -158,6 +160,18 @@ test('a deleted project is gone for every process that still has it open', async
   await assert.rejects(other.flush('film'), /^Error: project_not_found$/);
   await assert.rejects(manager.createProject('film', canvas()), /^Error: project_not_found$/);
   assert.deepEqual(readdirSync(root), ['.locks']);
+});
+
+test('a deleted project whose folder somebody put back opens after the next start', async (context) => {
+  const { root, manager } = openManager(context);
+  await manager.createProject('film', canvas(textNode('a')));
+  const copy = join(root, '.copy');
+  cpSync(join(root, 'film'), copy, { recursive: true });
+  await manager.deleteProject('film');
+  renameSync(copy, join(root, 'film'));
+  const later = createProjectStoreManager(root);
+  context.after(() => later.close());
+  assert.equal((await later.openProject('film')).document.nodes.length, 1);
 });
 
 test('a deletion that the system refuses leaves the whole project', async (context) => {

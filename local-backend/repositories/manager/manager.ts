@@ -1,10 +1,13 @@
 // The projects of one root as this thread serves them. Other threads and processes serve the same folder: every call
 // holds the project's lock from its first look at the file to its last write.
+import { join } from 'node:path';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { isWriteRefusal } from '../../files/error-code.ts';
+import { discardFile } from '../../files/atomic-file.ts';
+import { errorCode, isWriteRefusal } from '../../files/error-code.ts';
 import { closeProjectStore } from '../database/open-store.ts';
 import { createProjectFileLock } from '../projects/project-lock.ts';
-import { removeDeletedRemains } from './delete-project.ts';
+import { SIDECAR_NAME } from '../projects/project-sidecar.ts';
+import { openReturnedProjects, removeDeletedRemains } from './delete-project.ts';
 import {
   createProjectMemoryLifecycle,
   type PresenceAnswer,
@@ -71,6 +74,7 @@ export function createProjectStoreManager(
     }
   }, SWEEP_INTERVAL_MS);
   timer.unref();
+  openReturnedProjects(access);
   void removeDeletedRemains(projectsRoot);
 
   /** Runs a call on a project while the project stays in memory and no other call works on it. */
@@ -87,6 +91,11 @@ export function createProjectStoreManager(
         const release = await lock
           .acquire(hold === 'both projects' && isProjectId(other) ? [projectId, other] : [projectId])
           .catch((error) => {
+            if (hold === 'removing' && errorCode(error) === 'ENOSPC') {
+              // The database tells the same.
+              discardFile(join(access.projectDirectory(projectId), SIDECAR_NAME));
+              return lock.acquire([projectId]);
+            }
             if (hold !== 'reading' || !isWriteRefusal(error)) throw error;
             return () => {};
           });

@@ -66,7 +66,7 @@ import { importKeptOutput, importOwnedFile, isKeptOutput } from './owned-imports
 import type { ProjectAccess } from './project-access.ts';
 import { archiveProject, restoreArchive } from './project-archives.ts';
 import { importProjectFile, validateBackupDirectory } from './project-files.ts';
-import { joins, looks, reads } from './project-hold.ts';
+import { joins, looks, reads, removes } from './project-hold.ts';
 import { quarantineProject } from './quarantine-project.ts';
 
 const LISTED: ReadonlySet<string> = new Set(['create', 'remove']);
@@ -189,8 +189,9 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
       const answer = updateProjectMetadata(store, change);
       return announce(store, answer, 'project.metadata', { whenIdempotent: false });
     },
-    deleteProject: async (projectId: string, expectedRevision?: unknown) =>
+    deleteProject: removes(async (projectId: string, expectedRevision?: unknown) =>
       deleteProject(access, projectId, expectedRevision),
+    ),
     restoreDeletedProject: async (deletionId: unknown) => restoreDeletedProject(access, hold, deletionId),
     archiveProject: async (projectId: string) => archiveProject(access, projectId),
     restoreArchive: async (archivePath: unknown) => restoreArchive(access, hold, archivePath),
