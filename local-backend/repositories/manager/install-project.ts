@@ -16,7 +16,7 @@ interface Arrival<Answer> {
   /** Only an archive brings a deleted id back. */
   arrival: 'create' | 'import' | 'restore';
   /** Fills the folder, which is empty and lies in `site` under the project's id. */
-  build(directory: string, site: string): void;
+  build(directory: string, site: string): void | Promise<void>;
   /** Looks at the project where it will be used. When this fails, the project goes again. */
   open(store: ProjectStore): Answer;
 }
@@ -42,7 +42,7 @@ export async function installProject<Answer>(
   const staged = join(site, projectId);
   try {
     mkdirSync(staged, { recursive: true });
-    build(staged, site);
+    await build(staged, site);
     requireFree();
     // Before the project is there: one behind a fence could not be opened, and would be in the way of its archive.
     rmSync(fence, { force: true });

@@ -15,7 +15,7 @@ export async function importProjectFile(
   hold: HoldProject,
   input: { content?: unknown; projectId?: unknown },
 ): Promise<ProjectFileImport> {
-  const file = parseProjectFile(input.content);
+  const file = await parseProjectFile(input.content);
   const projectId = requireNewProjectId(
     input.projectId === undefined ? `project_${randomUUID().replaceAll('-', '')}` : String(input.projectId),
   );
@@ -25,10 +25,10 @@ export async function importProjectFile(
     return await installProject(access, {
       projectId,
       arrival: 'import',
-      build(_, site) {
+      async build(_, site) {
         const store = openProjectStore(site, projectId);
         try {
-          canvases = fillFromProjectFile(store, file, access.projectDirectory(projectId));
+          canvases = await fillFromProjectFile(store, file, access.projectDirectory(projectId));
         } finally {
           closeProjectStore(store);
         }

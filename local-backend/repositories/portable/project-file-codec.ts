@@ -1,5 +1,6 @@
 // The light exchange form of a whole project: every canvas, text and name, and its media by identity only. What comes from
 // outside and what is about to leave pass the same checks here, so that every exported file can be imported.
+import { setImmediate as pause } from 'node:timers/promises';
 import { portableProjectDocument } from '../../../config/canvas-model/document/canonical-document.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { validAssetId } from '../../../config/canvas-model/kinds/asset-fields.ts';
@@ -82,7 +83,8 @@ const FIRST_CHARACTER = '\uFEFF';
 const TEXT_FACTS = { mimeType: MAX_DESCRIPTION, sha256: 64, extension: MAX_DESCRIPTION };
 const NUMBER_FACTS = ['size', 'width', 'height', 'duration', 'contentVersion'] as const;
 
-export function parseProjectFile(content: unknown): PortableProjectFile {
+/** Gives way to other work between canvases. */
+export async function parseProjectFile(content: unknown): Promise<PortableProjectFile> {
   if (!isNonEmptyText(content) || utf8LengthExceeds(content, MAX_PROJECT_FILE_BYTES)) {
     throw new Error('project_file_size_invalid');
   }
@@ -92,11 +94,25 @@ export function parseProjectFile(content: unknown): PortableProjectFile {
   } catch (cause) {
     throw new Error('project_file_invalid', { cause });
   }
-  return normalizeProjectFile(payload);
+  const steps = normalizing(payload);
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+    await pause();
+  }
 }
 
 /** Takes a project file, the draft of one with the records of its assets, or a bare canvas of earlier versions. */
 export function normalizeProjectFile(payload: unknown): PortableProjectFile {
+  const steps = normalizing(payload);
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+  }
+}
+
+/** Yields between canvases. */
+function* normalizing(payload: unknown): Generator<void, PortableProjectFile> {
   if (!isObject(payload)) throw new Error('project_file_invalid');
   const isLegacy =
     payload.format === undefined && Array.isArray(payload.nodes) && Array.isArray(payload.edges);
@@ -112,7 +128,7 @@ export function normalizeProjectFile(payload: unknown): PortableProjectFile {
   }
   const context = mediaIdentityContext(assets);
   const document = portableDocument(file.document, descriptors, context);
-  const canvases = portableCanvases(file.canvases, descriptors, context, now);
+  const canvases = yield* portableCanvases(file.canvases, descriptors, context, now);
   const chatSummaries = (file.chatSummaries ?? []) as PortableChatSummary[];
   hydratePortableConversations(chatSummaries, { projectId: 'portable-validation', now });
   const documents = [document, ...canvases.map((canvas) => canvas.document)];
@@ -227,27 +243,29 @@ function hasPlace(node: unknown): boolean {
   );
 }
 
-function portableCanvases(
+function* portableCanvases(
   value: unknown,
   descriptors: AssetDescriptors,
   context: MediaIdentityContext,
   now: number,
-): PortableCanvas[] {
-  if (!Array.isArray(value)) throw new Error('project_file_canvases_invalid');
+): Generator<void, PortableCanvas[]> {
   const taken = new Set<string>();
-  return value.map((entry: unknown) => {
+  const canvases: PortableCanvas[] = [];
+  for (const entry of requireEntries(value, 'project_file_canvases_invalid')) {
+    yield;
     const { canvasId, displayName, pinned, createdAt, document } = objectOf(entry);
     const isValid = typeof canvasId === 'string' && PROJECT_ID.test(canvasId) && !taken.has(canvasId);
     if (!isValid || !isNonBlank(displayName)) throw new Error('project_file_canvas_invalid');
     taken.add(canvasId);
-    return {
+    canvases.push({
       canvasId,
       displayName: displayName.slice(0, MAX_NAME),
       pinned: pinned === true,
       createdAt: isFiniteNumber(createdAt) ? createdAt : now,
       document: portableDocument(document, descriptors, context),
-    };
-  });
+    });
+  }
+  return canvases;
 }
 
 function portablePluginDocuments(
@@ -256,11 +274,15 @@ function portablePluginDocuments(
   descriptors: AssetDescriptors,
   context: MediaIdentityContext,
 ): PortablePluginDocument[] {
-  const nodes = new Map(documents.flatMap((document) => document.nodes).map((node) => [node.id, node]));
+  const nodes = Map.groupBy(
+    documents.flatMap((document) => document.nodes),
+    ({ id }) => id,
+  );
   const taken = new Set<string>();
   return requireEntries(value ?? [], 'project_file_plugin_documents_invalid').map((entry) => {
     const { nodeId, pluginId, key, value: stored } = objectOf(entry);
-    const node = typeof nodeId === 'string' && NODE_ID.test(nodeId) ? nodes.get(nodeId) : undefined;
+    const shown = typeof nodeId === 'string' && NODE_ID.test(nodeId) ? nodes.get(nodeId) : undefined;
+    const node = shown?.at(-1);
     const isValid =
       node &&
       isPluginFile(node) &&
@@ -273,14 +295,13 @@ function portablePluginDocuments(
     const place = { identity: `${node.id}:${key}`, fallbackKind: 'file', depth: 0 } as const;
     const portable = portableMediaTree(stored, place, context) ?? null;
     const missing = describeMissing(pluginValueReferences(portable), descriptors);
-    if (missing.length > 0) markMissing(documents, node.id, missing);
+    if (missing.length > 0) markMissing(shown!, missing);
     return { nodeId: node.id, pluginId, key, value: portable };
   });
 }
 
-function markMissing(documents: readonly CanvasDocument[], nodeId: string, missing: readonly string[]): void {
-  const isShown = ({ id }: CanvasNode) => id === nodeId;
-  for (const { data } of documents.flatMap(({ nodes }) => nodes.filter(isShown))) {
+function markMissing(nodes: readonly CanvasNode[], missing: readonly string[]): void {
+  for (const { data } of nodes) {
     const assetMissingIds = [...new Set([...listOf(data.assetMissingIds), ...missing])];
     Object.assign(data, { assetMissing: true, available: false, assetMissingIds });
   }

@@ -75,6 +75,7 @@ test('a file that breaks a rule is refused by its name and leaves nothing', asyn
       'project_file_document_geometry_invalid',
       { ...file, document: canvas({ ...textNode('a'), size: { width: 0, height: 1 } }) },
     ],
+    ['project_file_canvases_invalid', { ...file, canvases: Array(10_001).fill({}) }],
     ['project_file_active_canvas_invalid', { ...file, activeCanvasId: 'elsewhere' }],
     [
       'project_file_text_asset_invalid',
@@ -96,6 +97,31 @@ test('a file that breaks a rule is refused by its name and leaves nothing', asyn
     manager.importProjectFile({ content: whole, projectId }),
     new Error('project_target_exists'),
   );
+});
+
+test('others edit on while a file with many canvases is read', async (t) => {
+  const { root, manager } = openTestManager(t);
+  await manager.createProject('film', canvas(textNode('a')));
+  const document = canvas(textNode('b'));
+  const canvases = Array.from({ length: 100 }, (_, index) => ({
+    canvasId: `c${index}`,
+    displayName: `${index}`,
+    document,
+  }));
+  const content = JSON.stringify({ format: 'fabrio-project', version: 1, document, canvases, assets: [] });
+  let isRead = false;
+  const reading = manager.importProjectFile({ content, projectId: 'many' }).then(() => {
+    isRead = true;
+  });
+  for (let edits = 1; edits <= 3; edits += 1) {
+    const { revision: expectedRevision, document: film } = await manager.openProject('film');
+    film.nodes.push(textNode(`edit-${edits}`));
+    assert.ok((await manager.transact('film', { expectedRevision, document: film, canvasId: 'film' })).ok);
+    assert.deepEqual([isRead, projectsIn(root)], [false, ['film']]);
+  }
+  await reading;
+  assert.equal((await manager.listCanvases('many')).canvases.length, 101);
+  assert.equal((await canvasOf(manager, 'many', 'c99')).nodes[0]?.id, 'b');
 });
 
 test('what a person wrote leaves the machine, and neither paths nor secrets do', async (t) => {

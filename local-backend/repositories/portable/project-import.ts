@@ -3,6 +3,7 @@
 import { hash, randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { setImmediate as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { textDocumentId } from '../../../config/canvas-model/document/text-document-id.ts';
@@ -40,23 +41,29 @@ export interface ImportedCanvases {
 type ImportedAsset = JsonObject & { assetId: string; available: boolean };
 type Assets = ReadonlyMap<string, ImportedAsset>;
 
-/** Fills a project that has no first document yet. `directory` is where it will stand. */
-export function fillFromProjectFile(
+/**
+ * Fills a project that has no first document yet, and that nobody else can see: it gives way to other work between
+ * canvases and between texts. `directory` is where it will stand.
+ */
+export async function fillFromProjectFile(
   store: ProjectStore,
   file: PortableProjectFile,
   directory: string,
-): ImportedCanvases {
+): Promise<ImportedCanvases> {
   const { projectId, projectsRoot } = store;
   const now = Date.now();
-  const assets: Assets = new Map(
-    file.assets.map((descriptor) => [descriptor.assetId, importedAsset(store, descriptor, directory, now)]),
-  );
+  const assets = new Map<string, ImportedAsset>();
+  for (const descriptor of file.assets) {
+    if (descriptor.contentText !== undefined) await pause();
+    assets.set(descriptor.assetId, importedAsset(store, descriptor, directory, now));
+  }
   const canvasIds = assignCanvasIds(file, projectId);
   const imported = (document: CanvasDocument, canvasId: string) =>
     requireCanonicalForm(store, namespaceCanvasTextDocuments(withOwnTexts(document, assets), canvasId));
   const documents = new Map([[projectId, imported(file.document, projectId)]]);
   for (const canvas of file.canvases) {
     const canvasId = canvasIds.get(canvas.canvasId)!;
+    await pause();
     documents.set(canvasId, imported(canvas.document, canvasId));
   }
   const isDefaultActive = !file.activeCanvasId || file.activeCanvasId === file.defaultCanvasId;
@@ -77,8 +84,19 @@ export function fillFromProjectFile(
     currentCanvasId,
   });
 
+  const { db } = store.image;
+  for (const [canvasId, document] of documents) {
+    await pause();
+    if (canvasId !== currentCanvasId) {
+      db.transaction(() => writeSnapshot(scopedCanvasStore(store, canvasId), 1, document, now));
+    }
+    // The copies beside the database; the project's own canvas needs one only while another is open.
+    if (canvasId !== projectId || currentCanvasId !== projectId) {
+      const path = join(canvasesDirectory(projectsRoot, projectId), `${canvasId}.json`);
+      writeFlushedFileSync(path, requireDocument(document), 'wx');
+    }
+  }
   savedWrite(store, () => {
-    const { db } = store.image;
     for (const asset of assets.values()) {
       writeAssetRow(db, asset.assetId, registerAssetBlob(db, asset, now), now);
     }
@@ -87,16 +105,12 @@ export function fillFromProjectFile(
       const text = node.data.text ?? '';
       writeTextDocument(db, { documentId: textDocumentId(node), nodeId: node.id, text, origin: 'initial' });
     }
-    for (const [canvasId, document] of documents) {
-      if (canvasId !== currentCanvasId) writeSnapshot(scopedCanvasStore(store, canvasId), 1, document, now);
-    }
     storePluginDocuments(store, file);
     appendLedger(store, 1, 'project.file.import', '导入轻量工程文件', {
       canvasCount: documents.size,
       assetCount: assets.size,
     });
   });
-  writeCanvasFiles(store, documents, currentCanvasId);
   const missingAssetCount = [...assets.values()].filter(({ available }) => !available).length;
   return { currentCanvasId, canvases, missingAssetCount };
 }
@@ -190,18 +204,5 @@ function storePluginDocuments(store: ProjectStore, file: PortableProjectFile): v
     });
     if (!answer.ok) throw new Error(answer.error);
     revisions.set(nodeId, answer.revision);
-  }
-}
-
-/** The copies of the canvases beside the database; the project's own needs one only while another is open. */
-function writeCanvasFiles(
-  { projectsRoot, projectId }: ProjectStore,
-  documents: ReadonlyMap<string, CanvasDocument>,
-  currentCanvasId: string,
-): void {
-  for (const [canvasId, document] of documents) {
-    if (canvasId === projectId && currentCanvasId === projectId) continue;
-    const path = join(canvasesDirectory(projectsRoot, projectId), `${canvasId}.json`);
-    writeFlushedFileSync(path, requireDocument(document), 'wx');
   }
 }
