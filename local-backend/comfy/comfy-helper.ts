@@ -25,6 +25,8 @@ export interface ComfyHelperOptions extends Partial<ComfyAccess> {
 
 const UNCERTAIN_MS = 30_000;
 const FAILED_RELEASE_MS = 10_000;
+/** A ComfyUI that ends takes along what it only previewed: whoever waited for a run first fetches its results. */
+const FETCHING_MS = 60_000;
 
 export function createComfyHelper(
   options: ComfyHelperOptions,
@@ -117,7 +119,8 @@ export function createComfyHelper(
         if (keepComfyReady || hasFault()) reclaimAfterFailure = true;
       }
       if (wantsRelease) releaseAfterRun = true;
-      return hasToMakeRoom() ? 0 : comfyIdleMs;
+      if (!hasToMakeRoom()) return comfyIdleMs;
+      return keepComfyReady || hasFault() ? 0 : Math.min(comfyIdleMs, FETCHING_MS);
     },
 
     async isIdle() {

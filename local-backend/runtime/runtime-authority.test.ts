@@ -195,6 +195,18 @@ test('a kept ComfyUI gives its models back, and ends when its device is lost', a
   assert.equal(await passIdleTime(isStopped), undefined);
 });
 
+test('a ComfyUI that isn’t kept lives until its results are fetched, and makes the next ones too', async () => {
+  const { authority, state, idle, started } = await openSetup();
+  const { pid } = await authority.ensure({ kind, executionOwner: null });
+  authority.release({ kind }, { releaseAfterRun: true });
+  assert.equal(idle[0]?.ms, 60_000);
+  assert.equal((await authority.ensure({ kind })).pid, pid, 'its results are fetched');
+  assert.equal((await state()).freed, 1, 'its models are gone by then');
+  authority.release({ kind });
+  assert.equal((await authority.ensure({ kind, executionOwner: null })).pid, pid);
+  assert.equal(started.length, 1);
+});
+
 test('an execution gets a new process in place of one whose device is lost', async () => {
   const { authority, started, state } = await openSetup({ backend: 'amd-rocm' });
   const { pid = 0, generation } = await authority.ensure({ kind });
