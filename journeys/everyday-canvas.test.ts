@@ -336,3 +336,15 @@ test('Who comes back to the window finds the projects and canvases that were add
   await page.waitForSelector('[data-action-ui-id="shell.sidebar.canvas.elsewhere-c1"]');
   await page.close();
 });
+
+test('While a group fills the screen, its menus are seen and work', async () => {
+  const group = textNode('group', 0, '', { type: 'group', data: { title: 'Act one', color: 'ivory' } });
+  const page = await openProject('filled', [group]);
+  await page.locator(`${card('group')} .group-node-label`).click();
+  await page.locator('[data-action-ui-id="canvas.group-node.fullscreen"]').click();
+  await page.waitForSelector(':fullscreen');
+  await page.locator('[data-action-ui-id="canvas.add-node-menu"]').click();
+  await page.locator('[data-action-ui-id="canvas.add.text"]').click();
+  await page.waitForSelector(`${field}:focus`);
+  await page.close();
+});

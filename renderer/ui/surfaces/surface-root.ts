@@ -3,6 +3,8 @@ export function surfaceRoot(anchor?: unknown): Element {
   const from = anchor instanceof Element ? anchor : null;
   return (
     from?.closest('[popover][data-presentation="fullscreen"]') ??
+    // Nothing else is seen while a canvas fills the screen.
+    document.querySelector('[data-canvas-mode]:fullscreen') ??
     from?.closest('.settings-overlay, .shell-root') ??
     document.querySelector('.shell-root') ??
     document.body
