@@ -28,7 +28,8 @@ export interface ComfyOutcome {
 }
 
 export type ComfyHealth =
-  | { ready: false; busy?: boolean }
+  /** One that is silent is there, and may be loading a model. */
+  | { ready: false; busy?: boolean; isSilent?: true }
   | { ready: true; version: string; busy: boolean; accelerator: ComfyAccelerator };
 
 export interface ComfyAccelerator {

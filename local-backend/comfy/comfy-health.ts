@@ -1,9 +1,10 @@
 // What a ComfyUI on a port of this machine is doing, by its own word. Nothing here starts or loads anything.
 import { type ClientRequest, request } from 'node:http';
-import { failure } from '../../config/contracts/failure.ts';
+import { failure, messageOf } from '../../config/contracts/failure.ts';
 import { isFiniteNumber, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import type { ComfyAccelerator, ComfyHealth } from './comfy-access.ts';
 
+const SILENT = 'HEALTH_TIMEOUT';
 const SILENCE_MS = 1500;
 const SILENCE_STEPS = 10;
 const RELEASE_MS = 5000;
@@ -44,7 +45,7 @@ function endWhenSilent(sent: ClientRequest, silenceMs: number): void {
   let steps = 0;
   const timer = setInterval(() => {
     steps += 1;
-    if (steps === SILENCE_STEPS) sent.destroy(new Error('HEALTH_TIMEOUT'));
+    if (steps === SILENCE_STEPS) sent.destroy(new Error(SILENT));
   }, silenceMs / SILENCE_STEPS);
   sent.on('response', (response) =>
     response.on('data', () => {
@@ -61,7 +62,12 @@ export async function requestJson(port: number, pathname: string, timeoutMs = SI
 }
 
 export async function probeComfy(port: number): Promise<ComfyHealth> {
-  const queue = await requestJson(port, '/queue').then(objectOf, () => undefined);
+  let isSilent = false;
+  const queue = await requestJson(port, '/queue').then(objectOf, (error) => {
+    isSilent = messageOf(error) === SILENT;
+    return undefined;
+  });
+  if (isSilent) return { ready: false, isSilent };
   const { queue_running: running, queue_pending: pending } = queue ?? {};
   if (!Array.isArray(running) || !Array.isArray(pending)) return { ready: false };
   const busy = running.length + pending.length > 0;

@@ -149,7 +149,11 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
       const detail = `ComfyUI ${health.version}`;
       return { ...process.observeExternal({ port, ready: true, detail }), health };
     }
-    if (port === COMFY_EXTERNAL_PORT) throw new Error('EXTERNAL_COMFY_UNAVAILABLE');
+    if (port === COMFY_EXTERNAL_PORT) {
+      throw !health.ready && health.isSilent
+        ? failure('COMFY_RUNTIME_NOT_READY')
+        : new Error('EXTERNAL_COMFY_UNAVAILABLE');
+    }
     if (!allowStart) throw failure('COMFY_MANAGED_START_FORBIDDEN');
     if (current().ownership === 'external') process.forgetExternal();
     const signature = await preparePaths(request.managedRoot);

@@ -15,8 +15,8 @@ import { probeComfy, releaseComfyModels } from './comfy-health.ts';
 export interface TestComfy extends ComfyAccess {
   /** With what each process was started. */
   readonly started: { root?: string; launchArgs?: string; accelerator?: string; pinnedMemory: boolean }[];
-  /** Changes and answers how the running process behaves. */
-  state(change?: Partial<ComfyBehaviour>): Promise<ComfyBehaviour>;
+  /** Changes and answers how the running process behaves; without a port, the managed one. */
+  state(change?: Partial<ComfyBehaviour>, port?: number): Promise<ComfyBehaviour>;
   /** Starts one as a user would, on a port. Answers its end. */
   startByHand(port: number): Promise<() => Promise<unknown>>;
 }
@@ -65,7 +65,7 @@ export async function createTestComfy(backend: ComfyAccelerator['backend'] = 'cp
         },
       };
     },
-    state: (change) => comfyBehaviour(portOf(COMFY_MANAGED_PORT), change),
+    state: (change, port = COMFY_MANAGED_PORT) => comfyBehaviour(portOf(port), change),
     async startByHand(port) {
       const child = startChild(command, argsOn(port), { stdio: 'ignore', env });
       await untilReady(port);

@@ -153,13 +153,16 @@ test('two that start ComfyUI at once share it only when they want the same', asy
 });
 
 test('a ComfyUI that the user started serves those who accept it', async () => {
-  const { authority, startByHand } = await openSetup();
+  const { authority, startByHand, state } = await openSetup();
   const external = { kind, port: 8188 } as const;
   await assert.rejects(authority.ensure(external), /^Error: EXTERNAL_COMFY_UNAVAILABLE$/);
   const end = await startByHand(8188);
   await assert.rejects(authority.ensure({ ...external, enforceRoot: true }), {
     code: 'COMFY_MODEL_RUNTIME_EXTERNAL',
   });
+  await state({ silentMs: 2500 }, 8188);
+  await assert.rejects(authority.ensure(external), { code: 'COMFY_RUNTIME_NOT_READY' }, 'it loads a model');
+  await sleep(1200);
   const { ownership, detail } = await authority.ensure(external);
   assert.deepEqual([ownership, detail], ['external', 'ComfyUI 0.3.68']);
   assert.equal((await authority.ensure({ kind })).ownership, 'managed');
