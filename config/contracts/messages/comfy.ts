@@ -27,6 +27,10 @@ export const COMFY_MESSAGES: MessageTable = {
     'ComfyUI 尚未就绪，请稍后重试。',
     'ComfyUI is not ready yet. Try again in a moment.',
   ],
+  comfy_run_out_of_memory: [
+    '内存或显存不足，ComfyUI 没有完成这次生成。请改用较小的尺寸，或关闭其他程序以释放内存。',
+    'ComfyUI ran out of memory. Choose a smaller size, or close other programs to free memory.',
+  ],
   comfy_output_missing: ['ComfyUI 没有产生结果，请检查工作流。', 'ComfyUI made nothing. Check the workflow.'],
   comfy_source_asset_missing: [
     '工作流所需的素材已丢失，请重新选择。',

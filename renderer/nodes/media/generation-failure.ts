@@ -1,8 +1,8 @@
 // How a failed generation is told, and what the user may do about it.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { canReturnToModelPreparationEditing } from '../../../config/contracts/comfy/model-node-failure.ts';
-import { type Failure, failureOf, isFailure } from '../../../config/contracts/failure.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { type Failure, failureOf, finding, isFailure } from '../../../config/contracts/failure.ts';
+import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
@@ -22,6 +22,9 @@ export interface GenerationFailurePresentation {
 }
 
 const MEMORY_COMPILE_ERROR = /aimdo memory compile error/i;
+/** As the graphics card, the processor and Python itself say it. */
+const OUT_OF_MEMORY =
+  /out ?of ?memory|not enough memory|can.t allocate memory|^allocation on device|MemoryError/i;
 
 export function generationFailurePresentation(data: NodeData): GenerationFailurePresentation {
   const message = data.errorMessage || data.errorReason;
@@ -37,11 +40,7 @@ export function generationFailurePresentation(data: NodeData): GenerationFailure
     return told('recoverable', '云端任务待核对', '任务记录已保留，可查询原任务结果。');
   }
   if (isTerminalEngineFailure(data)) {
-    const exception = textOf(failure.failure?.exceptionMessage);
-    const description = MEMORY_COMPILE_ERROR.test(exception)
-      ? '推理引擎在采样阶段编译显存分配失败。未生成成品，原素材和设置已保留。'
-      : '这次生成已结束，未生成成品。原素材和设置已保留。';
-    return told('failed', '生成失败', description);
+    return told('failed', '生成失败', engineReason(objectOf(failure.failure)));
   }
   if (status === 'status_unknown') {
     const description = '任务可能已经提交，但当前无法确认结果。为避免重复生成，不会自动重试。';
@@ -61,6 +60,19 @@ export function generationFailurePresentation(data: NodeData): GenerationFailure
   }
   const description = message ? failureOf(message) : '生成没有完成，请检查设置后重试。';
   return told('failed', '生成失败', description);
+}
+
+function engineReason({ exceptionType, exceptionMessage }: JsonObject): Said {
+  const detail = textOf(exceptionMessage);
+  if (MEMORY_COMPILE_ERROR.test(detail)) {
+    return '推理引擎在采样阶段编译显存分配失败。未生成成品，原素材和设置已保留。';
+  }
+  if (OUT_OF_MEMORY.test(detail) || OUT_OF_MEMORY.test(textOf(exceptionType))) {
+    return finding('comfy_run_out_of_memory');
+  }
+  return detail
+    ? finding('COMFY_RUN_EXECUTION_FAILED', { detail })
+    : '这次生成已结束，未生成成品。原素材和设置已保留。';
 }
 
 export interface FailureActions {
