@@ -42,6 +42,8 @@ export interface StagedInputValue {
 const AUTOGROW = 'COMFY_AUTOGROW_V3';
 const DYNAMIC = /^COMFY_.*_V3$/;
 const UPLOADS = ['image_upload', 'audio_upload', 'video_upload'];
+/** ComfyUI lists only the files that lie in its input folder itself, by their bare names, and takes the others as well. */
+const UNLISTED_FILE = /\/|\\| \[(?:input|output|temp)\]$/;
 const SIZES = ['width', 'height'] as const;
 const MAX_SLOTS = 100;
 
@@ -134,6 +136,7 @@ function unfilled(
     const upload = staged.find(
       (each) => each.node_id === id && each.parameter === parameter && each.value === value,
     );
+    if (isUploadField(field) && UNLISTED_FILE.test(textOf(value))) return [];
     if (upload && (isUploadField(field) || upload.reviewedUploadKind)) return [];
     return [{ node_id: id, code: 'choice_unavailable', parameter, value }];
   });
