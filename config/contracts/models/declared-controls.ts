@@ -20,9 +20,11 @@ const PLAIN_TEXT = '^[^\\u0000-\\u0008\\u000b\\u000c\\u000e-\\u001f\\u007f]*$';
 const plainText = new RegExp(PLAIN_TEXT);
 
 const LABEL = s.labelUpTo(80);
+/** ComfyUI alone knows more than thirty samplers, and packages of nodes add theirs. */
+export const MAX_CHOICES = 256;
 const OPTION = s.closed({ value: LABEL, label: LABEL });
 const OPTIONS = s.where(
-  s.list(OPTION, 1, 32),
+  s.list(OPTION, 1, MAX_CHOICES),
   (options) => new Set(options.map(({ value }) => value)).size === options.length,
 );
 const SCALE = { minimum: s.number, maximum: s.number, step: s.optional(s.number), unit: s.optional(LABEL) };

@@ -21,7 +21,8 @@ const definition = (required: object, output_node = false) => ({ input: { requir
 const SAMPLER = {
   steps: field('INT', { min: 1, max: 10_000 }),
   cfg: field('FLOAT', { min: 0, max: 100, step: 0.5 }),
-  sampler_name: field(['euler', 'heun']),
+  // As many as ComfyUI has.
+  sampler_name: field(['euler', ...Array.from({ length: 33 }, (_, index) => `sampler_${index}`)]),
   lora: field(['one.safetensors']),
   add_noise: field('BOOLEAN'),
   model: field('MODEL'),

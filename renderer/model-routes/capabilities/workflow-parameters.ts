@@ -17,6 +17,7 @@ import {
 import {
   type AudioControlDefinition,
   audioControlValueValid,
+  MAX_CHOICES,
 } from '../../../config/contracts/models/declared-controls.ts';
 import { validateMediaCapabilities } from '../../../config/contracts/models/media-controls.ts';
 import { type WorkflowControl, workflowControlKey } from '../../media-actions/workflows/workflow-bindings.ts';
@@ -43,7 +44,6 @@ interface Field {
 }
 
 const MAX_CONTROLS = 16;
-const MAX_CHOICES = 32;
 const MAX_LABEL = 80;
 const MAX_NODE_LABEL = 32;
 const MAX_TEXT = 1000;
