@@ -78,6 +78,23 @@ test(
   },
 );
 
+test(
+  'whoever asks for ComfyUI gets it from the saved folder, with the saved arguments',
+  options,
+  async () => {
+    const saved = copyComfyFolder({ hasCuda: false });
+    const server = await openServer({ QUILLION_COMFY_ROOT: '', QUILLION_PROJECTS_ROOT: join(root, 'saved') });
+    await server.ask('/api/comfyui/managed-root', { root: saved.root });
+    const { args, error: refused } = await server.ask('/api/comfyui/launch-args', { text: '--cpu' });
+    assert.deepEqual(args, ['--cpu'], refused);
+    const { status, pid, error } = await ensure(server);
+    assert.equal(status, 'ready', error);
+    await release(server);
+    await soon(() => !isProcessAlive(pid));
+    saved.remove();
+  },
+);
+
 test('under the desktop ComfyUI stays, and only frees its models', options, async () => {
   const server = await openServer({ QUILLION_DESKTOP_COMFY_PREWARM: '1' });
   const { pid, error } = await ensure(server);

@@ -144,7 +144,7 @@ export function createComfyServices(
   });
   return {
     runtimeService,
-    runtimeRequests: createRuntimeRequests(runtimeService, prewarmComfy),
+    runtimeRequests: createRuntimeRequests(runtimeService, prewarmComfy, knowledge),
   };
 }
 

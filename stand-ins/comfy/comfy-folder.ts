@@ -19,6 +19,7 @@ export interface ComfyBehaviour {
   prompts: number;
   loseAnswers: number;
   stepMs: number;
+  hasCuda: boolean;
   silentMs: number;
   /** Only told. */
   pid: number;

@@ -15,6 +15,7 @@ BEHAVIOUR = {
     "prompts": 0,  # how many it has accepted
     "loseAnswers": 0,  # so many accepted prompts lose their connection before the answer
     "stepMs": 0,  # how long each step of a sampler takes; a step under way goes by the newest word
+    "hasCuda": True,  # without, it only starts with --cpu
     "silentMs": 0,  # it answers nobody for so long, once, as while it loads a model
 }
 

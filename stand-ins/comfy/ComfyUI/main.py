@@ -6,6 +6,7 @@ import os
 import threading
 import time
 
+from behaviour import BEHAVIOUR
 from comfy.cli_args import args, parser
 from execution import PromptQueue
 from server import serve
@@ -21,4 +22,6 @@ def end_with_folder():
 if __name__ == "__main__":
     threading.Thread(target=end_with_folder, daemon=True).start()
     parser.parse_args(namespace=args)
+    if not BEHAVIOUR["hasCuda"] and not args.cpu:
+        raise AssertionError("Torch not compiled with CUDA enabled")
     serve(args, PromptQueue())
