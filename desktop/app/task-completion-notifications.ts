@@ -1,5 +1,4 @@
 // Tells of finished tasks once, whichever windows report them: by the system while nobody looks at the window.
-
 import type { Sentence } from '../../config/contracts/messages/message-table.ts';
 import type { TaskCompletion } from '../../config/contracts/operations/windows.ts';
 import type { AppWindow } from '../runtime/desktop-runtime.ts';

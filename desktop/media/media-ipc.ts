@@ -1,5 +1,4 @@
 // The channels for media of this machine. What the server does for pages is passed on by `app/forwarded-ipc.ts`.
-
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CanvasWriteAnswer } from '../../config/contracts/asset-operations.ts';

@@ -1,6 +1,5 @@
 // The host's own service for changing pictures, sounds and films: what a page asks for runs here, and goes on when the
 // server is started anew.
-
 import { createMediaProbeService } from '../../local-backend/assets/media-probe-service.ts';
 import { configuredManagedRoot } from '../../local-backend/comfy/comfy-settings-files.ts';
 import { discoverManagedRootCandidates } from '../../local-backend/comfy/settings/launch-settings.ts';

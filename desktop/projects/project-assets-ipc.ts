@@ -1,6 +1,5 @@
 // What pages ask of the files behind a project's assets: their bytes, their place on this machine, other files in their
 // stead. A record's path is never taken for granted: the storage confines it first.
-
 import { randomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { mkdir, open, readFile, rm, stat, writeFile } from 'node:fs/promises';

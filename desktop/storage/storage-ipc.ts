@@ -1,5 +1,4 @@
 // The channels by which the settings plan a move of the storage folders.
-
 import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { SETTINGS } from '../../config/contracts/operations/settings.ts';
 import { answerOperation } from '../app/ipc/answer-operation.ts';

@@ -1,5 +1,4 @@
 // The size that a node takes from its content.
-
 import type { CanvasMode, CanvasNode, Size, SizeMode } from '../../contracts/canvas-document.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';
 import { defaultNodeSize, nodeKind } from './kinds.ts';

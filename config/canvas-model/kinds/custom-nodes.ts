@@ -1,5 +1,4 @@
 // Custom nodes: what a definition may declare, and when two definitions are the same registered function.
-
 import { isNonBlank, isTextUpTo } from '../../contracts/json-values.ts';
 import type { NodeData } from '../../contracts/node-data/node-data.ts';
 import type { NodePortDefinition, NodePorts } from './node-kind.ts';

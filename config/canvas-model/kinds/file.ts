@@ -1,6 +1,5 @@
 // A file on the canvas. What its data says makes it a plug-in, a ComfyUI node, a function of the user's own, a
 // drawing, a page or a 3D model: variants of this one kind.
-
 import type { Size } from '../../contracts/canvas-document.ts';
 import { DRAWING_ANIMATION_PRESET } from '../../contracts/drawingAnimation.ts';
 import { isNonBlank, type JsonObject, objectOf } from '../../contracts/json-values.ts';

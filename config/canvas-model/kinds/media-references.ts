@@ -1,6 +1,5 @@
 // Which project media a canvas node refers to, and of what kind. Nodes hold asset ids in many places: of their
 // own, in their data, in generation slots and views, and buried in editing recipes and drafts.
-
 import { isNonBlank, isObject, type JsonObject, objectOf, textOf } from '../../contracts/json-values.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';
 import { ASSET_ID_LISTS, FIXED_KIND_FIELDS, MEDIA_ASSET_ID_FIELDS, validAssetId } from './asset-fields.ts';

@@ -1,5 +1,4 @@
 // How large the media of a node is, and the card that shows it.
-
 import type { CanvasNode, Size } from '../../contracts/canvas-document.ts';
 import { isFiniteNumber, isObject, listOf, objectOf } from '../../contracts/json-values.ts';
 import { dataOf, type MediaSlot, type NodeData, type Stored } from '../../contracts/node-data/node-data.ts';

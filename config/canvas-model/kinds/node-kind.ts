@@ -1,5 +1,4 @@
 // What the canvas model knows of one kind of node. Each kind has a file here that says it all; `kinds.ts` lists them.
-
 import type { CanvasMode, CanvasNode, Size } from '../../contracts/canvas-document.ts';
 import type { JsonObject } from '../../contracts/json-values.ts';
 import type { NodeData } from '../../contracts/node-data/node-data.ts';

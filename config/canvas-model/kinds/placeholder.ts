@@ -1,5 +1,4 @@
 // Stands where the result of a generation will be.
-
 import type { Size } from '../../contracts/canvas-document.ts';
 import { isAbsentOr, isObject, isText, type JsonObject } from '../../contracts/json-values.ts';
 import type { NodeData } from '../../contracts/node-data/node-data.ts';

@@ -1,5 +1,4 @@
 // Whether a file may go into a node that stands on the canvas already: only into an empty one.
-
 import type { CanvasNode } from '../../contracts/canvas-document.ts';
 import { dataOf, type NodeData } from '../../contracts/node-data/node-data.ts';
 import { emptyMediaUploadKind } from './media-references.ts';

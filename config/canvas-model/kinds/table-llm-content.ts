@@ -1,5 +1,4 @@
 // Tables as language models and agent tools read them: compact, without ids.
-
 import type { CanvasNode } from '../../contracts/canvas-document.ts';
 import { listOf, objectOf } from '../../contracts/json-values.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';

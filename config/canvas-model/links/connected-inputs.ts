@@ -1,6 +1,5 @@
 // What the edges of a canvas mean: which nodes feed a node, through groups or directly, what text they
 // contribute, and whether a new connection would feed a group back into itself.
-
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { objectOf, textOf } from '../../contracts/json-values.ts';
 import { dataOf, type NodeData } from '../../contracts/node-data/node-data.ts';

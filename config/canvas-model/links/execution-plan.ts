@@ -1,6 +1,5 @@
 // The workflow nodes of a group as levels: what a node needs from the others is done one level earlier, so the
 // tasks of a level can run side by side.
-
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { failure } from '../../contracts/failure.ts';
 import { isNonBlank, textOf } from '../../contracts/json-values.ts';

@@ -1,5 +1,4 @@
 // The typed ports of a node. Every node also has the generic pair, which needs no declaration.
-
 import type { CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { isNonBlank } from '../../contracts/json-values.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';

@@ -1,5 +1,4 @@
 // A script is cut into its shots, and each becomes a clip of the canvas.
-
 import type { CanvasDocument, CanvasEdge, CanvasNode, Point } from '../../contracts/canvas-document.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';
 import { nodesById } from '../document/document-index.ts';

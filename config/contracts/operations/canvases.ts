@@ -1,5 +1,4 @@
 // The canvases of a project: their directory, their documents, their pictures and their history.
-
 import type { CanvasWriteAnswer } from '../asset-operations.ts';
 import type { CanvasPreview, CanvasPreviewSummary, StoredCanvasPreview } from '../canvas-preview.ts';
 import {

@@ -1,5 +1,4 @@
 // Images, sound and video: looked into, changed, generated and exported.
-
 import type { CanvasWriteAnswer } from '../asset-operations.ts';
 import { READABILITY_CHECK, WAVEFORM_WRITING } from '../asset-requests.ts';
 import type {

@@ -17,7 +17,6 @@
  *    What the host carries out itself, `answerOperation` puts behind the same check.
  * 3. Call it: `getLocalBackend()?.projectCanvasRename?.({ … })`.
  */
-
 import type { Check } from './inputs.ts';
 
 export type Verb = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';

@@ -1,5 +1,4 @@
 // The web: searched, read, and brought onto the canvas.
-
 import { loose } from '../schema.ts';
 import type { WebPageFetchResult, WebSearchResponse } from '../web-answers.ts';
 import {

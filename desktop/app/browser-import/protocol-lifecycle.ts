@@ -1,6 +1,5 @@
 // Addresses of the scheme "fabrio" come with a start of the application. They wait until the projects are there, and then
 // show in its windows.
-
 import type { BrowserImportRequest } from '../../../config/contracts/browser-import.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';

@@ -1,5 +1,4 @@
 // Answers every channel of the pages: by its service, or by a clear refusal while the service is not part of the program.
-
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { failure, messageOf } from '../../../config/contracts/failure.ts';

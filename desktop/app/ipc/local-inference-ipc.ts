@@ -1,5 +1,4 @@
 // What models on this machine are at work on, in the host and in its server, as one list for the pages.
-
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import type { LocalInferenceSnapshot } from '../../../config/contracts/models/inference-activity.ts';
 import { OPERATIONS } from '../../../config/contracts/operations/index.ts';

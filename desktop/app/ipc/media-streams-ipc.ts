@@ -1,6 +1,5 @@
 // Addresses at which a page plays the films and sounds of a project. The server gives them out; the host knows which page
 // holds which, and gives them back when its window goes.
-
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import {

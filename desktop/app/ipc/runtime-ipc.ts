@@ -1,5 +1,4 @@
 // The long-lived helpers for the pages, and leases of them: the server is the host's, ComfyUI is the server's.
-
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import { RUNTIMES } from '../../../config/contracts/operations/runtimes.ts';
 import type { RuntimeAuthority } from '../../../local-backend/runtime/runtime-authority.ts';

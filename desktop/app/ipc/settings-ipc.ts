@@ -1,5 +1,4 @@
 // The channels of the application's own preferences.
-
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import { SETTINGS } from '../../../config/contracts/operations/settings.ts';
 import type { IpcRegistry } from '../../runtime/desktop-runtime.ts';

@@ -1,5 +1,4 @@
 // The channels of the sound library.
-
 import { join } from 'node:path';
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import { MEDIA } from '../../../config/contracts/operations/media.ts';

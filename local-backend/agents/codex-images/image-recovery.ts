@@ -3,7 +3,6 @@
  * again: everything is named by the record of the operation, and held against the project. A picture that came in another size
  * than was asked for gets a copy of the right size.
  */
-
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure, messageOf } from '../../../config/contracts/failure.ts';
 import { requirePayload, requireProjectId } from '../../../config/contracts/identifiers.ts';

@@ -1,5 +1,4 @@
 // What runs on ComfyUI need of this machine to change a part of a picture or a film: before a run, and after it.
-
 import type { MediaRuntimes } from '../runtimes/media-runtimes.ts';
 import { type ImageAnnotationCollaborators, settleImageAnnotation } from './image-annotation.ts';
 import type { LocalEditRequest, VideoRegionSource } from './local-edit.ts';

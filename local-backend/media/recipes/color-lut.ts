@@ -1,5 +1,4 @@
 // Where the colour table of an adjustment comes from: a file of the project, or another picture whose colours are matched.
-
 import { readFile, rm, stat } from 'node:fs/promises';
 import { failure } from '../../../config/contracts/failure.ts';
 import { IDENTIFIER } from '../../../config/contracts/identifiers.ts';

@@ -1,5 +1,4 @@
 // What happens to speech once a model has spoken it: its voice is adjusted, and a short taste of it is answered.
-
 import { readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { objectOf } from '../../../config/contracts/json-values.ts';

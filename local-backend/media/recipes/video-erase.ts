@@ -1,5 +1,4 @@
 // Removes a subtitle track from a video, or fills a part of its picture from what lies around it.
-
 import { dirname } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';

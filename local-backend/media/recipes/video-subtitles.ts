@@ -1,5 +1,4 @@
 // Subtitles for a video: heard in its sound or taken from a file, and shown in its picture or linked to it.
-
 import { constants } from 'node:fs';
 import { copyFile, writeFile } from 'node:fs/promises';
 import { dirname, extname } from 'node:path';

@@ -1,5 +1,4 @@
 // Recognises speech with a Whisper model of the user's, by a program of its own for each recording.
-
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';

@@ -1,6 +1,5 @@
 // A write that must not be lost to others who edit the project meanwhile: it is tried on each newer state, as long as
 // what it builds on is still there.
-
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';

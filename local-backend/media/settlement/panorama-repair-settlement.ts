@@ -3,7 +3,6 @@
  * ones compute what is missing on top of it and put the new picture into the same node. Which poles are done is read from the
  * result's own record in the project, never from what a node says.
  */
-
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure, thrown } from '../../../config/contracts/failure.ts';

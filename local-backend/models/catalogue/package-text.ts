@@ -1,6 +1,5 @@
 // Hands out the small texts that lie beside a model, so that an agent can write an adapter for it. Only what really lies in
 // the model's package or in a model folder is read: a link may lead anywhere.
-
 import { existsSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs';
 import { dirname, extname, isAbsolute, join, resolve } from 'node:path';
 import { isNonBlank, objectOf } from '../../../config/contracts/json-values.ts';

@@ -1,5 +1,4 @@
 // Makes a model package ready to run as a workflow, or says what it still needs. It loads no weight and starts nothing.
-
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';

@@ -2,7 +2,6 @@
  * Makes something with a local model: checks everything first, runs the worker in a folder of its own, and brings the result
  * onto the canvas once. Callers learn whether a worker was asked at all: only then could a second try do the work twice.
  */
-
 import { randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';

@@ -1,5 +1,4 @@
 // What a request to make something with a local model must look like, before anything runs.
-
 import { randomBytes } from 'node:crypto';
 import { audioGenerationRecipeMatches } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';

@@ -1,6 +1,5 @@
 // Speaks a text, or says a recording again in another voice, and brings the sound into its project. Whatever can be refused is
 // refused before a worker starts.
-
 import { randomUUID } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';

@@ -1,5 +1,4 @@
 // What a request to speak or to convert must look like, before any worker is touched.
-
 import { extname } from 'node:path';
 import {
   type AudioOutputBinding,

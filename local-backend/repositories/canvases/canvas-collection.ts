@@ -1,7 +1,6 @@
 // The canvases of a project as a person handles them: listed, made, named, pinned, opened and deleted. Runs in the
 // process that was asked and reaches the database through the store manager, one call at a time. No lock spans the
 // calls, so each of them checks that what the one before it saw still holds.
-
 import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';

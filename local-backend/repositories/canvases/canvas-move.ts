@@ -1,6 +1,5 @@
 // Moves a canvas to another project. No lock spans the steps, so each checks that what the one before it saw still holds;
 // whenever they are cut short, the canvas is whole in one of the projects, or in both.
-
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CanvasMove } from '../../../config/contracts/canvas-requests.ts';

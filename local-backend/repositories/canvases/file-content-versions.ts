@@ -1,6 +1,5 @@
 // The contents of text files that an undo entry pins, so that a step brings them back with the canvas. Every version
 // of such a file stays in the asset folder; an entry holds only which one it was.
-
 import { join, relative } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';

@@ -1,5 +1,4 @@
 // Brings files into a project: content, records and nodes of a whole batch in one revision, or nothing of it.
-
 import { constants, copyFileSync, existsSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import type {

@@ -1,6 +1,5 @@
 // Sound that a failed generation had already made: it may come in only from where the failure says it lies, and with
 // the settings that it was made from.
-
 import { resolve } from 'node:path';
 import {
   audioGenerationRecipeData,

@@ -1,5 +1,4 @@
 // Imports of files that lie in the project's folder already: what an agent wrote there, and what a failed generation left.
-
 import { lstatSync } from 'node:fs';
 import { relative } from 'node:path';
 import type { OwnedFileImport, SingleAssetImport } from '../../../config/contracts/asset-operations.ts';

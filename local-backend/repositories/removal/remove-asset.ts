@@ -1,5 +1,4 @@
 // A canvas without one of its assets: nodes that only showed it are gone, all others forget it. Pure.
-
 import { withoutLooseEnds } from '../../../config/canvas-model/edits/loose-ends.ts';
 import { FIXED_KIND_FIELDS, MEDIA_ASSET_ID_FIELDS } from '../../../config/canvas-model/kinds/asset-fields.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';

@@ -1,5 +1,4 @@
 // Writes of whole canvas documents, and of patches to them.
-
 import { portableProjectDocument } from '../../../config/canvas-model/document/canonical-document.ts';
 import { patchWithoutValidation } from '../../../config/canvas-model/document/canonical-patch.ts';
 import {

@@ -1,5 +1,4 @@
 // The catalogue of a project's media as agents, the phone and the page's client see it.
-
 import type { ManagedAssetUpdate } from '../../../config/contracts/asset-operations.ts';
 import type { AssetListing, AssetNews, AssetReading } from '../../../config/contracts/asset-requests.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';

@@ -1,5 +1,4 @@
 // Where an imported node stands: at the place that was asked for, or beside what stands there.
-
 import type { BrowserImportKind } from '../../../config/contracts/browser-import.ts';
 import { IMPORT_POSITION } from '../../../config/contracts/browser-import.ts';
 import type { CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';

@@ -1,5 +1,4 @@
 // The files behind a project's assets, as files: read, written, renamed, deleted into the project's trash and brought back.
-
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';

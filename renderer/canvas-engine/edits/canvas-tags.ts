@@ -1,5 +1,4 @@
 // Tags of the nodes of a canvas: colours, and words of one's own.
-
 import { GROUP_COLOURS } from '../../../config/canvas-model/groups/group-colours.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';

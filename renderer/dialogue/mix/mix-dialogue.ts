@@ -1,5 +1,4 @@
 // Makes one sound of the takes of a dialogue. Lines that lie over each other are all heard, and their sum is never cut off.
-
 import { silentWave } from '../../../config/contracts/drawing/drawingSound.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {

@@ -1,5 +1,4 @@
 // Speaks other words into a stretch of a take. Its length, and all that lies around the stretch, stay as they are.
-
 import { drawingSoundWave } from '../../../config/contracts/drawing/drawingSound.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { AUDIO_DIALOGUE_MAX_WAV_BYTES } from '../../../config/contracts/media/audio-dialogue.ts';

@@ -1,5 +1,4 @@
 // Keeps the script of an open workspace. A window that closes waits for it, and nothing that another window wrote is overwritten.
-
 import { createStore } from 'zustand/vanilla';
 import { failure } from '../../../config/contracts/failure.ts';
 import type {

@@ -1,6 +1,5 @@
 // The node that is dubbed, as the project has it now. Whoever writes for a dialogue looks first whether it still is the one that
 // the workspace was opened on.
-
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';

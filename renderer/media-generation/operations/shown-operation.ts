@@ -1,5 +1,4 @@
 // A node's operation as its card shows it. A run on ComfyUI is shown as far as ComfyUI has come with it.
-
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
 import type { LocalInferenceTask } from '../../../config/contracts/models/inference-activity.ts';
 import type { NodeMediaOperation } from './media-operations.ts';

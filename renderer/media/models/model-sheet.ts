@@ -1,5 +1,4 @@
 // Photographs a model from fixed cameras. The camera and the renderer that are lent for it come back as they were.
-
 import { type PerspectiveCamera, type Scene, Vector2, type Vector3, type WebGLRenderer } from 'three';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';

@@ -1,5 +1,4 @@
 // Which pictures are taken of a 3D model: fixed cameras around it, side by side on one sheet.
-
 import type { Size } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, isNonBlank } from '../../../config/contracts/json-values.ts';

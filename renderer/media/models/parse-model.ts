@@ -1,5 +1,4 @@
 // Reads the bytes of a 3D model. What a file doesn't bring itself is not fetched from anywhere.
-
 import { LoadingManager, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import { GLTFLoader } from 'three/addons/loaders/GLTFLoader.js';
 import { OBJLoader } from 'three/addons/loaders/OBJLoader.js';

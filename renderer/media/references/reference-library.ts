@@ -1,5 +1,4 @@
 // The poses and garments that a person in a picture can take over, and how they are found.
-
 import { DIRECTOR_POSE_IDS } from '../../../config/contracts/directorPoseBaselines.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import libraries from '../../../config/reference-libraries.json' with { type: 'json' };

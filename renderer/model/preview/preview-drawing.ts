@@ -1,5 +1,4 @@
 // One node in the picture of a canvas: its own picture, or else a card with its title.
-
 import { mediaKindOf } from '../../../config/canvas-model/kinds/kinds.ts';
 import type { Box, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';

@@ -1,5 +1,4 @@
 // Generates what a group holds, one node after another. Beside the canvas, so that nothing of it is stored.
-
 import { childrenOf } from '../../../config/canvas-model/document/document-index.ts';
 import { groupByLevel, internalSubgraph } from '../../../config/canvas-model/links/execution-plan.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';

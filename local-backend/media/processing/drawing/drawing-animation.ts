@@ -1,5 +1,4 @@
 // Makes a film of a drawing, and saves it beside the drawing together with the scene that it shows.
-
 import { mkdir, stat, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import {

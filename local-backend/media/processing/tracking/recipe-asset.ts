@@ -1,5 +1,4 @@
 // A way of following things that was saved as a file of the project.
-
 import { open } from 'node:fs/promises';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isDigest, isObject, textOf } from '../../../../config/contracts/json-values.ts';

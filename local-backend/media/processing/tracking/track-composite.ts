@@ -1,5 +1,4 @@
 // Follows things through a video of the project: a film with the effects on them, and where they were in every frame.
-
 import { mkdir, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { failure } from '../../../../config/contracts/failure.ts';

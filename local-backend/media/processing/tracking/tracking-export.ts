@@ -1,5 +1,4 @@
 // Takes what was followed through a video to other programs. Nothing is followed again: it is all in the saved data.
-
 import { open, writeFile } from 'node:fs/promises';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isDigest, objectOf, textOf } from '../../../../config/contracts/json-values.ts';

@@ -1,5 +1,4 @@
 // Has a recording listened to, unless its words are known already.
-
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { failure } from '../../../../config/contracts/failure.ts';

@@ -1,5 +1,4 @@
 // A transcript that stands in the project already: it is proven and answered, and nobody listens again.
-
 import { readFile, stat } from 'node:fs/promises';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { isNonBlank, isWholeNumber, type JsonObject } from '../../../../config/contracts/json-values.ts';

@@ -1,5 +1,4 @@
 // Writes down what is said in a recording of a project: a text node beside it, with the text and its subtitles as files.
-
 import { randomUUID } from 'node:crypto';
 import { copyFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';

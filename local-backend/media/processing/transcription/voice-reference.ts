@@ -1,6 +1,5 @@
 // Writes down what a recording of the voice library says, so that a model can imitate the voice. Who wrote it, and of which
 // recording, is kept with the text.
-
 import { isDigest, isNonBlank } from '../../../../config/contracts/json-values.ts';
 import { audioTranscriptionSettings } from '../../../../config/contracts/media/audio-transcription.ts';
 import type { MediaTransformRequest } from '../../../../config/contracts/media/media-transform.ts';

@@ -1,6 +1,5 @@
 // Hands a picture to a program or model that finds its subject or takes it apart. That it was asked is written down before, so
 // that nobody asks twice when the answer is lost.
-
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { failure } from '../../../../config/contracts/failure.ts';

@@ -1,5 +1,4 @@
 // The model that finds the subject of a picture, how it is fed, and the Python that it runs in. Nothing is loaded here.
-
 import { basename, isAbsolute, join, relative, resolve } from 'node:path';
 import { failure } from '../../../../config/contracts/failure.ts';
 import {

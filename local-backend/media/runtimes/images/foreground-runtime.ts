@@ -1,5 +1,4 @@
 // Prepares the picture from which a 3D shape is made: its subject alone.
-
 import { mkdtemp, readFile, rm, rmdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -1,5 +1,4 @@
 // Holds what the picture program says it has done against the job, and against the files that are there.
-
 import { join } from 'node:path';
 import { failure } from '../../../../config/contracts/failure.ts';
 import {

@@ -1,5 +1,4 @@
 // Recognisers that the user keeps beside catalogued model files, each in a folder with a manifest.
-
 import { createHash } from 'node:crypto';
 import { lstat, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';

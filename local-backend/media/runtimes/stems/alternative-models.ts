@@ -1,5 +1,4 @@
 // Other models of the user's that part voices from music: known by the tool's own list, and by the end of their files.
-
 import { createHash } from 'node:crypto';
 import { lstat, mkdtemp, open, readdir, rm } from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve } from 'node:path';

@@ -1,5 +1,4 @@
 // Parts a recording into its voice and its music, with an MDX-Net model and the tool that runs it.
-
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, delimiter, dirname, isAbsolute, join, resolve } from 'node:path';

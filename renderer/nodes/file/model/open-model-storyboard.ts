@@ -1,5 +1,4 @@
 // Shows a 3D model with the plan after which its storyboard is photographed.
-
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
