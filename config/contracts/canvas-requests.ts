@@ -9,6 +9,7 @@ import {
   count,
   list,
   loose,
+  number,
   type Of,
   oneOf,
   optional,
@@ -44,6 +45,8 @@ export const BATCH_CLONING = record({
   ...ON_CANVAS,
   expectedRevision: EXPECTED_REVISION,
   clones: coded('canvas_clones_invalid', list(coded('canvas_clone_invalid', NODE_CLONE), 1, MAX_CLONES)),
+  /** How far all copies go from their sources. Without it each goes beside its own. */
+  shift: optional(coded('canvas_clones_invalid', record({ x: number, y: number }))),
 });
 
 /** Ids and names of canvases are brought into their form by the store, which knows those of the project. */

@@ -2,6 +2,7 @@
 
 import { nodesById } from '../../config/canvas-model/document/document-index.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../../config/canvas-model/geometry/node-geometry.ts';
+import { copyShift } from '../../config/canvas-model/geometry/node-placement.ts';
 import { nodeKind } from '../../config/canvas-model/kinds/kinds.ts';
 import { emptyMediaUploadKind } from '../../config/canvas-model/kinds/media-references.ts';
 import { replaceableEmptyMediaNode } from '../../config/canvas-model/kinds/replaceable-media-node.ts';
@@ -135,7 +136,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       cloneNodeId: cloneNodeId(id, time, index),
     }));
     try {
-      await clone(clones);
+      await clone(clones, copyShift(editing.getDocument(), copied.nodes));
       const chosen = new Set(outermostIds(copied));
       const ids = clones.flatMap((each) => (chosen.has(each.sourceNodeId) ? each.cloneNodeId : []));
       editing.setSelection(ids);

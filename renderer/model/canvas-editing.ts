@@ -1,5 +1,5 @@
 import type { AssetPromotion } from '../../config/contracts/asset-operations.ts';
-import type { CanvasDocument, CanvasViewport } from '../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasViewport, Point } from '../../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot, StoreWriteResult } from '../../config/contracts/project-answers.ts';
 import type { ImportOutcome } from './importing/import-batches.ts';
 import type { ImportBasis, ImportedFile } from './importing/imported-files.ts';
@@ -40,7 +40,7 @@ export interface CanvasEditing {
     write: (basis: ImportBasis) => Promise<Answer>,
   ): Promise<Extract<Answer, { ok: true }>>;
   /** Copies nodes in the store. Absent where there is none. */
-  cloneNodes?(clones: { sourceNodeId: string; cloneNodeId: string }[]): Promise<void>;
+  cloneNodes?(clones: { sourceNodeId: string; cloneNodeId: string }[], shift: Point): Promise<void>;
   /** Pins a character or scene to pictures. The store checks the anchor. */
   setLoreAnchor?(nodeId: string, anchor: Record<string, unknown>): Promise<void>;
   /** Takes files into the project, each with its node on the canvas: the open one, unless another is named. */

@@ -386,8 +386,8 @@ export function createCanvasStore(
     updateCanvas,
     storing,
     ...(backend?.projectCloneNodes && {
-      async cloneNodes(clones) {
-        await writeInStore((basis) => backend.projectCloneNodes!({ ...basis, clones }));
+      async cloneNodes(clones, shift) {
+        await writeInStore((basis) => backend.projectCloneNodes!({ ...basis, clones, shift }));
       },
     }),
     ...(backend?.canvasLoreAnchor && {

@@ -1,5 +1,12 @@
 // Where a new node goes on a canvas that others stand on already.
-import type { Box, CanvasDocument, CanvasMode, Point, Size } from '../../contracts/canvas-document.ts';
+import type {
+  Box,
+  CanvasDocument,
+  CanvasMode,
+  CanvasNode,
+  Point,
+  Size,
+} from '../../contracts/canvas-document.ts';
 import { isFiniteNumber, isObject } from '../../contracts/json-values.ts';
 import {
   findFreePositionForRects,
@@ -7,10 +14,13 @@ import {
   type PlacementRect,
   rectsOverlap,
 } from './derived-placement.ts';
-import { canvasModeOf, nodePosition, nodeSizeForMode } from './node-geometry.ts';
+import { boxAround } from './group-frame.ts';
+import { canvasModeOf, nodeBoxSize, nodePosition, nodeSizeForMode } from './node-geometry.ts';
 
 const GAP = 32;
 const LEAST_STEP = 96;
+export const COPY_GAP = 40;
+export const LEAST_COPY_SHIFT = 80;
 const UNSIZED: Size = { width: 350, height: 200 };
 
 /** The first free spot near the point and inside the bounds; when they are full, one beside all nodes. */
@@ -47,12 +57,31 @@ export function placeNodeNear(
 }
 
 /** Down or across from the anchor, whichever is nearer: on a full canvas one of them may lead far away. */
-export function findNearestFreePosition(document: CanvasDocument, anchor: Point, size: Size): Point {
-  const occupied = topLevelRects(document);
+export function findNearestFreePosition(
+  document: CanvasDocument,
+  anchor: Point,
+  size: Size,
+  occupied = topLevelRects(document),
+): Point {
   const [down, across] = (['y', 'x'] as const).map((shiftAxis) =>
     findFreePositionFromAnchor(anchor, size, occupied, { gap: GAP, shiftAxis }),
   ) as [Point, Point];
   return down.y - anchor.y <= across.x - anchor.x ? down : across;
+}
+
+/** How far copies of these nodes go to stand beside them: all alike, so that they keep their arrangement. */
+export function copyShift(document: CanvasDocument, nodes: readonly CanvasNode[]): Point {
+  const mode = canvasModeOf(document);
+  const copied = new Set(nodes.map(({ id }) => id));
+  const outermost = nodes.filter(({ parentId = '' }) => !copied.has(parentId));
+  const parents = new Set(outermost.map(({ parentId }) => parentId));
+  const peers = document.nodes.filter(({ id, parentId }) => parents.has(parentId) && !parents.has(id));
+  const boxOf = (node: CanvasNode): Box => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) });
+  const { x, y, width, height } = boxAround(outermost.map(boxOf));
+  const beside = { x: x + Math.max(LEAST_COPY_SHIFT, width + COPY_GAP), y: y + COPY_GAP };
+  const occupied = peers.map(boxOf).map((box) => ({ x: box.x, y: box.y, w: box.width, h: box.height }));
+  const free = findNearestFreePosition(document, beside, { width, height }, occupied);
+  return { x: free.x - x, y: free.y - y };
 }
 
 /** In the last row of the canvas, or below it. */

@@ -1,6 +1,7 @@
 // Copies nodes on their canvas, with the edges among them and what their plug-ins keep.
 import { clonedData } from '../../../config/canvas-model/edits/duplicate-nodes.ts';
 import { canvasModeOf } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { COPY_GAP, LEAST_COPY_SHIFT } from '../../../config/canvas-model/geometry/node-placement.ts';
 import { cloneProjectMediaAssetSourceId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasWriteAnswer } from '../../../config/contracts/asset-operations.ts';
 import type {
@@ -20,8 +21,6 @@ import { revisionConflict } from '../writes/revisioned-write.ts';
 import { transact } from '../writes/transact.ts';
 import { requireSnapshot } from './snapshots.ts';
 
-const LEAST_SHIFT = 80;
-const GAP = 40;
 const CLONE_MARK = '::clone:';
 
 export function cloneCanvasNode(
@@ -33,7 +32,11 @@ export function cloneCanvasNode(
 
 export function cloneCanvasNodes(
   store: ProjectStore,
-  { clones, expectedRevision }: { clones: readonly NodeClone[]; expectedRevision: number },
+  {
+    clones,
+    shift,
+    expectedRevision,
+  }: { clones: readonly NodeClone[]; shift?: Point; expectedRevision: number },
 ): CanvasWriteAnswer {
   const current = requireSnapshot(store);
   if (expectedRevision !== current.revision) return revisionConflict(store, current);
@@ -43,7 +46,7 @@ export function cloneCanvasNodes(
   const cloneIds = new Map(requested.map(({ sourceNodeId, cloneNodeId }) => [sourceNodeId, cloneNodeId]));
   const mode = canvasModeOf(before);
   const nodes = requested.map(({ sourceNodeId, cloneNodeId }) =>
-    clonedNode(sources.get(sourceNodeId)!, cloneNodeId, cloneIds, mode),
+    clonedNode(sources.get(sourceNodeId)!, cloneNodeId, cloneIds, mode, shift),
   );
   const document: CanvasDocument = {
     ...before,
@@ -94,10 +97,13 @@ function clonedNode(
   cloneNodeId: string,
   cloneIds: ReadonlyMap<string, string>,
   mode: CanvasMode,
+  shift: Point = {
+    x: Math.max(LEAST_COPY_SHIFT, (source.size?.width ?? 0) + COPY_GAP),
+    y: COPY_GAP,
+  },
 ): CanvasNode {
   const node = { ...structuredClone(source), data: clonedData(source.data, cloneIds) };
-  const dx = Math.max(LEAST_SHIFT, (source.size?.width ?? 0) + GAP);
-  const moved = ({ x, y }: Point): Point => ({ x: x + dx, y: y + GAP });
+  const moved = ({ x, y }: Point): Point => ({ x: x + shift.x, y: y + shift.y });
   const places = {
     ...node.positionsByMode,
     freeform: moved(node.positionsByMode?.freeform ?? node.position),
