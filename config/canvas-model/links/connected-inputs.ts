@@ -43,6 +43,7 @@ const TEXT_FIELDS: readonly (keyof NodeData)[] = [
 export function canvasEdgePurpose(edge: CanvasEdge, nodes: NodesById): EdgePurpose {
   const { purpose } = edge;
   if (purpose === 'input' || purpose === 'provenance' || purpose === 'association') return purpose;
+  if (isShotOfScript(edge)) return 'association';
   if (edge.targetPortId === 'in_source_frame') return 'provenance';
   if (!isGenericLink(edge)) return 'input';
   const target = nodes.get(edge.targetNodeId);
@@ -145,6 +146,13 @@ export function hasGroupConnectionFeedback(
   const [source, target] = [byId.get(sourceId), byId.get(targetId)];
   return sourceId === targetId || Boolean(source && target && joinsOwnGroup(source, target, byId));
 }
+
+/** Earlier versions linked a script with its shots as if each were to be made from the whole of it. */
+const isShotOfScript = ({ id, sourceNodeId, targetNodeId, dataType, semanticType }: CanvasEdge): boolean =>
+  dataType === 'script' &&
+  semanticType === 'derivation' &&
+  id.startsWith(`edge_${sourceNodeId}_${targetNodeId}_`) &&
+  /_\d{1,4}$/.test(id);
 
 function isProducedFrom(target: CanvasNode, sourceId: string, source: CanvasNode | undefined): boolean {
   const data = dataOf(target);

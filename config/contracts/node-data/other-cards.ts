@@ -83,6 +83,8 @@ export const FILM_OUTPUT = {
 export const SHOT = {
   /** From 1. */
   clipIndex: optional(number),
+  /** What the script said when the shot was made from it. */
+  shotText: optional(text),
   cameraMotion: optional(text),
   denoise: optional(number),
   startTime: optional(anything),

@@ -29,6 +29,22 @@ test('whoever stands before a colon speaks, also later on', () => {
   assert.deepEqual(imported(long).lines[0]?.text, long);
 });
 
+test('a shot is nobody who speaks, and a name keeps its direction out', () => {
+  const draft = imported('【镜头 1 00:00-00:05】\n安娜（小声）：走吧。\n镜头 2：雨\n安娜: (Yes)\nShot 3');
+  assert.deepEqual(
+    draft.roles.slice(1).map(({ name }) => name),
+    ['安娜'],
+  );
+  assert.deepEqual(
+    draft.lines.map(({ text, direction }) => [text, direction]),
+    [
+      ['走吧。', '小声'],
+      ['雨', ''],
+      ['(Yes)', ''],
+    ],
+  );
+});
+
 test('a script that doesn’t fit changes nothing, and blank lines make room for one that does', () => {
   const draft = { ...newDialogueDraft(), lines: [newLine(), newLine(), newLine({ direction: '轻声' })] };
   assert.equal(importDialogueScriptText(draft, ' \n\n', NONE), draft);

@@ -1,4 +1,5 @@
-// Makes roles and lines of a written script. Whoever stands before a colon speaks.
+// Makes roles and lines of a written script. Whoever stands before a colon speaks, as the brackets behind the name say.
+import { linesWithoutShotMarks } from '../../../config/canvas-model/story/shot-marks.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { equalJson } from '../../../config/contracts/json-values.ts';
 import {
@@ -11,7 +12,7 @@ import {
 import { firstRole, newLine, newRole } from './script-edits.ts';
 import { TEXT_TOO_LONG } from './script-file.ts';
 
-const SPEAKER = /^([^:：]{1,32})[:：]\s*(\S.*)$/s;
+const SPEAKER = /^([^:：（(]{1,32})(?:[（(]([^:：（()）]{0,300})[)）]\s*)?[:：]\s*(\S.*)$/s;
 
 const isBlankLine = ({ text, direction, audioAssetId }: AudioDialogueLine): boolean =>
   text.trim() === '' && direction.trim() === '' && audioAssetId === undefined;
@@ -22,23 +23,23 @@ export function importDialogueScriptText(
   script: string,
   keptLineIds: ReadonlySet<string>,
 ): AudioDialogueDraft {
-  const written = script
-    .replace(/^\uFEFF/, '')
-    .split(/\r?\n/)
+  const written = linesWithoutShotMarks(script.replace(/^\uFEFF/, ''))
     .map((line) => line.trim())
     .filter(Boolean);
   if (written.length === 0) return draft;
   const roles = [...draft.roles];
   const lines = draft.lines.filter((line) => keptLineIds.has(line.id) || !isBlankLine(line));
   for (const text of written) {
-    const [, speaker, speech] = SPEAKER.exec(text) ?? [];
+    const [, speaker, direction = '', speech] = SPEAKER.exec(text) ?? [];
     const name = speaker?.trim();
     let role = name ? roles.find((each) => each.name === name) : undefined;
     if (name && !role) {
       role = newRole(name);
       roles.push(role);
     }
-    lines.push(newLine({ roleId: role?.id ?? '', text: (speech ?? text).trim() }));
+    lines.push(
+      newLine({ roleId: role?.id ?? '', text: (speech ?? text).trim(), direction: direction.trim() }),
+    );
   }
   return requireRoom({ ...draft, roles, lines });
 }
