@@ -63,6 +63,7 @@ const text = (id: string, parentId?: string) => ({
 const graph = (...nodes: object[]) => ({ nodes, edges: [] });
 const script = { documentId: 'script', nodeId: 'a' };
 const take = { taskId: 'take', assetId: 'clip' };
+const claim = { projectId: 'methods', canvasId: 'methods', nodeId: 'a', holder: 'page' };
 const isOk = ({ ok }: Answer) => ok === true;
 const isSecond = ({ canvas }: Answer) => canvas.canvasId === 'second';
 const hasNodes =
@@ -272,6 +273,9 @@ const ROWS: Row[] = [
   ['mediaTransformStart', resize, ({ operation }) => Object.assign(started, operation).status === 'queued'],
   ['mediaTransformStatus', started, ({ operation }) => operation.actionId === 'video.resize'],
   ['mediaTransformCancel', started, ({ operation }) => operation.operationId === started.operationId],
+
+  ['generationClaim', claim, isOk],
+  ['generationRelease', claim, isOk],
 
   ['voiceLibraryUpdate', { action: 'upsert', entries: [] }, ({ skipped }) => skipped === 0],
   ['voiceLibraryList', {}, ({ entries }) => entries.length === 0],

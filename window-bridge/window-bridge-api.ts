@@ -51,6 +51,8 @@ export function createWindowBridgeApi(messaging: Messaging) {
       withWholeMedia(messaging, await invoke(CHANNELS.submitMediaGeneration, request)),
     queryMediaGeneration: async (query: unknown) =>
       withWholeMedia(messaging, await invoke(CHANNELS.queryMediaGeneration, query)),
+    cloudOrderAnswer: async (query: unknown) =>
+      withWholeMedia(messaging, await invoke(CHANNELS.cloudOrderAnswer, query)),
     projectReadWebFile: (request: WebFileRequest) => readWebFile(messaging, request),
     resolveSelectedFilePath: (file: File) => filePath(file),
 

@@ -39,8 +39,11 @@ export interface MediaGenerationRequest {
   /** Cancels until the work is handed to a backend. */
   signal?: AbortSignal;
   onOperation?: (update: MediaOperationUpdate) => void;
-  /** A provider has taken the order: whoever keeps the node notes the task, so that it outlives this window. */
-  onCloudTask?: (task: CloudMediaTask) => Promise<void>;
+  /**
+   * A provider has taken the order: whoever keeps the node notes the task, so that it outlives this window, and answers
+   * whether that worked.
+   */
+  onCloudTask?: (task: CloudMediaTask) => Promise<boolean>;
 }
 
 export interface MediaOperationUpdate {

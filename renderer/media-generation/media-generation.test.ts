@@ -240,6 +240,7 @@ test('an order that a provider has taken is noted before its result is waited fo
     route: CLOUD,
     async onCloudTask({ taskId }) {
       noted.push(`${taskId} ${count('queryMediaGeneration')}`);
+      return true;
     },
   });
   assert.deepEqual([noted, count('queryMediaGeneration')], [['task-1 0'], 1]);
@@ -390,7 +391,11 @@ test('where nothing was taken there is nothing to look for, and otherwise nothin
       { submitMediaGeneration: new Error('deployment_required') },
       ...(['preparation', 'MODEL_NODE_PREPARATION_FAILED'] as const),
     ],
-    [{ route: CLOUD }, { submitMediaGeneration: lost }, 'submitted', 'MODEL_NODE_PREPARATION_FAILED'],
+    [
+      { route: CLOUD },
+      { submitMediaGeneration: failure('media_provider_order_unconfirmed', { provider: 'fal' }) },
+      ...(['outcome-unknown', 'MEDIA_PROVIDER_ORDER_UNCONFIRMED'] as const),
+    ],
     [
       { route: CODEX },
       { codexImageGenerate: new Error('CODEX_IMAGE_GENERATION_SERVICE_UNAVAILABLE') },

@@ -51,6 +51,7 @@ import { createGoalService } from '../../local-backend/services/goals/goal-servi
 import { createHostApplicationRegistry } from '../../local-backend/services/host/host-application-registry.ts';
 import { createCanvasComfyExecutionService } from '../../local-backend/services/projects/canvas-comfy-execution-service.ts';
 import { createCanvasService } from '../../local-backend/services/projects/canvas-service.ts';
+import { createGenerationClaims } from '../../local-backend/services/projects/generation-claims.ts';
 import { createProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
 import {
   createWebPageFetchService,
@@ -255,6 +256,7 @@ export function createLocalBackendServices(
         join(projectRoot, '.quillion', 'desktop-preferences.json'),
     ),
     goalService: createGoalService(projectsRoot),
+    generationClaims: createGenerationClaims(),
     hostApplicationService,
     canvasService,
     comfyConnectionService,

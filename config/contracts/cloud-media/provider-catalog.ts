@@ -71,7 +71,16 @@ function cloudProviders(): MediaProvider[] {
   });
 }
 
-function accessOf(id: string): { baseUrl: string; credentialFields: readonly string[] } {
-  const known: Record<string, { baseUrl: string; credentialFields?: string[] }> = access.providers;
-  return { baseUrl: '', credentialFields: [], ...known[id] };
+/** Where its users see what they have ordered. */
+export const accountPlaceOf = (id: string): string | undefined => accessOf(id).account;
+
+interface ProviderAccess {
+  baseUrl: string;
+  credentialFields: readonly string[];
+  account?: string;
+}
+
+function accessOf(id: string): ProviderAccess {
+  const known: Record<string, Partial<ProviderAccess>> = access.providers;
+  return { baseUrl: '', credentialFields: [], ...(Object.hasOwn(known, id) && known[id]) };
 }

@@ -1,6 +1,7 @@
 // A generation at a cloud provider, as the page asks for it and as the host answers.
 import type { CloudWorkflowConfig } from '../cloud-workflow/binding.ts';
 import type { JsonObject } from '../json-values.ts';
+import type { OrderPlace } from './cloud-orders.ts';
 import type { CloudMediaKind } from './provider-protocol.ts';
 
 export const VESK_TASK_SOURCES = ['agent', 'canvas'] as const;
@@ -47,6 +48,8 @@ export interface MediaProviderSubmitRequest {
   route: Omit<CloudMediaRoute, 'kind'>;
   input?: CloudMediaInput;
   timeoutMs?: number;
+  /** With it the order is on record before it leaves, until it is settled. */
+  order?: OrderPlace;
 }
 
 /** What a poll must send back, so that it reaches the task that was submitted. */

@@ -1,6 +1,7 @@
 // Images, sound and video: looked into, changed, generated and exported.
 import type { CanvasWriteAnswer } from '../asset-operations.ts';
 import { READABILITY_CHECK, WAVEFORM_WRITING } from '../asset-requests.ts';
+import { type CloudOrder, ORDER_QUERY } from '../cloud-media/cloud-orders.ts';
 import type {
   MediaProviderCredentialSave,
   MediaProviderPublicState,
@@ -9,6 +10,7 @@ import type {
   MediaProviderSubmitResult,
   MediaProviderTaskQuery,
 } from '../cloud-media/provider-requests.ts';
+import { NODE_CLAIM } from '../generation-claim.ts';
 import { hasOnly, isObject, objectOf } from '../json-values.ts';
 import type { AudioVoiceCatalog, AudioVoiceQuery } from '../media/audio-voice-catalog.ts';
 import type { ClipExportResult, ClipRenderedReceipt } from '../media/clip-export.ts';
@@ -177,6 +179,38 @@ export const MEDIA = {
     channel: 'media-provider-request:status',
     input: given(loose<MediaProviderTaskQuery>()),
     answer: answers<MediaProviderQueryResult>(),
+  }),
+  generationClaim: operation({
+    channel: 'media:generation-claim',
+    route: 'POST /api/media/generation-claim',
+    input: given(NODE_CLAIM),
+    answer: answers<{ ok: true }>(),
+    service: 'generationClaims.claim',
+  }),
+  generationRelease: operation({
+    channel: 'media:generation-release',
+    route: 'POST /api/media/generation-release',
+    input: given(NODE_CLAIM),
+    answer: answers<{ ok: true }>(),
+    service: 'generationClaims.release',
+  }),
+  /** The orders of a project whose cards don't know yet what became of them. */
+  cloudOrders: operation({
+    channel: 'media-provider-order:list',
+    input: inNamedProject(record({})),
+    answer: answers<CloudOrder[]>(),
+  }),
+  /** What the provider has answered, or will answer, to an order that left before. */
+  cloudOrderAnswer: operation({
+    channel: 'media-provider-order:answer',
+    input: inNamedProject(ORDER_QUERY),
+    answer: answers<MediaProviderSubmitResult>(),
+  }),
+  /** For whoever has what came of it, or has written down that nobody knows. */
+  cloudOrderSettle: operation({
+    channel: 'media-provider-order:settle',
+    input: inNamedProject(ORDER_QUERY),
+    answer: answers<void>(),
   }),
   codexImageCatalog: operation({
     channel: 'media:codex-image-catalog',

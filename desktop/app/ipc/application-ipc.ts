@@ -126,7 +126,11 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     memory: createProjectApplicationMemoryService(services.projectsRoot),
   });
   const mediaProviderSettings = createMediaProviderSettings(runtime.app.path('userData'), runtime.secrets);
-  registerMediaProviderIpc({ ...collaborators, settings: mediaProviderSettings });
+  registerMediaProviderIpc({
+    ...collaborators,
+    settings: mediaProviderSettings,
+    dataRoot: join(services.projectsRoot, '.quillion'),
+  });
   openDesktopConfiguration({ ...collaborators, mediaProviderSettings });
   registerSoundLibraryIpc({
     ...collaborators,

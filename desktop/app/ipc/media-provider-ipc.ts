@@ -4,6 +4,7 @@ import type { LongMediaRequest } from '../../../config/contracts/cloud-media/pro
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import { MEDIA } from '../../../config/contracts/operations/media.ts';
 import { createPatientFetch } from '../../../local-backend/network/patient-fetch.ts';
+import { createCloudOrders } from '../../media/providers/cloud-orders.ts';
 import { queryMediaProviderTask, submitMediaProviderRequest } from '../../media/providers/media-requests.ts';
 import type { MediaProviderSettings } from '../../media/providers/provider-settings.ts';
 import type { IpcRegistry } from '../../runtime/desktop-runtime.ts';
@@ -16,16 +17,29 @@ export interface MediaProviderIpcCollaborators {
   ipc: Pick<IpcRegistry, 'handle'>;
   network: Pick<Network, 'resolveProxy'>;
   settings: MediaProviderSettings;
+  /** Where the orders are on record. */
+  dataRoot: string;
 }
 
-export function registerMediaProviderIpc({ ipc, network, settings }: MediaProviderIpcCollaborators): void {
+export function registerMediaProviderIpc({
+  ipc,
+  network,
+  settings,
+  dataRoot,
+}: MediaProviderIpcCollaborators): void {
   const media = createLongMedia();
   const send = createPatientFetch(network.resolveProxy);
+  const orders = createCloudOrders(dataRoot, (request, beforeLeaving) =>
+    submitMediaProviderRequest(settings, request, send, beforeLeaving),
+  );
   ipc.handle(CHANNELS.mediaProviderSettings, () => settings.publicState());
   answerOperation(ipc, MEDIA.saveMediaProviderCredential, (change) => settings.save(change));
   answerOperation(ipc, MEDIA.submitMediaGeneration, async (request) =>
-    media.shortened(await submitMediaProviderRequest(settings, request, send)),
+    media.shortened(await orders.submit(request)),
   );
+  answerOperation(ipc, MEDIA.cloudOrders, ({ projectId }) => orders.list(projectId));
+  answerOperation(ipc, MEDIA.cloudOrderAnswer, async (order) => media.shortened(await orders.answer(order)));
+  answerOperation(ipc, MEDIA.cloudOrderSettle, orders.settle);
   answerOperation(ipc, MEDIA.queryMediaGeneration, async (query) =>
     media.shortened(await queryMediaProviderTask(settings, query, send)),
   );

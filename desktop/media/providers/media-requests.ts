@@ -73,6 +73,8 @@ export async function submitMediaProviderRequest(
   settings: Profiles,
   payload: MediaProviderSubmitRequest,
   fetchImpl: typeof fetch = fetch,
+  /** The last moment at which nothing has been ordered. */
+  beforeLeaving: () => Promise<void> = async () => {},
 ): Promise<MediaProviderSubmitResult> {
   const { source, kind, input = {}, timeoutMs } = payload;
   if (!isVeskTaskSource(source)) throw new Error('media_request_source_invalid');
@@ -85,6 +87,7 @@ export async function submitMediaProviderRequest(
       const profile = know(await authorizeAsyncProfile(stored, running.calls.requestJson));
       const prepared = await prepareAsyncInputs(profile, route, input, running.calls);
       const plan = planMediaProviderRequest(profile, route, prepared);
+      await beforeLeaving();
       const response = await running.send(plan.url, requestOf(plan));
       const { status } = response;
       const { providerId } = profile;

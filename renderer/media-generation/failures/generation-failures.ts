@@ -2,6 +2,7 @@
 // not be done again.
 import { isAudioGenerationRecipe } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import { safeAgentFailureReason } from '../../../config/contracts/agents/public-failure-text.ts';
+import { ORDER_UNCONFIRMED } from '../../../config/contracts/cloud-media/cloud-orders.ts';
 import {
   type ModelNodeFailure,
   type ModelNodeIssue,
@@ -216,6 +217,16 @@ function ownDescription(error: unknown): JsonObject | undefined {
       status: 'failed',
       operationId: operationId ?? native.operationId,
       recoveryInstruction: RECOVERY_INSTRUCTIONS.foregroundIncomplete,
+    };
+  }
+  const reason = failureOf(error);
+  if (reason.code === ORDER_UNCONFIRMED) {
+    const { providerId, modelId, orderId } = reason.values;
+    return {
+      code: reason.code.toUpperCase(),
+      ...{ providerId, modelId, orderId, reason, status, retryGeneration },
+      message: messageFor(reason, 'zh'),
+      recoveryInstruction: RECOVERY_INSTRUCTIONS.unconfirmedOrder,
     };
   }
   // Finished, and not saved: the next request of the node brings it in.

@@ -1,4 +1,5 @@
 // What a failed generation left in its node, and what can still be done about it.
+import { ORDER_UNCONFIRMED } from '../../../config/contracts/cloud-media/cloud-orders.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 
 export const hasPendingCloudTask = ({ generationFailure: failure }: NodeData): boolean =>
@@ -17,6 +18,10 @@ export function isOutcomeUnknown({ generationFailure }: NodeData): boolean {
   const isOnComfy = providerId === 'comfyui' && retryGeneration === false;
   return status === 'outcome-unknown' || (isOnComfy && (status === 'submitted' || status === 'settlement'));
 }
+
+/** Whether a provider has taken it, only its user can see there. */
+export const isUnconfirmedOrder = ({ generationFailure }: NodeData): boolean =>
+  generationFailure?.code === ORDER_UNCONFIRMED.toUpperCase();
 
 /** The result is there, but the canvas has changed since it was ordered: only the user knows whether it still fits. */
 export const isOutdatedResult = ({ generationFailure }: NodeData): boolean =>

@@ -12,6 +12,8 @@ export const RECOVERY_INSTRUCTIONS = {
     'The valid generated file is preserved. Recover/import this output against the current project; do not repeat the generation request.',
   unconfirmedOutput:
     'The existing submission is retained but a recoverable file is not confirmed. Inspect the original task; do not repeat generation or claim an output is preserved.',
+  unconfirmedOrder:
+    'The order left and no answer came: the provider may have taken it and may charge for it. Tell the user where to look, and order again only when the user says so.',
   endedCloudTask: '原云端任务已结束。仅在用户明确重新发起生成时提交新任务。',
 } as const;
 

@@ -8,10 +8,10 @@ import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-output.ts';
 import { dataOf, type NodeData, withData } from '../../../config/contracts/node-data/node-data.ts';
 import { type GenerationRun, pageUpdate, placeBeside } from '../executor/generation-run.ts';
-import { comfyRunExecutionError, isGenerationError } from '../failures/generation-errors.ts';
+import { comfyRunExecutionError } from '../failures/generation-errors.ts';
 import { isOutcomeUnknown } from '../failures/node-failure.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
-import { followCloudTask, type KnownCloudTask } from '../routes/cloud-provider.ts';
+import { followCloudTask, isOver, type KnownCloudTask, takeUpCloudOrder } from '../routes/cloud-provider.ts';
 import { codexOperationOf, recoverCodexImage } from '../routes/codex-image.ts';
 import { awaitComfyRun, comfyRunUpdate, type FollowedRun, promoteComfyRun } from '../routes/comfy-run.ts';
 import { isNativeEdit } from '../routes/native-action.ts';
@@ -24,7 +24,6 @@ type Recovered = Promise<MediaGenerationResult | undefined>;
 const LOOK_MS = 1000;
 /** A sound belongs to what its node said when it was asked for. */
 const NODE_CHANGED = ['generated_output_basis_invalid', 'generated_output_recipe_changed'];
-const RESULT_DELETED = 'PROVIDER_TASK_OUTPUT_UNAVAILABLE';
 /** Each request is on record before the tool hears of it. */
 const NEVER_BEGUN = 'CODEX_IMAGE_OPERATION_RECORD_UNAVAILABLE';
 const NO_KEPT_FILE = 'media_recovery_preserved_file_unavailable';
@@ -36,8 +35,10 @@ export async function recoverEarlierAttempt(run: EarlierRun): Recovered {
   const data = dataOf(run.request.node);
   const { generationFailure: failure = {} } = data;
   // What the tools of this machine do repeats nothing that a model was asked for.
-  const repeatsNothing = !run.request.recoveryOnly && isNativeEdit(run.request);
-  if (failure.retryGeneration !== false || repeatsNothing) return undefined;
+  if (!run.request.recoveryOnly && isNativeEdit(run.request)) return undefined;
+  const ordered = await recoverCloudOrder(run);
+  if (ordered) return ordered;
+  if (failure.retryGeneration !== false) return undefined;
   if (failure.providerId === 'codex-cli-image') return recoverCodexOperation(run);
   if (failure.cloudTask) return recoverCloudTask(run, failure.cloudTask);
   if (!isOutcomeUnknown(data)) return undefined;
@@ -99,16 +100,28 @@ async function recoverCodexOperation(run: EarlierRun): Recovered {
   }
 }
 
+/** It left, and its node never heard what became of it. An agent's placeholder stands for another order each time. */
+async function recoverCloudOrder(run: EarlierRun): Recovered {
+  const { backend, request, sourceNodeId } = run;
+  const { projectId, canvasId = projectId, node } = request;
+  if (request.operation === 'generate' && sourceNodeId === undefined) return undefined;
+  const orders = await backend.cloudOrders?.({ projectId });
+  const order = orders?.find((each) => each.nodeId === node.id && each.canvasId === canvasId);
+  return order && untilOver(run, () => takeUpCloudOrder(run, order));
+}
+
 async function recoverCloudTask(run: EarlierRun, cloudTask: JsonObject): Recovered {
   const { request } = run;
   request.onOperation?.(pageUpdate(request.node.id, 'model-inference'));
+  return untilOver(run, () => followCloudTask(run, cloudTask as unknown as KnownCloudTask));
+}
+
+async function untilOver(run: EarlierRun, follow: () => Promise<MediaGenerationResult>): Recovered {
   try {
-    return await followCloudTask(run, cloudTask as unknown as KnownCloudTask);
+    return await follow();
   } catch (error) {
-    // The task is over, or its result was here and was deleted: whoever asks for a new picture gets one.
-    const isOver =
-      isGenerationError(error, 'CloudMediaTaskTerminalError') || failureOf(error).code === RESULT_DELETED;
-    if (request.recoveryOnly || !isOver) throw error;
+    // Whoever asks for a new picture gets one.
+    if (run.request.recoveryOnly || !isOver(error)) throw error;
     delete run.state.cloudTask;
     delete run.state.taskId;
     return undefined;

@@ -1,16 +1,22 @@
 // The road over cloud providers. An order may cost money: it is sent once, its task is kept until its result has come, and
 // the result is written once for each task.
+import {
+  type CloudOrder,
+  ORDER_UNCONFIRMED,
+  type OrderPlace,
+} from '../../../config/contracts/cloud-media/cloud-orders.ts';
 import type {
   CloudMediaTask,
   CloudReference,
+  MediaProviderSubmitResult,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { DEFAULT_LONG_MEDIA_TIMEOUT_MS } from '../../../config/contracts/operations/media-operation-timeouts.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import {
@@ -24,8 +30,7 @@ import {
 } from '../executor/generation-run.ts';
 import { pause } from '../executor/revision-retries.ts';
 import { untilAnswered } from '../executor/until-answered.ts';
-import { cloudMediaTaskTerminalError } from '../failures/generation-errors.ts';
-import { mediaProviderCredentialError } from '../failures/generation-failures.ts';
+import { cloudMediaTaskTerminalError, isGenerationError } from '../failures/generation-errors.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
 import { audioOutputBindingOfRecord } from '../recovery/audio-output-binding.ts';
 import {
@@ -40,18 +45,14 @@ import { cloudInput } from './cloud-input.ts';
 import { receiptResult, refusalError } from './generated-receipt.ts';
 
 export type KnownCloudTask = CloudMediaTask & { taskId: string };
+type OrderRun = Omit<GenerationRun, 'route'>;
 
 const BACKEND = 'cloud-provider';
 const FIRST_REST_MS = 3000;
 const LONGEST_REST_MS = 15_000;
 const MEDIA_KINDS: readonly string[] = ['image', 'video', 'audio'];
 const MOST_LOST_ANSWERS = 5;
-/**
- * With these nothing was ordered: the host refused it, or the provider did. Only the subscription key is missed later, in what
- * the provider answers to an order.
- */
-const REFUSED =
-  /^(?:media_provider_(?:http_4(?!08|99)\d\d|rejected|reference|prompt|resolution|ratio|duration|parameter|control|secure|upload|base_url|route|mode|image|text_image|voice|lyrics|operation|id_invalid)|gpt_image|cloud_workflow|(?!subscription_key)\w+_required$|audio_size_invalid|provider_not_configured|unknown_provider)/i;
+const RESULT_DELETED = 'PROVIDER_TASK_OUTPUT_UNAVAILABLE';
 
 export const cloudProviderRoad: GenerationRoad = async (run) => {
   const { backend, request, route, state } = run;
@@ -62,7 +63,10 @@ export const cloudProviderRoad: GenerationRoad = async (run) => {
   if (!MEDIA_KINDS.includes(kind)) throw failure('GENERATED_MEDIA_TARGET_INVALID');
   await requireWriter(run);
   const { providerId, modelId, deploymentId, workflowId, workflowApi } = route;
+  const { projectId, canvasId = projectId, node } = request;
+  const order = { orderId: randomUUID(), projectId, canvasId, nodeId: node.id };
   const asked = {
+    order,
     source: requestSource === 'agent' ? ('agent' as const) : ('canvas' as const),
     providerId,
     kind,
@@ -75,19 +79,65 @@ export const cloudProviderRoad: GenerationRoad = async (run) => {
     input: cloudInput(request, route, await references(request)),
   };
   markSubmitted(run, route);
-  const { response, taskField } = await submitMediaGeneration(asked).catch((error) => {
+  const answer = await submitMediaGeneration(asked).catch((error) => {
     const terminal = reportedEnd(error);
     if (terminal) throw cloudMediaTaskTerminalError({ providerId, modelId, taskId: '', terminal });
-    if (mediaProviderCredentialError(error) || REFUSED.test(failureOf(error).code)) markNotSubmitted(state);
+    if (failureOf(error).code !== ORDER_UNCONFIRMED) markNotSubmitted(state);
     throw error;
   });
-  const media = inlineMediaOf(response);
-  if (media) return writeCloudOutput(run, response, media);
-  const task = cloudTaskOf(response, taskField, { providerId, modelId, kind });
-  if (!task) throw failure('media_provider_response_invalid');
-  await request.onCloudTask?.(task);
-  return followCloudTask(run, task);
+  return settleOrder(run, { ...order, providerId, modelId, kind }, answer);
 };
+
+/** Brings in what came of an order that left before, in this window or another one. */
+export async function takeUpCloudOrder(run: OrderRun, order: CloudOrder): Promise<MediaGenerationResult> {
+  const { backend, request } = run;
+  const { projectId, orderId } = order;
+  if (!backend.cloudOrderAnswer) throw failure('MEDIA_PROVIDER_AUTHORITY_UNAVAILABLE');
+  request.onOperation?.(pageUpdate(request.node.id, 'model-inference'));
+  return settleOrder(run, order, await backend.cloudOrderAnswer({ projectId, orderId }));
+}
+
+/** From here on either its result or its task is in the project, and the record has served. */
+async function settleOrder(
+  run: OrderRun,
+  order: OrderPlace & Pick<CloudOrder, 'providerId' | 'modelId' | 'kind'>,
+  { response, taskField }: MediaProviderSubmitResult,
+): Promise<MediaGenerationResult> {
+  const { backend, request } = run;
+  const { projectId, orderId, providerId, modelId } = order;
+  const settled = () => forgetCloudOrder(backend, projectId, orderId);
+  const media = inlineMediaOf(response);
+  const task = cloudTaskOf(response, taskField, { providerId, modelId, kind: request.kind });
+  const isNoted = !media && (!task || (await request.onCloudTask?.(task)) === true);
+  if (isNoted) await settled();
+  try {
+    if (!media && !task) throw failure('media_provider_response_invalid');
+    const result = media
+      ? await writeCloudOutput(run, response, media, { providerId, modelId, orderId })
+      : await followCloudTask(run, task!);
+    if (result.status !== 'submitted') await settled();
+    return result;
+  } catch (error) {
+    // What couldn't be fetched or written is taken up another time.
+    if (isOver(error)) await settled();
+    throw error;
+  }
+}
+
+/** The task has ended without a result, or its result was on the canvas and was deleted. */
+export const isOver = (error: unknown): boolean =>
+  isGenerationError(error, 'CloudMediaTaskTerminalError') || failureOf(error).code === RESULT_DELETED;
+
+/** Whoever keeps the node knows now what became of the order. It may stay on record: then it is looked into once more. */
+export async function forgetCloudOrder(
+  backend: Pick<LocalBackend, 'cloudOrderSettle'>,
+  projectId: string,
+  orderId: string,
+): Promise<void> {
+  await backend
+    .cloudOrderSettle?.({ projectId, orderId })
+    .catch((error) => console.warn('[generation] the order stays on record', error));
+}
 
 /** What could not be written must not be paid for. A service that works refuses a result without bytes. */
 async function requireWriter({ backend, request, route }: GenerationRun): Promise<void> {
@@ -102,7 +152,7 @@ async function requireWriter({ backend, request, route }: GenerationRun): Promis
 
 /** Until the task has ended, or has taken so long that it is looked at another time. */
 export async function followCloudTask(
-  run: Omit<GenerationRun, 'route'>,
+  run: OrderRun,
   task: KnownCloudTask,
   timeoutMs = DEFAULT_LONG_MEDIA_TIMEOUT_MS,
 ): Promise<MediaGenerationResult> {
@@ -119,7 +169,7 @@ export async function followCloudTask(
       const response = await pollCloudMediaTask(query, providerId, modelId, taskId, sent);
       lostAnswers = 0;
       const media = inlineMediaOf(response);
-      if (media) return await writeCloudOutput(run, response, media, task);
+      if (media) return await writeCloudOutput(run, response, media, { providerId, modelId, taskId });
     } catch (error) {
       lostAnswers += 1;
       if (!isOffline(error) || lostAnswers >= MOST_LOST_ANSWERS) throw error;
@@ -136,20 +186,24 @@ const isOffline = (error: unknown): boolean =>
   );
 
 async function writeCloudOutput(
-  run: Omit<GenerationRun, 'route'>,
+  run: OrderRun,
   response: JsonObject,
   { base64 }: InlineMedia,
-  task?: KnownCloudTask,
+  {
+    providerId,
+    modelId,
+    taskId,
+    orderId,
+  }: { providerId: string; modelId: string; taskId?: string; orderId?: string },
 ): Promise<MediaGenerationResult> {
-  const { backend, request, state, sourceNodeId } = run;
+  const { backend, request, sourceNodeId } = run;
   const { projectId, canvasId, node, kind, onOperation } = request;
   const { projectMaterializeGeneratedBytes, projectOpen } = backend;
   if (!projectMaterializeGeneratedBytes || !projectOpen)
     throw failure('GENERATED_MEDIA_AUTHORITY_UNAVAILABLE');
   onOperation?.(pageUpdate(node.id, 'committing'));
-  const { providerId, modelId } = task?.context ?? (state.route as MediaRoute);
-  // What came at once exists only here. Under a name it is written once, however often that is tried.
-  const providerTaskId = task?.taskId ?? `answer:${randomUUID()}`;
+  // Under a name it is written once, however often that is tried.
+  const providerTaskId = taskId ?? `answer:${orderId}`;
   const answer = await untilAnswered(async () => {
     const { revision, document } = await projectOpen({ projectId, canvasId });
     const source = document.nodes.find(({ id }) => id === sourceNodeId);
@@ -172,15 +226,12 @@ async function writeCloudOutput(
   if (!answer.ok) throw refusalError(answer);
   return {
     ...receiptResult(BACKEND, answer),
-    ...(task && { taskId: task.taskId }),
+    ...(taskId && { taskId }),
     response: boundedAnswer(response),
   };
 }
 
-function audioOf(
-  { request, state, audio }: Omit<GenerationRun, 'route'>,
-  source: GenerationRun['request']['node'] | undefined,
-) {
+function audioOf({ request, state, audio }: OrderRun, source: GenerationRun['request']['node'] | undefined) {
   const { operation } = request;
   const outputBinding = audio?.outputBinding ?? 'derive';
   const record = { recipe: state.generationRecipe, operation, outputBinding };

@@ -13,6 +13,7 @@ import {
   isOutcomeUnknown,
   isOutdatedResult,
   isTerminalEngineFailure,
+  isUnconfirmedOrder,
 } from '../../media-generation/failures/node-failure.ts';
 
 export interface GenerationFailurePresentation {
@@ -41,6 +42,9 @@ export function generationFailurePresentation(data: NodeData): GenerationFailure
   }
   if (isTerminalEngineFailure(data)) {
     return told('failed', '生成失败', engineReason(objectOf(failure.failure)));
+  }
+  if (isUnconfirmedOrder(data) && isFailure(failure.reason)) {
+    return told('uncertain', '生成结果待确认', failure.reason);
   }
   if (status === 'status_unknown') {
     const description = '任务可能已经提交，但当前无法确认结果。为避免重复生成，不会自动重试。';
@@ -89,7 +93,10 @@ export interface FailureActions {
 
 export function failureActions(data: NodeData, { variant }: GenerationFailurePresentation): FailureActions {
   const returnToEditing = canReturnToModelPreparationEditing(data);
-  const mustCheck = isOutcomeUnknown(data) || hasPendingCloudTask(data) || isOutdatedResult(data);
+  const mustCheck =
+    (isOutcomeUnknown(data) && !isUnconfirmedOrder(data)) ||
+    hasPendingCloudTask(data) ||
+    isOutdatedResult(data);
   return {
     returnToEditing,
     clearPlaceholder: variant === 'uncertain' || isLostFromSight(data),

@@ -35,11 +35,14 @@ function generation(
   const written: [string, object][] = [];
   const shown: string[] = [];
   const taken: number[] = [];
+  const settled: string[] = [];
   const generate = createNodeGeneration({
     openCanvas: () => ({ ...scope, document: board(picture()) }),
     prepareDocument: async (document) => document,
     bindInputs: async (_, request) => request,
     execute,
+    claim: async () => () => {},
+    settleOrder: async (_, orderId) => void settled.push(orderId),
     recordFailure() {},
     describeFailure: (error) => (error as { told?: Record<string, unknown> }).told,
     backend: () => ({ projectOpen: (async () => ({ projectId: 'film', ...stored() })) as never }),
@@ -48,7 +51,7 @@ function generation(
     publishOperation: (_, __, { operationId, stage }) => shown.push(`${operationId} ${stage}`),
     clearOperation: (_, operationId) => shown.push(`${operationId} ended`),
   });
-  return { generate, written, shown, taken };
+  return { generate, written, shown, taken, settled };
 }
 const made: MediaGenerationResult = { backend: 'comfyui-workflow', status: 'succeeded', nodeId: 'n' };
 

@@ -2,7 +2,7 @@
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaTask } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { dataOf, readNodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
@@ -34,6 +34,10 @@ export interface NodeGenerationCollaborators {
   /** Writes what is connected to the node into it. */
   bindInputs(document: CanvasDocument, request: MediaGenerationRequest): Promise<MediaGenerationRequest>;
   execute(request: MediaGenerationRequest): Promise<MediaGenerationResult>;
+  /** Rejects while another window has something made for the node; answers how to give it free. */
+  claim(node: Scope & { nodeId: string }): Promise<() => void>;
+  /** The node says by now that nobody knows what became of the order. */
+  settleOrder(scope: Scope, orderId: string): Promise<void>;
   /** For what fails before the executor has it. */
   recordFailure(request: MediaGenerationRequest, error: unknown, phase: 'preparation'): void;
   describeFailure(error: unknown): Record<string, unknown> | undefined;
@@ -76,6 +80,10 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       if (other.canvas === canvas) other.isOneOfSeveral = work.isOneOfSeveral = true;
     }
     running.set(key, work);
+    const release = await collaborators.claim({ ...scope, nodeId }).catch((error) => {
+      running.delete(key);
+      throw error;
+    });
     let operationId = generationOperationId(nodeId);
     const actionId = toolOf(replacement ?? document.nodes.find(({ id }) => id === nodeId));
     const onOperation = (update: MediaOperationUpdate) => {
@@ -93,8 +101,12 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       if (!node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
       const onCloudTask = async (cloudTask: CloudMediaTask) => {
         const generationFailure = collaborators.describeFailure({ cloudTask });
-        await commitResult(scope, node.id, { generationFailure }).catch((reason) =>
-          console.error('[generation] the cloud task could not be noted in the node', reason),
+        return commitResult(scope, node.id, { generationFailure }).then(
+          () => true,
+          (reason) => {
+            console.error('[generation] the cloud task could not be noted in the node', reason);
+            return false;
+          },
         );
       };
       const told = {
@@ -110,6 +122,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     } finally {
       collaborators.clearOperation(nodeId, operationId);
       running.delete(key);
+      release();
     }
   }
 
@@ -131,9 +144,12 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       if (comesByItself) request.onOperation?.(pageUpdate(node.id, 'committing'));
       // What can't be noted in the node must not hide why there is no result.
       if (!leavesNodeAlone(node, request.operation, description)) {
-        await commitResult(scope, node.id, failed).catch((reason) =>
-          console.error('[generation] the failure could not be written into the node', reason),
-        );
+        const { orderId } = description ?? {};
+        await commitResult(scope, node.id, failed)
+          .then(() => (isNonEmptyText(orderId) ? collaborators.settleOrder(scope, orderId) : undefined))
+          .catch((reason) =>
+            console.error('[generation] the failure could not be written into the node', reason),
+          );
       }
       const kept = comesByItself ? await bringIn(request, failed) : undefined;
       if (!kept) throw error;

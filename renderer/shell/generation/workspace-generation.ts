@@ -3,10 +3,11 @@
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
-import { getLocalBackend } from '../../backend/local-backend.ts';
+import { getLocalBackend, type LocalBackend } from '../../backend/local-backend.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
 import { compileConnectedMediaExecution } from '../../media-generation/connected/connected-execution.ts';
 import { pause } from '../../media-generation/executor/revision-retries.ts';
@@ -15,6 +16,7 @@ import {
   describeGenerationFailure,
   recordGenerationFailure,
 } from '../../media-generation/failures/generation-failures.ts';
+import { hasPendingCloudTask } from '../../media-generation/failures/node-failure.ts';
 import {
   clearMediaOperation,
   publishMediaOperation,
@@ -31,6 +33,7 @@ import type { Workspace } from '../workspace.ts';
 import { type ClipRuns, createClipRuns, isPendingClip } from './clip-runs.ts';
 import { createExecutionManagerHolder } from './execution-manager-holder.ts';
 import { canPrepareGeneration, createGenerationDocuments } from './generation-document.ts';
+import { claimNode } from './node-claim.ts';
 import { createNodeGeneration } from './node-generation.ts';
 import { type CommitNodeResult, createNodeResults } from './node-result.ts';
 import { createWebAsyncLifecycle } from './web-async-lifecycle.ts';
@@ -115,6 +118,10 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
       const { executeMediaGeneration } = await import('../../media-generation/media-generation.ts');
       return executeMediaGeneration(request);
     },
+    claim: (node) => claimNode(backend(node) ?? {}, node),
+    async settleOrder({ projectId, canvasId }, orderId) {
+      await backend({ projectId, canvasId })?.cloudOrderSettle?.({ projectId, orderId });
+    },
     recordFailure: recordGenerationFailure,
     describeFailure: describeGenerationFailure,
     onCanonicalResult: (result) => shownCanvas().applyProjectChange({ ...result, kind: 'document' }),
@@ -141,6 +148,28 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
       });
     }),
   });
+  /** What was ordered at a cloud before this window came, and hasn't reached its card. Nothing new is ordered. */
+  async function takeUpCloudWork(scope: CanvasScope, { cloudOrders }: LocalBackend): Promise<void> {
+    const { projectId, canvasId, document } = openCanvas();
+    if (!cloudOrders || projectId !== scope.projectId || canvasId !== scope.canvasId) return;
+    const orders = await cloudOrders({ projectId });
+    const ordered = new Set(
+      orders.filter((order) => order.canvasId === canvasId).map(({ nodeId }) => nodeId),
+    );
+    const waiting = document.nodes.filter(
+      (node) => ordered.has(node.id) || hasPendingCloudTask(dataOf(node)),
+    );
+    await Promise.all(
+      waiting.map(({ id }) =>
+        handleGenerateMedia(id, undefined, undefined, { recoveryOnly: true }).catch((error) => {
+          // Its card says why; this window or another one may be at it already.
+          if (failureOf(error).code !== 'generation_already_running') {
+            console.warn('[generation] what was ordered before was not brought in', error);
+          }
+        }),
+      ),
+    );
+  }
   return Object.freeze<WorkspaceGeneration>({
     clips,
     cardHost: Object.freeze<CardHostOperations>({
@@ -166,6 +195,7 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
         const authority = backend(scope);
         if (!authority) return;
         const { projectId } = scope;
+        const cloudWork = takeUpCloudWork(scope, authority);
         const { settleAwaitedRuns } = await import('../../media-generation/recovery/awaited-runs.ts');
         await settleAwaitedRuns(scope, {
           backend: authority,
@@ -177,6 +207,7 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
             );
           },
         });
+        await cloudWork;
       },
       async onNodeUpdate(nodeId, partial) {
         const { projectId, canvasId, document } = openCanvas();

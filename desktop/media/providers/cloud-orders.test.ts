@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type {
+  CloudMediaInput,
+  MediaProviderSubmitRequest,
+} from '../../../config/contracts/cloud-media/provider-requests.ts';
+import { createCloudOrders } from './cloud-orders.ts';
+import { submitMediaProviderRequest } from './media-requests.ts';
+import { answerJson, openTestProvider } from './test-provider.ts';
+
+type Provider = Awaited<ReturnType<typeof openTestProvider>>;
+
+function folderOf(context: TestContext): string {
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-orders-'));
+  context.after(() => rmSync(folder, { recursive: true }));
+  return folder;
+}
+
+/** As after a start of the application. */
+const open = (folder: string, { settingsFor, send }: Provider) =>
+  createCloudOrders(folder, (request, beforeLeaving) =>
+    submitMediaProviderRequest(settingsFor({}), request, send, beforeLeaving),
+  );
+
+const orderOf = (
+  nodeId: string,
+  input: CloudMediaInput = { prompt: 'rain' },
+): MediaProviderSubmitRequest => ({
+  source: 'canvas',
+  providerId: 'custom',
+  kind: 'image',
+  route: { modelId: 'some-model' },
+  input,
+  order: { orderId: randomUUID(), projectId: 'film', canvasId: 'film', nodeId },
+});
+
+test('an order is on record when it arrives, and its answer outlives the application', async (context) => {
+  const folder = folderOf(context);
+  const onRecord: string[][] = [];
+  const provider = await openTestProvider(context, async (_, response) => {
+    onRecord.push((await open(folder, provider).list('film')).map(({ nodeId }) => nodeId));
+    answerJson(response, { data: [{ b64_json: 'cG5n' }] });
+  });
+  const request = orderOf('fox');
+  const { orderId, projectId } = request.order!;
+  await open(folder, provider).submit(request);
+  assert.deepEqual(onRecord, [['fox']]);
+  const later = open(folder, provider);
+  assert.equal((await later.list('film'))[0]!.orderId, orderId);
+  const { response } = await later.answer({ orderId, projectId });
+  assert.deepEqual(response._media, { base64: 'cG5n', contentType: 'image/png' });
+  await later.settle({ orderId, projectId });
+  assert.deepEqual(await later.list('film'), []);
+  assert.equal(provider.seen.length, 1);
+});
+
+test('what was surely not taken leaves no record; of anything else it is said where to look', async (context) => {
+  const folder = folderOf(context);
+  const provider = await openTestProvider(context, ({ body }, response) => {
+    if (body.includes('refused')) answerJson(response, { error: 'no' }, 422);
+    else if (body.includes('fault')) answerJson(response, { error: 'oh' }, 502);
+    else response.destroy();
+  });
+  const orders = open(folder, provider);
+  await assert.rejects(orders.submit(orderOf('a', { prompt: 'refused' })), /^Error: media_provider_http_422/);
+  await assert.rejects(orders.submit({ ...orderOf('b'), providerId: 'runway', route: { modelId: 'none' } }));
+  assert.deepEqual(await orders.list('film'), []);
+  const unconfirmed = { code: 'media_provider_order_unconfirmed' };
+  for (const prompt of ['fault', 'lost']) {
+    const request = orderOf(prompt, { prompt });
+    await assert.rejects(orders.submit(request), unconfirmed);
+    await assert.rejects(open(folder, provider).answer(request.order!), unconfirmed);
+  }
+  assert.equal((await orders.list('film')).length, 2);
+});

@@ -1,0 +1,128 @@
+/*
+ * Orders to cloud providers cost money, so none leaves before it is on record, and what was answered is kept until its card
+ * has it: a window that closes, a lost answer or a crash neither loses a result nor has it ordered twice.
+ */
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  CLOUD_ORDER,
+  type CloudOrder,
+  ORDER_UNCONFIRMED,
+} from '../../../config/contracts/cloud-media/cloud-orders.ts';
+import { accountPlaceOf } from '../../../config/contracts/cloud-media/provider-catalog.ts';
+import { mediaProviderName } from '../../../config/contracts/cloud-media/provider-names.ts';
+import type {
+  MediaProviderSubmitRequest,
+  MediaProviderSubmitResult,
+} from '../../../config/contracts/cloud-media/provider-requests.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { requireProjectId } from '../../../config/contracts/identifiers.ts';
+import { holds } from '../../../config/contracts/schema.ts';
+import { atomicJson, readJson } from '../../../local-backend/files/atomic-file.ts';
+import { unlessMissing } from '../../../local-backend/files/optional-file.ts';
+
+type Submitted = Promise<MediaProviderSubmitResult>;
+type Submit = (request: MediaProviderSubmitRequest, beforeLeaving: () => Promise<void>) => Submitted;
+type Named = { readonly projectId: string; readonly orderId: string };
+
+export type CloudOrders = ReturnType<typeof createCloudOrders>;
+
+const ORDER_ID = /^[0-9a-f-]{36}$/;
+const ORDER = '.order.json';
+const ANSWER = '.answer.json';
+/** After this long nobody will ask for it any more: its project is gone, or its card. */
+const KEPT_MS = 30 * 24 * 3600 * 1000;
+/** What a provider answers when it has taken nothing, or when the task has ended already. */
+const REFUSED = /^media_provider_(?:http_(?:3\d\d|4(?!08|99)\d\d)|rejected|access_denied|credential)/i;
+const ENDED = /(?:^|: )MEDIA_PROVIDER_TASK_(?!ID_MISSING)\w+$/i;
+
+export function createCloudOrders(dataRoot: string, submit: Submit) {
+  const folderOf = (projectId: string) => join(dataRoot, 'cloud-orders', requireProjectId(projectId));
+  const underWay = new Map<string, Submitted>();
+
+  function fileOf({ projectId, orderId }: Named, ending: string): string {
+    if (!ORDER_ID.test(orderId)) throw new Error('media_provider_order_invalid');
+    return join(folderOf(projectId), `${orderId}${ending}`);
+  }
+
+  async function settle(named: Named): Promise<void> {
+    for (const ending of [ANSWER, ORDER]) await rm(fileOf(named, ending), { force: true });
+  }
+
+  async function ordered(request: MediaProviderSubmitRequest): Submitted {
+    const { order: place, providerId, kind, route } = request;
+    let hasLeft = false;
+    try {
+      const answer = await submit(request, async () => {
+        if (place) {
+          const { modelId } = route;
+          const order = { ...place, providerId, modelId, kind, createdAt: new Date().toISOString() };
+          await mkdir(folderOf(place.projectId), { recursive: true });
+          await atomicJson(fileOf(place, ORDER), order satisfies CloudOrder);
+        }
+        hasLeft = true;
+      });
+      if (place) {
+        await atomicJson(fileOf(place, ANSWER), answer).catch((error) =>
+          console.error('[cloud-orders] the answer could not be kept', error),
+        );
+      }
+      return answer;
+    } catch (error) {
+      const { code } = failureOf(error);
+      const isOpen = hasLeft && !REFUSED.test(code) && !ENDED.test(code);
+      if (isOpen) throw unconfirmed({ ...place, providerId, modelId: route.modelId }, error);
+      if (place) await settle(place).catch(() => {});
+      throw error;
+    }
+  }
+
+  return Object.freeze({
+    submit(request: MediaProviderSubmitRequest): Submitted {
+      const { orderId } = request.order ?? {};
+      if (orderId === undefined) return ordered(request);
+      const answer = ordered(request);
+      underWay.set(orderId, answer);
+      const end = () => underWay.delete(orderId);
+      answer.then(end, end);
+      return answer;
+    },
+
+    /** The oldest first. */
+    async list(projectId: string): Promise<CloudOrder[]> {
+      const folder = folderOf(projectId);
+      const names = (await readdir(folder).catch(unlessMissing)) ?? [];
+      const orders: CloudOrder[] = [];
+      for (const name of names) {
+        if (!name.endsWith(ORDER)) continue;
+        const order = await readJson<unknown>(join(folder, name), undefined);
+        if (!holds(CLOUD_ORDER, order)) continue;
+        if (Date.now() - Date.parse(order.createdAt) > KEPT_MS) await settle(order);
+        else orders.push(order);
+      }
+      return orders.sort((one, other) => one.createdAt.localeCompare(other.createdAt));
+    },
+
+    /** Waits where the provider is still at it. */
+    async answer(named: Named): Submitted {
+      const awaited = underWay.get(named.orderId);
+      if (awaited) return awaited;
+      const text = await readFile(fileOf(named, ANSWER), 'utf8').catch(unlessMissing);
+      if (text !== undefined) return JSON.parse(text) as MediaProviderSubmitResult;
+      const order = await readJson<CloudOrder | undefined>(fileOf(named, ORDER), undefined);
+      if (!order) throw failure('media_provider_order_unknown');
+      throw unconfirmed(order);
+    },
+
+    settle,
+  });
+}
+
+function unconfirmed(
+  { orderId = '', providerId, modelId }: Partial<Named> & { providerId: string; modelId: string },
+  cause?: unknown,
+) {
+  const provider = mediaProviderName(providerId);
+  const place = accountPlaceOf(providerId) ?? provider;
+  return failure(ORDER_UNCONFIRMED, { provider, place, orderId, providerId, modelId }, { cause });
+}
