@@ -49,6 +49,8 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
     ...process.env,
     ...display.env,
     HOME: folder,
+    // That of its user's system.
+    LC_MESSAGES: 'zh_CN.UTF-8',
     QUILLION_AGENT_PORT: String(await freePort()),
     FABRIO_DEVELOPMENT: '1',
     FABRIO_RENDERER_URL: pathToFileURL(join(root, 'dist', 'page', 'index.html')).href,

@@ -58,6 +58,7 @@ export async function openBrowserSetup(
       '--no-sandbox',
       '--force-prefers-reduced-motion',
       '--enable-unsafe-swiftshader',
+      '--accept-lang=zh-CN',
       ...browserArguments,
     ],
   });

@@ -16,7 +16,10 @@ before(async () => {
   setup = await openApplicationSetup();
   desktop = await setup.start();
   await desktop.waitForSelector('.canvas-view');
-  browser = await puppeteer.launch({ executablePath: installedBrowser()!, args: ['--no-sandbox'] });
+  browser = await puppeteer.launch({
+    executablePath: installedBrowser()!,
+    args: ['--no-sandbox', '--accept-lang=zh-CN'],
+  });
   web = await openWeb();
 });
 after(async () => {

@@ -248,7 +248,7 @@ test('Ten texts are written, linked, tidied and grouped by the keyboard alone', 
     }
     assert.fail(`no way to ${name}`);
   };
-  await tabTo('添加文本');
+  await tabTo('写文字');
   await page.keyboard.press('Enter');
   for (let count = 1; count <= 10; count += 1) {
     await page.waitForSelector(`${field}:focus`);

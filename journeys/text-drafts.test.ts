@@ -34,7 +34,7 @@ after(async () => {
 async function openPage(): Promise<Page> {
   browser = await puppeteer.launch({
     executablePath: installedBrowser()!,
-    args: ['--no-sandbox'],
+    args: ['--no-sandbox', '--accept-lang=zh-CN'],
     userDataDir,
   });
   return openWindow();

@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process';
 import { buildApplication } from './build-application.ts';
 
+console.log('Starting Fabrio…');
 await buildApplication();
 const host = spawn(process.execPath, ['dist/programs/desktop.js', ...process.argv.slice(2)], {
   stdio: 'inherit',

@@ -208,6 +208,9 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
         getPersistenceLifecycle: getPersistence,
       });
       startServer();
+      if (app.hasDisplay) {
+        console.log(`Fabrio opens in a window of its own. Your projects are in ${services.projectsRoot}.`);
+      }
     },
     reopen() {
       openRuntimeAuthority(services, ensureAgentBridge);

@@ -1,5 +1,7 @@
 // What the user reads, also before the first window and after the last one: what the windows have spoken last is kept.
+// Before that it is what the system speaks.
 import { readFileSync } from 'node:fs';
+import { systemLanguage } from '../../config/contracts/messages/system-language.ts';
 import { replaceFileSync } from '../../local-backend/files/atomic-file.ts';
 import type { AppWindow } from '../runtime/desktop-runtime.ts';
 import { languageOf } from './dialog-texts.ts';
@@ -13,7 +15,7 @@ export interface UserLanguage {
 
 export function createUserLanguage(file: string): UserLanguage {
   const listeners: (() => void)[] = [];
-  let language = kept(file);
+  let language = kept(file) || systemLanguage([Intl.DateTimeFormat().resolvedOptions().locale]);
   function hear(tag: string): void {
     // A window that is just being loaded speaks none.
     if (!tag || languageOf({ language: tag }) === languageOf({ language })) return;

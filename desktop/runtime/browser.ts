@@ -135,6 +135,8 @@ function sharedArguments({ profile, name, gpu }: BrowserOptions): string[] {
   return [
     `--user-data-dir=${profile}`,
     `--class=${name}`,
+    // It may have come without the words of the system's language, and would then tell its pages another one.
+    `--accept-lang=${Intl.DateTimeFormat().resolvedOptions().locale}`,
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',

@@ -1,4 +1,3 @@
-import { Type } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { canvasModeOf } from '../../config/canvas-model/geometry/node-geometry.ts';
 import type { CanvasDocument, CanvasNode } from '../../config/contracts/canvas-document.ts';
@@ -8,12 +7,9 @@ import { createCanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
 import { createStickerEdits, stickersOf } from '../canvas-engine/edits/canvas-stickers.ts';
 import { keepPageZoom, type ZoomLimits } from '../canvas-engine/gestures/canvas-wheel.ts';
 import type { RasterBackend } from '../canvas-engine/raster/gpu-backend.ts';
-import { useTranslate } from '../i18n/language.tsx';
 import { createConnectedInputIndex } from '../media/connected-input-index.ts';
 import type { CanvasEditing, CanvasNavigation } from '../model/canvas-editing.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
-import { Button } from '../ui/controls/button.tsx';
-import { EmptyState } from '../ui/controls/empty-state.tsx';
 import type { MenuEntry } from '../ui/surfaces/menu.tsx';
 import { CanvasAssetsPanel } from './assets/canvas-assets-panel.tsx';
 import { useFileDrop } from './assets/use-file-drop.ts';
@@ -31,6 +27,7 @@ import { useSurfaceState } from './surface/surface-context.ts';
 import { CanvasHelpDialog } from './tools/canvas-help.tsx';
 import { CanvasMenu, type OpenCanvasMenu } from './tools/canvas-menu.tsx';
 import { CanvasMinimap } from './tools/canvas-minimap.tsx';
+import { CanvasStart } from './tools/canvas-start.tsx';
 import { type CanvasTool, CanvasToolbar } from './tools/canvas-toolbar.tsx';
 import { LoreAnchorForm, type LoreAnchorRequest } from './tools/lore-anchor-form.tsx';
 import { SelectionToolbar } from './tools/selection-toolbar.tsx';
@@ -65,7 +62,6 @@ const NO_HOST: CardHostOperations = {};
 /** The open canvas: its surface, and around it the tools, menus and the small map. */
 export function CanvasView(props: CanvasViewProps) {
   const { editing, navigation, nodeKindView, renderCard, cardHost = NO_HOST, nodeMenuEntries } = props;
-  const t = useTranslate();
   const document = useCanvasDocument(editing);
   const selected = useCanvasSelection(editing);
   const locked = document.canvasLocked === true;
@@ -233,18 +229,11 @@ export function CanvasView(props: CanvasViewProps) {
           />
         )}
         {document.nodes.length === 0 && (
-          <EmptyState
-            className="canvas-empty"
-            icon={Type}
-            title="从一段文字开始"
-            description={locked ? '画布已锁定' : '添加节点，再从卡片旁的“+”把它们连起来。'}
-            action={
-              !locked && (
-                <Button look="primary" onClick={() => commands.addNode('text')}>
-                  {t('添加文本')}
-                </Button>
-              )
-            }
+          <CanvasStart
+            locked={locked}
+            commands={commands}
+            viewOf={nodeKindView}
+            onPickFiles={editing.importFiles && picker.pick}
           />
         )}
         <CanvasToolbar

@@ -48,7 +48,7 @@ function Toolbar({ appearance }: { appearance: AppearanceStore }) {
         onChange={(value) => change({ theme: value as AppearancePreferences['theme'] })}
       />
       <Tabs
-        label="语言"
+        label="语言 / Language"
         look="segments"
         items={[
           { value: 'zh', label: '中文' },

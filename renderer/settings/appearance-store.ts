@@ -1,3 +1,4 @@
+import { systemLanguage } from '../../config/contracts/messages/system-language.ts';
 import {
   APPEARANCE_KEY,
   type AppearancePreferences,
@@ -13,7 +14,9 @@ export type AppearanceStore = {
 
 /** The user's appearance choices, kept in the page's storage and followed by every window. */
 export function createAppearanceStore(page: Window): AppearanceStore {
-  const read = () => readAppearancePreferences(DEFAULT_APPEARANCE, storageOf(page));
+  // Until somebody chooses, the page speaks as the system does.
+  const usual = { ...DEFAULT_APPEARANCE, language: systemLanguage(page.navigator.languages) };
+  const read = () => readAppearancePreferences(usual, storageOf(page));
   let current = read();
   const listeners = new Set<() => void>();
   const adopt = (next: AppearancePreferences) => {

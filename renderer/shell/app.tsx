@@ -48,7 +48,6 @@ function startApplication() {
   const workspace = createWorkspace({
     page: window,
     backend: getLocalBackend,
-    text,
     timeText: (time) =>
       new Date(time).toLocaleString(appearance.current().language === 'en' ? 'en' : 'zh-CN'),
     notifyError(error) {

@@ -1,8 +1,9 @@
-import { useEffect } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { useCanvasStore } from '../canvas-view/use-canvas-store.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import type { CanvasStore } from '../model/canvas-store.ts';
+import { shownProjectTitle } from '../model/project/project-title.ts';
 import { shownCanvasName } from './projects/project-names.ts';
 import type { Workspace } from './workspace.ts';
 
@@ -15,7 +16,12 @@ export function useActiveProject({ active }: Workspace) {
 
 /** The projects and what can be done to them. Deleted ones are not listed anywhere. */
 export function useProjectCatalog({ catalog }: Workspace) {
-  const { projects, projectCatalogState } = useStore(catalog.state);
+  const t = useTranslate();
+  const { projects: stored, projectCatalogState } = useStore(catalog.state);
+  const projects = useMemo(
+    () => stored.map((project) => ({ ...project, title: shownProjectTitle(project.title ?? '', t) })),
+    [stored, t],
+  );
   const { state: _store, load: _load, ...operations } = catalog;
   return { ...operations, projects, projectCatalogState, deletedProjects: NONE };
 }

@@ -8,6 +8,7 @@ import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { readBridgeSessionToken } from '../backend/bridge-session.ts';
 import { recall, remember } from '../backend/stored-text.ts';
 import { type CanvasStore, createCanvasStore } from '../model/canvas-store.ts';
+import { FIRST_PROJECT_TITLE } from '../model/project/project-title.ts';
 import { announceSaveFailure, SAVE_RECEIPT_EVENT } from '../model/saving/save-notices.ts';
 import { flushPersistenceScope } from '../persistence/persistence-registry.ts';
 import {
@@ -26,7 +27,6 @@ import { createSaveBeforeLeaving } from './projects/save-before-leaving.ts';
 export interface WorkspaceHost {
   page: Window;
   backend(): LocalBackend | undefined;
-  text(chinese: string): string;
   /** A point in time, as the user reads it. */
   timeText(time: number): string;
   notifyError(error: unknown): void;
@@ -75,7 +75,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
   const createCanvas = (projectId: string) =>
     createCanvasStore({
       projectId,
-      backend: watchOlderStates(withDefaultProject(backend(), () => host.text('我的项目'))),
+      backend: watchOlderStates(withDefaultProject(backend())),
       isActive: () => activeId() === projectId,
       onEditsLost: () => notifyError(new Error('canvas_edits_lost')),
     });
@@ -113,7 +113,6 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     saveBeforeLeaving,
     holdInput,
     confirmLeavingEditor: host.confirmLeavingEditor,
-    untitled: () => host.text('未命名项目'),
   });
   const directory = createCanvasDirectory({ backend });
 
@@ -292,10 +291,7 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
 }
 
 /** The default project comes into being when it is first opened. */
-function withDefaultProject(
-  backend: LocalBackend | undefined,
-  title: () => string,
-): LocalBackend | undefined {
+function withDefaultProject(backend: LocalBackend | undefined): LocalBackend | undefined {
   const open = backend?.projectOpen;
   const bootstrap = backend?.projectBootstrap;
   if (!open || !bootstrap) return backend;
@@ -305,7 +301,7 @@ function withDefaultProject(
       open(payload).catch(async (error: Error) => {
         const { projectId } = payload;
         if (projectId !== DEFAULT_PROJECT_ID || failureOf(error).code !== 'project_not_found') throw error;
-        await bootstrap({ projectId, initialDocument: createDefaultCanvasDocument(title()) });
+        await bootstrap({ projectId, initialDocument: createDefaultCanvasDocument(FIRST_PROJECT_TITLE) });
         return open(payload);
       }),
   };

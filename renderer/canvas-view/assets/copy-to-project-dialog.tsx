@@ -4,6 +4,7 @@ import type { ProjectSummary } from '../../../config/contracts/project-answers.t
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { AssetCopy, ConflictStrategy } from '../../model/assets/copy-asset.ts';
+import { shownProjectTitle } from '../../model/project/project-title.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
@@ -56,7 +57,10 @@ export function CopyToProjectDialog({ asset, projectId, onCopy, onClose }: CopyT
         return;
       }
       if (!answer.ok) throw thrown(answer);
-      const title = projects?.find((project) => project.projectId === target)?.title || target;
+      const title = shownProjectTitle(
+        projects?.find((project) => project.projectId === target)?.title || target,
+        t,
+      );
       showToast(finding('asset_copied_to_project', { label: String(answer.label ?? label), project: title }));
       onClose();
     });
@@ -122,7 +126,7 @@ export function CopyToProjectDialog({ asset, projectId, onCopy, onClose }: CopyT
             disabled={!projects}
             options={(projects ?? []).map((project) => ({
               value: project.projectId,
-              label: project.title || project.projectId,
+              label: shownProjectTitle(project.title || project.projectId, t),
             }))}
             actionUiId="canvas.asset-copy.project"
             onChange={setTarget}

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { shownProjectTitle, UNTITLED_PROJECT } from '../../model/project/project-title.ts';
 
 /** What the project is called now. */
 export function useProjectTitle(projectId: string, fallback = ''): string {
@@ -26,5 +27,6 @@ export function useProjectTitle(projectId: string, fallback = ''): string {
       off?.();
     };
   }, [projectId]);
-  return ((loaded.projectId === projectId && loaded.title) || fallback).trim() || t('未命名项目');
+  const title = ((loaded.projectId === projectId && loaded.title) || fallback).trim();
+  return shownProjectTitle(title || UNTITLED_PROJECT, t);
 }

@@ -1,8 +1,11 @@
 /** The canvas with its tools, menus and the names of what stands on it. */
 export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
-  从一段文字开始: 'Start with a few words',
-  '添加节点，再从卡片旁的“+”把它们连起来。': 'Add nodes, then link them from the “+” beside each card.',
-  添加文本: 'Add text',
+  '从什么开始？': 'What would you like to make?',
+  写文字: 'Text',
+  做图片: 'Picture',
+  做视频: 'Video',
+  做声音: 'Sound',
+  '图片、视频、声音和其他文件，拖到画布上就行。': 'Or drop pictures, videos, sounds and other files here.',
   添加节点: 'Add node',
   画布工具: 'Canvas tools',
   '选择 (V)': 'Select (V)',

@@ -14,7 +14,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   浅色: 'Light',
   深色: 'Dark',
   跟随系统: 'System',
-  语言: 'Language',
+  '语言 / Language': 'Language / 语言',
   主题色: 'Accent',
   米白: 'Ivory',
   紫罗兰: 'Violet',

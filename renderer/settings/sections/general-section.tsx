@@ -46,9 +46,9 @@ export function GeneralSection({ children }: { children?: ReactNode }) {
   return (
     <>
       <SettingsGroup title="界面">
-        <SettingsRow label="语言">
+        <SettingsRow label="语言 / Language">
           <SettingsSelect
-            label="语言"
+            label="语言 / Language"
             value={draft.language}
             options={LANGUAGES}
             actionUiId="settings-general-language"

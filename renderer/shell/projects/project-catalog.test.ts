@@ -50,7 +50,6 @@ async function openCatalog(context: TestContext, ...projectIds: string[]) {
       return () => note('released');
     },
     confirmLeavingEditor: async () => window.leaves,
-    untitled: () => '未命名项目',
   });
   await catalog.load();
   const titles = () => catalog.state.getState().projects.map(({ title }) => title);

@@ -7,6 +7,7 @@ import { UNGROUPED_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import type { LocalBackend, OperationMethods } from '../../../config/contracts/local-backend-api.ts';
 import type { ProjectArchiveAnswer, ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
+import { UNTITLED_PROJECT } from '../../model/project/project-title.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { newProjectId, nextFreeName, titleFromPrompt } from './project-names.ts';
 import type { ActiveProject } from './project-switch.ts';
@@ -32,8 +33,6 @@ export interface ProjectCatalogHost {
   holdInput(): () => void;
   /** Asks the user; called only when a plug-in editor holds unsaved changes. */
   confirmLeavingEditor(): Promise<boolean>;
-  /** What a project is called that nobody has named. */
-  untitled(): string;
 }
 
 export interface ProjectCatalog {
@@ -149,7 +148,7 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     const title =
       titleFromPrompt(options.prompt ?? '') ||
       nextFreeName(
-        host.untitled(),
+        UNTITLED_PROJECT,
         beside.map((project) => project.title),
       );
     const projectId = newProjectId(title);
