@@ -214,6 +214,7 @@ const ROWS: Row[] = [
   ['comfyLaunchArgsWrite', { text: '--cpu' }, ({ args }) => args.length === 1],
   ['comfyLaunchArgsRead', {}, ({ text }) => text === '--cpu'],
   ['comfyManagedRootWrite', { root: '' }, ({ root }) => root === ''],
+  ['comfyState', {}, ({ folder }) => folder === ''],
   ['comfyManagedRootRead', {}, ({ candidates }) => candidates.length === 0],
   ['localInferenceActivity', {}, ({ tasks }) => tasks.length === 0],
   ['localInferenceCancel', { taskId: 'none' }, ({ alreadySettled }) => alreadySettled],

@@ -1,5 +1,7 @@
 import { type ReactNode, useId } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
+import { FieldMark } from './dialog/field-mark.tsx';
+import type { SettingsKey } from './dialog/settings-controller.ts';
 import './widgets.css';
 
 export type SettingsRowProps = {
@@ -7,10 +9,12 @@ export type SettingsRowProps = {
   description?: string;
   children: ReactNode;
   dataActionUiId?: string;
+  /** Whose state is shown beside the control. */
+  of?: SettingsKey;
 };
 
 /** One setting: what it is on the left, its control on the right. */
-export function SettingsRow({ label, description, children, dataActionUiId }: SettingsRowProps) {
+export function SettingsRow({ label, description, children, dataActionUiId, of }: SettingsRowProps) {
   const t = useTranslate();
   return (
     <div className="settings-row" data-action-ui-id={dataActionUiId}>
@@ -18,7 +22,10 @@ export function SettingsRow({ label, description, children, dataActionUiId }: Se
         <strong>{t(label)}</strong>
         {description && <p>{t(description)}</p>}
       </div>
-      <div className="settings-row-control">{children}</div>
+      <div className="settings-row-control">
+        {of && <FieldMark of={of} />}
+        {children}
+      </div>
     </div>
   );
 }

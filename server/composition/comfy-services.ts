@@ -10,8 +10,10 @@ import {
   readManagedRoot,
 } from '../../local-backend/comfy/comfy-settings-files.ts';
 import { resolveComfySpec } from '../../local-backend/comfy/comfy-spec.ts';
+import { type ComfyStateSources, readComfyState } from '../../local-backend/comfy/comfy-state.ts';
 import { createFrozenComfyPolicy } from '../../local-backend/comfy/frozen-policy.ts';
 import {
+  defaultComfyCandidates,
   discoverComfyRoot,
   resolveManagedRoot,
   startableRoot,
@@ -55,7 +57,11 @@ export interface ComfyKnowledge
 
 /** The user's own settings: which ComfyUI, started with what, and which models were chosen. */
 export function createComfySettings(
-  { dataRoot, projectsRoot }: { dataRoot: string; projectsRoot: string },
+  {
+    dataRoot,
+    projectsRoot,
+    isStarting,
+  }: { dataRoot: string; projectsRoot: string } & Pick<ComfyStateSources, 'isStarting'>,
   onMediaRoutesChanged: () => void,
 ) {
   const connectionStore = createInferenceConnectionStore(projectsRoot, { onMediaRoutesChanged });
@@ -66,15 +72,29 @@ export function createComfySettings(
     isReady: async (port) => (await probeComfy(port)).ready,
     isTaken: async (port) => (await inspectPort(port)).listening,
   });
+  const { request: proxyRequest } = createComfyProxyService({ connectionStore });
+  async function readFoundConnection() {
+    await findOwnComfy();
+    return readConnection();
+  }
+  const startableFolder = () =>
+    [readManagedRoot(projectsRoot), ...defaultComfyCandidates()]
+      .map(startableRoot)
+      .find(isManagedRootReady) ?? '';
   return {
     connectionStore,
     findOwnComfy,
     comfyConnectionService: Object.freeze({
-      proxyRequest: createComfyProxyService({ connectionStore }).request,
-      async readConnection() {
-        await findOwnComfy();
-        return readConnection();
-      },
+      proxyRequest,
+      readConnection: readFoundConnection,
+      readState: () =>
+        readComfyState({
+          readConnection: readFoundConnection,
+          startableFolder,
+          isStarting,
+          probe: probeComfy,
+          ask: proxyRequest,
+        }),
       writeConnection,
       ...createComfyLaunchArgsStore(projectsRoot),
       ...createComfyManagedRootStore(projectsRoot, dataRoot),

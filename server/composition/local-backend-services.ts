@@ -92,8 +92,9 @@ export function createLocalBackendServices(
   const projectFileStorage = createProjectFileStorage(projectRoot, { projectsRoot });
   const digests = createFileDigests();
   const mediaService = createMediaDeliveryService(projectRepository, projectFileStorage, digests);
+  const ownComfy = () => comfy.runtimeService.status().helpers.find(({ name }) => name === 'comfyui');
   const { comfyConnectionService, connectionStore, findOwnComfy } = createComfySettings(
-    { dataRoot: projectRoot, projectsRoot },
+    { dataRoot: projectRoot, projectsRoot, isStarting: () => ownComfy()?.status === 'starting' },
     () => {
       const notice = { source: MEDIA_ROUTES_SOURCE };
       eventBus.publish(MODEL_PRODUCT_CONFIGURATION_EVENT_ID, 'model.configuration.changed', notice);
@@ -146,7 +147,7 @@ export function createLocalBackendServices(
     runtimePreparation,
     comfy: {
       askComfy: comfyConnectionService.proxyRequest,
-      comfyState: () => runtimeService.status().helpers.find(({ name }) => name === 'comfyui'),
+      comfyState: ownComfy,
     },
     outputs: { projectRepository, fileStorage: projectFileStorage, mediaProbe },
   });

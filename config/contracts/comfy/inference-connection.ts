@@ -23,7 +23,11 @@ export const LAUNCH_ARGS_CHANGE = record({
 export type LaunchArgsChange = Of<typeof LAUNCH_ARGS_CHANGE>;
 
 /** None where the program looks for one by itself. */
-export const MANAGED_ROOT_CHANGE = record({ root: optional(loose<string>()) });
+export const MANAGED_ROOT_CHANGE = record({
+  root: optional(loose<string>()),
+  /** Refuses a folder from which no ComfyUI can be started. */
+  mustStart: optional(loose<boolean>()),
+});
 export type ManagedRootChange = Of<typeof MANAGED_ROOT_CHANGE>;
 
 export interface ReadConnection extends ConnectionSettings {

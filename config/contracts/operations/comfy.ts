@@ -1,4 +1,5 @@
 // ComfyUI: the connection, the runs of canvases, and the workflows.
+
 import {
   AGENT_ACCESS,
   DIRECTORY_ADDITION,
@@ -13,6 +14,7 @@ import {
 } from '../agents/workflow-catalog.ts';
 import { EXECUTION, EXECUTION_CANCELLATION } from '../canvas-requests.ts';
 import type { ComfyRunReceipt } from '../comfy/comfy-run.ts';
+import type { ComfyState } from '../comfy/comfy-state.ts';
 import {
   LAUNCH_ARGS_CHANGE,
   MANAGED_ROOT_CHANGE,
@@ -88,6 +90,13 @@ export const COMFY_CONNECTION = {
 };
 
 export const COMFY = {
+  comfyState: operation({
+    channel: 'comfy:state',
+    route: 'GET /api/comfyui/state',
+    input: nothing,
+    answer: answers<ComfyState>(),
+    service: 'comfyConnectionService.readState',
+  }),
   comfyRunPreflight: operation({
     channel: 'comfy-run:preflight',
     route: 'POST /api/comfyui/runs/preflight',

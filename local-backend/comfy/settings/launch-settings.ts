@@ -14,7 +14,7 @@ import {
   readComfyLaunchFlagDeclarations,
   validateInstalledComfyLaunchArgs,
 } from '../comfy-arguments.ts';
-import { comfyCore } from '../comfy-folders.ts';
+import { comfyCore, isManagedRootReady } from '../comfy-folders.ts';
 import {
   configuredManagedRoot,
   launchArgsFile,
@@ -22,7 +22,7 @@ import {
   readLaunchTokens,
   readManagedRoot,
 } from '../comfy-settings-files.ts';
-import { managedComfyRootsNear, resolveManagedRoot } from '../managed-root.ts';
+import { managedComfyRootsNear, resolveManagedRoot, startableRoot } from '../managed-root.ts';
 
 const MAX_TEXT = 4096;
 const MAX_ROOT = 1024;
@@ -72,9 +72,13 @@ export function createComfyManagedRootStore(projectsRoot: string, dataRoot = pro
       root: readManagedRoot(projectsRoot),
       candidates: discoverManagedRootCandidates(projectsRoot, dataRoot),
     }),
-    writeManagedRoot: ({ root }: ManagedRootChange) => ({
-      root: writeManagedRoot(projectsRoot, textOf(root)),
-    }),
+    writeManagedRoot({ root, mustStart }: ManagedRootChange) {
+      const folder = textOf(root).trim();
+      if (mustStart === true && folder !== '' && !isManagedRootReady(startableRoot(folder))) {
+        throw new Error('COMFY_MANAGED_ROOT_INVALID');
+      }
+      return { root: writeManagedRoot(projectsRoot, folder) };
+    },
   });
 }
 

@@ -4,7 +4,7 @@ import type { LocalBackend } from '../../../config/contracts/local-backend-api.t
 import { yieldToPage } from '../../persistence/persistence-registry.ts';
 import { pageAlerts } from '../../ui/notices/alerts.ts';
 import { type ApplicationSettings, isValidApplicationSetting } from '../application-settings.ts';
-import { createSettingsController } from './settings-controller.ts';
+import { createSettingsController, type FeedbackLine } from './settings-controller.ts';
 
 globalThis.window ??= new EventTarget() as Window & typeof globalThis;
 
@@ -19,7 +19,7 @@ function setUp(backend: object = {}, change = (_: ApplicationSettings): void => 
     },
   });
   const { state } = settings;
-  const said = (line: 'general' | 'connection') => state.getState().feedback[line]?.text;
+  const said = (line: FeedbackLine) => state.getState().feedback[line]?.text;
   return { settings, said, draft: () => state.getState().draft, isClosed: () => isClosed };
 }
 
@@ -45,6 +45,7 @@ test('“save” stays open while the host refuses a folder, and closes once it 
   await settings.saveAll();
   assert.deepEqual([isClosed(), kept], [false, []]);
   assert.match(said('connection') ?? '', /运行目录保存失败/);
+  assert.equal(settings.state.getState().fields.comfyuiManagedRoot, 'failed');
   settings.set('comfyuiManagedRoot', '/comfy');
   await settings.saveAll();
   assert.deepEqual([isClosed(), kept], [true, ['/comfy']]);

@@ -45,6 +45,9 @@ export type FeedbackLine =
   | 'modelFolders'
   | 'memory';
 
+/** Pending ones wait for "save". */
+export type FieldState = 'saving' | 'saved' | 'pending' | 'failed';
+
 /** A form that a section shows in place of its usual body. */
 export interface SettingsForm {
   title: string;
@@ -57,6 +60,8 @@ export interface SettingsState {
   mediaKind: string;
   draft: SettingsDraft;
   feedback: Partial<Record<FeedbackLine, Feedback>>;
+  /** Of what was changed since the dialog opened. */
+  fields: Partial<Record<SettingsKey, FieldState>>;
   form: SettingsForm | null;
   isSaving: boolean;
 }
@@ -156,6 +161,7 @@ export function createSettingsController(
       ...appearance.current(),
     }),
     feedback: {},
+    fields: {},
     form: null,
     isSaving: false,
   }));
@@ -172,6 +178,10 @@ export function createSettingsController(
 
   const patchDraft = (patch: Partial<SettingsDraft>) =>
     state.setState(({ draft }) => ({ draft: { ...draft, ...patch } }));
+  const mark = (keys: readonly SettingsKey[], field: FieldState) =>
+    state.setState(({ fields }) => ({
+      fields: { ...fields, ...Object.fromEntries(keys.map((key) => [key, field])) },
+    }));
   const say: SettingsController['say'] = (line, text, values) =>
     state.setState(({ feedback }) => ({
       feedback: { ...feedback, [line]: { text, ...(values && { values }) } },
@@ -187,7 +197,8 @@ export function createSettingsController(
     patchDraft({ [key]: value } as Partial<SettingsDraft>);
     hasTouched = true;
     if (isOneOf(DESKTOP_KEYS, key)) touchedPreferences.add(key);
-    if (isOneOf(CONNECTION_KEYS, key)) writeConnection();
+    mark([key], isOneOf(DESKTOP_KEYS, key) ? 'pending' : 'saved');
+    if (isOneOf(CONNECTION_KEYS, key)) writeConnection(key);
     if (key === 'comfyuiManagedRoot') writeManagedRoot();
   }
 
@@ -196,6 +207,7 @@ export function createSettingsController(
       store(key, value);
       say('general', '');
     } catch (error) {
+      mark([key], 'failed');
       say('general', '设置保存失败，请重试：{reason}', { reason: messageOf(error) });
     }
   };
@@ -203,25 +215,30 @@ export function createSettingsController(
   /** One after another, each with what holds by then: the last one wins. */
   function writeToHost(
     what: 'connection' | 'managed-root',
+    key: SettingsKey,
     write: () => Promise<unknown>,
     failed: string,
   ): void {
+    mark([key], 'saving');
     hostWrites = hostWrites.then(async () => {
       try {
         await write();
         refused.delete(what);
+        mark([key], 'saved');
         announceConnection(state.getState().draft);
       } catch (error) {
         refused.add(what);
+        mark([key], 'failed');
         if (isOpen) sayFailure('connection', failed, error);
         else showToast(failureOf(error), { tone: 'error' });
       }
     });
   }
 
-  function writeConnection(): void {
+  function writeConnection(key: SettingsKey): void {
     const write = backend()?.comfyConnectionWrite;
     if (!write) {
+      mark([key], 'failed');
       say('connection', '当前后端不支持推理服务设置，配置尚未生效。');
       return;
     }
@@ -233,13 +250,17 @@ export function createSettingsController(
       application.change(pick(stored, whole) as ApplicationSettings);
       say('connection', '推理服务设置已保存。');
     };
-    writeToHost('connection', writeAndFollow, '推理服务保存失败：{reason}');
+    writeToHost('connection', key, writeAndFollow, '推理服务保存失败：{reason}');
   }
 
   function writeManagedRoot(): void {
+    say('connection', '');
     const write = async () =>
-      backend()?.comfyManagedRootWrite?.({ root: state.getState().draft.comfyuiManagedRoot ?? '' });
-    writeToHost('managed-root', write, '运行目录保存失败：{reason}');
+      backend()?.comfyManagedRootWrite?.({
+        root: state.getState().draft.comfyuiManagedRoot ?? '',
+        mustStart: true,
+      });
+    writeToHost('managed-root', 'comfyuiManagedRoot', write, '运行目录保存失败：{reason}');
   }
 
   async function readConnection(): Promise<void> {
@@ -290,7 +311,9 @@ export function createSettingsController(
       if (needsRestart) showToast('桌面偏好已保存；GPU 加速设置将在重启后生效。');
       const wishes = sent.filter((key) => draft[key]);
       const now = state.getState().draft;
-      for (const key of sent) if (now[key] === draft[key]) touchedPreferences.delete(key);
+      const kept = sent.filter((key) => now[key] === draft[key]);
+      for (const key of kept) touchedPreferences.delete(key);
+      mark(kept, 'saved');
       storedPreferences = { ...DESKTOP_DEFAULTS, ...pick(draft, DESKTOP_KEYS) };
       // What was chosen meanwhile is still to be saved.
       return tellApplied(answer, wishes) && savePreferences();

@@ -34,7 +34,7 @@ export function GeneralSection({ children }: { children?: ReactNode }) {
   const settings = useSettings();
   const draft = useSettingsDraft();
   const flag = (key: FlagKey, label: string, description?: string, usual = false) => (
-    <SettingsRow label={label} description={description}>
+    <SettingsRow label={label} description={description} of={key}>
       <SettingsSwitch
         label={label}
         checked={draft[key] ?? usual}
@@ -46,7 +46,7 @@ export function GeneralSection({ children }: { children?: ReactNode }) {
   return (
     <>
       <SettingsGroup title="界面">
-        <SettingsRow label="语言 / Language">
+        <SettingsRow label="语言 / Language" of="language">
           <SettingsSelect
             label="语言 / Language"
             value={draft.language}
@@ -55,7 +55,7 @@ export function GeneralSection({ children }: { children?: ReactNode }) {
             onChange={(value) => settings.set('language', value as SettingsDraft['language'])}
           />
         </SettingsRow>
-        <SettingsRow label="主题">
+        <SettingsRow label="主题" of="theme">
           <SegmentedChoice
             label="主题"
             value={draft.theme}
@@ -64,7 +64,7 @@ export function GeneralSection({ children }: { children?: ReactNode }) {
             onChange={(value) => settings.set('theme', value)}
           />
         </SettingsRow>
-        <SettingsRow label="主题色">
+        <SettingsRow label="主题色" of="accentTheme">
           <SettingsSelect
             label="主题色"
             value={draft.accentTheme}
@@ -73,7 +73,7 @@ export function GeneralSection({ children }: { children?: ReactNode }) {
             onChange={(value) => settings.set('accentTheme', value as SettingsDraft['accentTheme'])}
           />
         </SettingsRow>
-        <SettingsRow label="动态效果">
+        <SettingsRow label="动态效果" of="motionPreference">
           <SettingsSelect
             label="动态效果"
             value={draft.motionPreference ?? 'full'}
@@ -92,10 +92,10 @@ export function GeneralSection({ children }: { children?: ReactNode }) {
         </SettingsRow>
       </SettingsGroup>
       <SettingsGroup title="桌面">
-        {flag('runOnStartup', '开机自启动', '点击“保存设置”后生效。')}
-        {flag('trayVisible', '显示托盘图标', '点击“保存设置”后生效。')}
-        {flag('preventSleep', '任务运行时防止休眠', '点击“保存设置”后生效。')}
-        {flag('disableGpu', '关闭 GPU 加速', '保存并重启后生效。')}
+        {flag('runOnStartup', '开机自启动')}
+        {flag('trayVisible', '显示托盘图标')}
+        {flag('preventSleep', '任务运行时防止休眠')}
+        {flag('disableGpu', '关闭 GPU 加速', '重启后生效。')}
       </SettingsGroup>
     </>
   );

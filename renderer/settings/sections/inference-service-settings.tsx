@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
@@ -17,20 +18,23 @@ export interface InferenceServiceSettingsProps {
   /** Models with a runtime of their own, language models aside. */
   readyModels: number;
   showModeSelector?: boolean;
+  /** Rows for a ComfyUI, wherever it is. */
+  children?: ReactNode;
 }
 
 /** Where generations of this machine run: a ComfyUI here, models of its own, or a ComfyUI elsewhere. */
 export function InferenceServiceSettings({
   readyModels,
   showModeSelector = true,
+  children,
 }: InferenceServiceSettingsProps) {
   const t = useTranslate();
   const { set, show } = useSettings();
   const { inferenceServiceMode = 'local-comfyui', localComfyUrl = '' } = useSettingsDraft();
   return (
-    <SettingsGroup title="推理服务">
+    <SettingsGroup>
       {showModeSelector && (
-        <SettingsRow label="推理服务">
+        <SettingsRow label="推理服务" of="inferenceServiceMode">
           <SettingsSelect
             label="推理服务"
             value={inferenceServiceMode}
@@ -40,8 +44,9 @@ export function InferenceServiceSettings({
           />
         </SettingsRow>
       )}
+      {inferenceServiceMode !== 'local-adapter' && children}
       {inferenceServiceMode === 'local-comfyui' && (
-        <SettingsRow label="ComfyUI 地址">
+        <SettingsRow label="ComfyUI 地址" of="localComfyUrl">
           <SettledTextField
             label="ComfyUI 地址"
             hideLabel
@@ -86,7 +91,7 @@ export function RemoteComfyServiceFields() {
   const draft = useSettingsDraft();
   return (
     <>
-      <SettingsRow label="远程 IP" description="公网连接必须使用 HTTPS">
+      <SettingsRow label="远程 IP" description="公网连接必须使用 HTTPS" of="remoteComfyIp">
         <SettledTextField
           label="远程 ComfyUI IP"
           hideLabel
@@ -96,7 +101,7 @@ export function RemoteComfyServiceFields() {
           onSettle={(value) => set('remoteComfyIp', value)}
         />
       </SettingsRow>
-      <SettingsRow label="远程端口">
+      <SettingsRow label="远程端口" of="remoteComfyPort">
         <SettledTextField
           label="远程 ComfyUI 端口"
           hideLabel
@@ -109,7 +114,7 @@ export function RemoteComfyServiceFields() {
           onSettle={(value) => set('remoteComfyPort', Number(value))}
         />
       </SettingsRow>
-      <SettingsRow label="HTTPS">
+      <SettingsRow label="HTTPS" of="remoteComfyHttps">
         <SettingsCheckbox
           label="使用 HTTPS"
           checked={draft.remoteComfyHttps === true}
@@ -117,7 +122,11 @@ export function RemoteComfyServiceFields() {
           onChange={(value) => set('remoteComfyHttps', value)}
         />
       </SettingsRow>
-      <SettingsRow label="反向代理凭据" description="可选后端环境变量，前缀为 COMFY_PROXY_ 或 FABRIO_COMFY_">
+      <SettingsRow
+        label="反向代理凭据"
+        description="可选后端环境变量，前缀为 COMFY_PROXY_ 或 FABRIO_COMFY_"
+        of="remoteComfyTokenEnv"
+      >
         <SettledTextField
           label="反向代理凭据环境变量"
           hideLabel

@@ -48,7 +48,7 @@ export function NetworkSection() {
 
   return (
     <SettingsGroup title="网络">
-      <SettingsRow label="代理" description="点击“保存设置”后生效。">
+      <SettingsRow label="代理" of="proxyMode">
         <SettingsSelect
           label="代理"
           value={draft.proxyMode}

@@ -142,7 +142,11 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
   return (
     <div className="settings-groups" data-action-ui-id="settings.save.page">
       <SettingsGroup title="自动保存">
-        <SettingsRow label="自动保存" description="按设定间隔保存工程备份；项目更改始终及时写入项目库">
+        <SettingsRow
+          label="自动保存"
+          description="按设定间隔保存工程备份；项目更改始终及时写入项目库"
+          of="autoSave"
+        >
           <SettingsSwitch
             label="自动保存"
             checked={autoSave}
@@ -153,6 +157,7 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
         <SettingsRow
           label="自动保存目录"
           description="自动与手动工程备份共用此目录；留空使用当前项目的默认备份目录"
+          of="autoSaveDirectory"
         >
           <TextField
             label="自动保存目录"
@@ -172,7 +177,11 @@ export function SaveSection({ projectId, requestBackup, onBackupNotice }: SaveSe
             {t('选择文件夹')}
           </Button>
         </SettingsRow>
-        <SettingsRow label="自动保存间隔" description="有改动时按此间隔备份，范围 1 到 1440 分钟">
+        <SettingsRow
+          label="自动保存间隔"
+          description="有改动时按此间隔备份，范围 1 到 1440 分钟"
+          of="autoSaveIntervalMinutes"
+        >
           <TextField
             label="自动保存间隔（分钟）"
             hideLabel
