@@ -32,9 +32,24 @@ const PAGES: Record<string, string> = {
       setInterval(() => { sea.fillStyle = 'hsl(' + (Date.now() / 10 % 360) + ' 80% 50%)'; sea.fillRect(0, 0, 120, 60); }, 40);
       document.title += end.length === 7 ? '' : '!';
     </script>`,
-  // Its script makes more of it than a project keeps.
-  '/long': `<!doctype html><h1>Long</h1><div id="rows"></div>
-    <script>document.getElementById('rows').innerHTML = ('<p>' + 'fog '.repeat(1000)).repeat(600)</script>`,
+  // Its scripts show ten of its rows, put controls around them, and copy the slides for an endless round.
+  '/scripted': `<!DOCTYPE HTML>
+    <h1 title="2 > 1">Tides</h1><div id=slides><h2>Low</h2><h2>High</h2></div>
+    <table><tbody>${Array.from({ length: 57 }, (_, index) => `<tr><td>Row ${index}`).join('\r\n')}</table>
+    <div id="long"></div><script>
+      const rows = [...document.querySelectorAll('tr')];
+      const body = document.querySelector('tbody');
+      body.replaceChildren(...rows.slice(0, 10));
+      document.querySelector('table').insertAdjacentHTML('afterend', '<button id="next">Next</button>');
+      document.getElementById('next').onclick = () => body.replaceChildren(...rows.slice(10, 20));
+      const slides = document.getElementById('slides');
+      slides.prepend(slides.lastElementChild.cloneNode(true));
+      slides.style.width = '300px';
+      document.getElementById('long').innerHTML = ('<p>' + 'fog '.repeat(1000)).repeat(600);
+    </script>`,
+  // A part with a photo that the site hands to no script.
+  '/photo': `<!doctype html><figure style="margin: 0; width: 200px; height: 100px; background: #fff"><picture>
+    <source srcset="wide.png"><img loading="lazy" src="quay.png" style="width: 200px; height: 60px"></picture>Quay</figure>`,
   '/hostile': `<h1>Hostile</h1><p id="reach"></p><script>
       let reach = 'nothing';
       for (const look of [() => parent.localBackend, () => parent.document, () => localStorage]) try { if (look()) reach = 'all'; } catch {}
@@ -258,17 +273,67 @@ test('what could not be stored of a page comes back with its card, and is stored
   await until(async () => (await placeOf(await frameOf(nodeId), 'h1')).x === x + 100, 'it on the card');
 });
 
-test('a page that has become too large to be kept says so, and can be read again', options, async () => {
-  const nodeId = await save('/long');
-  const kept = await storedHtml(nodeId);
+test(
+  'a page whose scripts build it anew keeps its text, whatever is adjusted or taken out',
+  options,
+  async () => {
+    const nodeId = await save('/scripted');
+    const kept = await storedHtml(nodeId);
+    assert.equal(kept, PAGES['/scripted']);
+    const frame = await select(nodeId);
+    await choose(frame, 'extract');
+    await frame.locator('h1').click();
+    await page.waitForSelector('.web-page-candidate img');
+    await press('cancel-extraction');
+    await page.waitForFunction(() => !document.querySelector('.ui-dialog'));
+
+    await choose(frame, 'adjust');
+    await moveHeading(frame);
+    const moved = async () => {
+      const html = await storedHtml(nodeId);
+      return html.replace(/ data-fbo-element-id="\w+" style="translate: 100px 80px !important;"/, '[moved]');
+    };
+    const expected = kept.replace('<h1', '<h1[moved]');
+    await until(async () => (await moved()) === expected, 'the moved heading, and nothing else');
+    // What a script makes has no place in the text.
+    await frame.locator('#next').click();
+    await press('undo');
+    await until(async () => !(await storedHtml(nodeId)).includes('translate'), 'the page without the change');
+    const withoutIds = (await storedHtml(nodeId)).replaceAll(/ data-fbo-element-id="\w+"/g, '');
+    assert.equal(withoutIds, kept);
+    await press('redo');
+    await until(async () => (await moved()) === expected, 'the heading again');
+
+    await setup.stopServer();
+    await setup.startServer();
+    page = await setup.open();
+    const anew = await frameOf(nodeId);
+    assert.deepEqual(
+      await anew.evaluate(() => [
+        ...['tr', 'button', 'h2'].map((name) => document.querySelectorAll(name).length),
+        getComputedStyle(document.querySelector('h1')!).translate,
+      ]),
+      [10, 1, 3, '100px 80px'],
+    );
+    assert.equal(await moved(), expected);
+  },
+);
+
+test('a part with a photo is taken out with it, or not at all', options, async () => {
+  const nodeId = await save('/photo');
   const frame = await select(nodeId);
-  await choose(frame, 'adjust');
-  await moveHeading(frame);
-  await page.waitForSelector('.web-page-message ::-p-text(调整结果未保存)');
-  await press('retry');
-  await until(async () => frame.detached, 'the page anew');
-  await frameOf(nodeId);
-  assert.equal(await storedHtml(nodeId), kept);
+  await choose(frame, 'extract');
+  const box = (await (await frame.waitForSelector('figure'))!.boundingBox())!;
+  await page.mouse.click(box.x + 150, box.y + 90);
+  const drawing = await page.waitForSelector('.web-page-candidate img');
+  const colours = await drawing!.evaluate(async (shown) => {
+    const image = shown as HTMLImageElement;
+    await image.decode();
+    const context = document.createElement('canvas').getContext('2d')!;
+    context.drawImage(image, 0, 0, 200, 100);
+    return [context.getImageData(100, 20, 1, 1).data, context.getImageData(195, 95, 1, 1).data].map(String);
+  });
+  assert.deepEqual(colours, ['128,255,128,255', '255,255,255,255']);
 });
 
 test('a text, a picture and a recording become nodes that are linked to their page', options, async () => {

@@ -105,6 +105,7 @@ const TESTED_ELSEWHERE = [
   'webPageCreate',
   'webPagePrepareFrame',
   'webPageReleaseFrame',
+  'webPagePicture',
   'webPagePrepareSelection',
   'webPageExtractSelection',
   'webPageCancelSelection',

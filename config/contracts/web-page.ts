@@ -163,6 +163,8 @@ export type WebPageCreated = Written<WebPageCreationReceipt & { ok: true }> | St
 export type WebPageExtracted = Written<WebPageExtractionReceipt> | StaleRevision;
 
 export const MAX_WEB_PAGE_BYTES = 2 * 1024 * 1024;
+/** With what its card puts into it. */
+export const MAX_WEB_PAGE_FRAME_BYTES = MAX_WEB_PAGE_BYTES + 128 * 1024;
 export const WEB_PAGE_FRAME_PATH = /^\/api\/web-pages\/frame\/[0-9a-f]{64}$/;
 
 export const WEB_PAGE_FRAME = only({
@@ -174,6 +176,10 @@ export const WEB_PAGE_FRAME = only({
 export const WEB_PAGE_FRAME_RELEASE = only({
   framePath: coded('web_page_frame_path_invalid', textLike(WEB_PAGE_FRAME_PATH)),
 });
+
+export const WEB_PAGE_PICTURE = only({ url: coded('web_page_media_source_invalid', textUpTo(4000)) });
+/** A page asks for each picture of the part that is taken out. */
+export const MAX_WEB_PAGE_PICTURE_BYTES = 8 * 1024 * 1024;
 
 /** The page's scripts run, but as nobody: without the origin of the server that sends them. */
 export const FRAME_HEADERS = Object.freeze({

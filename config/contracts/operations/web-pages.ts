@@ -8,6 +8,7 @@ import {
   WEB_PAGE_EXTRACTION,
   WEB_PAGE_FRAME,
   WEB_PAGE_FRAME_RELEASE,
+  WEB_PAGE_PICTURE,
   WEB_PAGE_SELECTION,
   type WebPageCreated,
   type WebPageExtracted,
@@ -56,6 +57,15 @@ export const WEB_PAGES = {
     input: given(WEB_PAGE_FRAME_RELEASE),
     answer: answers<{ ok: true }>(),
     service: 'webPageService.releaseFrame',
+    refusesOtherVerbs: true,
+  }),
+  /** A picture that a page shows, but whose site doesn't hand it to scripts. */
+  webPagePicture: operation({
+    channel: 'web-page:picture',
+    route: 'POST /api/web-pages/picture',
+    input: given(WEB_PAGE_PICTURE),
+    answer: answers<{ dataUrl: string }>(),
+    service: 'webPageService.readPicture',
     refusesOtherVerbs: true,
   }),
   webPageCreate: operation({

@@ -3,13 +3,12 @@ import { randomBytes } from 'node:crypto';
 import type { Of } from '../../../config/contracts/schema.ts';
 import {
   FRAME_HEADERS,
-  MAX_WEB_PAGE_BYTES,
+  MAX_WEB_PAGE_FRAME_BYTES,
   type WEB_PAGE_FRAME,
   type WEB_PAGE_FRAME_RELEASE,
 } from '../../../config/contracts/web-page.ts';
 
 const FRAME_PATH = '/api/web-pages/frame/';
-const MAX_FRAME_BYTES = MAX_WEB_PAGE_BYTES + 128 * 1024;
 const MAX_FRAMES = 20;
 const MAX_FRAME_QUEUE_BYTES = 32 * 1024 * 1024;
 const FRAME_TTL = 10 * 60 * 1000;
@@ -24,7 +23,7 @@ export function createWebPageFrameService({ now = Date.now }: { now?: () => numb
   return Object.freeze({
     async prepareFrame({ html }: Of<typeof WEB_PAGE_FRAME>) {
       const size = Buffer.byteLength(html);
-      if (size > MAX_FRAME_BYTES) throw new Error('web_page_frame_size_invalid');
+      if (size > MAX_WEB_PAGE_FRAME_BYTES) throw new Error('web_page_frame_size_invalid');
       dropExpired();
       const queued = [...frames.values()].reduce((sum, frame) => sum + frame.size, size);
       if (frames.size >= MAX_FRAMES || queued > MAX_FRAME_QUEUE_BYTES) {

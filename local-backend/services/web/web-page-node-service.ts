@@ -16,6 +16,7 @@ import type {
   WEB_PAGE_CANCELLATION,
   WEB_PAGE_CREATION,
   WEB_PAGE_EXTRACTION,
+  WEB_PAGE_PICTURE,
   WebPageCreated,
   WebPageCreationReceipt,
   WebPageExtracted,
@@ -32,6 +33,7 @@ import { createWebPageSelections, type PendingSelection } from './web-page-selec
 import {
   inWorkFolder,
   pageSource,
+  pictureData,
   type SourceNode,
   selectionMedia,
   sourceNode,
@@ -68,6 +70,13 @@ export function createWebPageNodeService({
 
   return Object.freeze({
     ...createWebPageFrameService({ now }),
+
+    async readPicture({ url }: Of<typeof WEB_PAGE_PICTURE>) {
+      return inWorkFolder(async (folder) => ({
+        ok: true as const,
+        dataUrl: await pictureData(context, url, folder),
+      }));
+    },
 
     async createWebPage(request: Of<typeof WEB_PAGE_CREATION>): Promise<WebPageCreated> {
       const { expectedRevision, source, position = USUAL_POSITION, title = '' } = request;

@@ -1,7 +1,7 @@
 // Where the bytes of a saved page and of what is taken out of it come from: an address, or a file of the project. They are
 // captured in a folder outside the project until the store takes them.
 
-import { constants, copyFileSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { constants, copyFileSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
@@ -14,6 +14,7 @@ import { read } from '../../../config/contracts/schema.ts';
 import { mimeEssence } from '../../../config/contracts/values/mime-essence.ts';
 import {
   MAX_WEB_PAGE_BYTES,
+  MAX_WEB_PAGE_PICTURE_BYTES,
   WEB_PAGE,
   type WebPageRecord,
   type WebPageSource,
@@ -63,6 +64,7 @@ export interface CapturedMedia {
 const HTML_ACCEPT = 'text/html,application/xhtml+xml;q=0.9';
 const HTML_TYPE = /^(?:text\/html|application\/xhtml\+xml)(?:;|$)/i;
 const UNKNOWN_TYPE = 'application/octet-stream';
+const SVG_TYPE = 'image/svg+xml';
 const MAX_REFRESHES = 4;
 
 /** The folder goes with all that is in it, however the work ends. */
@@ -183,6 +185,24 @@ export async function selectionMedia(
   const forceCopy =
     same !== undefined && (same.kind !== kind || mimeEssence(same.mimeType) !== identity.mimeType);
   return { path, identity, finalUrl, forceCopy };
+}
+
+export async function pictureData(
+  { download }: Pick<WebPageContext, 'download'>,
+  url: string,
+  folder: string,
+): Promise<string> {
+  const targetPath = join(folder, 'picture');
+  const found = await download({
+    url: validateRemoteUrl(url).href,
+    targetPath,
+    maxBytes: MAX_WEB_PAGE_PICTURE_BYTES,
+    accept: 'image/*',
+  });
+  // Drawn as a picture, an SVG runs no scripts.
+  const mimeType =
+    found.mimeType === SVG_TYPE ? SVG_TYPE : validateDownloadedMedia(targetPath, 'image').mimeType;
+  return `data:${mimeType};base64,${readFileSync(targetPath, 'base64')}`;
 }
 
 /** Writes the bytes, and answers the address that they came from in the end. */

@@ -89,6 +89,9 @@ export const WEB_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   '录制结果过大，未生成视频素材。': 'The recording is too large. No video was made.',
   '网页画面无法读取，录制已取消。': 'The picture can no longer be read. The recording was cancelled.',
   '无法开始录制，网页可能限制了画面捕获。': 'The recording could not start. The page may not allow it.',
+  '所选部分的图片无法读取，未生成图像。': 'A picture in this part can’t be read, so none was taken of it.',
+  '这部分由网页的脚本生成，无法保存对它的调整。':
+    'The page’s script makes this part: its adjustment can’t be kept.',
   '调整参数无效，未修改网页。': 'These values are not valid. The page stays as it is.',
   '宽高、旋转或透明度超出可用范围。': 'Size, rotation or opacity is out of range.',
   '录制中，最长 10 秒。': 'Recording, for at most 10 seconds.',

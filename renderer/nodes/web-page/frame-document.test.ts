@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { MAX_WEB_PAGE_FRAME_BYTES } from '../../../config/contracts/web-page.ts';
 import { buildWebPageFrameDocument } from './frame-document.ts';
 
 const colours = { selection: '#000', handle: '#000', handleBorder: '#000' };
 const build = (html: string, sourceUrl = 'https://site.test/a/') =>
   buildWebPageFrameDocument(html, { channel: 'c', sourceUrl, ...colours }, 'BRIDGE')
     .replace(/<script data-fbo-web-ui="bridge">.*?<\/script>/s, '[bridge]')
+    .replaceAll(/ data-fbo-at="\d+"/g, '')
     .replace(/<base data-fbo-web-ui="base" href="(.*?)">/, '[base $1]');
 
 test('the script comes last in the body, and the base first in the head', () => {
@@ -22,6 +24,7 @@ test('the script comes last in the body, and the base first in the head', () => 
     // In front of the doctype it would change how the page is laid out.
     ['<!DOCTYPE html><p>B', '<!DOCTYPE html>[base https://site.test/a/]<p>B[bridge]'],
     ['<p>B', '[base https://site.test/a/]<p>B[bridge]'],
+    ['<p title="</body>" lang=a>B', '[base https://site.test/a/]<p title="</body>" lang=a>B[bridge]'],
     ['<head><base href="/b/"></head>', '<head>[base https://site.test/b/]<base href="/b/"></head>[bridge]'],
   ];
   for (const [page, built] of cases) assert.equal(build(page), built);
@@ -40,6 +43,20 @@ test('nothing of the settings ends a tag or the script', () => {
 });
 
 test('a page made to take for ever is built at once', { timeout: 20_000 }, () => {
-  for (const part of ['<', '<a ', '<script ', '<script>', '<!--', '</body'])
+  for (const part of ['<', '<a ', '<a b = "', "<a b='c'", '<a b ', '<script ', '<script>', '<!--', '</body'])
     build(part.repeat(2_000_000 / part.length));
+});
+
+test('each element that can be picked knows its place in the text, as far as there is room', () => {
+  const page = `<!doctype html><title>a</title><p lang='>'>a<br/><!-- <i> --><b>b</b>`;
+  const placesOf = (html: string) =>
+    [
+      ...buildWebPageFrameDocument(html, { channel: 'c', sourceUrl: '', ...colours }, '').matchAll(
+        / data-fbo-at="(\d+)"/g,
+      ),
+    ].map(([, at]) => html.slice(Number(at)).slice(0, 3));
+  assert.deepEqual(placesOf(page), ['<p ', '<br', '<b>']);
+  const full = '<b>b</b>'.repeat(2 ** 18);
+  const built = buildWebPageFrameDocument(full, { channel: 'c', sourceUrl: '', ...colours }, '');
+  assert.ok(built.length <= MAX_WEB_PAGE_FRAME_BYTES && built.length > MAX_WEB_PAGE_FRAME_BYTES - 100);
 });

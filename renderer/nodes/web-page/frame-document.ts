@@ -1,4 +1,6 @@
 // Puts the script that serves the card into a saved page, without changing how the page looks or works.
+import { MAX_WEB_PAGE_FRAME_BYTES } from '../../../config/contracts/web-page.ts';
+import { attributesOf, edited, type Tag, type TextEdit, tagsOf } from './markup-tags.ts';
 
 export interface WebPageBridgeConfig {
   /** Each frame has one of its own. */
@@ -10,85 +12,68 @@ export interface WebPageBridgeConfig {
   handleBorder: string;
 }
 
-interface Tag {
-  name: string;
-  start: number;
-  end: number;
-}
-
-/** What stands in these is text, whatever it looks like. */
-const RAW_TEXT = new Set(['script', 'style', 'textarea', 'title', 'noscript', 'template', 'xmp', 'iframe']);
-
-const ORDERS = /\shttp-equiv\s*=\s*["']?\s*(?:refresh|content-security-policy)\b/i;
+const ORDERS = /^\s*(?:refresh|content-security-policy)\b/i;
+/** Nobody can pick these. */
+const UNSEEN = /^(?:[!/]|(?:html|head|body|base|link|meta|param|script|source|style|template|title|track)$)/;
 
 /** `bridge` is the script, which leaves its functions in `script`. */
-export function buildWebPageFrameDocument(
-  given: string,
-  config: WebPageBridgeConfig,
-  bridge: string,
-): string {
-  const written = [...tagsOf(given)];
-  // Its own policy would keep the script from running, and a refresh would leave an empty frame.
-  const unwanted = written.filter(
-    ({ name, start, end }) => name === 'meta' && ORDERS.test(given.slice(start, end)),
-  );
-  const html = without(given, unwanted);
-  const tags = unwanted.length === 0 ? written : [...tagsOf(html)];
+export function buildWebPageFrameDocument(html: string, config: WebPageBridgeConfig, bridge: string): string {
+  const tags = [...tagsOf(html)];
   const bodyEnd = tags.findLast(({ name }) => name === '/body')?.start ?? html.length;
   const head = tags.find(({ name }) => name === 'head') ?? tags.find(({ name }) => name === '!doctype');
   const headStart = head && head.end <= bodyEnd ? head.end : 0;
   const settings = JSON.stringify(config).replaceAll('<', '\\u003c');
   const code = `(()=>{${bridge};script.startWebPageBridge(${settings},script.renderElementImage)})()`;
-  return [
-    html.slice(0, headStart),
-    baseElement(config.sourceUrl, html, tags),
-    html.slice(headStart, bodyEnd),
-    `<script data-fbo-web-ui="bridge">${code}</script>`,
-    html.slice(bodyEnd),
-  ].join('');
+  const ownParts = [
+    insertion(headStart, baseElement(config.sourceUrl, html, tags)),
+    insertion(bodyEnd, `<script data-fbo-web-ui="bridge">${code}</script>`),
+  ];
+  // Its own policy would keep the script from running, and a refresh would leave an empty frame.
+  const orders = tags.filter(
+    (tag) => tag.name === 'meta' && ORDERS.test(attributeOf(html, tag, 'http-equiv')),
+  );
+  const removals = orders.map(({ start, end }) => ({ start, end, text: '' }));
+  const room =
+    MAX_WEB_PAGE_FRAME_BYTES - bytesOf(html) - ownParts.reduce((sum, { text }) => sum + bytesOf(text), 0);
+  const edits = [...ownParts, ...removals, ...marks(tags, room)];
+  return edited(
+    html,
+    edits.toSorted((a, b) => a.start - b.start),
+  );
 }
 
-function without(html: string, tags: readonly Tag[]): string {
-  const kept = tags.map(({ start }, index) => html.slice(tags[index - 1]?.end ?? 0, start));
-  return kept.join('') + html.slice(tags.at(-1)?.end ?? 0);
+/**
+ * Each element knows its place in the page's text, so that a change can be written there: by the time that it is made, the
+ * page's scripts may have built half of the page anew. What finds no room can't be changed.
+ */
+function marks(tags: readonly Tag[], room: number): TextEdit[] {
+  const found: TextEdit[] = [];
+  let left = room;
+  for (const { name, start } of tags) {
+    if (UNSEEN.test(name)) continue;
+    const text = ` data-fbo-at="${start}"`;
+    left -= text.length;
+    if (left < 0) break;
+    found.push(insertion(start + 1 + name.length, text));
+  }
+  return found;
+}
+
+const insertion = (at: number, text: string): TextEdit => ({ start: at, end: at, text });
+const bytesOf = (text: string): number => new TextEncoder().encode(text).length;
+
+function attributeOf(html: string, tag: Tag, wanted: string): string {
+  return attributesOf(html, tag).find(({ name }) => name === wanted)?.value ?? '';
 }
 
 /** Relative addresses go by where the page was saved from, and by what the page itself says about them. */
 function baseElement(sourceUrl: string, html: string, tags: readonly Tag[]): string {
   if (!/^https?:/i.test(sourceUrl)) return '';
   const own = tags.find(({ name }) => name === 'base');
-  const written = own && /\shref\s*=\s*["']?([^"'\s>]+)/i.exec(html.slice(own.start, own.end))?.[1];
+  const written = own && attributeOf(html, own, 'href').trim();
   const base = written
     ? (URL.parse(written.replaceAll('&amp;', '&'), sourceUrl)?.href ?? sourceUrl)
     : sourceUrl;
   const address = base.replaceAll('&', '&amp;').replaceAll('"', '&quot;').replaceAll('<', '&lt;');
   return `<base data-fbo-web-ui="base" href="${address}">`;
-}
-
-/** The tags outside comments and raw text. Takes time in proportion to the length, whatever the page holds. */
-function* tagsOf(html: string): Generator<Tag> {
-  const named = /<([!/]?[a-z][^\s/<>]{0,40})/iy;
-  let at = html.indexOf('<');
-  while (at >= 0) {
-    named.lastIndex = at;
-    const name = named.exec(html)?.[1]?.toLowerCase();
-    if (html.startsWith('<!--', at)) {
-      const end = html.indexOf('-->', at + 4);
-      if (end < 0) return;
-      at = html.indexOf('<', end);
-    } else if (name === undefined) {
-      at = html.indexOf('<', at + 1);
-    } else {
-      const end = html.indexOf('>', at) + 1;
-      if (end === 0) return;
-      yield { name, start: at, end };
-      at = RAW_TEXT.has(name) ? endOfRawText(html, name, end) : html.indexOf('<', end);
-    }
-  }
-}
-
-function endOfRawText(html: string, name: string, from: number): number {
-  const closing = new RegExp(`</${name}[\\s/>]`, 'gi');
-  closing.lastIndex = from;
-  return closing.exec(html)?.index ?? -1;
 }

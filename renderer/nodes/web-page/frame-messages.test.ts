@@ -12,8 +12,11 @@ test('only messages of the own frame in the right form are heard', () => {
   assert.ok(!accepts({ type: 'ready', channel: 'former' }));
   assert.ok(!accepts({ type: 'ready', source: 'fbo-web-host' }));
   assert.ok(!accepts({ type: 'constructor' }));
-  assert.ok(accepts({ type: 'html-change', html: 'x'.repeat(4_000_000) }));
-  assert.ok(!accepts({ type: 'html-change', html: 'x'.repeat(4_000_001) }));
+  const changes = (style: object) =>
+    accepts({ type: 'html-change', adjustments: [{ at: 9, elementId: 'a', style }] });
+  assert.ok(changes({ translate: '10.5px -3px', opacity: '0.5' }));
+  for (const style of [{ color: 'red' }, { width: '"><script>' }, { width: 'url(a)' }, { width: 9 }])
+    assert.ok(!changes(style), JSON.stringify(style));
   assert.ok(accepts({ type: 'selection', selection: null }));
   const rect = { x: 1, y: -1, width: 0, height: 2 };
   assert.ok(accepts({ type: 'selection', selection: { elementId: 'a-1', tagName: 'H1', rect } }));

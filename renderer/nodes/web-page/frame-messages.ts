@@ -40,6 +40,15 @@ export interface WebPageCandidate extends WebPageElementIdentity {
   sourceUrl: string;
 }
 
+/** What a person has changed of one element, or that something was taken out of it. */
+export interface WebPageAdjustment {
+  /** Where its tag begins in the page's text. */
+  at: number;
+  elementId: string;
+  /** By the names of `ADJUSTED`. */
+  style: Readonly<Record<string, string>>;
+}
+
 export interface WebPageHistory {
   canUndo: boolean;
   canRedo: boolean;
@@ -54,8 +63,11 @@ export interface WebPageRecording {
 export type WebPageFrameMessage =
   | { type: 'ready' | 'interaction' }
   | { type: 'error'; message: string }
-  | { type: 'html-change'; html: string }
+  /** Everything that is adjusted since the frame was opened; nothing once all of it is taken back. */
+  | { type: 'html-change'; adjustments: WebPageAdjustment[] }
   | { type: 'html-snapshot'; requestId: string; html: string }
+  /** Its site doesn't hand it to the page's scripts. */
+  | { type: 'picture-request'; requestId: string; url: string }
   | { type: 'history'; history: WebPageHistory }
   | { type: 'recording'; recording: WebPageRecording }
   | { type: 'selection'; selection: WebPageFrameSelection | null }
@@ -64,9 +76,14 @@ export type WebPageFrameMessage =
 export type WebPageHostMessage =
   | { type: 'set-mode'; mode: WebPageMode; readOnly: boolean }
   | { type: 'read-html'; requestId: string }
+  /** Empty when it can't be had. */
+  | { type: 'picture'; requestId: string; dataUrl: string }
   | { type: 'capture-frame' | 'start-recording' | 'stop-recording' | 'reset-style' | 'undo' | 'redo' }
   | { type: 'set-style'; style: Partial<WebPageElementStyle> };
 
+export const ADJUSTED = [
+  ...['translate', 'box-sizing', 'width', 'height', 'display', 'rotate', 'opacity'],
+] as const;
 export const MAX_HTML = 4_000_000;
 export const MAX_MEDIA_ADDRESS = 2_000_000;
 export const MAX_TEXT = 12_000;
@@ -74,6 +91,8 @@ export const MAX_REQUEST_ID = 80;
 const MAX_MESSAGE = 300;
 const MAX_FIELD = 4000;
 const MAX_LABEL = 120;
+const MAX_ADJUSTMENTS = 5000;
+const STYLE_VALUE = /^[a-z0-9.%\s-]{1,100}$/i;
 const ELEMENT_ID = /^[A-Za-z0-9_-]{1,80}$/;
 /** The server takes no longer names. */
 const TAG_NAME = /^[a-z][a-z0-9-]{0,39}$/i;
@@ -90,8 +109,10 @@ const CHECKS: Readonly<Record<string, (message: JsonObject) => boolean>> = {
   ready: () => true,
   interaction: () => true,
   error: ({ message }) => isText(message, MAX_MESSAGE),
-  'html-change': ({ html }) => isText(html, MAX_HTML),
+  'html-change': ({ adjustments }) =>
+    Array.isArray(adjustments) && adjustments.length <= MAX_ADJUSTMENTS && adjustments.every(isAdjustment),
   'html-snapshot': ({ html, requestId }) => isText(requestId, MAX_REQUEST_ID) && isText(html, MAX_HTML),
+  'picture-request': ({ requestId, url }) => isText(requestId, MAX_REQUEST_ID) && isText(url, MAX_FIELD),
   history: ({ history }) => isObject(history) && isFlag(history.canUndo) && isFlag(history.canRedo),
   recording: ({ recording }) =>
     isObject(recording) &&
@@ -108,6 +129,15 @@ export function validateWebPageFrameMessage(data: unknown, channel: string): Web
   const { type } = data;
   const check = typeof type === 'string' && Object.hasOwn(CHECKS, type) ? CHECKS[type] : undefined;
   return check?.(data) ? (data as unknown as WebPageFrameMessage) : undefined;
+}
+
+function isAdjustment(adjustment: unknown): boolean {
+  if (!isObject(adjustment)) return false;
+  const { at, elementId, style } = adjustment;
+  const isDeclaration = ([name, value]: [string, unknown]) =>
+    (ADJUSTED as readonly string[]).includes(name) && matches(STYLE_VALUE)(value);
+  const isNamed = Number.isSafeInteger(at) && matches(ELEMENT_ID)(elementId);
+  return isNamed && isObject(style) && Object.entries(style).every(isDeclaration);
 }
 
 function isSelection({ elementId, tagName, rect, label, canCapture, canRecord, style }: JsonObject): boolean {

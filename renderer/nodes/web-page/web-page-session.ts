@@ -8,6 +8,7 @@ import { MAX_WEB_PAGE_BYTES } from '../../../config/contracts/web-page.ts';
 import { createTextFile } from '../../media/text-files/text-file.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import type {
+  WebPageAdjustment,
   WebPageCandidate,
   WebPageFrameMessage,
   WebPageFrameSelection,
@@ -18,6 +19,7 @@ import type {
 } from './frame-messages.ts';
 import { validateWebPageFrameMessage } from './frame-messages.ts';
 import { createMessageReader } from './message-reader.ts';
+import { withAdjustments } from './page-adjustments.ts';
 
 export interface WebPageSessionState {
   frame: { url: string; channel: string } | null;
@@ -49,6 +51,7 @@ export interface WebPageSessionHost {
     | 'projectFileContentWrite'
     | 'webPagePrepareFrame'
     | 'webPageReleaseFrame'
+    | 'webPagePicture'
     | 'webPagePrepareSelection'
     | 'webPageExtractSelection'
     | 'webPageCancelSelection'
@@ -63,6 +66,7 @@ export type WebPageSession = ReturnType<typeof createWebPageSession>;
 const NOTHING_DONE: WebPageHistory = { canUndo: false, canRedo: false };
 const NOT_RECORDING: WebPageRecording = { active: false, hasAudio: false, message: '' };
 const CHANGES: ReadonlySet<string> = new Set(['set-style', 'reset-style', 'undo', 'redo']);
+const MAX_PICTURES = 500;
 const FRAME_ATTEMPTS = 30;
 const FRAME_WAIT_MS = 1000;
 const UNTOUCHED = {
@@ -87,7 +91,11 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
   let isReady = false;
   /** What the frame holds; nothing before the file is read. */
   let shown: string | null = null;
+  /** What the frame was built from. */
+  let source: string | null = null;
   let opening = 0;
+  /** That the frame has asked for. */
+  let pictures = 0;
   /** The card itself asked for a picture or a recording. */
   let isAwaitingMedium = false;
   /** The user has pressed something that may change the page. */
@@ -137,10 +145,33 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     const { mode, readOnly } = state.getState();
     // The answer to the last press may come after the mode has changed.
     if (type === 'html-change') return !readOnly && (isAwaitingChange || isPressedInAdjust());
-    if (type === 'candidate') return !readOnly && (mode === 'extract' || isAwaitingMedium);
+    if (type === 'candidate' || type === 'picture-request') {
+      return !readOnly && (mode === 'extract' || isAwaitingMedium);
+    }
     if (type === 'error') return !readOnly && (mode !== 'browse' || isAwaitingMedium);
     // Nobody asks for these.
     return type !== 'html-snapshot';
+  }
+
+  /** The page's scripts build it anew each time: only what the person has changed is written into its text. */
+  function adjust(adjustments: readonly WebPageAdjustment[]): void {
+    if (source === null) return;
+    const html = withAdjustments(source, adjustments);
+    if (new Blob([html]).size > MAX_WEB_PAGE_BYTES) {
+      state.setState({ failure: '网页内容过大，调整结果未保存。' });
+      return;
+    }
+    state.setState({ failure: null });
+    shown = html;
+    file.write(html);
+    void file.keepUp();
+  }
+
+  async function sendPicture({ requestId, url }: { requestId: string; url: string }): Promise<void> {
+    pictures += 1;
+    const isRead = pictures <= MAX_PICTURES && backend.webPagePicture;
+    const answer = isRead ? await backend.webPagePicture!({ url }).catch(() => undefined) : undefined;
+    tell({ type: 'picture', requestId, dataUrl: answer?.dataUrl ?? '' });
   }
 
   function hear(message: WebPageFrameMessage): void {
@@ -158,14 +189,10 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
         break;
       case 'html-change':
         isAwaitingChange = false;
-        if (new Blob([message.html]).size > MAX_WEB_PAGE_BYTES) {
-          state.setState({ failure: '网页内容过大，调整结果未保存。' });
-          break;
-        }
-        state.setState({ failure: null });
-        shown = message.html;
-        file.write(message.html);
-        void file.keepUp();
+        adjust(message.adjustments);
+        break;
+      case 'picture-request':
+        void sendPicture(message);
         break;
       case 'history':
         state.setState({ history: message.history });
@@ -247,6 +274,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     isReady = false;
     isAwaitingMedium = false;
     isAwaitingChange = false;
+    pictures = 0;
     state.setState({ ...UNTOUCHED, frame: null });
     return opening;
   }
@@ -255,6 +283,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
   async function show(): Promise<void> {
     const turn = begin();
     shown = file.state.getState().draft;
+    source = shown;
     try {
       const channel = randomUUID();
       const url = await prepareFrame(await buildDocument(shown, channel), turn);

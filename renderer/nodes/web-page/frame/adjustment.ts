@@ -1,8 +1,8 @@
 // Moves, resizes and restyles elements of a saved page, each change a step that can be taken back.
 import type { Size } from '../../../../config/contracts/canvas-document.ts';
-import { MAX_HTML, type WebPageElementStyle } from '../frame-messages.ts';
-import { elementById, type FrameContext, identify, type StyledElement } from './frame-context.ts';
-import { layoutSize, storedMarkup } from './frame-overlay.ts';
+import { ADJUSTED, type WebPageAdjustment, type WebPageElementStyle } from '../frame-messages.ts';
+import { elementById, type FrameContext, identify, placeOf, type StyledElement } from './frame-context.ts';
+import { layoutSize } from './frame-overlay.ts';
 
 interface Step {
   elementId: string;
@@ -43,12 +43,20 @@ export function createAdjustment(frame: FrameContext): Adjustment {
   const steps: Step[] = [];
   let cursor = 0;
   const firstStyles = new Map<string, string | null>();
+  /** Also of elements that the page has put out of sight since. */
+  const styles = new Map<string, WebPageAdjustment>();
   let current: Drag | null = null;
 
-  function told(): void {
-    const html = storedMarkup();
-    if (html.length > MAX_HTML) frame.fail('网页内容过大，调整结果未保存。');
-    else frame.tell({ type: 'html-change', html });
+  function told(element: StyledElement): void {
+    const { elementId } = identify(element);
+    const style = adjustedStyle(element, firstStyles.get(elementId) ?? null);
+    styles.set(elementId, { at: placeOf(element), elementId, style });
+    const isKept = ({ elementId: id, style: own }: WebPageAdjustment) =>
+      frame.taken.has(id) || Object.keys(own).length > 0;
+    const taken = [...frame.taken]
+      .filter(([id, at]) => at >= 0 && !styles.has(id))
+      .map(([id, at]) => ({ at, elementId: id, style: {} }));
+    frame.tell({ type: 'html-change', adjustments: [...taken, ...[...styles.values()].filter(isKept)] });
     frame.refresh();
     frame.tell({ type: 'history', history: { canUndo: cursor > 0, canRedo: cursor < steps.length } });
   }
@@ -56,11 +64,18 @@ export function createAdjustment(frame: FrameContext): Adjustment {
   function record(element: StyledElement, before: string | null): void {
     const after = element.getAttribute('style');
     if (after === before) return;
+    if (placeOf(element) < 0) {
+      // It will be made anew, as the script makes it.
+      restore(element, before);
+      frame.refresh();
+      frame.fail('这部分由网页的脚本生成，无法保存对它的调整。');
+      return;
+    }
     const { elementId } = identify(element);
     if (!firstStyles.has(elementId)) firstStyles.set(elementId, before);
     steps.splice(cursor, steps.length, { elementId, before, after });
     cursor = steps.length;
-    told();
+    told(element);
   }
 
   function step(index: number, side: 'before' | 'after', next: number): void {
@@ -70,7 +85,7 @@ export function createAdjustment(frame: FrameContext): Adjustment {
     restore(element, taken[side]);
     cursor = next;
     frame.selected = element;
-    told();
+    told(element);
   }
 
   const isAdjusting = () => frame.mode === 'adjust' && !frame.readOnly;
@@ -173,6 +188,18 @@ function pixelsOf(length: string, whole: number): number {
     const pixels = Number(amount) * (unit === '%' ? whole / 100 : 1);
     return sum + (minus ? -pixels : pixels);
   }, 0);
+}
+
+/** What a person has changed: the page's scripts write into the same attribute, but not with this weight. */
+function adjustedStyle(element: StyledElement, first: string | null): Record<string, string> {
+  const before = document.createElement('div');
+  restore(before, first);
+  const written = ({ style }: StyledElement, name: string) =>
+    style.getPropertyPriority(name) === 'important' ? style.getPropertyValue(name) : '';
+  const values = ADJUSTED.map((name) => [name, written(element, name)] as const);
+  return Object.fromEntries(
+    values.filter(([name, value]) => value !== '' && value !== written(before, name)),
+  );
 }
 
 /** An inline element takes no size. */

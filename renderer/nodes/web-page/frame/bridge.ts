@@ -4,8 +4,16 @@ import { MAX_REQUEST_ID, type WebPageHostMessage, type WebPageMode } from '../fr
 import { createAdjustment } from './adjustment.ts';
 import { captureSelected } from './capture.ts';
 import { createExtraction } from './extraction.ts';
-import { type FrameContext, isOwnPart, pageElement, type RenderElementImage } from './frame-context.ts';
-import { createFrameOverlay, storedMarkup } from './frame-overlay.ts';
+import {
+  elementById,
+  type FrameContext,
+  isOwnPart,
+  pageElement,
+  placeOf,
+  type RenderElementImage,
+} from './frame-context.ts';
+import { createFrameOverlay, shownMarkup } from './frame-overlay.ts';
+import { createPagePictures } from './page-pictures.ts';
 import { createRecording } from './recording.ts';
 
 export { renderElementImage } from './element-image.ts';
@@ -23,15 +31,24 @@ export function startWebPageBridge(
   const frame: FrameContext = {
     config,
     renderElementImage,
+    readPicture: (address) => pictures.read(address),
     mode: 'browse',
     readOnly: false,
     selected: null,
     // The frame has no origin, and the card may have none that can be named.
-    tell: (message) =>
-      card.postMessage({ source: 'fbo-web-frame', channel: config.channel, ...message }, '*'),
+    taken: new Map(),
+    tell(message) {
+      if (message.type === 'candidate') {
+        const { elementId } = message.candidate;
+        const element = elementById(elementId);
+        if (element) frame.taken.set(elementId, placeOf(element));
+      }
+      card.postMessage({ source: 'fbo-web-frame', channel: config.channel, ...message }, '*');
+    },
     fail: (message) => frame.tell({ type: 'error', message }),
     refresh: () => overlay.refresh(),
   };
+  const pictures = createPagePictures(frame);
   const adjustment = createAdjustment(frame);
   const recording = createRecording(frame);
   const extraction = createExtraction(frame, () => void captureSelected(frame));
@@ -65,8 +82,9 @@ export function startWebPageBridge(
     else if (type === 'read-html') {
       const { requestId } = message;
       if (typeof requestId !== 'string' || requestId.length > MAX_REQUEST_ID) return;
-      frame.tell({ type: 'html-snapshot', requestId, html: storedMarkup() });
-    } else if (frame.readOnly) return;
+      frame.tell({ type: 'html-snapshot', requestId, html: shownMarkup() });
+    } else if (type === 'picture') pictures.hear(message.requestId, message.dataUrl);
+    else if (frame.readOnly) return;
     else if (type === 'set-style') adjustment.setStyle(message.style);
     else if (Object.hasOwn(commands, type)) commands[type]!();
   }

@@ -36,7 +36,10 @@ async function pictureOf(frame: FrameContext, element: StyledElement) {
   if (element instanceof HTMLVideoElement) return { dataUrl: videoFrame(element), title };
   const said = element.textContent?.trim().slice(0, LABEL_LENGTH);
   const label = firstText(element.getAttribute('aria-label'), said, pageTitle('网页'));
-  return { dataUrl: await frame.renderElementImage(element), title: `${label} · 元素图像` };
+  return {
+    dataUrl: await frame.renderElementImage(element, frame.readPicture),
+    title: `${label} · 元素图像`,
+  };
 }
 
 function videoFrame(video: HTMLVideoElement): string {

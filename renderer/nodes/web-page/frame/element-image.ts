@@ -1,5 +1,5 @@
 // Draws an element of a page as a picture: a copy with its looks written out goes through an SVG onto a canvas.
-import type { StyledElement } from './frame-context.ts';
+import { PLACE, type ReadPicture, type StyledElement } from './frame-context.ts';
 
 const MAX_ELEMENTS = 1500;
 const MAX_SIDE = 4096;
@@ -7,9 +7,10 @@ const MAX_ADDRESS = 2_000_000;
 const XHTML = 'http://www.w3.org/1999/xhtml';
 /** The picture begins where the element does. */
 const IN_PLACE = { margin: '0', translate: 'none', position: 'relative', inset: 'auto' };
+const NOT_DRAWN = [HTMLScriptElement, HTMLStyleElement, HTMLSourceElement];
 const OUTSIDE = /url\(["']?(https?:[^"')]+)["']?\)/g;
 
-export async function renderElementImage(element: Element): Promise<string> {
+export async function renderElementImage(element: Element, readPicture: ReadPicture): Promise<string> {
   const { width, height } = element.getBoundingClientRect();
   if (width < 1 || height < 1) throw new Error('所选元素没有可见画面，未生成截帧。');
   if (element.querySelectorAll('*').length > MAX_ELEMENTS) {
@@ -18,7 +19,7 @@ export async function renderElementImage(element: Element): Promise<string> {
   const copy = element.cloneNode(true) as StyledElement;
   const plain = createPlainLooks();
   try {
-    await writeLooks(element as StyledElement, copy, plain.of);
+    await writeLooks(element as StyledElement, copy, { plain: plain.of, readPicture });
   } finally {
     plain.release();
   }
@@ -67,23 +68,25 @@ type PlainLooks = (name: string) => ReadonlyMap<string, string>;
 async function writeLooks(
   original: StyledElement,
   copy: StyledElement,
-  plain: PlainLooks,
+  using: { plain: PlainLooks; readPicture: ReadPicture },
   around?: CSSStyleDeclaration,
 ): Promise<void> {
   const looks = getComputedStyle(original);
-  const usual = plain(original.tagName);
+  const usual = using.plain(original.tagName);
   const written: string[] = [];
   for (const name of looks) {
     const value = looks.getPropertyValue(name);
     const goesWithoutSaying = value === usual.get(name) && value === around?.getPropertyValue(name);
     if (!goesWithoutSaying) written.push(`${name}:${value}`);
   }
-  const style = await withEmbeddedPictures(written.join(';'));
+  const style = await withEmbeddedPictures(written.join(';'), using.readPicture);
   copy.setAttribute('style', style);
   copy.removeAttribute('data-fbo-element-id');
+  copy.removeAttribute(PLACE);
   if (original instanceof HTMLImageElement) {
     copy.removeAttribute('srcset');
-    copy.setAttribute('src', await embedded(original.currentSrc || original.src));
+    copy.removeAttribute('loading');
+    copy.setAttribute('src', await embedded(original.currentSrc || original.src, using.readPicture));
   }
   if (original instanceof HTMLCanvasElement) {
     const picture = document.createElement('img');
@@ -96,15 +99,15 @@ async function writeLooks(
   const parts = [...copy.children];
   for (const [index, child] of [...original.children].entries()) {
     const part = parts[index] as StyledElement;
-    if (child instanceof HTMLScriptElement || child instanceof HTMLStyleElement) part.remove();
-    else await writeLooks(child as StyledElement, part, plain, looks);
+    if (NOT_DRAWN.some((kind) => child instanceof kind)) part.remove();
+    else await writeLooks(child as StyledElement, part, using, looks);
   }
 }
 
-async function withEmbeddedPictures(style: string): Promise<string> {
+async function withEmbeddedPictures(style: string, readPicture: ReadPicture): Promise<string> {
   let complete = style;
   for (const [written, address = ''] of style.matchAll(OUTSIDE)) {
-    const loaded = await embedded(address);
+    const loaded = await embedded(address, readPicture);
     complete = complete.replaceAll(written, loaded === '' ? 'none' : `url("${loaded}")`);
   }
   return complete;
@@ -133,19 +136,20 @@ function createPlainLooks(): { of: PlainLooks; release(): void } {
   };
 }
 
-/** Empty when the other site doesn't hand the file to scripts. */
-async function embedded(address: string): Promise<string> {
-  if (address === '' || address.startsWith('data:')) return address;
-  try {
-    const response = await fetch(address, { credentials: 'omit' });
-    const file = await response.blob();
-    return await new Promise((resolve, reject) => {
-      const reader = new FileReader();
-      reader.onload = () => resolve(String(reader.result));
-      reader.onerror = reject;
-      reader.readAsDataURL(file);
-    });
-  } catch {
-    return '';
+/** What the page shows is never left out in silence. */
+async function embedded(address: string, readPicture: ReadPicture): Promise<string> {
+  const read = await readPicture(address);
+  if (read === '' && address !== '' && (await isShown(address))) {
+    throw new Error('所选部分的图片无法读取，未生成图像。');
   }
+  return read;
+}
+
+async function isShown(address: string): Promise<boolean> {
+  const image = new Image();
+  image.src = address;
+  return image.decode().then(
+    () => true,
+    () => false,
+  );
 }

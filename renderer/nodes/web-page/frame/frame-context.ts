@@ -2,22 +2,28 @@
 import type { WebPageBridgeConfig } from '../frame-document.ts';
 import type { WebPageElementIdentity, WebPageFrameMessage, WebPageMode } from '../frame-messages.ts';
 
-export type RenderElementImage = (element: Element) => Promise<string>;
+/** Answers a data address, and an empty text when the picture can't be had. */
+export type ReadPicture = (address: string) => Promise<string>;
+export type RenderElementImage = (element: Element, readPicture: ReadPicture) => Promise<string>;
 export type StyledElement = HTMLElement | SVGElement;
 
 export interface FrameContext {
   readonly config: WebPageBridgeConfig;
   readonly renderElementImage: RenderElementImage;
+  readonly readPicture: ReadPicture;
   mode: WebPageMode;
   readOnly: boolean;
   selected: StyledElement | null;
   tell(message: WebPageFrameMessage): void;
   fail(message: string): void;
+  /** The places of elements by their ids, of which something was taken out: the stored page keeps these ids. */
+  readonly taken: Map<string, number>;
   /** Places what is drawn over the page anew, and tells the selection. */
   refresh(): void;
 }
 
 const ID = 'data-fbo-element-id';
+export const PLACE = 'data-fbo-at';
 const VALID_ID = /^[A-Za-z0-9_-]{1,80}$/;
 const OWN_PARTS = '[data-fbo-web-ui]';
 
@@ -29,6 +35,9 @@ export function pageElement(target: EventTarget | null): StyledElement | null {
   const isWhole = target === document.body || target === document.documentElement;
   return isWhole || isOwnPart(target) ? null : target;
 }
+
+/** Where the element's tag stands in the text of the page: -1 for what its scripts have made. */
+export const placeOf = (element: Element): number => Number(element.getAttribute(PLACE) ?? -1);
 
 const selectorOf = (elementId: string) => `[${ID}="${elementId}"]`;
 

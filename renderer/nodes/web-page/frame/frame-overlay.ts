@@ -1,7 +1,14 @@
 // What is drawn over a saved page: the box around the selected element, and buttons over players, whose own controls
 // would swallow every press. It stands in a shadow tree, where the page's styles don't reach.
 import type { WebPageFrameSelection } from '../frame-messages.ts';
-import { type FrameContext, firstText, identify, isOwnPart, type StyledElement } from './frame-context.ts';
+import {
+  type FrameContext,
+  firstText,
+  identify,
+  isOwnPart,
+  PLACE,
+  type StyledElement,
+} from './frame-context.ts';
 import { canBeRecorded } from './recording.ts';
 
 export interface FrameOverlay {
@@ -117,9 +124,10 @@ export function createFrameOverlay(frame: FrameContext, actions: OverlayActions)
   };
 }
 
-/** The markup of the page as it is to be stored: without anything of ours but the ids of elements. */
-export function storedMarkup(): string {
+/** The markup of the page as it is shown: without anything of ours but the ids of elements. */
+export function shownMarkup(): string {
   const copy = document.documentElement.cloneNode(true) as HTMLElement;
+  for (const element of copy.querySelectorAll(`[${PLACE}]`)) element.removeAttribute(PLACE);
   for (const part of copy.querySelectorAll('[data-fbo-web-ui]')) part.remove();
   copy.removeAttribute(MODE);
   return `<!doctype html>\n${copy.outerHTML}`;
