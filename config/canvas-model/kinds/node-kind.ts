@@ -79,7 +79,7 @@ export interface NodeKind {
   text?: readonly (keyof NodeData)[] | ((data: NodeData) => string);
   /** A person writes in it in place. What is typed when a text is made becomes its title and text. */
   isWrittenInPlace?: true;
-  readable?: (data: NodeData) => ReadableContent;
+  readable?: (data: NodeData) => ReadableContent | undefined;
   /** What language models and agent tools are told beyond the node itself. */
   detail?: (node: CanvasNode, nodes: readonly CanvasNode[]) => JsonObject;
 }

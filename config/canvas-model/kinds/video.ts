@@ -55,6 +55,8 @@ export const videoKind: NodeKind = {
 export const clipKind: NodeKind = {
   id: 'clip',
   size: PENDING_SIZE,
+  // Until there is a film, one reads what it will show.
+  readable: ({ assetId, videoUrl, prompt = '' }) => (assetId || videoUrl ? undefined : { text: prompt }),
   autoSize: videoKind.autoSize,
   isReplaceableSize: isScaledMediaSize,
   ports: videoKind.ports,

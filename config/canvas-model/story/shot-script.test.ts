@@ -29,7 +29,7 @@ test('shots with and without times become linked clips one after the other', () 
     after.nodes.slice(1).map(({ data, position }) => [data.clipTitle, position.x]),
     [
       ['镜头 1: Dawn', 530],
-      ['镜头 2: Noon', 1050],
+      ['镜头 2: Noon', 960],
     ],
   );
   assert.equal(after.edges.length, 2);
@@ -40,7 +40,7 @@ test('clips cover neither each other nor what stands there already', () => {
   const other = { ...script('x'), id: 'o', position: { x: 500, y: 0 } };
   const { nodes } = splitScriptIntoClips(canvas(script('【镜头1】a【镜头2】b'), other), 's');
   const [, , first, second] = nodes;
-  assert.ok(first!.position.x >= 850 && second!.position.x >= first!.position.x + 440);
+  assert.ok(first!.position.x >= 850 && second!.position.x >= first!.position.x + 350);
 });
 
 test('a script is read by its marks, its headings or its blank lines', () => {
@@ -66,7 +66,7 @@ test('shots stand in rows, and none is made from the whole script', () => {
   const [right, lowest] = (['x', 'y'] as const).map((axis) =>
     Math.max(...clips.map(({ position }) => position[axis])),
   );
-  assert.ok(right! < 4000 && lowest! < 4000, `${right} ${lowest}`);
+  assert.ok(right! < 4000 && lowest! < 3000, `${right} ${lowest}`);
   const asBefore = after.edges.map(({ purpose: _, ...edge }) => edge);
   for (const edges of [after.edges, asBefore]) {
     assert.deepEqual(resolveConnectedInputSources({ ...after, edges }, clips[0]!.id), []);

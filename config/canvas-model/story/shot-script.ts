@@ -9,15 +9,17 @@ import { rectsOverlap } from '../geometry/derived-placement.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../geometry/node-geometry.ts';
 import { placedNode } from '../geometry/node-place.ts';
 import { findPositionBeside, rectsInMode } from '../geometry/node-placement.ts';
+import { defaultNodeSize } from '../kinds/kinds.ts';
 import { resolveNodePorts } from '../links/node-ports.ts';
 import { parseShotScript, readsLikeShots, type Shot } from './shot-marks.ts';
 
-const CLIP_SIZE = { width: 440, height: 600 };
 const CLIP_SECONDS = 5;
-const CLIPS_PER_ROW = 6;
-const GAP = { across: 80, down: 120 };
-const STEP = { x: CLIP_SIZE.width + GAP.across, y: CLIP_SIZE.height + GAP.down };
+const GAP = 80;
+const CLIP_SIZE = defaultNodeSize('clip');
+const STEP = { x: CLIP_SIZE.width + GAP, y: CLIP_SIZE.height + GAP };
 const MAX_TITLE = 24;
+/** Of a screen, to its height. */
+const SCREEN = 1.6;
 /** Of what two versions of a shot have in common. */
 const ALIKE = 0.5;
 
@@ -141,19 +143,23 @@ function freePlaces(
   const mode = canvasModeOf(document);
   const occupied = rectsInMode(document, mode);
   const { x, y } = nodePosition(script, mode);
-  const whole = {
-    width: Math.min(count, CLIPS_PER_ROW) * STEP.x,
-    height: Math.ceil(count / CLIPS_PER_ROW) * STEP.y,
-  };
-  const beside = { x: x + nodeBoxSize(script, mode).width + GAP.across, y };
+  const beside = { x: x + nodeBoxSize(script, mode).width + GAP, y };
   const standing = kept.map((clip) => nodePosition(clip, mode));
+  const left = Math.min(...standing.map((at) => at.x));
+  const width = Math.max(...standing.map((at) => at.x)) - left;
+  // As wide as it is, or so that all of it is seen at once as large as can be.
+  const columns =
+    width >= STEP.x
+      ? Math.round(width / STEP.x) + 1
+      : Math.min(count, Math.ceil(Math.sqrt((count * SCREEN * STEP.y) / STEP.x)));
+  const whole = { width: columns * STEP.x, height: Math.ceil(count / columns) * STEP.y };
   const origin: Point =
     standing.length > 0
-      ? { x: Math.min(...standing.map((at) => at.x)), y: Math.min(...standing.map((at) => at.y)) }
+      ? { x: left, y: Math.min(...standing.map((at) => at.y)) }
       : findPositionBeside(beside, whole, occupied);
   const cellOf = (at: Point) => {
-    const column = Math.min(CLIPS_PER_ROW - 1, Math.round((at.x - origin.x) / STEP.x));
-    return Math.round((at.y - origin.y) / STEP.y) * CLIPS_PER_ROW + column;
+    const column = Math.min(columns - 1, Math.round((at.x - origin.x) / STEP.x));
+    return Math.round((at.y - origin.y) / STEP.y) * columns + column;
   };
   let cell = 0;
   return {
@@ -161,8 +167,8 @@ function freePlaces(
       if (before) cell = cellOf(nodePosition(before, mode)) + 1;
       for (; ; cell += 1) {
         const position = {
-          x: origin.x + (cell % CLIPS_PER_ROW) * STEP.x,
-          y: origin.y + Math.floor(cell / CLIPS_PER_ROW) * STEP.y,
+          x: origin.x + (cell % columns) * STEP.x,
+          y: origin.y + Math.floor(cell / columns) * STEP.y,
         };
         const rect = { ...position, w: CLIP_SIZE.width, h: CLIP_SIZE.height };
         if (occupied.some((other) => rectsOverlap(rect, other))) continue;

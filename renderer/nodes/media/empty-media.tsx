@@ -39,8 +39,10 @@ export function EmptyMedia({ node, kind }: { node: CanvasNode; kind: keyof typeo
       </div>
     );
   }
+  const words = node.type === 'clip' ? data.prompt : undefined;
   return (
-    <div className="media-card-notice">
+    <div className="media-card-notice" data-shot={Boolean(words) || undefined}>
+      {words && <p className="media-card-words">{words}</p>}
       {problem && <p role="alert">{t(failureOf(problem))}</p>}
       {wasCancelled(data) && <p role="status">{t(generationFailurePresentation(data).title)}</p>}
       {editing.importFiles && (
