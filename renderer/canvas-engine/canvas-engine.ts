@@ -19,6 +19,7 @@ import { type CardPlacement, createCardPlacement } from './cards/card-placement.
 import { isCompact } from './cards/card-size-on-screen.ts';
 import type { CardTheme } from './cards/card-theme.ts';
 import { attachCanvasWheel, type ZoomLimits } from './gestures/canvas-wheel.ts';
+import { connectNodes } from './gestures/connect-nodes.ts';
 import { attachPointerGestures, type GestureProperties } from './gestures/pointer-gestures.ts';
 import type { RasterBackend } from './raster/gpu-backend.ts';
 import { createRasterScene, type RasterElements } from './raster-scene.ts';
@@ -66,6 +67,8 @@ export interface CanvasEngine {
   focusCard(id: string): void;
   /** Puts the canvas point in the middle. */
   centreOn(x: number, y: number): void;
+  /** Links two cards as a drag from one to the other does. */
+  connect(sourceId: string, targetId: string): void;
   /** Keeps the line of a link on the screen while the user chooses what it leads to. */
   showLink(sourceId: string, client: Point): void;
   setPanKey(isDown: boolean): void;
@@ -296,6 +299,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
       camera.change({ x: width / 2 - x * zoom, y: height / 2 - y * zoom, zoom }, true);
       camera.commit();
     },
+    connect: (sourceId, targetId) => connectNodes(properties, sourceId, targetId, { x: 0, y: 0 }, false),
     showLink(sourceId, client) {
       const card = scene.byId.get(sourceId);
       const { left, top } = host.getBoundingClientRect();

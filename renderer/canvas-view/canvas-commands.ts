@@ -116,7 +116,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     const isWritten = nodeKind(node.type)?.isWrittenInPlace === true && !dataOf(node).text;
     if (isWritten) engine()?.state.setState({ editing: node.id });
     // The scene has the node once the page has taken the edit in.
-    requestAnimationFrame(() => (isWritten ? engine()?.approach(node.id) : engine()?.reveal(node.id)));
+    requestAnimationFrame(() => (isWritten ? engine()?.approach(node.id) : engine()?.focusCard(node.id)));
   }
 
   function pasteFrom(copied: CanvasClipboard): CanvasClipboard {

@@ -160,7 +160,8 @@ export function CanvasView(props: CanvasViewProps) {
 
   useCardWalk(container, engine, () => ({
     selectedNodeIds: editing.getSelection(),
-    onSelect: (id) => editing.setSelection([id]),
+    locked,
+    onSelect: (ids) => editing.setSelection([...ids]),
   }));
 
   return (

@@ -1,31 +1,49 @@
 import { type RefObject, useEffect, useRef } from 'react';
+import { shownNodeTitle } from '../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import { neighbouringCard } from '../canvas-engine/scene/reading-order.ts';
+import { useTranslate } from '../i18n/language.tsx';
+import { pageToasts, showToast } from '../ui/notices/toasts.ts';
+import { focusableElements, focusQuietly } from '../ui/surfaces/focus.ts';
 
 export interface CardWalkContext {
   selectedNodeIds: readonly string[];
-  onSelect(id: string): void;
+  locked: boolean;
+  onSelect(ids: readonly string[]): void;
 }
 
+const LINK_PATIENCE_MS = 60_000;
+/** Where each key leads, counted from the card that has the focus. */
+const STEPS: Readonly<Record<string, { from?: 'edge'; step: 1 | -1 }>> = {
+  PageDown: { step: 1 },
+  PageUp: { step: -1 },
+  Home: { from: 'edge', step: 1 },
+  End: { from: 'edge', step: -1 },
+};
+
 /**
- * The tab key goes through all cards in reading order, also those that are drawn or out of sight. The canvas is one stop
- * for the page: beyond the last card, after Escape, and with several cards selected, the key leads on.
+ * The keyboard's way over the canvas, also to cards that are drawn or out of sight. The tab key goes from a card to its
+ * tools and on to the next card, in reading order; page up and down go from card to card. Beyond the last card, after
+ * Escape, and with several cards selected, the tab key leads on to the rest of the page.
  */
 export function useCardWalk(
   container: RefObject<HTMLElement | null>,
   engine: CanvasEngine | null,
   context: () => CardWalkContext,
 ): void {
-  const newest = useRef(context);
-  newest.current = context;
+  const t = useTranslate();
+  const newest = useRef({ context, t });
+  newest.current = { context, t };
   useEffect(() => {
     const host = container.current?.querySelector<HTMLElement>('.native-canvas');
     if (!host || !engine) return;
+    const read = () => newest.current.context();
     let isTabbing = false;
     let leaves = false;
+    let link: { from: string; notice: string } | null = null;
 
-    const go = (id: string) => {
-      newest.current().onSelect(id);
+    const go = (id: string, kept: readonly string[] = []) => {
+      read().onSelect([...kept.filter((each) => each !== id), id]);
       engine.focusCard(id);
     };
     /** Lets the browser look for the next control outside the canvas. */
@@ -36,30 +54,85 @@ export function useCardWalk(
         host.tabIndex = 0;
       });
     };
+    /** The toolbar of the selected card and what stands below it. */
+    const tools = () => {
+      const layer = host.parentElement?.querySelector('.canvas-toolbar-layer');
+      return layer ? focusableElements(layer) : [];
+    };
+    const endLink = () => {
+      if (link) pageToasts.dismiss(link.notice);
+      link = null;
+    };
+    const connect = (id: string) => {
+      const from = link?.from;
+      endLink();
+      if (from === id) return;
+      if (from !== undefined && engine.scene.byId.has(from)) {
+        engine.connect(from, id);
+        return;
+      }
+      const card = engine.scene.byId.get(id);
+      const title = shownNodeTitle(card?.title ?? '', card?.node.type ?? '', newest.current.t);
+      const text = newest.current.t('从“{title}”开始连线：前往另一张卡片，再按 L。', { title });
+      link = { from: id, notice: showToast(text, { milliseconds: LINK_PATIENCE_MS }) };
+    };
     const onAnyKey = (event: KeyboardEvent) => {
       isTabbing = event.key === 'Tab';
     };
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key === 'Escape') leaves = true;
-      if (event.key !== 'Tab' || event.defaultPrevented || event.ctrlKey || event.altKey || event.metaKey)
-        return;
+      const { key } = event;
+      if (key === 'Escape') {
+        leaves = true;
+        endLink();
+      }
+      if (event.defaultPrevented || event.ctrlKey || event.altKey || event.metaKey) return;
       const { activeElement: focused } = document;
       const card = focused?.matches('.native-canvas-active') ? (focused as HTMLElement) : undefined;
-      if ((!card && focused !== host) || engine.state.getState().editing !== null) return;
-      const { selectedNodeIds: selected } = newest.current();
-      const step = event.shiftKey ? -1 : 1;
+      const { selectedNodeIds: selected, locked } = read();
+      const only = selected.length === 1 ? selected[0] : undefined;
+      if (!card && focused !== host) {
+        if (key === 'Tab' && only !== undefined) leaveTools(event, only);
+        return;
+      }
+      if (engine.state.getState().editing !== null) return;
+      const current = card?.dataset.nodeId ?? only;
+      const step = Object.hasOwn(STEPS, key) ? STEPS[key] : undefined;
+      if (step) {
+        const next = neighbouringCard(engine.scene, step.from ? undefined : current, step.step);
+        event.preventDefault();
+        if (next !== undefined) go(next, event.shiftKey ? selected : []);
+      } else if (key.toLowerCase() === 'l' && current !== undefined && !locked) {
+        event.preventDefault();
+        connect(current);
+      } else if (key === 'Tab') leaveCard(event, card, selected);
+    };
+    const leaveCard = (event: KeyboardEvent, card: HTMLElement | undefined, selected: readonly string[]) => {
+      const [only] = selected;
       const isWaiting = !card && selected.length === 1;
-      const next = isWaiting ? selected[0] : neighbouringCard(engine.scene, card?.dataset.nodeId, step);
-      if (leaves || selected.length > 1 || next === undefined) {
+      const [tool] = event.shiftKey || !card || card.dataset.nodeId !== only ? [] : tools();
+      const next = isWaiting
+        ? only
+        : neighbouringCard(engine.scene, card?.dataset.nodeId, event.shiftKey ? -1 : 1);
+      if (leaves || selected.length > 1 || (!tool && next === undefined)) {
         leave();
         return;
       }
+      event.preventDefault();
+      if (tool) focusQuietly(tool);
+      else go(next!);
+    };
+    /** At either end of a card's tools. */
+    const leaveTools = (event: KeyboardEvent, card: string) => {
+      const all = tools();
+      if (document.activeElement !== all.at(event.shiftKey ? 0 : -1)) return;
+      const next = event.shiftKey ? card : neighbouringCard(engine.scene, card, 1);
+      if (next === undefined) return;
       event.preventDefault();
       go(next);
     };
     const onFocus = () => {
       if (!isTabbing) return;
-      const { selectedNodeIds: selected } = newest.current();
+      const { selectedNodeIds: selected } = read();
       const first = selected.length === 1 ? selected[0] : neighbouringCard(engine.scene, undefined, 1);
       leaves = false;
       if (first !== undefined && selected.length < 2) go(first);
@@ -73,6 +146,7 @@ export function useCardWalk(
     window.addEventListener('pointerdown', onPress, true);
     host.addEventListener('focus', onFocus);
     return () => {
+      endLink();
       window.removeEventListener('keydown', onAnyKey, true);
       window.removeEventListener('keydown', onKeyDown);
       window.removeEventListener('pointerdown', onPress, true);

@@ -34,9 +34,12 @@ const HELP: readonly { title: string; rows: readonly [keys: string, does: string
   {
     title: '只用键盘',
     rows: [
-      ['Tab', '依次前往每张卡片'],
+      ['Page Down / Page Up', '前往下一张、上一张卡片；按住 Shift 加入所选'],
+      ['Home / End', '前往第一张、最后一张卡片'],
+      ['Tab', '从卡片前往它的工具，再到下一张卡片'],
       ['Enter', '打开卡片，开始编辑'],
       ['空格', '从当前卡片创建下游节点'],
+      ['L', '从当前卡片连线；在另一张卡片上再按一次'],
       ['Esc，再按 Tab', '离开画布'],
     ],
   },

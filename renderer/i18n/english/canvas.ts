@@ -51,7 +51,12 @@ export const CANVAS_ENGLISH: Readonly<Record<string, string>> = {
   '编组、解散分组': 'Group, ungroup',
   '撤销、重做': 'Undo, redo',
   删除所选节点或连线: 'Delete the selection or a link',
-  依次前往每张卡片: 'Go from card to card',
+  '前往下一张、上一张卡片；按住 Shift 加入所选': 'Next card, card before; with Shift added to the selection',
+  '前往第一张、最后一张卡片': 'First card, last card',
+  '从卡片前往它的工具，再到下一张卡片': 'From a card to its tools, then to the next card',
+  '从当前卡片连线；在另一张卡片上再按一次': 'Link from this card: press it again on the other one',
+  '从“{title}”开始连线：前往另一张卡片，再按 L。':
+    'Link from “{title}”: go to the other card and press L again.',
   '打开卡片，开始编辑': 'Open the card and write',
   空格: 'Space',
   从当前卡片创建下游节点: 'Continue from this card',

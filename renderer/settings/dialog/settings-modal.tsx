@@ -69,6 +69,7 @@ function OpenSettings({ isShown, phase, sections, ...own }: OpenSettingsProps) {
                 type="button"
                 className="settings-section"
                 aria-current={section.id === active ? 'page' : undefined}
+                data-initial-focus={section.id === active ? '' : undefined}
                 data-action-ui-id={`settings-${section.id}`}
                 onClick={() => controller.show(section.id)}
               >

@@ -33,7 +33,14 @@ export function useFocusTrap(active: boolean, container: Container): void {
   useInitialFocus(active, container);
 }
 
-/** An element marked `data-initial-focus` goes before the first one that matches. */
+/** What one opened it to write in. A number or a colour may well stay as it is. */
+const WRITTEN_FIRST =
+  'textarea:not(:disabled), input:not(:disabled, [type]), input:is([type="text"], [type="search"], [type="url"], [type="password"]):not(:disabled)';
+
+/**
+ * An element marked `data-initial-focus` goes first, then the first field for words, then what matches: below the title,
+ * whose button only closes it again.
+ */
 export function useInitialFocus(active: boolean, container: Container, selector = FOCUSABLE_SELECTOR): void {
   useLayoutEffect(() => {
     if (!active) return;
@@ -41,7 +48,9 @@ export function useInitialFocus(active: boolean, container: Container, selector 
     queueMicrotask(() => {
       const root = container.current;
       if (!waiting || !root?.isConnected || root.contains(document.activeElement)) return;
-      focusQuietly(root.querySelector('[data-initial-focus]') ?? root.querySelector(selector) ?? root);
+      const below = `:is(${selector}):not(:scope > header *)`;
+      const first = ['[data-initial-focus]', WRITTEN_FIRST, below, selector];
+      focusQuietly(first.map((each) => root.querySelector(each)).find((each) => each !== null) ?? root);
     });
     return () => {
       waiting = false;
