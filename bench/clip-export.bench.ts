@@ -7,6 +7,8 @@ import { copyFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { performance } from 'node:perf_hooks';
+import { createMediaProbeService } from '../local-backend/assets/media-probe-service.ts';
+import { shownColors } from '../local-backend/media/recipes/film-colors.ts';
 import { exportJianyingDraft } from '../local-backend/media/timeline/draft-export.ts';
 import { BOUNDED_DECODER, BOUNDED_FILTERS, buildPlan } from '../local-backend/media/timeline/render-plan.ts';
 import { testTimeline } from '../local-backend/media/timeline/test-timeline.ts';
@@ -39,6 +41,7 @@ async function compareFilms(): Promise<void> {
     assetPaths: new Map([['asset:v', film]]),
     assetFolder: root,
     audioStreams: new Map([['asset:v', 1]]),
+    colors: new Map([['asset:v', shownColors(await createMediaProbeService().probe(film))]]),
     temporaryAss: '',
     temporaryGraph: join(root, 'graph'),
     outputPath: join(root, 'out.mp4'),

@@ -13,19 +13,21 @@ import { colorAdjustImageGraph, withImageLook } from '../recipes/color-filters.t
 import { validateCubeData } from '../recipes/color-lut.ts';
 import { QUIET } from '../recipes/picture.ts';
 import { frameExtractionArgs } from '../recipes/video-frame.ts';
+import type { SourceMedia } from '../transform/media-action.ts';
 import { earlierFrameTimes, ONE_JPEG, type RenderPicture, type RunDecoder } from './visual-frames.ts';
 
-/** In seconds. The sound may go on when there is no picture any more. */
-export interface FilmLength {
+export interface FilmFacts {
+  /** In seconds. The sound may go on when there is no picture any more. */
   readonly duration: number;
   readonly pictureEnd: number;
+  readonly colors: SourceMedia['colors'];
 }
 
 /** Of one film; it counts as long as the signature does. */
 export interface PreviewSource {
   readonly signature: string;
   frame?: { atSec: number; png: Buffer } | undefined;
-  film?: FilmLength | undefined;
+  film?: FilmFacts | undefined;
   /** Of a picture. */
   size?: Size | undefined;
 }
@@ -99,7 +101,7 @@ async function placeFrame(
   const kept = previewCache.frame;
   if (kept?.atSec === atSec) return writeFile(frame, kept.png, { flag: 'wx', mode: 0o600 });
   for (const time of [atSec, ...earlierFrameTimes(atSec, previewCache.film?.pictureEnd ?? 0)]) {
-    await execute(command, frameExtractionArgs(time, file, frame));
+    await execute(command, frameExtractionArgs(time, { file, colors: previewCache.film?.colors }, frame));
     const found = await mediaProbe.inspect(frame, 'image').catch(() => undefined);
     if (found?.mimeType !== 'image/png') continue;
     const png = await readFile(frame);

@@ -16,6 +16,7 @@ import type { FileDigests } from '../../files/file-digests.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { createTurns } from '../../processes/turns.ts';
+import { shownColors } from '../recipes/film-colors.ts';
 import { frameExtractionArgs, lastFrameTimes } from '../recipes/video-frame.ts';
 import type { AssetFiles } from '../transform/transform-source.ts';
 import type { RunDecoder } from './visual-frames.ts';
@@ -96,12 +97,13 @@ export function createLastFrames({ repository, storage, mediaProbe, digests, ...
     const film = await mediaProbe.probe(file);
     const { duration } = film;
     if (!(isFiniteNumber(duration) && duration > 0)) throw new Error('MEDIA_FRAME_DURATION_INVALID');
+    const colors = shownColors(film);
     let failure: unknown = new Error(DECODE_FAILED);
     for (const atSec of lastFrameTimes(pictureEndOf(film))) {
       for (const command of decoder.ffmpegCandidates) {
         try {
           await rm(target, { force: true });
-          await decoder.execute(command, frameExtractionArgs(atSec, file, target));
+          await decoder.execute(command, frameExtractionArgs(atSec, { file, colors }, target));
           const written = await stat(target).catch(() => undefined);
           const isPng = written?.size && (await mediaProbe.inspect(target, 'image')).mimeType === 'image/png';
           if (!isPng) throw new Error(DECODE_FAILED);

@@ -27,12 +27,13 @@ import { createFileDigests, type FileDigests } from '../../files/file-digests.ts
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { resolveMediaBinaryCandidates } from '../../processes/media-binaries.ts';
 import { readColorAnalysisFrame, resolveMediaColorLut } from '../recipes/color-lut.ts';
+import { shownColors } from '../recipes/film-colors.ts';
 import { runWithCandidates } from '../tools/transcoder.ts';
 import { type AssetFiles, readStoredAsset } from '../transform/transform-source.ts';
 import { withoutPaths } from '../transform/without-paths.ts';
 import {
   createPreviewSources,
-  type FilmLength,
+  type FilmFacts,
   type PreviewSource,
   previewSourceSignature,
   renderColorPreview,
@@ -240,7 +241,7 @@ export function createMediaInspectionService({
     if (objectOf(nativeTransform).schema === TRANSFORM_SCHEMA) {
       Object.assign(source, { nativeTransform, transformProvenanceScope: TRANSFORM_SCOPE });
     }
-    const film = kind === 'video' ? (preview?.film ?? (await lengthOf(file))) : undefined;
+    const film = kind === 'video' ? (preview?.film ?? (await factsOf(file))) : undefined;
     if (preview) Object.assign(preview, { film, size });
     const times = momentsIn(request, film?.duration);
     const shown = await inspectVisualFrames({
@@ -248,6 +249,7 @@ export function createMediaInspectionService({
       file,
       kind,
       pictureEnd: film?.pictureEnd,
+      colors: film?.colors,
       times,
       maxDim,
       graded,
@@ -261,15 +263,15 @@ export function createMediaInspectionService({
     };
   }
 
-  async function lengthOf(file: string): Promise<FilmLength> {
+  async function factsOf(file: string): Promise<FilmFacts> {
     const found = await mediaProbe.probe(file);
     const { duration } = found;
     if (!(isFiniteNumber(duration) && duration > 0)) throw new Error('MEDIA_INSPECTION_DURATION_INVALID');
-    return { duration, pictureEnd: pictureEndOf(found) };
+    return { duration, pictureEnd: pictureEndOf(found), colors: shownColors(found) };
   }
 
   async function sound({ times }: CheckedInspection, { file, requireUnchanged }: OpenMedia) {
-    const { duration } = await lengthOf(file);
+    const { duration } = await factsOf(file);
     if (times) throw new Error('MEDIA_INSPECTION_AUDIO_TIMES_UNSUPPORTED');
     await requireUnchanged();
     return { duration, audio: AUDIO_STATEMENT, frames: [], contentItems: [] };

@@ -11,6 +11,7 @@ import type {
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { pictureEndOf } from '../../assets/probe-report.ts';
 import { sha256 } from '../../files/catalog-files.ts';
+import { shownColors } from '../recipes/film-colors.ts';
 import { QUIET } from '../recipes/picture.ts';
 import { frameExtractionArgs } from '../recipes/video-frame.ts';
 import { SELECTION_INSTRUCTION } from './reader-texts.ts';
@@ -149,7 +150,7 @@ async function extractedFrame(
   for (const time of [atSec, ...earlierFrameTimes(atSec, pictureEndOf(film))]) {
     for (const command of ffmpegCandidates) {
       try {
-        await execute(command, frameExtractionArgs(time, file, frame));
+        await execute(command, frameExtractionArgs(time, { file, colors: shownColors(film) }, frame));
         if ((await mediaProbe.inspect(frame, 'image')).mimeType === 'image/png') return frame;
       } catch {
         // The next program may know this film.

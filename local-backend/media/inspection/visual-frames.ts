@@ -10,6 +10,7 @@ import { withSingleFiles } from '../../processes/single-file.ts';
 import { plain } from '../recipes/filter-text.ts';
 import { QUIET } from '../recipes/picture.ts';
 import { lastFrameTimes } from '../recipes/video-frame.ts';
+import type { SourceMedia } from '../transform/media-action.ts';
 
 /** Answers what a program has printed; throws when it failed. */
 export type RunDecoder = (command: string, args: readonly string[]) => Promise<Buffer>;
@@ -19,6 +20,7 @@ export interface VisualFramesOptions {
   kind: 'image' | 'video';
   /** Of a video, in seconds: its sound may go on. */
   pictureEnd?: number;
+  colors?: SourceMedia['colors'];
   times: readonly number[];
   maxDim: number;
   ffmpegCandidates: readonly string[];
@@ -124,7 +126,16 @@ export const earlierFrameTimes = (atSec: number, pictureEnd: number): number[] =
 
 async function decodeWith(
   command: string,
-  { file, kind, pictureEnd = 0, maxDim, regionView, graded, execute = runDecoder }: VisualFramesOptions,
+  {
+    file,
+    kind,
+    pictureEnd = 0,
+    colors = [],
+    maxDim,
+    regionView,
+    graded,
+    execute = runDecoder,
+  }: VisualFramesOptions,
   atSec: number,
 ): Promise<DecodedMoment> {
   const sized = regionView ? regionFilter(regionView) : fittingFilter(maxDim);
@@ -132,7 +143,7 @@ async function decodeWith(
   if (graded) return { picture: await graded.render(command, atSec, filter) };
   const decode = (time: number) => {
     const input = kind === 'video' ? ['-ss', plain(time), '-i', file] : ['-i', file];
-    const filtered = [kind === 'video' ? '-vf' : '-filter_complex', filter];
+    const filtered = kind === 'video' ? ['-vf', [...colors, filter].join(',')] : ['-filter_complex', filter];
     return execute(command, [...QUIET, ...input, ...filtered, ...ONE_JPEG]);
   };
   const picture = await decode(atSec);

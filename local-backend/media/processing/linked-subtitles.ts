@@ -18,7 +18,8 @@ export async function materializeSubtitleSource(
   const plan = await subtitleBurnPlan(run, content, 'subtitle-consumer.mp4');
   await runPlans([plan], { ...runner, onDone() {} });
   const even = (side = 0) => side + (side % 2);
-  return { ...source, file: plan.output, width: even(source.width), height: even(source.height) };
+  const size = { width: even(source.width), height: even(source.height) };
+  return { ...source, ...size, file: plan.output, colors: [] };
 }
 
 /** For who needs only a moment of the film: what draws the subtitles into it. Nothing without any. */

@@ -1,5 +1,6 @@
 // What every recipe has in common that writes a video anew: an MP4 that plays everywhere, with the sound it came with.
 import type { ActionRun, MediaTransformPlan, SourceMedia, TranscoderRun } from '../transform/media-action.ts';
+import { WRITTEN_COLORS } from './film-colors.ts';
 import { QUIET } from './picture.ts';
 
 const H264 = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-preset', 'veryfast', '-crf', '20'];
@@ -29,8 +30,8 @@ export function h264Plan(
 }
 
 /** Every frame at its time, with all the sound there is. */
-export const reencodedVideo = (file: string, filters: string, output: string): TranscoderRun =>
-  h264Run(file, [...filteredPicture(filters), '-fps_mode', 'passthrough'], output, '0:a?');
+export const reencodedVideo = (source: SourceMedia, filters: string, output: string): TranscoderRun =>
+  h264Run(source.file, [...filteredPicture(source, filters), '-fps_mode', 'passthrough'], output, '0:a?');
 
 function h264Run(
   file: string,
@@ -52,9 +53,11 @@ export const withKnownSound = (written: (sound: readonly string[]) => string[]):
     attempts === 1 && SOUND_REFUSED.test(failure) ? written(AAC) : undefined,
 });
 
-export const filteredPicture = (filters: string): string[] => ['-map', '0:v:0', '-vf', filters];
+export const filteredPicture = (source: SourceMedia, filters: string): string[] => [
+  ...['-map', '0:v:0', '-vf', [...(source.colors ?? []), filters, inFilmForm(source)].join(',')],
+];
 
-/** H.264 in this form has no odd sides: a video that has one gets a line of pixels more. */
-export function withEvenSides({ width = 0, height = 0 }: SourceMedia, filters: string): string {
-  return width % 2 === 0 && height % 2 === 0 ? filters : `${filters},${EVEN_SIDES}`;
+/** The last filters of a film. H.264 in this form has no odd sides: a video that has one gets a line of pixels more. */
+export function inFilmForm({ width = 0, height = 0 }: SourceMedia): string {
+  return width % 2 === 0 && height % 2 === 0 ? WRITTEN_COLORS : `${EVEN_SIDES},${WRITTEN_COLORS}`;
 }

@@ -22,6 +22,7 @@ test('a sound that begins later than its film is heard at the same time wherever
     assetPaths: new Map([['asset:v', film]]),
     assetFolder: media.folder,
     audioStreams: new Map([['asset:v', 1]]),
+    colors: new Map(),
     temporaryAss: '',
     temporaryGraph: '',
     outputPath: exported,

@@ -2,11 +2,11 @@
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts';
 import { numberWithin, plain } from './filter-text.ts';
-import { filteredPicture, h264Plan, withEvenSides } from './h264-video.ts';
+import { filteredPicture, h264Plan } from './h264-video.ts';
 
 export function planVideoEnhance(run: ActionRun): MediaTransformPlan[] {
   const filters = localEnhanceFilter(run.settings, run.source.duration);
-  return [h264Plan(run, filteredPicture(withEvenSides(run.source, filters)), 'enhance')];
+  return [h264Plan(run, filteredPicture(run.source, filters), 'enhance')];
 }
 
 /** The last frame stands still for a moment, so that frames can be made up to the end; what is over is cut off. */

@@ -5,7 +5,7 @@ import { isFiniteNumber, type JsonObject } from '../../../config/contracts/json-
 import { linkedSubtitleAssetId } from '../subtitle-file.ts';
 import type { ActionRun, MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
 import { plain } from './filter-text.ts';
-import { reencodedVideo, withEvenSides, withKnownSound } from './h264-video.ts';
+import { reencodedVideo, withKnownSound } from './h264-video.ts';
 import { QUIET } from './picture.ts';
 import { requireMeasured } from './video-subtitles.ts';
 
@@ -19,7 +19,7 @@ export async function planVideoErase(run: ActionRun): Promise<MediaTransformPlan
   if (eraseMode === 'subtitle' || eraseMode === 'inpaint') return [await repairedByModels(run)];
   if (eraseMode !== 'region') throw failure('subtitle_erasure_unknown');
   const output = run.place('video.mp4');
-  const filter = withEvenSides(run.source, regionFilter(run.settings, run.source));
+  const filter = regionFilter(run.settings, run.source);
   const time = eraseStartTime === undefined ? {} : { startTime: eraseStartTime, endTime: eraseEndTime };
   const method = 'surrounding-pixel-interpolation';
   return [
@@ -29,7 +29,7 @@ export async function planVideoErase(run: ActionRun): Promise<MediaTransformPlan
       extension: '.mp4',
       output,
       suffix: '区域插值修补',
-      ...reencodedVideo(run.source.file, filter, output),
+      ...reencodedVideo(run.source, filter, output),
       provenance: { method, automaticTextDetection: false, ...time },
     },
   ];

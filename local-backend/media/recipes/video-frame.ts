@@ -2,6 +2,7 @@
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { linkedSubtitleFilter } from '../processing/linked-subtitles.ts';
 import type { ActionRun, MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
+import { PICTURE_COLORS } from './film-colors.ts';
 import { plain } from './filter-text.ts';
 import { pngResult, QUIET } from './picture.ts';
 
@@ -13,7 +14,7 @@ export async function planVideoFrame(run: ActionRun): Promise<MediaTransformPlan
   const output = place('frame.png');
   const subtitles = await linkedSubtitleFilter(run);
   const times = frameTimes(settings, source);
-  const at = (time: unknown) => frameExtractionArgs(time, source.file, output, subtitles);
+  const at = (time: unknown) => frameExtractionArgs(time, source, output, subtitles);
   const otherwise = (failure: string, attempts: number) => {
     const leftNothing = failure === 'MEDIA_TRANSFORM_OUTPUT_MISSING';
     if (attempts < times.length && (leftNothing || settings.position)) return at(times[attempts]);
@@ -30,12 +31,17 @@ export function requireFramePosition({ position }: JsonObject): void {
 }
 
 /** `filter` is given the time that the frame has in the film. */
-export function frameExtractionArgs(atSec: unknown, file: string, output: string, filter?: string): string[] {
+export function frameExtractionArgs(
+  atSec: unknown,
+  { file, colors = [] }: Pick<SourceMedia, 'file' | 'colors'>,
+  output: string,
+  filter?: string,
+): string[] {
   const time = Number(atSec);
   const seek = plain(Number.isFinite(time) ? Math.max(0, time) : 0);
-  const filtered = filter === undefined ? [] : ['-vf', filter];
+  const filters = [...colors, ...(filter === undefined ? [] : [filter]), PICTURE_COLORS].join(',');
   const timed = filter === undefined ? [] : ['-copyts'];
-  return [...QUIET, '-y', '-ss', seek, ...timed, '-i', file, ...filtered, '-frames:v', '1', output];
+  return [...QUIET, '-y', '-ss', seek, ...timed, '-i', file, '-vf', filters, '-frames:v', '1', output];
 }
 
 export function lastFrameTimes(pictureEnd: number): number[] {

@@ -5,7 +5,7 @@ import { filteredPicture, h264Plan } from './h264-video.ts';
 const USUAL_LONG_EDGE = 2560;
 
 export function planVideoResize(run: ActionRun): MediaTransformPlan[] {
-  const picture = filteredPicture(videoResizeFilter(run.settings.longEdge));
+  const picture = filteredPicture(run.source, videoResizeFilter(run.settings.longEdge));
   return [h264Plan(run, [...picture, '-fps_mode', 'passthrough'], 'resize')];
 }
 

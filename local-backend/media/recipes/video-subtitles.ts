@@ -10,7 +10,7 @@ import type { RecognizedTranscript } from '../runtimes/recognition.ts';
 import type { ActionRun, MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
 import { withBrokenCaptions } from './caption-lines.ts';
 import { filterPath } from './filter-text.ts';
-import { reencodedVideo, withEvenSides } from './h264-video.ts';
+import { reencodedVideo } from './h264-video.ts';
 import { speechAudioArgs } from './speech-audio.ts';
 
 const STYLE = 'FontName=Microsoft YaHei,FontSize=20,Outline=1,Alignment=2,MarginV=18';
@@ -175,5 +175,5 @@ const encoded = (source: SourceMedia, filter: string, output: string): MediaTran
   output,
   suffix: SUFFIX,
   forceCopy: true,
-  ...reencodedVideo(source.file, withEvenSides(source, filter), output),
+  ...reencodedVideo(source, filter, output),
 });

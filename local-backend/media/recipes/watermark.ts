@@ -2,7 +2,7 @@
 import { writeFile } from 'node:fs/promises';
 import type { ActionRun, MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
 import { filterPath } from './filter-text.ts';
-import { filteredPicture, h264Plan, withEvenSides } from './h264-video.ts';
+import { filteredPicture, h264Plan } from './h264-video.ts';
 import { picturePlan } from './picture.ts';
 import { buildWatermarkAss, watermarkSize } from './watermark-script.ts';
 
@@ -19,8 +19,8 @@ export async function planImageWatermark(run: ActionRun): Promise<MediaTransform
 }
 
 export async function planVideoWatermark(run: ActionRun): Promise<MediaTransformPlan[]> {
-  const filter = withEvenSides(run.source, await watermarkFilter(run, 'video'));
-  return [h264Plan(run, filteredPicture(filter), 'watermark')];
+  const filter = await watermarkFilter(run, 'video');
+  return [h264Plan(run, filteredPicture(run.source, filter), 'watermark')];
 }
 
 /**

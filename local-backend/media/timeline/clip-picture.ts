@@ -2,7 +2,7 @@
 import { isObject, listOf } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
 import { plain } from '../recipes/filter-text.ts';
-import type { ClipPlacement, ClipTimelineItem } from './export-timeline.ts';
+import { assetIdOf, type ClipPlacement, type ClipTimelineItem } from './export-timeline.ts';
 
 type Box = Pick<ClipPlacement, 'width' | 'height'>;
 /** Reads a parameter of the effect, or its general amount. */
@@ -17,25 +17,40 @@ export const clipLength = ({ duration }: ClipTimelineItem): number =>
 
 export const clipStart = ({ startTime }: ClipTimelineItem): number => Math.max(0, finite(startTime));
 
-/**
- * A layer stands on the timeline by itself. Within a sequence a clip begins with a held picture for as long as the transition
- * into it lasts.
- */
+/** The filters that come first for a film, by asset. */
+export type FilmColors = ReadonlyMap<string, readonly string[]>;
+
+/** Where a clip stands in the film: in whole frames, so that no cut falls between two of them. */
+export interface FrameSpan {
+  readonly first: number;
+  /** At least one. */
+  readonly count: number;
+}
+
+/** Times that only differ by how they were added up belong to the same frame. */
+const SAME_TIME = 1e-6;
+
+export const frameAt = (seconds: number, fps: number): number => Math.round(seconds * fps + SAME_TIME);
+
+export interface ClipShape extends Pick<ClipPlacement, 'width' | 'height' | 'fitMode'> {
+  readonly fps: number;
+  readonly colors: FilmColors;
+  /** Of a layer, which stands on the timeline by itself. */
+  readonly span?: FrameSpan;
+  /** Of a clip in a sequence: for so many frames it begins with a held picture, while the transition into it lasts. */
+  readonly preRoll?: number;
+}
+
 export function clipFilter(
   item: ClipTimelineItem,
   inputIndex: number,
   output: string,
-  width: number,
-  height: number,
-  fps: number,
-  absolute = true,
-  preRoll = 0,
-  fitMode = 'contain',
+  { width, height, fitMode, fps, colors, span, preRoll = 0 }: ClipShape,
 ): string {
   const speed = Math.max(SLOWEST_PICTURE, finite(item.speed, 1));
   const length = Math.max(SHORTEST_CLIP, finite(item.duration, SHORTEST_CLIP) * speed);
-  const holdsFirst = !absolute && preRoll > 0;
   const filters = [
+    ...(colors.get(assetIdOf(item)) ?? []),
     `trim=start=${plain(Math.max(0, finite(item.cropStart)))}:duration=${plain(length)}`,
     'setpts=PTS-STARTPTS',
     ...(item.reverse ? ['reverse'] : []),
@@ -44,11 +59,12 @@ export function clipFilter(
     ...fitted({ width, height }, fitMode),
     'setsar=1',
     ...clipEffectFilters(item.effects, { width, height }),
-    ...(holdsFirst ? [`tpad=start_mode=clone:start_duration=${plain(preRoll)}`] : []),
+    ...(preRoll > 0 ? [`tpad=start_mode=clone:start=${preRoll}`] : []),
     // The sound of a film may go on after its picture.
-    ...(absolute ? ['tpad=stop=-1:stop_mode=clone', `trim=duration=${plain(clipLength(item))}`] : []),
-    absolute ? 'format=rgba' : 'format=gbrap',
-    ...(absolute ? [`setpts=PTS+${plain(clipStart(item))}/TB`] : []),
+    ...(span ? ['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${span.count}`] : []),
+    span ? 'format=rgba' : 'format=gbrap',
+    // Now each frame is one step of time.
+    ...(span ? [`setpts=PTS+${span.first}`] : []),
   ];
   return `[${inputIndex}:v]${filters.join(',')}[${output}]`;
 }

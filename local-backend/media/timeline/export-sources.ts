@@ -8,7 +8,9 @@ import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { isPlaylistFile } from '../../assets/probe-report.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import { shownColors } from '../recipes/film-colors.ts';
 import { linkedSubtitleAssetId, resolveSubtitleFile } from '../subtitle-file.ts';
+import type { FilmColors } from './clip-picture.ts';
 import { type AudioStreams, mayHaveSound } from './clip-sound.ts';
 import {
   assetIdOf,
@@ -33,6 +35,8 @@ export interface ExportSources {
   readonly timeline: NormalizedClipTimeline;
   readonly assetPaths: ReadonlyMap<string, string>;
   readonly audioStreams: AudioStreams;
+  /** The filters with which the colours of a film are those that people see, by asset. */
+  readonly colors: FilmColors;
 }
 
 export type RenderedFormat = 'mp4' | 'wav';
@@ -54,6 +58,7 @@ export async function sourcesOf(
   const assetPaths = new Map<string, string>();
   const probed = new Set<string>();
   const audioStreams = new Map<string, number>();
+  const colors = new Map<string, readonly string[]>();
   for (const item of mediaItemsOf(timeline.items).filter(isNeeded)) {
     const assetId = assetIdOf(item);
     if (!assets.has(assetId)) {
@@ -61,7 +66,8 @@ export async function sourcesOf(
       assets.set(assetId, asset);
       assetPaths.set(assetId, path);
     }
-    if (!rendered || !mayBeHeard(item) || probed.has(assetId)) continue;
+    const isShownFilm = rendered === 'mp4' && isSeen(item) && item.media?.type === 'video';
+    if (!rendered || !(isShownFilm || mayBeHeard(item)) || probed.has(assetId)) continue;
     probed.add(assetId);
     const report = await files.mediaProbe.probe(assetPaths.get(assetId)!).catch((error) => {
       if (item.media?.type === 'video') throw error;
@@ -70,6 +76,7 @@ export async function sourcesOf(
       .map(objectOf)
       .find(({ codec_type }) => codec_type === 'audio');
     if (sound) audioStreams.set(assetId, Number(sound.channels));
+    if (report && item.media?.type === 'video') colors.set(assetId, shownColors(report));
   }
 
   const subtitled = timeline.items.filter(
@@ -80,6 +87,7 @@ export async function sourcesOf(
     timeline: { ...timeline, items: [...timeline.items, ...captions] },
     assetPaths,
     audioStreams,
+    colors,
   };
 }
 

@@ -13,6 +13,7 @@ const places = (timeline: ReturnType<typeof testTimeline>) => ({
   assetPaths: assetPathsOf(timeline),
   assetFolder: '/projects/film/assets',
   audioStreams: new Map([['asset:v', 2]]),
+  colors: new Map(),
   temporaryAss: '/tmp/a.ass',
   temporaryGraph: '/tmp/graph',
   outputPath: '/tmp/out.mp4',
@@ -38,9 +39,9 @@ test('clips with a transition become one sequence; without, they are layers', ()
   const transitions = [{ clipAId: 'one', clipBId: 'two', type: 'crossfade', duration: 1 }];
   const together = { v1: [clip('two', 5, 5), clip('one', 0, 5)] };
   const faded = planned(together, { transitions });
-  assert.match(graphOf(faded), /xfade=transition=fade:duration=1:offset=4\[/);
-  assert.match(graphOf(faded), /tpad=start_mode=clone:start_duration=1,/);
-  assert.match(graphOf(faded), /enable='between\(t,0,10\)'/);
+  assert.match(graphOf(faded), /xfade=transition=fade:duration=0.979\d*:offset=4,/);
+  assert.match(graphOf(faded), /tpad=start_mode=clone:start=24,/);
+  assert.match(graphOf(faded), /enable='between\(t,-0.02\d*,9.97\d*\)'/);
   assert.deepEqual(faded.renderedTransitions, ['crossfade']);
   assert.equal(graphOf(planned(together)).match(/overlay=/g)?.length, 2);
 
@@ -50,7 +51,7 @@ test('clips with a transition become one sequence; without, they are layers', ()
   const spin = { v1: [clip('one', 0, 5, { transition: 'spin' }), clip('two', 5, 5)] };
   assert.throws(() => planned(spin), { message: 'clip_transition_unsupported:spin' });
   const own = { v1: [clip('one', 0, 3, { transition: 'wipe' }), clip('two', 3, 3), clip('three', 6, 3)] };
-  assert.match(graphOf(planned(own)), /transition=wipeleft:duration=0.35:offset=2.65\[.*concat=n=2/);
+  assert.match(graphOf(planned(own)), /transition=wipeleft:duration=0.3125:offset=2.66\d*,.*concat=n=2/);
 });
 
 test('while only the sound of a clip goes on, its last picture stands', (t) => {

@@ -1,9 +1,11 @@
 // Plans the one run of ffmpeg that makes a film or a sound of a timeline. Nothing is written here.
 import { extname, relative } from 'node:path';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { WRITTEN_COLORS } from '../recipes/film-colors.ts';
 import { filterPath, plain } from '../recipes/filter-text.ts';
 import type { CaptionFonts } from './caption-fonts.ts';
 import { createAss } from './caption-script.ts';
+import { type FilmColors, frameAt } from './clip-picture.ts';
 import { type AudioStreams, buildAudioFilters, hasAudioStream, type SoundBinding } from './clip-sound.ts';
 import type { RenderPlan } from './export-plan.ts';
 import {
@@ -25,6 +27,7 @@ export interface RenderPlaces {
   /** All asset files lie below it. */
   readonly assetFolder: string;
   readonly audioStreams: AudioStreams;
+  readonly colors: FilmColors;
   /** Names for files that only this run needs. */
   readonly temporaryAss: string;
   readonly temporaryGraph: string;
@@ -67,28 +70,28 @@ export function buildPlan(
     }))
     .filter(({ isVisible, isAudible }) => isVisible || isAudible)
     .map((input, inputIndex) => ({ ...input, inputIndex }));
-  const frame = { width, height, fps };
-  const base = `color=c=black:s=${width}x${height}:r=${plain(fps)}:d=${plain(duration)}[base]`;
+  const frame = { width, height, fps, colors: places.colors };
+  const frames = Math.max(1, frameAt(duration, fps));
+  const base = `color=c=black:s=${width}x${height}:r=${plain(fps)},trim=end_frame=${frames},format=rgb24[base]`;
   const shown = inputs.filter(({ isVisible }) => isVisible);
   const layers = layeredTracks(shown, state, frame, tracks);
   const captions = captionItemsOf(items).filter(({ track }) => tracks.visible(track));
   const canvas = clipProjectCanvasSize(state, width, height);
   const script = captions.length > 0 && createAss(captions, canvas.width, canvas.height, fonts);
   const drawn = script
-    ? [
-        `[${layers.picture}]subtitles=filename='${filterPath(places.temporaryAss)}'` +
-          `:fontsdir='${filterPath(fonts.nativeCaptionFontDirectory())}'[vsub]`,
-      ]
-    : [];
+    ? `subtitles=filename='${filterPath(places.temporaryAss)}'` +
+      `:fontsdir='${filterPath(fonts.nativeCaptionFontDirectory())}',`
+    : '';
+  const film = `[${layers.picture}]${drawn}${WRITTEN_COLORS}[film]`;
   const heard = inputs.filter(({ isAudible }) => isAudible);
   const sound = heard.length > 0 ? buildAudioFilters(heard, duration, places.audioStreams) : [];
-  const graph = [base, ...layers.filters, ...drawn, ...sound];
+  const graph = [base, ...layers.filters, film, ...sound];
   const run = runOf(inputs, graph, places);
-  const picture = ['-map', `[${script ? 'vsub' : layers.picture}]`];
+  const picture = ['-map', '[film]'];
   const withSound = heard.length > 0 ? ['-map', '[aout]', '-c:a', 'aac', '-b:a', '192k'] : [];
-  const film = ['-r', plain(fps), '-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-movflags', '+faststart'];
+  const form = ['-r', plain(fps), '-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-movflags', '+faststart'];
   return {
-    args: [...run.args, ...picture, ...withSound, '-t', plain(duration), ...film, places.outputPath],
+    args: [...run.args, ...picture, ...withSound, '-t', plain(duration), ...form, places.outputPath],
     files: [...run.files, ...(script ? [{ path: places.temporaryAss, content: script }] : [])],
     sourceCount: inputs.length,
     captions: captions.length,

@@ -3,7 +3,15 @@
 import { isObject, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
 import { plain } from '../recipes/filter-text.ts';
-import { clipFilter, clipLength, clipStart, SHORTEST_CLIP } from './clip-picture.ts';
+import {
+  clipFilter,
+  clipLength,
+  clipStart,
+  type FilmColors,
+  type FrameSpan,
+  frameAt,
+  SHORTEST_CLIP,
+} from './clip-picture.ts';
 import type { SoundBinding } from './clip-sound.ts';
 import {
   type ClipTimelineItem,
@@ -17,6 +25,7 @@ export interface OutputFrame {
   readonly width: number;
   readonly height: number;
   readonly fps: number;
+  readonly colors: FilmColors;
 }
 
 export interface VideoLayers {
@@ -48,6 +57,8 @@ const XFADE: ReadonlyMap<string, string> = new Map([
   ['whip', 'smoothleft'],
 ]);
 const USUAL_TRANSITION = 0.35;
+/** A clip that goes out stands so many frames longer than the transition: it may be over before the last one comes. */
+const OVERTIME = 2;
 /** Clips closer than this touch. */
 const TOLERANCE = 0.001;
 
@@ -62,9 +73,10 @@ export function layeredTracks(
   let picture = 'base';
   let layer = 0;
   /** `place` is where and when the new layer lies on the picture so far. */
-  const overlay = (name: string, x: number, y: number, start: number, end: number) => {
-    const when = `enable='between(t,${plain(start)},${plain(end)})':eof_action=pass`;
-    filters.push(`[${picture}][${name}]overlay=x=${plain(x)}:y=${plain(y)}:${when}[v${layer}]`);
+  const overlay = (name: string, x: number, y: number, { first, count }: FrameSpan) => {
+    const [from, to] = [first - 0.5, first + count - 0.5].map((place) => plain(place / frame.fps));
+    const when = `enable='between(t,${from},${to})':eof_action=pass`;
+    filters.push(`[${picture}][${name}]overlay=x=${plain(x)}:y=${plain(y)}:format=rgb:${when}[v${layer}]`);
     picture = `v${layer}`;
     layer += 1;
   };
@@ -73,24 +85,25 @@ export function layeredTracks(
   for (const track of [...tracks.keys()].sort(backToFront)) {
     const clips = tracks.get(track)!.toSorted((one, other) => byStart(one.item, other.item));
     const joins = clips.map(({ item }, index) => joinOf(state, clips[index - 1]?.item, item));
+    const spans = clips.map(({ item }, index) => spanOf(item, clips[index + 1]?.item, frame.fps));
     if (!joins.some((join) => join)) {
-      for (const { item, inputIndex } of clips) {
-        const { x, y, width, height, fitMode } = clipVideoPlacement(item, state, frame.width, frame.height);
-        const name = `clip${layer}`;
-        filters.push(clipFilter(item, inputIndex, name, width, height, frame.fps, true, 0, fitMode));
-        const start = clipStart(item);
-        overlay(name, x, y, start, start + Math.max(SHORTEST_CLIP, finite(item.duration)));
+      for (const [index, { item, inputIndex }] of clips.entries()) {
+        const { x, y, ...shape } = clipVideoPlacement(item, state, frame.width, frame.height);
+        const [name, span] = [`clip${layer}`, spans[index]!];
+        filters.push(clipFilter(item, inputIndex, name, { ...frame, ...shape, span }));
+        overlay(name, x, y, span);
       }
       continue;
     }
     if (hasGap(clips)) throw new Error(`clip_transition_gap_invalid:${track}`);
-    const sequence = sequenceOf(clips, joins, state, { frame, prefix: `seq_${layer}` });
+    const sequence = sequenceOf(clips, { joins, spans, state, frame, prefix: `seq_${layer}` });
     for (const join of joins) if (join) transitions.add(join.type);
-    const start = clipStart(clips[0]!.item);
-    const end = Math.max(start + sequence.length, ...clips.map(({ item }) => endOf(item)));
+    const { first } = spans[0]!;
     const name = `clip${layer}`;
-    filters.push(...sequence.filters, `[${sequence.name}]format=rgba,setpts=PTS+${plain(start)}/TB[${name}]`);
-    overlay(name, 0, 0, start, end);
+    // A little before the frames that it is laid on, however times are rounded.
+    const placed = `format=rgba,setpts=(N+${first}-0.25)/${plain(frame.fps)}/TB`;
+    filters.push(...sequence.filters, `[${sequence.name}]${placed}[${name}]`);
+    overlay(name, 0, 0, { first, count: sequence.count });
   }
   return { filters, picture, transitions: [...transitions] };
 }
@@ -100,6 +113,15 @@ const hasGap = (clips: readonly SoundBinding[]): boolean =>
     const before = clips[index - 1]?.item;
     return before !== undefined && finite(item.startTime) - endOf(before) > TOLERANCE;
   });
+
+/** A clip that touches the next one ends where that one begins. */
+function spanOf(item: ClipTimelineItem, next: ClipTimelineItem | undefined, fps: number): FrameSpan {
+  const start = clipStart(item);
+  const end = start + clipLength(item);
+  const touches = next !== undefined && Math.abs(clipStart(next) - end) <= TOLERANCE;
+  const first = frameAt(start, fps);
+  return { first, count: Math.max(1, frameAt(touches ? clipStart(next) : end, fps) - first) };
+}
 
 /** How a clip follows the one before it; nothing for a plain cut. */
 function joinOf(
@@ -135,43 +157,52 @@ export function transitionDuration(
   return Math.max(SHORTEST_CLIP, Math.min(finite(duration, USUAL_TRANSITION), longest));
 }
 
+interface Sequence {
+  readonly joins: readonly (Join | undefined)[];
+  readonly spans: readonly FrameSpan[];
+  readonly state: Readonly<JsonObject>;
+  readonly frame: OutputFrame;
+  /** Begins the names of its pictures. */
+  readonly prefix: string;
+}
+
 /**
  * The clips of a track back to back. A clip that comes in by a transition holds its first picture meanwhile: it starts to
  * move where the one before it ends.
  */
 function sequenceOf(
   clips: readonly SoundBinding[],
-  joins: readonly (Join | undefined)[],
-  state: Readonly<JsonObject>,
-  { frame, prefix }: { frame: OutputFrame; prefix: string },
-): { filters: string[]; name: string; length: number } {
+  { joins, spans, state, frame, prefix }: Sequence,
+): { filters: string[]; name: string; count: number } {
   const filters: string[] = [];
+  const { fps } = frame;
   let name = `${prefix}_0`;
   let length = 0;
   for (const [index, { item, inputIndex }] of clips.entries()) {
     const segment = `${prefix}_${index}`;
     const join = joins[index];
-    const preRoll = join?.duration ?? 0;
-    const duration = Math.max(SHORTEST_CLIP, finite(item.duration));
-    const { x, y, width, height, fitMode } = clipVideoPlacement(item, state, frame.width, frame.height);
-    const canvas = `color=c=black@0:s=${frame.width}x${frame.height}:r=${plain(frame.fps)}`;
+    const preRoll = join ? Math.max(1, frameAt(join.duration, fps)) : 0;
+    const { count } = spans[index]!;
+    const standing = count + preRoll + (joins[index + 1] ? OVERTIME : 0);
+    const { x, y, ...shape } = clipVideoPlacement(item, state, frame.width, frame.height);
+    const canvas = `color=c=black@0:s=${frame.width}x${frame.height}:r=${plain(fps)}`;
     const placed = `overlay=x=${plain(x)}:y=${plain(y)}:format=auto,format=gbrap,settb=AVTB`;
     filters.push(
-      clipFilter(item, inputIndex, `${segment}_clip`, width, height, frame.fps, false, preRoll, fitMode),
-      `${canvas}:d=${plain(duration + preRoll)},format=rgba[${segment}_base]`,
+      clipFilter(item, inputIndex, `${segment}_clip`, { ...frame, ...shape, preRoll }),
+      `${canvas},trim=end_frame=${standing},format=rgba[${segment}_base]`,
       `[${segment}_base][${segment}_clip]${placed}[${segment}]`,
     );
     if (index > 0) {
-      const offset = plain(Math.max(0, length - preRoll));
+      const [lasts, begins] = [preRoll - 0.5, Math.max(0, length - preRoll)].map((at) => plain(at / fps));
       const step = join
-        ? `xfade=transition=${xfadeOf(join)}:duration=${plain(preRoll)}:offset=${offset}`
+        ? `xfade=transition=${xfadeOf(join)}:duration=${lasts}:offset=${begins}`
         : 'concat=n=2:v=1:a=0';
-      filters.push(`[${name}][${segment}]${step}[${prefix}_x${index}]`);
+      filters.push(`[${name}][${segment}]${step},setpts=N/${plain(fps)}/TB[${prefix}_x${index}]`);
       name = `${prefix}_x${index}`;
     }
-    length += duration;
+    length += count;
   }
-  return { filters, name, length };
+  return { filters, name, count: length };
 }
 
 function xfadeOf({ type }: Join): string {

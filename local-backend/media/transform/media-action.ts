@@ -189,6 +189,8 @@ export interface SourceMedia {
   readonly pictureEnd?: number;
   /** Of a video: the kinds of its streams ("video", "audio", "subtitle"). */
   readonly streams?: readonly string[];
+  /** Of a video: the filters with which its colours are those that people see. */
+  readonly colors?: readonly string[];
 }
 
 export type MediaStage = 'preparing' | 'transcribing' | 'processing' | 'committing' | 'completed';

@@ -7,6 +7,7 @@ import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { isPlaylistFile, pictureEndOf, streamKinds } from '../../assets/probe-report.ts';
 import type { MediaKind } from '../../files/file-identity.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import { shownColors } from '../recipes/film-colors.ts';
 import type { SourceMedia } from './media-action.ts';
 
 export interface AssetFiles {
@@ -54,8 +55,15 @@ export async function measuredSource(
   const found = await probe.probe(source.file).catch(() => undefined);
   if (!found) return source;
   const { width, height, duration } = found;
-  const pictureEnd = pictureEndOf(found);
-  return { ...source, width, height, duration, pictureEnd, streams: streamKinds(found) };
+  return {
+    ...source,
+    width,
+    height,
+    duration,
+    pictureEnd: pictureEndOf(found),
+    streams: streamKinds(found),
+    colors: shownColors(found),
+  };
 }
 
 /** An image node shows one of its slots; sounds and videos have one asset. */

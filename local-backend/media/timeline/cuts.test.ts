@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createTestMedia } from '../test-media.ts';
+import { buildPlan } from './render-plan.ts';
+import { testTimeline } from './test-timeline.ts';
+
+const RATES = [23.976, 24, 25, 29.97, 30, 50, 60];
+/** In seconds, back to back: hardly a cut falls on a frame. */
+const LENGTHS = [0.7, 0.333, 0.0417, 0.6875, 0.1001, 0.777, 0.05, 0.9];
+const SOURCE_RATE = 50;
+/** The source gets brighter from frame to frame. */
+const brightnessAt = (seconds: number) => 40 + 4 * seconds * SOURCE_RATE;
+
+test('no cut shows what is below, and every clip has its first and its last frame', (t) => {
+  const media = createTestMedia(t);
+  const brighter = `color=black:s=32x18:r=${SOURCE_RATE}:d=1,format=gray,geq=lum='40+4*N'`;
+  const film = media.make('film.mkv', '-f', 'lavfi', '-i', brighter, '-c:v', 'ffv1');
+  const outputPath = join(media.folder, 'cut.mp4');
+  const files = { assetPaths: new Map([['asset:v', film]]), assetFolder: media.folder, outputPath };
+  const none = { audioStreams: new Map(), colors: new Map(), temporaryAss: '', temporaryGraph: '' };
+  const noFonts = { nativeCaptionFontDirectory: () => '', resolveCaptionFont: () => ({}) as never };
+
+  function framesOf(fps: number, transition?: string) {
+    let startTime = 0;
+    const v1 = LENGTHS.map((duration, index) => {
+      const clip = {
+        id: `${index}`,
+        mediaId: 'v',
+        startTime,
+        duration,
+        ...(index % 3 === 1 && { transition }),
+      };
+      startTime += duration;
+      return clip;
+    });
+    const size = { fps, width: 32, height: 18 };
+    execFileSync('ffmpeg', [
+      ...['-v', 'error'],
+      ...buildPlan(testTimeline({ v1 }), { ...files, ...none }, size, noFonts).args,
+    ]);
+    const brightness = ['-vf', 'scale=1:1', '-f', 'rawvideo', '-pix_fmt', 'gray', '-'];
+    const frames = [...execFileSync('ffmpeg', ['-v', 'error', '-i', outputPath, ...brightness])];
+    const told = `${fps} frames a second, ${transition ?? 'cuts'}: ${frames}`;
+    assert.equal(frames.length, Math.round(startTime * fps), told);
+    assert.ok(Math.min(...frames) > 30, told);
+    return { clips: v1, frames, told };
+  }
+
+  for (const fps of RATES) {
+    const { clips, frames, told } = framesOf(fps);
+    const isNear = (place: number, seconds: number) =>
+      Math.abs(frames[place]! - brightnessAt(seconds)) < 4 * (SOURCE_RATE / fps + 1) + 6;
+    for (const { id, startTime, duration } of clips) {
+      const [first, end] = [startTime, startTime + duration].map((time) => Math.round(time * fps));
+      assert.ok(isNear(first!, 0), `first frame of ${id} at ${told}`);
+      assert.ok(isNear(end! - 1, duration - 1 / fps), `last frame of ${id} at ${told}`);
+    }
+  }
+  for (const fps of [24, 29.97]) framesOf(fps, 'crossfade');
+});
