@@ -1,6 +1,5 @@
-import { messageOf } from '../../config/contracts/failure.ts';
-
 // Takes keys out of texts that a service sent back: some repeat what they were given.
+import { isFailure, messageOf, thrown, withTexts } from '../../config/contracts/failure.ts';
 
 const HIDDEN = '[REDACTED]';
 /** What is shorter is no secret, and would take everyday words along. */
@@ -19,6 +18,7 @@ export function withoutSecrets(text: string, secrets: Iterable<string>): string 
 
 /** The error as it may be told. */
 export function errorWithoutSecrets(error: unknown, secrets: Iterable<string>): unknown {
+  if (isFailure(error)) return thrown(withTexts(error, (text) => withoutSecrets(text, secrets)));
   const message = messageOf(error);
   const clean = withoutSecrets(message, secrets);
   return clean === message ? error : new Error(clean);

@@ -117,6 +117,10 @@ test('a sequence for Premiere has its tracks, the window of each source, and mar
     names.map((name) => element?.children.find((child) => child.name === name)?.text);
   const [fast, again, sound] = all(root, 'clipitem');
   assert.deepEqual(texts(fast, ['start', 'end', 'in', 'out']), ['38', '113', '25', '175']);
+  // Some editors refuse a track that leaves them out.
+  for (const track of all(root, 'track')) {
+    assert.deepEqual(texts(track, ['enabled', 'locked']), ['TRUE', 'FALSE']);
+  }
   const files = [fast, again, sound].map((item) => all(item!, 'file')[0]?.attributes.id);
   assert.deepEqual(files, ['file-1', 'file-1', 'file-2']);
   assert.deepEqual(

@@ -58,7 +58,13 @@ export function buildPremiereXml(
       ({ track }) => track,
     );
     const written = [...tracks.values()].map((items) =>
-      element('track', {}, ...items.toSorted(byStart).map(clipOf)),
+      element(
+        'track',
+        {},
+        ...items.toSorted(byStart).map(clipOf),
+        textElement('enabled', 'TRUE'),
+        textElement('locked', 'FALSE'),
+      ),
     );
     return element(section, {}, ...written);
   };

@@ -64,11 +64,15 @@ test('tools are taken page by page, up to a limit and never in a circle', async 
     );
 });
 
-test('of a tool that fails only a code goes on, and of a large file its beginning', () => {
+test('a tool that fails gives its code and its words, a large file its beginning', () => {
   const failed = (text: string) => () =>
     requireToolResult({ result: { isError: true, content: [{ type: 'image' }, { type: 'text', text }] } });
   assert.throws(failed(' MISSING_FILE '), { message: 'connector_tool_error:MISSING_FILE' });
-  assert.throws(failed('no such file: /home/ada'), { message: 'connector_tool_error:CONNECTOR_TOOL_FAILED' });
+  const message = 'connector_tool_error:CONNECTOR_TOOL_FAILED';
+  assert.throws(failed('no such file: /home/ada'), {
+    message,
+    values: { text: message, said: 'no such file: /home/ada' },
+  });
   const { blobBase64, ...facts } = resourceContent({ uri: 'a', blob: 'A'.repeat(200_000) });
   assert.equal(blobBase64?.length, 174_760);
   assert.deepEqual(facts, {

@@ -8,6 +8,7 @@ import {
   CONNECTOR_LIMITS,
   CONNECTOR_METHOD_PATTERN,
 } from '../../../../config/contracts/agents/connector-contract.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { errorWithoutSecrets } from '../../../network/without-secrets.ts';
 import { isSmallSchema, methodOf, secretsOf, withCredentials } from './connector-record.ts';
@@ -23,6 +24,7 @@ const OPENING: JsonObject = {
 };
 const METHOD_NAME = new RegExp(CONNECTOR_METHOD_PATTERN);
 const MAX_TEXT = 200_000;
+const MAX_SAID = 4000;
 /** Whole groups of Base64. */
 const MAX_BLOB = 174_760;
 
@@ -151,7 +153,7 @@ function methodsFromTools(tools: readonly unknown[]): ConnectorMethodDeclaration
   return methods;
 }
 
-/** A tool's own words stay with it; only a code goes on. */
+/** Callers rely on the code; the tool's own words go beside it, since only they say what is wrong. */
 export function requireToolResult(answer: McpAnswer): unknown {
   const result = requireResult(answer);
   if (result.isError !== true) return answer.result;
@@ -160,7 +162,10 @@ export function requireToolResult(answer: McpAnswer): unknown {
     .find(({ type }) => type === 'text');
   const text = textOf(first?.text).trim();
   const code = /^[A-Z][A-Z0-9_]{0,99}$/.test(text) ? text : 'CONNECTOR_TOOL_FAILED';
-  throw new Error(`connector_tool_error:${code}`);
+  throw failure('connector_tool_error', {
+    text: `connector_tool_error:${code}`,
+    ...(text && text !== code && { said: text.slice(0, MAX_SAID) }),
+  });
 }
 
 export function resourceContent(value: unknown): ConnectorResourceContent {
