@@ -9,11 +9,16 @@ import { addMenuNodeTypes } from '../../canvas-engine/gestures/canvas-interactio
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import type { FindKindView } from '../cards/node-kind-view.ts';
 
+/** No link leads on to a table, so the catalogue keeps it out of its menus; on the canvas it is as good as any. */
+const ALSO_OFFERED = 'table';
+
 /** A kind without a card of its own is not offered. */
 export function addMenuEntries(viewOf: FindKindView, onAdd: (type: string) => void): MenuEntry[] {
   const offered = listNodeCatalogEntries().filter(
     ({ sourceType, nodeType, showInAddMenu }) =>
-      sourceType === 'base' && showInAddMenu !== false && viewOf(nodeType) !== undefined,
+      sourceType === 'base' &&
+      (showInAddMenu !== false || nodeType === ALSO_OFFERED) &&
+      viewOf(nodeType) !== undefined,
   );
   const categories = [...new Set(offered.map(({ menuCategory }) => menuCategory))];
   return categories.flatMap((category, index) => {

@@ -2,6 +2,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { createContext, type KeyboardEvent, memo, useContext, useEffect, useRef } from 'react';
 import type { DelimitedTable } from '../../../config/canvas-model/kinds/delimited-table.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { focusQuietly } from '../../ui/surfaces/focus.ts';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
 import type { NodeDraft } from '../frame/use-node-draft.ts';
 import { HEADER_ROW, type TablePlace } from './table-edits.ts';
@@ -17,6 +18,13 @@ export interface TableGridProps {
   isWriting: boolean;
   onWriting: (isWriting: boolean) => void;
   onPlace: (place: TablePlace) => void;
+  /** Of the chosen cell, as in its field. */
+  write: (text: string) => void;
+  commit: () => void;
+  /** Beyond the last cell of the last row. */
+  onNewRow: () => void;
+  /** Back to the card. */
+  onLeave: () => void;
 }
 
 /** What is being written in that cell: each letter draws its field anew, not the thousands of cells around it. */
@@ -24,8 +32,17 @@ export const CellDraftContext = createContext<NodeDraft<string> | null>(null);
 
 const ROW_HEIGHT = 27;
 const OVERSCAN = 6;
+const ARROWS: Readonly<Record<string, readonly [down: number, across: number]>> = {
+  ArrowUp: [-1, 0],
+  ArrowDown: [1, 0],
+  ArrowLeft: [0, -1],
+  ArrowRight: [0, 1],
+};
 
-/** Draws the rows in sight. A press chooses a cell, a double one writes in it. */
+/**
+ * Draws the rows in sight. A press chooses a cell, a double one writes in it. By keys: the arrows choose another cell,
+ * letters write in it anew, Enter writes on, Delete empties it.
+ */
 export const TableGrid = memo(function TableGrid(props: TableGridProps) {
   const { label, table, place, canEdit, isWriting, onWriting: setWriting, onPlace } = props;
   const scroller = useRef<HTMLDivElement>(null);
@@ -40,16 +57,51 @@ export const TableGrid = memo(function TableGrid(props: TableGridProps) {
   const above = shown[0]?.start ?? 0;
   const below = virtual.getTotalSize() - (shown.at(-1)?.end ?? 0);
 
-  const moveTo = (row: number, column: number) => {
+  const stay = () => {
+    setWriting(false);
+    focusQuietly(scroller.current);
+  };
+  /** Answers whether there is such a cell. */
+  const moveTo = (row: number, column: number): boolean => {
     const isThere = row >= HEADER_ROW && row < rows.length && column >= 0 && column < columns.length;
-    if (isThere) onPlace({ row, column });
-    else setWriting(false);
+    if (!isThere) return false;
+    onPlace({ row, column });
+    if (row !== HEADER_ROW) virtual.scrollToIndex(row);
+    return true;
+  };
+  /** Beyond the end of a row the next one begins, and beyond the last one a new one. */
+  const tabFrom = ({ row, column }: TablePlace, step: number) => {
+    const isMoved = moveTo(row, column + step) || moveTo(row + step, step > 0 ? 0 : columns.length - 1);
+    if (!isMoved && step > 0) props.onNewRow();
+    else if (!isMoved) stay();
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
+    if (event.target !== event.currentTarget || !canEdit || !place || ctrlKey || metaKey || altKey) return;
+    const arrow = Object.hasOwn(ARROWS, key) ? ARROWS[key] : undefined;
+    if (arrow) moveTo(place.row + arrow[0], place.column + arrow[1]);
+    else if (key === 'Tab') tabFrom(place, shiftKey ? -1 : 1);
+    else if (key === 'Enter' || key === 'F2') setWriting(true);
+    else if (key === 'Delete' || key === 'Backspace') {
+      props.write('');
+      props.commit();
+    } else if (key === 'Escape') props.onLeave();
+    else if (key.length === 1) {
+      props.write(key);
+      setWriting(true);
+    } else return;
+    event.preventDefault();
+    event.stopPropagation();
   };
   const cell = (text: string, at: TablePlace) => {
     const isChosen = place?.row === at.row && place.column === at.column;
     return {
       'data-chosen': isChosen || undefined,
-      onClick: () => canEdit && onPlace(at),
+      onClick: () => {
+        if (!canEdit || (isChosen && isWriting)) return;
+        onPlace(at);
+        focusQuietly(scroller.current);
+      },
       onDoubleClick: () => {
         if (!canEdit) return;
         onPlace(at);
@@ -59,7 +111,9 @@ export const TableGrid = memo(function TableGrid(props: TableGridProps) {
         isChosen && isWriting && canEdit ? (
           <CellField
             text={text}
-            onMove={(down, across) => moveTo(at.row + down, at.column + across)}
+            onMove={(down) => moveTo(at.row + down, at.column) || stay()}
+            onTab={(step) => tabFrom(at, step)}
+            onLeave={stay}
             onEnd={() => setWriting(false)}
           />
         ) : (
@@ -68,7 +122,8 @@ export const TableGrid = memo(function TableGrid(props: TableGridProps) {
     };
   };
   return (
-    <div ref={scroller} className="table-grid nowheel">
+    // biome-ignore lint/a11y/noStaticElementInteractions: its keys go from cell to cell
+    <div ref={scroller} className="table-grid nowheel" tabIndex={-1} onKeyDown={onKeyDown}>
       <table aria-label={label} aria-rowcount={rows.length + 1}>
         <thead>
           <tr>
@@ -97,12 +152,17 @@ export const TableGrid = memo(function TableGrid(props: TableGridProps) {
 
 interface CellFieldProps {
   text: string;
-  onMove: (down: number, across: number) => void;
+  onMove: (down: number) => void;
+  onTab: (step: number) => void;
+  onLeave: () => void;
+  /** The focus is elsewhere already. */
   onEnd: () => void;
 }
 
-/** Enter goes on below, Tab beside; Escape leaves the cell as it was. */
-function CellField({ text, onMove, onEnd }: CellFieldProps) {
+const CELL_KEYS: ReadonlySet<string> = new Set(['Enter', 'Tab', 'Escape', 'ArrowUp', 'ArrowDown']);
+
+/** Enter and the arrows go on below and above, Tab beside; Escape leaves the cell as it was. */
+function CellField({ text, onMove, onTab, onLeave, onEnd }: CellFieldProps) {
   const t = useTranslate();
   const { value, write, commit, drop } = useContext(CellDraftContext)!;
   const isLeft = useRef(false);
@@ -111,17 +171,17 @@ function CellField({ text, onMove, onEnd }: CellFieldProps) {
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation();
     const { key, shiftKey } = event;
-    if (isComposing(event.nativeEvent) || !['Enter', 'Tab', 'Escape'].includes(key)) return;
+    if (isComposing(event.nativeEvent) || !CELL_KEYS.has(key)) return;
     event.preventDefault();
     isLeft.current = true;
     if (key === 'Escape') {
       drop();
-      onEnd();
+      onLeave();
       return;
     }
     commit();
-    const step = shiftKey ? -1 : 1;
-    onMove(key === 'Enter' ? step : 0, key === 'Tab' ? step : 0);
+    if (key === 'Tab') onTab(shiftKey ? -1 : 1);
+    else onMove(key === 'ArrowUp' || (key === 'Enter' && shiftKey) ? -1 : 1);
   };
   return (
     <input

@@ -7,6 +7,7 @@ import {
   Table2,
 } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import {
   type DelimitedTable,
   parseDelimitedTable,
@@ -17,6 +18,7 @@ import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-car
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { NodeOverview } from '../../canvas-view/cards/node-overview.tsx';
 import { useNodeToolbarToolPreference } from '../../canvas-view/cards/node-toolbar-scope.ts';
+import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { textIn } from '../../media/text-files/text-in.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
@@ -49,6 +51,7 @@ const PINNED = ['add-row', 'add-column', 'remove-row', 'remove-column', 'import'
 export function TableNodeCard(props: NodeCardProps) {
   const { node, isSelected, compactPreview } = props;
   const t = useTranslate();
+  const surface = useCanvasSurface();
   const { editing, locked } = useCanvasCards();
   const { update } = useNodeEdits(node.id);
   const input = useRef<HTMLInputElement>(null);
@@ -80,6 +83,20 @@ export function TableNodeCard(props: NodeCardProps) {
     label: '表格',
     waitsForCommit: true,
   });
+
+  /** What was just written in a cell is in it already. */
+  const addLastRow = () => {
+    const stored = nodesById(editing.getDocument()).get(node.id);
+    const next = stored && withRowAfter(tableOf(dataOf(stored)), rows.length - 1);
+    if (!next) return setWriting(false);
+    change(next);
+    setChosen({ place: { row: rows.length, column: 0 }, table: next });
+  };
+  // The same ones for each letter, which must not draw thousands of cells anew.
+  const newest = useRef(addLastRow);
+  newest.current = addLastRow;
+  const onNewRow = useCallback(() => newest.current(), []);
+  const onLeave = useCallback(() => surface?.engine.focusCard(node.id), [surface, node.id]);
 
   const importTable = async (file: File | undefined) => {
     if (!file) return;
@@ -124,6 +141,10 @@ export function TableNodeCard(props: NodeCardProps) {
             isWriting={isWriting}
             onWriting={setWriting}
             onPlace={setPlace}
+            write={draft.write}
+            commit={draft.commit}
+            onNewRow={onNewRow}
+            onLeave={onLeave}
           />
         </CellDraftContext>
       )}
