@@ -18,13 +18,13 @@ import {
 } from '../desktop/app/server-process/server-requests.ts';
 import { createLocalBackendClient } from '../renderer/backend/local-backend-client.ts';
 import { createOperationCalls } from '../window-bridge/window-bridge-api.ts';
-import { createAbsentAgentProviders } from './agent-providers.ts';
+import { createAgentProviders } from './agent-providers.ts';
 import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import { createLocalBackendFacade } from './composition/local-backend-facade.ts';
 import type { LocalBackendServices } from './composition/local-backend-services.ts';
 import { createRemoteMobileHttpController } from './controllers/remote-mobile-controller.ts';
 import { createLocalBackendHttpRouter } from './local-backend-router.ts';
-import { createRequestHandler, createRequestPipeline } from './request-pipeline.ts';
+import { createRequestHandler, createRequestPipeline, type PipelineServices } from './request-pipeline.ts';
 
 const OPERATIONS = {
   forecastRead: operation({
@@ -93,7 +93,8 @@ test('an operation is declared once and reached on every way', async (context) =
     routes,
     remoteMobile: createRemoteMobileHttpController({ publish: () => assert.fail() }),
     mediaStreams: { claims: (path) => path === '/api/media/project-streams', answer: async () => {} },
-    agentProviders: createAbsentAgentProviders(),
+    agentProviders: createAgentProviders(import.meta.dirname),
+    agentRuns: {} as PipelineServices['agentRuns'],
     pageRoot: folder,
   });
   server.on('request', createRequestHandler(pipeline));

@@ -1,17 +1,44 @@
 // The agent back ends as the status routes report them.
-import { type AgentProviderStatus, PLAIN_PROVIDERS } from '../local-backend/runtime/agent-bridge-status.ts';
+
+import { commandAvailableAsync } from '../local-backend/agents/providers/cli-command.ts';
+import { cliProviderDiscovery } from '../local-backend/agents/providers/cli-discovery.ts';
+import {
+  createProviderAdapter,
+  type ProviderAdapter,
+} from '../local-backend/agents/providers/provider-adapter.ts';
+import { loadProviderCatalogIsolated } from '../local-backend/agents/providers/provider-catalog.ts';
+import { credentialAvailable } from '../local-backend/agents/providers/provider-credentials.ts';
+import type { AgentProviderStatus } from '../local-backend/runtime/agent-bridge-status.ts';
 
 export interface AgentProviders {
+  readonly adapter: ProviderAdapter;
   /** From what is known already: starts no command and no search for models. */
   snapshot(): AgentProviderStatus;
   /** Looks again, for one provider or for all. */
   refresh(provider?: string): Promise<AgentProviderStatus>;
 }
 
-/** Without back ends none can be used; a server that named none would never count as ready. */
-export function createAbsentAgentProviders(): AgentProviders {
-  const snapshot = () => ({
-    providers: Object.fromEntries(PLAIN_PROVIDERS.map((provider) => [provider, false])),
+export function createAgentProviders(projectRoot: string): AgentProviders {
+  let configurationError: string | undefined;
+  const getCatalog = () => {
+    const loaded = loadProviderCatalogIsolated({ projectRoot });
+    configurationError = loaded.configurationError;
+    return loaded.catalog;
+  };
+  const adapter = createProviderAdapter({
+    catalog: getCatalog(),
+    getCatalog,
+    commandAvailable: commandAvailableAsync,
+    credentialAvailable: (definition) => credentialAvailable(definition),
+    cliDiscovery: cliProviderDiscovery,
   });
-  return Object.freeze({ snapshot, refresh: async () => snapshot() });
+  const withError = (status: AgentProviderStatus) => ({
+    ...status,
+    ...(configurationError && { configurationError }),
+  });
+  return Object.freeze({
+    adapter,
+    snapshot: () => withError(adapter.statusSnapshot()),
+    refresh: async (provider?: string) => withError(await adapter.statusAsync({ provider })),
+  });
 }

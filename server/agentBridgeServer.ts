@@ -4,9 +4,12 @@ import { createServer } from 'node:http';
 import { join, resolve } from 'node:path';
 import { isMediaStreamId, mediaStreamIdOf } from '../config/contracts/media/media-streams.ts';
 import { loadProviderCatalogIsolated } from '../local-backend/agents/providers/provider-catalog.ts';
+import { createProviderConversations } from '../local-backend/agents/sessions/provider-conversations.ts';
+import { createHttpConversationStore } from '../local-backend/agents/transcripts/http-conversations.ts';
+import { createAgentRuns } from '../local-backend/agents/turns/agent-runs.ts';
 import { installDesktopProxyDispatcher } from '../local-backend/network/desktop-proxy-dispatcher.ts';
 import { takeKeysFromEnvironment } from '../local-backend/processes/own-keys.ts';
-import { createAbsentAgentProviders } from './agent-providers.ts';
+import { createAgentProviders } from './agent-providers.ts';
 import { startAgentBridgeServerLifecycle } from './agentBridgeServerLifecycle.ts';
 import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import { createSqliteLocalBackendComposition } from './composition/local-backend-composition.ts';
@@ -46,6 +49,15 @@ const localBackend = createSqliteLocalBackendComposition(PROJECT_ROOT, {
   resourceRoot: env.QUILLION_RESOURCE_ROOT || join(import.meta.dirname, '..'),
 });
 
+const agentProviders = createAgentProviders(PROJECT_ROOT);
+const agentData = join(PROJECT_ROOT, '.quillion');
+const agentRuns = createAgentRuns({
+  adapter: agentProviders.adapter,
+  conversations: createProviderConversations(join(agentData, 'agent-provider-sessions.json')),
+  transcripts: createHttpConversationStore(join(agentData, 'agent-provider-http-conversations.json')),
+  sessions: localBackend.agentSessionService,
+});
+
 const pipeline = createRequestPipeline({
   host: HOST,
   port: PORT,
@@ -54,7 +66,8 @@ const pipeline = createRequestPipeline({
   router: createLocalBackendHttpRouter(localBackend),
   remoteMobile: createRemoteMobileHttpController(localBackend.eventBus),
   mediaStreams: createMediaStreamController(localBackend.mediaStreams, boundary.validBridgeToken),
-  agentProviders: createAbsentAgentProviders(),
+  agentProviders,
+  agentRuns,
   pageRoot: PAGE_ROOT,
   pluginStaticDiagnostic: createPluginStaticDiagnostic(env),
 });
@@ -77,5 +90,5 @@ startAgentBridgeServerLifecycle({
   remoteMobileLifecycle: { stop: async () => {} },
   bridgeToken,
   workspaceGrantToken,
-  stopCliSessions() {},
+  stopCliSessions: agentRuns.cancelAll,
 });

@@ -300,6 +300,31 @@ const ROWS: Row[] = [
   ['saveHostApplicationPath', { hostId: 'blender' }, ({ source }) => source === 'registry'],
   ['goalList', {}, ({ goals }) => goals.length === 1],
 
+  [
+    'projectUpsertAgentConversation',
+    { conversation: { id: 'chat', projectId: 'film', messages: [] } },
+    ({ bodyHash }) => Object.assign(kept, { bodyHash }).bodyHash !== '',
+  ],
+  ['projectAgentSessionIndex', {}, ({ conversations }) => conversations.length === 1],
+  ['projectAgentConversation', { conversationId: 'chat' }, ({ id }) => id === 'chat'],
+  ['projectAgentConversations', {}, (conversations) => conversations.length === 1],
+  [
+    'projectUpsertAgentRun',
+    {
+      run: {
+        kind: 'provider-request',
+        requestId: 'turn',
+        projectId: 'film',
+        provider: 'local',
+        threadKey: 'chat',
+        status: 'running',
+      },
+    },
+    isOk,
+  ],
+  ['projectAgentRun', { requestId: 'turn' }, ({ status }) => status === 'running'],
+  ['projectAgentRuns', { threadKey: 'chat' }, (runs) => runs.length === 1],
+
   ['projectUpsertGenerationTask', { taskId: 'old', state: { status: 'queued' } }, isOk],
   ['projectGenerationCreate', { taskId: 'new', state: {} }, isOk],
   ['projectGenerationTransition', { taskId: 'new', status: 'running' }, isOk],

@@ -13,7 +13,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { callService } from '../config/contracts/operations/carry-out.ts';
-import { createAbsentAgentProviders } from './agent-providers.ts';
+import { createAgentProviders } from './agent-providers.ts';
 import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import { createRemoteMobileHttpController } from './controllers/remote-mobile-controller.ts';
 import { json } from './json-answer.ts';
@@ -55,7 +55,8 @@ function pipeline(services: Partial<PipelineServices> = {}) {
     },
     remoteMobile: createRemoteMobileHttpController({ publish: (...told) => told as never }),
     mediaStreams: { claims: (path) => path === '/api/media/project-streams', answer: async () => {} },
-    agentProviders: createAbsentAgentProviders(),
+    agentProviders: createAgentProviders(import.meta.dirname),
+    agentRuns: {} as PipelineServices['agentRuns'],
     pageRoot: import.meta.dirname,
     ...services,
   });
@@ -115,6 +116,7 @@ test('each request is answered by one row of the table', async () => {
     ['permission-records', 'GET', '/workspace/permissions/audit', token],
     ['workspace', 'GET', '/workspace/permissions/audit?limit=1', token],
     ['agent-runs', 'POST', '/agent/run', { ...token, ...JSON_BODY }],
+    ['agent-context', 'POST', '/agent/compact', { ...token, ...JSON_BODY }],
     ['not-found', 'POST', '/agent/run?x', { ...token, ...JSON_BODY }],
     ['not-found', 'GET', '/anything', token],
   ];

@@ -7,11 +7,13 @@ import { ROUTES, type RouteTable } from '../config/contracts/operations/route-ta
 import { WEB_PAGE_ROUTES } from '../config/contracts/operations/web-pages.ts';
 import { mimeEssence } from '../config/contracts/values/mime-essence.ts';
 import { WEB_PAGE_FRAME_PATH } from '../config/contracts/web-page.ts';
+import type { AgentRuns } from '../local-backend/agents/turns/agent-runs.ts';
 import {
   createAgentBridgeStatus,
   readRuntimeActivity,
 } from '../local-backend/runtime/agent-bridge-status.ts';
 import type { AgentProviders } from './agent-providers.ts';
+import { AGENT_RUN_ROUTES } from './agent-runs.ts';
 import { isBinaryFile, sendLocalBinary } from './binary-response.ts';
 import type { BridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
@@ -38,6 +40,7 @@ export interface PipelineServices {
   /** The routes that the router serves, to know how a body is read. */
   routes?: RouteTable;
   agentProviders: AgentProviders;
+  agentRuns: AgentRuns;
   /** The folder of the built page. */
   pageRoot: string;
   pluginStaticDiagnostic?: PluginStaticDiagnostic;
@@ -60,7 +63,7 @@ const ROUTER_BODY_BYTES = 50 * 1024 * 1024;
 const NO_PLUGIN_FILE = 'Plugin static file not found';
 const PLUGIN_STATIC_PATH = /^\/api\/plugins\/([^/]+)\/static\/(.+)$/;
 const BACKEND_PATH = /^\/(?:api|files|agent|workspace)\//;
-const AGENT_PATH = /^\/agent\/(?:tool-result|run|run-stream|cancel|context-usage|compact)$/;
+const CONTEXT_PATH = /^\/agent\/(?:context-usage|compact)$/;
 
 /** Everything below the row "session-token" needs the token; what stands above it is public or has checks of its own. */
 export function createRequestPipeline(services: PipelineServices): readonly Stage[] {
@@ -189,7 +192,13 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
     },
     {
       name: 'agent-runs',
-      claims: ({ method, path, isExact }) => method === 'POST' && isExact && AGENT_PATH.test(path),
+      claims: ({ method, path, isExact }) =>
+        method === 'POST' && isExact && Object.hasOwn(AGENT_RUN_ROUTES, path),
+      answer: ({ req, res, path }) => AGENT_RUN_ROUTES[path]!(req, res, services.agentRuns),
+    },
+    {
+      name: 'agent-context',
+      claims: ({ method, path, isExact }) => method === 'POST' && isExact && CONTEXT_PATH.test(path),
       answer: refuse(503, 'AGENT_RUNS_UNAVAILABLE'),
     },
     {

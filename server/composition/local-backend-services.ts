@@ -8,6 +8,7 @@ import { resolveCodexImageCli } from '../../local-backend/agents/codex-images/im
 import { createCodexImageGenerationService } from '../../local-backend/agents/codex-images/image-generation-service.ts';
 import { createProjectApplicationMemoryService } from '../../local-backend/agents/memory/application-memory.ts';
 import { createPermissionRecords } from '../../local-backend/agents/permissions/permission-records.ts';
+import { createAgentSessionService } from '../../local-backend/agents/sessions/agent-session-service.ts';
 import {
   createAgentProviderSettings,
   shippedProviderFile,
@@ -246,6 +247,10 @@ export function createLocalBackendServices(
       providers: agentProviderSettingsService,
     }),
     agentProviderSettingsService,
+    agentSessionService: createAgentSessionService({
+      store: projectRepository,
+      publish: (projectId, kind, payload) => eventBus.publish(projectId, kind, payload),
+    }),
     codexImageGenerationService: createCodexImageGenerationService({
       ...mediaFiles,
       resolveCli: () => resolveCodexImageCli({ projectRoot, providerSettings: agentProviderSettingsService }),

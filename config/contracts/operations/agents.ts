@@ -5,6 +5,11 @@ import { loose, object } from '../schema.ts';
 import { type InProject, inProject, nothing, perhapsInProject, projectAlone } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
+interface WantedConversation {
+  conversationId: string;
+  includeMetadata?: boolean;
+}
+
 export const AGENTS = {
   projectUpdateAgentConversationView: operation({
     channel: 'project:agent-conversation-view',
@@ -18,17 +23,14 @@ export const AGENTS = {
     route: 'GET /api/agent/session-index?projectId',
     input: perhapsInProject(object),
     store: { method: 'agentSessionIndex', with: projectAlone },
-    service: 'agentSessionService.sessionIndex',
+    service: { method: 'agentSessionService.sessionIndex', with: projectAlone },
   }),
   projectAgentConversation: operation({
     channel: 'project:agent-conversation',
     route: 'GET /api/agent/conversation?projectId&conversationId&includeMetadata',
-    input: inProject(loose<{ conversationId: string; includeMetadata?: boolean }>()),
-    store: {
-      method: 'getAgentConversation',
-      with: (payload) => withArgument(payload, payload.includeMetadata ? payload : payload.conversationId),
-    },
-    service: 'agentSessionService.getConversation',
+    input: inProject(loose<WantedConversation>()),
+    store: { method: 'getAgentConversation', with: wantedConversation },
+    service: { method: 'agentSessionService.getConversation', with: wantedConversation },
   }),
   projectDeleteAgentConversation: operation({
     channel: 'project:agent-conversation-delete',
@@ -62,22 +64,22 @@ export const AGENTS = {
     channel: 'project:agent-runs',
     route: 'GET /api/agent/runs?projectId&limit&kind&threadKey&actionThreadKey&callIds&summary',
     input: perhapsInProject(object),
-    store: { method: 'listAgentRuns', with: (payload) => withArgument(payload, runQuery(payload)) },
-    service: 'agentSessionService.listRuns',
+    store: { method: 'listAgentRuns', with: wantedRuns },
+    service: { method: 'agentSessionService.listRuns', with: wantedRuns },
   }),
   projectAgentRun: operation({
     channel: 'project:agent-run',
     route: 'GET /api/agent/runs/:requestId?projectId',
     input: inProject(loose<{ requestId: string }>()),
-    store: { method: 'getAgentRun', with: (payload) => withArgument(payload, payload.requestId) },
-    service: 'agentSessionService.getRun',
+    store: { method: 'getAgentRun', with: wantedRun },
+    service: { method: 'agentSessionService.getRun', with: wantedRun },
   }),
   projectAgentConversations: operation({
     channel: 'project:agent-conversations',
     route: 'GET /api/agent/conversations?projectId&limit',
     input: perhapsInProject(loose<{ limit?: number }>()),
-    store: { method: 'listAgentConversations', with: (payload) => withArgument(payload, payload.limit) },
-    service: 'agentSessionService.listConversations',
+    store: { method: 'listAgentConversations', with: newestConversations },
+    service: { method: 'agentSessionService.listConversations', with: newestConversations },
   }),
 };
 
@@ -160,6 +162,26 @@ export const AGENT_SESSION_ROUTES = {
     service: 'agentSessionService.getSession',
   }),
 };
+
+/** For editors that write on what they have read, its digest comes along. */
+function wantedConversation(payload: InProject & WantedConversation): unknown[] {
+  const { conversationId } = payload;
+  // In an address it is a text.
+  const withMetadata = String(payload.includeMetadata) === 'true';
+  return withArgument(payload, withMetadata ? { conversationId, includeMetadata: true } : conversationId);
+}
+
+function wantedRun(payload: InProject & { requestId: string }): unknown[] {
+  return withArgument(payload, payload.requestId);
+}
+
+function wantedRuns(payload: InProject & JsonObject): unknown[] {
+  return withArgument(payload, runQuery(payload));
+}
+
+function newestConversations(payload: InProject & { limit?: number }): unknown[] {
+  return withArgument(payload, payload.limit);
+}
 
 function withArgument(payload: InProject, argument: unknown): unknown[] {
   return argument === undefined ? projectAlone(payload) : [projectIdFrom(payload), argument];

@@ -4,10 +4,19 @@ import type { OwnedFileImport, SingleAssetImport } from '../../../config/contrac
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { isObject, listOf, pick } from '../../../config/contracts/json-values.ts';
+import { isObject, listOf, objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { CanvasTransaction, ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import type { WrittenTextDocument } from '../../../config/contracts/text-answers.ts';
 import { createMediaProbeService } from '../../assets/media-probe-service.ts';
+import {
+  agentSessionIndex,
+  type ConversationWrite,
+  getAgentConversation,
+  upsertAgentConversation,
+} from '../agents/agent-conversations.ts';
+import { type RunWrite, upsertAgentRun } from '../agents/agent-runs.ts';
+import { admitAgentProviderDispatch } from '../agents/dispatch-admission.ts';
+import { getAgentRun, listAgentRuns } from '../agents/stored-runs.ts';
 import * as artifacts from '../assets/artifacts.ts';
 import * as dependencies from '../assets/asset-dependencies.ts';
 import * as folders from '../assets/asset-folders.ts';
@@ -327,17 +336,23 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     generationStart: writes('generation', generations.generationStart),
     generationFail: writes('generation', generations.generationFail),
 
-    upsertAgentConversation: notBuilt('upsertAgentConversation'),
-    agentSessionIndex: notBuilt('agentSessionIndex'),
+    upsertAgentConversation: onProject((store, payload: ConversationWrite) => {
+      const details = { conversationId: payload.conversation?.id, conversationBodyChanged: true };
+      return announce(store, upsertAgentConversation(store, payload), 'agent-conversation', { details });
+    }),
+    agentSessionIndex: reads(onProject(agentSessionIndex)),
     updateAgentConversationView: notBuilt('updateAgentConversationView'),
-    getAgentConversation: notBuilt('getAgentConversation'),
+    getAgentConversation: reads(onProject(getAgentConversation)),
     deleteAgentConversation: notBuilt('deleteAgentConversation'),
-    upsertAgentRun: notBuilt('upsertAgentRun'),
+    upsertAgentRun: async (projectId: string, payload: RunWrite) => {
+      const store = canvasView(access.accessProject(projectId), objectOf(payload.run).action);
+      return announce(store, upsertAgentRun(store, payload), 'agent-run', { whenIdempotent: false });
+    },
     authorizeAgentVerifierSupplement: notBuilt('authorizeAgentVerifierSupplement'),
     checkpointAgentController: notBuilt('checkpointAgentController'),
-    admitAgentProviderDispatch: notBuilt('admitAgentProviderDispatch'),
-    listAgentRuns: notBuilt('listAgentRuns'),
-    getAgentRun: notBuilt('getAgentRun'),
+    admitAgentProviderDispatch: onProject(admitAgentProviderDispatch, 'requireExisting'),
+    listAgentRuns: reads(onProject(listAgentRuns)),
+    getAgentRun: reads(onProject(getAgentRun)),
 
     pluginState: reads(onProject(pluginState)),
     setPluginEnabled: writes('plugin', setPluginEnabled, { whenIdempotent: false }),

@@ -67,11 +67,17 @@ export function recordedWrite(
   store: ProjectStore,
   expectedRevision: unknown,
   middle: (moment: WriteMoment) => RevisionedChange['ledger'],
+  /** For what names its own ledger entry; within the same transaction. */
+  end?: (written: RecordedWrite, moment: WriteMoment) => void,
 ): RecordedWrite | RevisionConflict {
   const current = requireSnapshot(store);
   if (expectedRevision !== current.revision) return revisionConflict(store, current);
   const moment = momentAfter(current);
-  return savedWrite<RecordedWrite>(store, () => writeRevision(store, moment, { ledger: middle(moment) }));
+  return savedWrite<RecordedWrite>(store, () => {
+    const written = writeRevision(store, moment, { ledger: middle(moment) });
+    end?.(written, moment);
+    return written;
+  });
 }
 
 function momentAfter(current: StoredSnapshot): WriteMoment {

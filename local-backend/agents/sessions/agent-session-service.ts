@@ -1,0 +1,96 @@
+// The server's door to what a project keeps of its agents. What is written here is told to everybody who follows the project.
+import type { AgentRunRecord } from '../../../config/contracts/agents/run-records.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type {
+  DispatchRequest,
+  ProviderDispatchAdmission,
+} from '../../repositories/agents/dispatch-admission.ts';
+import type { ProjectMethods } from '../../repositories/manager/method-table.ts';
+
+export type AgentSessionStore = Pick<
+  ProjectMethods,
+  | 'agentSessionIndex'
+  | 'getAgentConversation'
+  | 'upsertAgentConversation'
+  | 'listAgentConversations'
+  | 'upsertAgentRun'
+  | 'getAgentRun'
+  | 'listAgentRuns'
+  | 'admitAgentProviderDispatch'
+>;
+
+export interface AgentSessionService {
+  admitProviderDispatch(
+    payload: DispatchRequest & { projectId?: string },
+  ): Promise<ProviderDispatchAdmission>;
+  sessionIndex(projectId: unknown): Promise<unknown>;
+  getConversation(projectId: unknown, conversationId: unknown): Promise<unknown>;
+  upsertConversation(payload: JsonObject): Promise<unknown>;
+  listConversations(projectId: unknown, limit?: unknown): Promise<unknown>;
+  getRun(projectId: unknown, requestId: unknown): Promise<unknown>;
+  listRuns(projectId: unknown, query?: unknown): Promise<AgentRunRecord[]>;
+  upsertRun(payload: JsonObject): Promise<unknown>;
+}
+
+export interface AgentSessionCollaborators {
+  store: AgentSessionStore;
+  publish(projectId: string, kind: string, payload: JsonObject): unknown;
+}
+
+const PROJECT = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,63}$/;
+const REQUEST = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,239}$/;
+
+function projectOf(value: unknown): string {
+  const id = String(value || 'default');
+  if (!PROJECT.test(id)) throw new Error('agent_project_id_invalid');
+  return id;
+}
+
+function requestOf(value: unknown): string {
+  const id = String(value ?? '');
+  if (!REQUEST.test(id)) throw new Error('agent_session_id_invalid');
+  return id;
+}
+
+export function createAgentSessionService({
+  store,
+  publish,
+}: AgentSessionCollaborators): AgentSessionService {
+  return Object.freeze({
+    async admitProviderDispatch({ projectId, ...request }) {
+      const project = projectOf(projectId);
+      requestOf(request.requestId);
+      try {
+        return await store.admitAgentProviderDispatch(project, request);
+      } catch (error) {
+        // Who runs without a project has no budget either.
+        if (failureOf(error).code === 'project_not_found' && !request.dispatchRoot) return { bounded: false };
+        throw error;
+      }
+    },
+    sessionIndex: async (projectId) => store.agentSessionIndex(projectOf(projectId)),
+    getConversation: async (projectId, conversationId) =>
+      store.getAgentConversation(projectOf(projectId), conversationId),
+    listConversations: async (projectId, limit) => store.listAgentConversations(projectOf(projectId), limit),
+    async upsertConversation(payload) {
+      const projectId = projectOf(payload.projectId);
+      const answer = await store.upsertAgentConversation(projectId, payload as never);
+      const { id, updatedAt } = objectOf(payload.conversation);
+      if (answer.ok) publish(projectId, 'agent.conversation', { conversationId: id, updatedAt });
+      return answer;
+    },
+    getRun: async (projectId, requestId) => store.getAgentRun(projectOf(projectId), requestOf(requestId)),
+    listRuns: async (projectId, query) =>
+      (await store.listAgentRuns(projectOf(projectId), query)) as AgentRunRecord[],
+    async upsertRun(payload) {
+      const projectId = projectOf(payload.projectId);
+      const answer = await store.upsertAgentRun(projectId, payload as never);
+      const { requestId, status, kind } = objectOf(payload.run);
+      if (answer.ok && !('idempotent' in answer)) {
+        publish(projectId, 'agent.run', { requestId: textOf(requestId), status, runKind: kind });
+      }
+      return answer;
+    },
+  } satisfies AgentSessionService);
+}

@@ -1,0 +1,74 @@
+// Which conversation a provider goes on with for one of ours. The binding outlives the server.
+import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { AgentContextUsage } from '../../../config/contracts/agents/turn-events.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { isNonEmptyText, isObject } from '../../../config/contracts/json-values.ts';
+import { replacePrivateFileSync } from '../../files/atomic-file.ts';
+import { readSettingsFile } from '../../files/settings-file.ts';
+
+export interface NativeConversationBinding {
+  readonly provider: string;
+  readonly providerScope: string;
+  readonly conversationId: string;
+  readonly updatedAt: number;
+  readonly contextUsage?: AgentContextUsage;
+}
+
+export interface BoundThread {
+  provider: string;
+  /** Under which name the provider's conversations are kept. */
+  scope: string;
+  threadKey: string;
+}
+
+export interface ProviderConversations {
+  find(thread: BoundThread): NativeConversationBinding | undefined;
+  /** A usage that isn't given stays as long as the conversation does. */
+  remember(thread: BoundThread, conversationId: string, contextUsage?: AgentContextUsage): void;
+}
+
+const MAX_BINDINGS = 500;
+const THREAD_KEY = /^[A-Za-z0-9_-]{3,120}$/;
+
+export function createProviderConversations(file: string): ProviderConversations {
+  /** A binding that is lost costs a new transcript, seeded from the conversation. */
+  const read = () => (readSettingsFile(file) ?? {}) as Record<string, NativeConversationBinding>;
+
+  function find(thread: BoundThread): NativeConversationBinding | undefined {
+    const bindings = read();
+    const key = keyOf(thread);
+    const entry = Object.hasOwn(bindings, key) ? bindings[key] : undefined;
+    const counts =
+      isObject(entry) && entry.providerScope === thread.scope && isNonEmptyText(entry.conversationId);
+    return counts ? entry : undefined;
+  }
+
+  return Object.freeze({
+    find,
+    remember(thread: BoundThread, conversationId: string, contextUsage?: AgentContextUsage) {
+      const known = find(thread);
+      const usage =
+        contextUsage ?? (known?.conversationId === conversationId ? known.contextUsage : undefined);
+      const { provider, scope } = thread;
+      const entry: NativeConversationBinding = {
+        provider,
+        providerScope: scope,
+        conversationId,
+        updatedAt: Date.now(),
+        ...(usage && { contextUsage: usage }),
+      };
+      const { [keyOf(thread)]: _, ...others } = read();
+      const newest = Object.entries(others).sort(([, one], [, other]) => other.updatedAt - one.updatedAt);
+      const kept = [[keyOf(thread), entry], ...newest.slice(0, MAX_BINDINGS - 1)];
+      mkdirSync(dirname(file), { recursive: true });
+      replacePrivateFileSync(file, JSON.stringify(Object.fromEntries(kept)));
+    },
+  });
+}
+
+function keyOf({ scope, threadKey }: BoundThread): string {
+  const key = threadKey.trim();
+  if (!THREAD_KEY.test(key)) throw failure('AGENT_THREAD_KEY_INVALID', { text: '逻辑对话标识无效' });
+  return `${scope}:${key}`;
+}

@@ -1,0 +1,251 @@
+// One turn with an endpoint that speaks chat completions. Its tool calls are handed on, never carried out here. After the first
+// word, or the first piece of a call, nothing is tried again: it could be said or done twice.
+
+import { providerDispatchThreadKey } from '../../../config/contracts/agents/provider-threads.ts';
+import type { AgentRunRequest } from '../../../config/contracts/agents/run-request.ts';
+import type { AgentRunStreamEvents, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { chatCompletionsDriver, requestBody } from '../drivers/chat-completions-driver.ts';
+import type { HttpTurnPlan, ProviderTurnResult } from '../drivers/provider-driver.ts';
+import { providerHttpError } from '../drivers/provider-failures.ts';
+import { authorizationHeaders } from '../providers/provider-credentials.ts';
+import type { AgentSessionService } from '../sessions/agent-session-service.ts';
+import { contextBudgets } from '../transcripts/context-budgets.ts';
+import type { HttpConversationStore, HttpProviderTurn } from '../transcripts/http-conversations.ts';
+import { beginHttpProviderConversationTurn } from '../transcripts/turn-opening.ts';
+import {
+  blocksEmptyProviderRetry,
+  canRetryEmptyProviderStream,
+  createProviderActivityDeadline,
+  httpProviderTimeoutMs,
+  type ProviderActivityDeadline,
+  shouldTouchProviderActivity,
+} from './activity-deadline.ts';
+import { createProviderHttpTransport, type ProviderHttpTransport } from './provider-transport.ts';
+import type { RunningTurn } from './run-registry.ts';
+
+export type Emit = <Name extends keyof AgentRunStreamEvents>(
+  event: Name,
+  data: AgentRunStreamEvents[Name],
+) => void;
+
+export interface HttpTurnServices {
+  transcripts: HttpConversationStore;
+  sessions: AgentSessionService;
+}
+
+export interface HttpRun {
+  plan: HttpTurnPlan;
+  /** Of the provider's conversations. */
+  namespace: string;
+  request: AgentRunRequest;
+  turn: RunningTurn;
+  conversationId?: string;
+  /** Told when the provider has taken the conversation up. */
+  bind(conversationId: string): void;
+}
+
+export interface HttpAnswer {
+  text: string;
+  toolCalls: readonly ProviderToolCall[];
+  conversationId: string;
+}
+
+const MAX_ATTEMPTS = 4;
+const INVALID = 'AGENT_PROVIDER_RESPONSE_INVALID';
+
+const attemptsFor = ({ dispatchRoot }: AgentRunRequest) =>
+  dispatchRoot?.policy.automaticRetries === 0 ? 1 : MAX_ATTEMPTS;
+
+/** What both ways of asking share: the conversation is held, and let go of in any case. */
+async function withOpenTurn<Answer>(
+  { plan, namespace, request, turn, conversationId }: HttpRun,
+  { transcripts, sessions }: HttpTurnServices,
+  work: (opened: HttpProviderTurn, transport: ProviderHttpTransport) => Promise<Answer>,
+): Promise<Answer> {
+  const { requestId, signal } = turn;
+  const opened = await beginHttpProviderConversationTurn({
+    namespace,
+    requestId,
+    ...(conversationId && { conversationId }),
+    request,
+    plan,
+    store: transcripts,
+    sessions,
+  });
+  const { projectId, threadKey = '', dispatchRoot } = request;
+  const admit = () =>
+    sessions.admitProviderDispatch({
+      ...(projectId && { projectId }),
+      requestId,
+      ...(dispatchRoot && { dispatchRoot }),
+      provider: plan.provider,
+      ...(threadKey && { threadKey: providerDispatchThreadKey(threadKey, requestId, dispatchRoot) }),
+      model: plan.model,
+    });
+  const transport = createProviderHttpTransport(plan, { admit });
+  try {
+    signal.throwIfAborted();
+    return await work(opened, transport);
+  } finally {
+    transcripts.release(opened.conversationId, requestId);
+    await transport.close().catch(() => {});
+  }
+}
+
+function send(run: HttpRun, opened: HttpProviderTurn, transport: ProviderHttpTransport, stream: boolean) {
+  const { plan, request, turn } = run;
+  const { outputTokens } = contextBudgets(plan);
+  const body = requestBody({ ...plan, maxOutputTokens: outputTokens }, opened.messages, {
+    stream,
+    tools: request.tools,
+    toolChoice: request.toolChoice,
+  });
+  return transport.fetch({
+    headers: {
+      'Content-Type': 'application/json',
+      ...authorizationHeaders(plan, undefined, opened.conversationId),
+    },
+    body: JSON.stringify(body),
+    signal: turn.signal,
+  });
+}
+
+/** The whole answer at once. */
+export function runHttpAgent(run: HttpRun, services: HttpTurnServices): Promise<HttpAnswer> {
+  const { plan, request, turn } = run;
+  return withOpenTurn(run, services, async (opened, transport) => {
+    const end = () => turn.end('AGENT_PROVIDER_TIMEOUT');
+    const timer = setTimeout(end, httpProviderTimeoutMs(request.timeoutMs));
+    try {
+      for (let attempt = 1; ; attempt += 1) {
+        const response = await send(run, opened, transport, false);
+        if (!response.ok) throw await providerHttpError(response);
+        try {
+          const result = chatCompletionsDriver.parseFinal(
+            plan,
+            await response.text(),
+            undefined,
+            request.tools,
+          );
+          const { text = '', toolCalls = [] } = result;
+          const { conversationId } = services.transcripts.commit(opened, { ...result, text, toolCalls });
+          run.bind(conversationId);
+          return { text, toolCalls, conversationId };
+        } catch (error) {
+          if (failureOf(error).code !== INVALID || attempt >= attemptsFor(request)) throw error;
+        }
+      }
+    } finally {
+      clearTimeout(timer);
+    }
+  });
+}
+
+interface StreamedAttempt {
+  text: string;
+  hasSpoken: boolean;
+}
+
+/** The answer as it comes. The caller writes the closing event. */
+export function runHttpAgentStream(run: HttpRun, services: HttpTurnServices, emit: Emit): Promise<void> {
+  const { plan, request, turn } = run;
+  return withOpenTurn(run, services, async (opened, transport) => {
+    const deadline = createProviderActivityDeadline({
+      timeoutMs: request.timeoutMs,
+      onIdle: () => turn.end('AGENT_PROVIDER_TIMEOUT'),
+    });
+    const open = openOnce(run, opened, emit);
+    const maxAttempts = attemptsFor(request);
+    const said: StreamedAttempt = { text: '', hasSpoken: false };
+    try {
+      for (let attempt = 0; ; attempt += 1) {
+        try {
+          const result = await streamOnce(run, opened, transport, { deadline, emit, open, said });
+          const { toolCalls = [], ...rest } = result;
+          const { contextUsage } = services.transcripts.commit(opened, {
+            ...rest,
+            text: said.text,
+            toolCalls,
+          });
+          const { threadKey } = request;
+          const { provider, model } = plan;
+          emit('context-usage', { ...contextUsage, ...(threadKey && { threadKey }), provider, model });
+          for (const call of toolCalls) emit('toolcall', call);
+          return;
+        } catch (error) {
+          const mayRetry = canRetryEmptyProviderStream({
+            attempt,
+            maxAttempts,
+            output: said.text,
+            emittedContent: said.hasSpoken,
+            error,
+            aborted: turn.signal.aborted,
+          });
+          if (!mayRetry) throw error;
+          deadline.touch();
+          open();
+          const text = `第三方 Agent API 在输出工具调用前中断，正在自动续连（${attempt + 2}/${maxAttempts}）。`;
+          emit('diagnostic', { text });
+        }
+      }
+    } finally {
+      deadline.clear();
+    }
+  });
+}
+
+function openOnce(
+  { bind }: HttpRun,
+  { conversationId, compaction }: HttpProviderTurn,
+  emit: Emit,
+): () => void {
+  let isOpen = false;
+  return () => {
+    if (isOpen) return;
+    isOpen = true;
+    bind(conversationId);
+    if (compaction) emit('compaction', { mode: 'automatic', ...compaction });
+    emit('conversation', { conversationId });
+  };
+}
+
+interface StreamTools {
+  deadline: ProviderActivityDeadline;
+  emit: Emit;
+  open(): void;
+  said: StreamedAttempt;
+}
+
+async function streamOnce(
+  run: HttpRun,
+  opened: HttpProviderTurn,
+  transport: ProviderHttpTransport,
+  { deadline, emit, open, said }: StreamTools,
+): Promise<ProviderTurnResult> {
+  const response = await send(run, opened, transport, true);
+  deadline.touch();
+  if (!response.ok) throw await providerHttpError(response);
+  if (!response.body) {
+    throw failure('AGENT_PROVIDER_STREAM_INVALID', { text: '第三方 Agent API 未返回可读取的响应。' });
+  }
+  open();
+  const decoder = chatCompletionsDriver.createStreamDecoder(run.plan, run.request.tools);
+  const text = new TextDecoder();
+  // Leaving the loop cancels what may still come.
+  for await (const chunk of response.body) {
+    for (const event of decoder.push(text.decode(chunk, { stream: true }))) {
+      if (shouldTouchProviderActivity(event)) deadline.touch();
+      if (blocksEmptyProviderRetry(event)) said.hasSpoken = true;
+      if (event.type === 'assistant.reasoning.delta') emit('reasoning', { text: event.text });
+      if (event.type === 'assistant.delta') {
+        said.text += event.text;
+        emit('chunk', { text: event.text });
+      }
+    }
+    if (decoder.isComplete?.()) break;
+  }
+  const result = decoder.finish(opened.conversationId);
+  if (said.text.trim() === '' && !result.toolCalls?.length) throw failure(INVALID);
+  return result;
+}

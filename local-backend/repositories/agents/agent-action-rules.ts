@@ -1,0 +1,66 @@
+// One action of an agent: it stays the same action, goes on only as actions do, and says that it changed something only with
+// the proof.
+import {
+  ACTION_IDENTITY,
+  ACTION_TRANSITIONS,
+  type AgentActionRecord,
+  type AgentRunRecord,
+  isTerminal,
+  STATUS_OF_STATE,
+} from '../../../config/contracts/agents/run-records.ts';
+import { isSameText, isWholeNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { requireSnapshot } from '../canvases/snapshots.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { requireSettlementProof } from './proofs/settlement-proofs.ts';
+import type { JudgedWrite } from './stored-runs.ts';
+
+export function actionRules(
+  store: ProjectStore,
+  prior: AgentRunRecord | null,
+  record: AgentActionRecord,
+): JudgedWrite {
+  if (prior && prior.kind !== 'agent-action') throw new Error('agent_action_kind_mismatch');
+  const { identity, action, canonicalState: state, status } = record;
+  const isConsistent =
+    identity &&
+    action &&
+    record.requestId === action.actionId &&
+    status === action.status &&
+    state === action.canonicalState &&
+    ACTION_IDENTITY.every((name) => identity[name] === action[name]);
+  if (!isConsistent) throw new Error('agent_action_record_identity_mismatch');
+  if (prior) {
+    if (ACTION_IDENTITY.some((name) => prior.identity[name] !== identity[name])) {
+      throw new Error('agent_action_identity_mismatch');
+    }
+    if (isTerminal(prior.canonicalState)) return repeated(store, prior, record);
+    const from = prior.canonicalState;
+    if (from && from !== state && !ACTION_TRANSITIONS[from].includes(state)) {
+      throw new Error('agent_action_transition_invalid');
+    }
+  }
+  if (!Object.hasOwn(STATUS_OF_STATE, state) || !STATUS_OF_STATE[state].includes(status)) {
+    throw new Error('agent_action_status_state_mismatch');
+  }
+  const known = prior?.action.authorityRevision;
+  const { authorityRevision } = action;
+  if (isWholeNumber(known) && !(isWholeNumber(authorityRevision) && authorityRevision >= known)) {
+    throw new Error('agent_action_authority_cursor_regressed');
+  }
+  if (state === 'completed') requireSettlementProof(store, action);
+  return { store: record as unknown as JsonObject };
+}
+
+/** Whoever lost the answer to his last write gets it again. */
+function repeated(store: ProjectStore, prior: AgentActionRecord, record: AgentActionRecord): JudgedWrite {
+  const isSame =
+    prior.canonicalState === record.canonicalState && isSameText(prior.action.result, record.action.result);
+  if (!isSame) throw new Error('agent_action_terminal_immutable');
+  const { settlement } = prior;
+  const { revision } = requireSnapshot(store);
+  const { projectId } = store;
+  const ledgerId = settlement?.ledgerId ?? 0;
+  return {
+    answer: { ok: true, idempotent: true, projectId, revision, ledgerId, ...(settlement && { settlement }) },
+  };
+}

@@ -1,0 +1,163 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { AgentRunRecord } from '../../../config/contracts/agents/run-records.ts';
+import { requireSnapshot } from '../canvases/snapshots.ts';
+import { openAgain, openTestProject } from '../database/test-project.ts';
+import type { ProjectStore } from '../projects/project-store.ts';
+import { transact } from '../writes/transact.ts';
+import { agentSessionIndex, getAgentConversation, upsertAgentConversation } from './agent-conversations.ts';
+import { upsertAgentRun } from './agent-runs.ts';
+import { admitAgentProviderDispatch } from './dispatch-admission.ts';
+import { getAgentRun, listAgentRuns } from './stored-runs.ts';
+
+const now = (store: ProjectStore) => requireSnapshot(store).revision;
+const write = (store: ProjectStore, run: object) =>
+  upsertAgentRun(store, { run: run as AgentRunRecord, expectedRevision: now(store) });
+const chat = (members: object = {}) => ({
+  id: 'chat_1',
+  projectId: 'film',
+  messages: [{ text: 'a' }],
+  ...members,
+});
+const request = (members: object = {}) => ({
+  kind: 'provider-request',
+  requestId: 'r1',
+  projectId: 'film',
+  provider: 'local',
+  threadKey: 'chat_1',
+  status: 'running',
+  ...members,
+});
+
+test('a conversation is written on what its writer has seen', (t) => {
+  const store = openTestProject(t);
+  const put = (conversation: object, baseBodyHash?: string) =>
+    upsertAgentConversation(store, {
+      conversation: conversation as never,
+      expectedRevision: now(store),
+      ...(baseBodyHash && { baseBodyHash }),
+    });
+  const first = put(chat());
+  assert.ok(first.ok);
+  const second = put(chat({ messages: [{ text: 'a' }, { text: 'b' }] }), first.bodyHash);
+  assert.ok(second.ok);
+  assert.deepEqual(put(chat({ messages: [] }), first.bodyHash), {
+    ok: false,
+    error: 'conversation_body_conflict',
+  });
+  assert.deepEqual(
+    getAgentConversation(openAgain(t, store), { conversationId: 'chat_1', includeMetadata: true }),
+    {
+      conversation: chat({ messages: [{ text: 'a' }, { text: 'b' }] }),
+      bodyHash: second.bodyHash,
+    },
+  );
+
+  write(store, request());
+  assert.deepEqual(agentSessionIndex(store).activeThreadIds, ['chat_1']);
+  assert.throws(() => put(chat({ status: 'closed' })), { message: 'agent_conversation_active_request' });
+  // Nobody may ever learn how it ended: that keeps no conversation open.
+  write(store, request({ status: 'outcome-unknown' }));
+  assert.ok(put(chat({ status: 'closed' })).ok);
+});
+
+test('a request ends once, and spends no more than its task may', (t) => {
+  const store = openTestProject(t);
+  const policy = { providerHttp: 2 };
+  const dispatchRoot = { requestId: 'r1', threadKey: 'chat_1', policy };
+  const own = { dispatchRoot, dispatchBudgetPolicy: policy };
+  assert.throws(() => write(store, request({ ...own, providerHttpDispatches: 0 })), {
+    message: 'AGENT_DISPATCH_BUDGET_IMMUTABLE',
+  });
+  write(store, request(own));
+  assert.deepEqual(
+    [1, 2].map(() => admitAgentProviderDispatch(store, { requestId: 'r1', dispatchRoot })),
+    [1, 2].map((consumed) => ({ bounded: true, rootRequestId: 'r1', consumed, limit: 2 })),
+  );
+  const again = openAgain(t, store);
+  assert.throws(() => admitAgentProviderDispatch(again, { requestId: 'r1' }), {
+    message: 'AGENT_DISPATCH_BUDGET_EXHAUSTED',
+  });
+  const ended = request({ ...own, status: 'completed', outputPreview: 'Hi' });
+  assert.ok(write(store, ended).ok);
+  const stored = getAgentRun(store, 'r1') as object;
+  assert.deepEqual(stored, { ...ended, providerHttpDispatches: 2 });
+  const repeated = upsertAgentRun(store, { run: ended as AgentRunRecord, expectedRevision: 0 });
+  assert.deepEqual(repeated, {
+    ok: true,
+    idempotent: true,
+    projectId: 'film',
+    revision: now(store),
+    ledgerId: 0,
+  });
+  assert.throws(() => write(store, request({ ...own, status: 'failed' })), {
+    message: 'provider_request_terminal_immutable',
+  });
+  assert.deepEqual(listAgentRuns(store, { kind: 'provider-request', threadKey: 'chat_1' }), [stored]);
+});
+
+test('a change counts as made only with the entry that the project has of it', (t) => {
+  const store = openTestProject(t);
+  const identity = { actionId: 'a1', requestId: 'r1', threadKey: 'chat_1', callId: 'c1', projectId: 'film' };
+  const record = (members: object) => {
+    const action = {
+      ...identity,
+      method: 'canvas.edit',
+      pluginId: 'core-canvas',
+      params: {},
+      mutates: true,
+      ...members,
+    };
+    const { status, canonicalState } = action as { status?: string; canonicalState?: string };
+    return {
+      kind: 'agent-action',
+      requestId: 'a1',
+      projectId: 'film',
+      status,
+      canonicalState,
+      identity,
+      action,
+    };
+  };
+  // "pluginId" is part of the identity too.
+  const whole = (members: object) => {
+    const made = record(members);
+    return { ...made, identity: { ...identity, pluginId: 'core-canvas' } };
+  };
+  assert.throws(() => write(store, record({ status: 'running', canonicalState: 'dispatched' })), {
+    message: 'agent_action_record_identity_mismatch',
+  });
+  write(store, whole({ status: 'running', canonicalState: 'dispatched' }));
+  const document = { ...requireSnapshot(store).stored.document, title: 'new' };
+  const edit = transact(store, {
+    expectedRevision: now(store),
+    document,
+    action: 'canvas.edit',
+    payload: { actionId: 'a1' },
+  });
+  const foreign = transact(store, {
+    expectedRevision: now(store),
+    document,
+    action: 'canvas.edit',
+    payload: {},
+  });
+  assert.ok(edit.ok && foreign.ok);
+  const completed = (ledgerId: unknown) =>
+    whole({
+      status: 'succeeded',
+      canonicalState: 'completed',
+      surfaceHistoryRef: `project-ledger:${ledgerId}`,
+    });
+  const refused: [record: object, message: string][] = [
+    [whole({ status: 'succeeded', canonicalState: 'completed' }), 'agent_action_settlement_evidence_missing'],
+    [completed('x'), 'agent_action_project_evidence_invalid'],
+    [completed(foreign.ledgerId), 'agent_action_history_identity_mismatch'],
+    [whole({ status: 'running', canonicalState: 'created' }), 'agent_action_transition_invalid'],
+  ];
+  for (const [given, message] of refused) assert.throws(() => write(store, given), { message });
+  const answer = write(store, completed(edit.ledgerId));
+  assert.ok(answer.ok && 'settlement' in answer);
+  assert.equal(answer.settlement?.historyRef, `project-ledger:${edit.ledgerId}`);
+  assert.equal(answer.settlement?.auditHistoryRef, `project-ledger:${answer.ledgerId}`);
+  assert.ok('idempotent' in write(store, completed(edit.ledgerId)));
+});

@@ -1,0 +1,103 @@
+// The routes of an agent's turns: a request in, one answer or a stream of events out, and exactly one end.
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { AgentRunRequest } from '../config/contracts/agents/run-request.ts';
+import type { AgentRunStreamEvents } from '../config/contracts/agents/turn-events.ts';
+import { failureOf, messageOf, refusal } from '../config/contracts/failure.ts';
+import { isWholeNumber, objectOf, textOf } from '../config/contracts/json-values.ts';
+import { providerFailureReceipt } from '../local-backend/agents/drivers/provider-failures.ts';
+import { type AgentRuns, agentRunRequest } from '../local-backend/agents/turns/agent-runs.ts';
+import type { Emit } from '../local-backend/agents/turns/http-turn.ts';
+import { json } from './json-answer.ts';
+import { readBody } from './read-body.ts';
+
+type Answer = (req: IncomingMessage, res: ServerResponse, runs: AgentRuns) => Promise<void>;
+
+const EVENT_STREAM = {
+  'Content-Type': 'text/event-stream; charset=utf-8',
+  'Cache-Control': 'no-cache',
+  Connection: 'keep-alive',
+};
+/** Whoever comes too early may try again. */
+const STATUSES: Readonly<Record<string, number>> = {
+  REQUEST_BODY_TOO_LARGE: 413,
+  AGENT_PROVIDER_CONVERSATION_BUSY: 409,
+  AGENT_PROVIDER_CONVERSATION_CONFLICT: 409,
+  AGENT_PROVIDER_REQUEST_BUSY: 409,
+};
+
+export const AGENT_RUN_ROUTES: Readonly<Record<string, Answer>> = Object.freeze({
+  '/agent/run': (req, res, runs) =>
+    answerRun(req, res, runs, async (request, turn) => {
+      const { text, provider, conversationId, toolCalls } = await runs.run(request, turn);
+      const { requestId, profileId = 'media-agent' } = request;
+      const answer = { ok: true, requestId, profileId, text, provider, conversationId, toolCalls };
+      if (!res.destroyed) json(res, 200, answer);
+    }),
+  '/agent/run-stream': (req, res, runs) =>
+    answerRun(req, res, runs, async (request, turn) => {
+      const emit = writerOf(res);
+      await runs.stream(request, turn, emit);
+      emit('done', { requestId: turn.requestId, provider: request.provider });
+      res.end();
+    }),
+  '/agent/cancel': async (req, res, runs) => {
+    const requestId = textOf((await bodyOf(req)).requestId);
+    const cancelled = runs.cancel(requestId);
+    json(res, 200, { ok: true, requestId, cancelled, ...(!cancelled && { alreadySettled: true }) });
+  },
+  // No program that waits for tools runs yet, so whatever a result is for has ended.
+  '/agent/tool-result': async (req, res) => {
+    await bodyOf(req);
+    json(res, 404, refusal('AGENT_TOOL_CALL_ENDED'));
+  },
+});
+
+const bodyOf = async (req: IncomingMessage) => objectOf(JSON.parse(await readBody(req)));
+
+type Work = Parameters<AgentRuns['start']>[1];
+
+async function answerRun(
+  req: IncomingMessage,
+  res: ServerResponse,
+  runs: AgentRuns,
+  carryOut: (request: AgentRunRequest, turn: Parameters<Work>[0]) => Promise<void>,
+): Promise<void> {
+  let request: (AgentRunRequest & { requestId: string }) | undefined;
+  try {
+    const asked = agentRunRequest(await bodyOf(req));
+    request = asked;
+    await runs.start(asked.requestId, (turn) => {
+      // Whoever leaves has lost interest: nothing goes on without him.
+      res.once('close', () => turn.end('AGENT_PROVIDER_CANCELLED'));
+      if (res.destroyed) turn.end('AGENT_PROVIDER_CANCELLED');
+      return carryOut(asked, turn);
+    });
+  } catch (error) {
+    answerFailure(res, error, request);
+  }
+}
+
+function answerFailure(res: ServerResponse, error: unknown, request?: AgentRunRequest): void {
+  if (res.destroyed || res.writableEnded) return;
+  const { requestId = '', provider = '' } = request ?? {};
+  const { code } = failureOf(error);
+  const receipt = providerFailureReceipt(error, messageOf(error), requestId);
+  if (res.headersSent) {
+    const emit = writerOf(res);
+    if (code === 'AGENT_PROVIDER_CANCELLED') emit('cancelled', { requestId, provider });
+    else emit('error', receipt);
+    res.end();
+    return;
+  }
+  const { httpStatus } = receipt;
+  json(res, STATUSES[code] ?? (isWholeNumber(httpStatus) ? httpStatus : 502), { ok: false, ...receipt });
+}
+
+/** The stream opens with its first event; until then a failure has a status of its own. */
+function writerOf(res: ServerResponse): Emit {
+  return <Name extends keyof AgentRunStreamEvents>(event: Name, data: AgentRunStreamEvents[Name]) => {
+    if (res.destroyed || res.writableEnded) return;
+    if (!res.headersSent) res.writeHead(200, EVENT_STREAM);
+    res.write(`event: ${event}\ndata: ${JSON.stringify(data)}\n\n`);
+  };
+}

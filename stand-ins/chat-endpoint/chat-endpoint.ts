@@ -1,0 +1,146 @@
+// A chat completions endpoint on this machine. It plays the answers that it was given, one for each request, and keeps what it
+// was sent. The files in "answers" show what can be played.
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { json, text } from 'node:stream/consumers';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+/** What comes next in an answer: words, or one of these. */
+export type Piece =
+  | string
+  | { reasoning: string }
+  | { call: { index?: number; id?: string; name?: string; arguments?: string } }
+  /** Milliseconds of silence. */
+  | { wait: number }
+  /** Exactly these bytes. */
+  | { raw: string }
+  /** The line breaks. */
+  | { cut: true };
+
+export interface ChatAnswer {
+  /** A refusal with this body, in place of an answer. */
+  status?: number;
+  headers?: Record<string, string>;
+  body?: unknown;
+  pieces?: readonly Piece[];
+  finish?: string;
+  usage?: object;
+}
+
+export interface SentRequest {
+  path: string;
+  headers: IncomingHttpHeaders;
+  // biome-ignore lint/suspicious/noExplicitAny: whatever was sent
+  body: any;
+  /** Completes when its line has ended, with whether the answer was whole by then. */
+  ended: Promise<boolean>;
+}
+
+export interface ChatEndpoint {
+  readonly baseUrl: string;
+  readonly requests: readonly SentRequest[];
+  /** The next answers, each by itself or by the name of its file. */
+  play(...answers: readonly (ChatAnswer | string)[]): void;
+  /** The request with this number, counted from 1, as soon as it is there. */
+  request(number: number): Promise<SentRequest>;
+  close(): void;
+}
+
+const USUAL: ChatAnswer = { pieces: ['Hello', ' from', ' the stand-in.'] };
+
+export async function startChatEndpoint(): Promise<ChatEndpoint> {
+  const requests: SentRequest[] = [];
+  const answers: ChatAnswer[] = [];
+  const server = createServer(async (req, res) => {
+    const ended = once(res, 'close').then(() => res.writableFinished);
+    const path = req.url ?? '';
+    if (req.method === 'GET') {
+      const models = { data: [{ id: 'stand-in', context_length: 65_536 }] };
+      res.setHeader('Content-Type', 'application/json');
+      return void res.end(JSON.stringify(models));
+    }
+    const body = req.headers['content-type']?.startsWith('application/json')
+      ? await json(req)
+      : await text(req);
+    requests.push({ path, headers: req.headers, body, ended });
+    await play(res, answers.shift() ?? USUAL, (body as { stream?: boolean }).stream === true);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  return {
+    baseUrl: `http://127.0.0.1:${port}/v1`,
+    requests,
+    play(...next) {
+      answers.push(...next.map((answer) => (typeof answer === 'string' ? answerFile(answer) : answer)));
+    },
+    async request(number) {
+      for (let tries = 0; tries < 600 && requests.length < number; tries += 1) await sleep(50);
+      const found = requests[number - 1];
+      if (!found) throw new Error(`The endpoint was sent ${requests.length} requests, not ${number}.`);
+      return found;
+    },
+    close() {
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}
+
+const answerFile = (name: string): ChatAnswer =>
+  JSON.parse(readFileSync(join(import.meta.dirname, 'answers', `${name}.json`), 'utf8'));
+
+async function play(res: ServerResponse, answer: ChatAnswer, isStream: boolean): Promise<void> {
+  const { status, headers = {}, body, pieces = [], finish = 'stop', usage } = answer;
+  if (status !== undefined || body !== undefined) {
+    res.writeHead(status ?? 200, { 'Content-Type': 'application/json', ...headers });
+    res.end(typeof body === 'string' ? body : JSON.stringify(body ?? {}));
+    return;
+  }
+  if (!isStream) {
+    const message = { role: 'assistant', ...wholeMessage(pieces) };
+    res.writeHead(200, { 'Content-Type': 'application/json', ...headers });
+    res.end(JSON.stringify({ choices: [{ message, finish_reason: finish }], usage }));
+    return;
+  }
+  res.writeHead(200, { 'Content-Type': 'text/event-stream', ...headers });
+  res.flushHeaders();
+  for (const piece of pieces) {
+    if (res.destroyed) return;
+    if (typeof piece === 'object' && 'wait' in piece) await sleep(piece.wait);
+    else if (typeof piece === 'object' && 'raw' in piece) res.write(piece.raw);
+    else if (typeof piece === 'object' && 'cut' in piece) {
+      res.destroy();
+      return;
+    } else res.write(frame({ choices: [{ delta: deltaOf(piece) }] }));
+  }
+  res.write(frame({ choices: [{ delta: {}, finish_reason: finish }] }));
+  if (usage) res.write(frame({ choices: [], usage }));
+  res.end('data: [DONE]\n\n');
+}
+
+const frame = (value: object) => `data: ${JSON.stringify(value)}\n\n`;
+
+function deltaOf(piece: Piece): object {
+  if (typeof piece === 'string') return { content: piece };
+  if ('reasoning' in piece) return { reasoning_content: piece.reasoning };
+  if (!('call' in piece)) return {};
+  const { index = 0, id, name, arguments: given } = piece.call;
+  return { tool_calls: [{ index, id, type: 'function', function: { name, arguments: given } }] };
+}
+
+function wholeMessage(pieces: readonly Piece[]): object {
+  const content = pieces.filter((piece) => typeof piece === 'string').join('');
+  const calls = pieces.flatMap((piece) => (typeof piece === 'object' && 'call' in piece ? [piece.call] : []));
+  return {
+    content,
+    ...(calls.length > 0 && {
+      tool_calls: calls.map(({ id, name, arguments: given }) => ({
+        id,
+        function: { name, arguments: given },
+      })),
+    }),
+  };
+}
