@@ -27,6 +27,8 @@ export interface ApplicationSetup extends Hand {
   startUntil(moment: () => boolean): Promise<void>;
   /** Waits until the application has ended by itself. */
   ended(): Promise<void>;
+  /** Takes the running one away, as a power cut would. */
+  kill(): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -114,6 +116,12 @@ export async function openApplicationSetup(): Promise<ApplicationSetup> {
       await end;
     },
     ended: () => until(() => host?.exitCode !== null, 'the end of the host').then(() => {}),
+    async kill() {
+      const end = once(host!, 'exit');
+      host!.kill('SIGKILL');
+      await end;
+      await visitor?.disconnect();
+    },
     async close() {
       await visitor?.disconnect();
       host?.kill('SIGKILL');
