@@ -9,6 +9,7 @@ import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { contextPainter, type ShapePainter } from '../raster/shape-painter.ts';
 import type { SceneCard } from '../scene/canvas-scene.ts';
 import { layoutTextPreview } from '../text/text-preview-layout.ts';
+import { cardMark, paintCardMark } from './card-mark.ts';
 import { paintTags, tagsWidth } from './card-tags.ts';
 import { type CardTheme, groupColour } from './card-theme.ts';
 
@@ -74,6 +75,13 @@ export function paintCardOverview(
   if (content && width > 8) paintPreview(context, painter, content, card, theme, scale);
   else if (missing)
     painter.text(theme.translate(MISSING), 13, 48, width - 26, `13px ${theme.font}`, theme.muted);
+  else
+    paintCardMark(
+      painter,
+      cardMark(node, card.title, theme.translate),
+      { left: 0, top: 0, width, height },
+      theme,
+    );
 }
 
 export function fittedImage(image: Size, { width, height }: Size): Size & { x: number; y: number } {

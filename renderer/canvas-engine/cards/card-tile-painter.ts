@@ -7,6 +7,7 @@ import { runsRightToLeft } from '../../../config/canvas-model/kinds/text-lines.t
 import type { ShapePainter } from '../raster/shape-painter.ts';
 import type { SceneCard } from '../scene/canvas-scene.ts';
 import { layoutTextPreview } from '../text/text-preview-layout.ts';
+import { cardMark, paintCardMark } from './card-mark.ts';
 import { cardRadius, fittedImage, paintCardFrame, previewContent, previewPlace } from './card-overview.ts';
 import { paintTags, tagsWidth } from './card-tags.ts';
 import type { CardTheme } from './card-theme.ts';
@@ -93,6 +94,7 @@ export function createCardTilePainter() {
           `13px ${theme.font}`,
           theme.muted,
         );
+      else paintCardMark(painter, cardMark(node, card.title, theme.translate), card, theme);
       return;
     }
     const { scaleX, scaleY } = compact ? { scaleX: (width - 8) / width, scaleY: 1 } : previewPlace(card);
