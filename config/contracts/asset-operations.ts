@@ -182,7 +182,7 @@ export interface StagedUpload {
 }
 
 /** A staged file and where it goes. */
-export type UploadCommitItem = Partial<Omit<AssetImportItem, 'sourcePath' | 'byteSize' | 'label'>> & {
+export type UploadCommitItem = Partial<Omit<AssetImportItem, 'sourcePath' | 'byteSize'>> & {
   stagingPath: string;
   name?: string;
 };

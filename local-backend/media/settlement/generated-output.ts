@@ -6,7 +6,7 @@
 
 import { constants, existsSync } from 'node:fs';
 import { copyFile, open, rm, writeFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { audioGenerationRecipeMatches } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { messageOf } from '../../../config/contracts/failure.ts';
@@ -250,7 +250,7 @@ function importItem(
     ...(kind === 'audio' && { bindGeneratedAudio: output.outputBinding === 'replace-source' }),
     ...(forceCopy && { forceCopy }),
     ...(sourceNodeId && { sourceNodeId }),
-    label: output.label ?? basename(exported),
+    ...(output.label && { label: output.label }),
     mimeType: String(media.mimeType),
     metadata: { ...output.outputMetadata, ...media, provenance: output.provenance },
   };

@@ -139,3 +139,8 @@ test('facts about the mask file leave the stored settings of an image edit', () 
   });
   assert.deepEqual(data.editorSettings, { foregroundCorrections: binding, prompt: 'p' });
 });
+
+test('a shot is not called as the file of its film', () => {
+  const data = recovered('clip', { assetId: 'A', title: '', clipTitle: '镜头 3: 雨' });
+  assert.deepEqual([data.title, data.name, data.clipTitle], ['', undefined, '镜头 3: 雨']);
+});

@@ -186,9 +186,9 @@ function wholeStatus(node: CanvasNode, data: JsonObject): unknown {
 
 function showAsset(node: CanvasNode, data: JsonObject, asset: AssetRecord, replaceLabel: boolean): void {
   if (asset.label) {
-    // A name that the user gave on the canvas stays.
-    for (const name of ['title', 'name'])
-      if (replaceLabel || !isNonBlank(data[name])) data[name] = asset.label;
+    // A name that the user gave on the canvas stays, and a shot has its own.
+    const isNamed = (name: string) => isNonBlank(data[name]) || isNonBlank(data.clipTitle);
+    for (const name of ['title', 'name']) if (replaceLabel || !isNamed(name)) data[name] = asset.label;
   }
   if (asset.artifactPath) {
     data.artifactPath = asset.artifactPath;

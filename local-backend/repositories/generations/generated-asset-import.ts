@@ -2,6 +2,7 @@
 // replace, or beside its source. The basis is checked and the file imported in one step, so that no edit comes between.
 
 import { replaceableEmptyMediaNode } from '../../../config/canvas-model/kinds/replaceable-media-node.ts';
+import { nameOfResult } from '../../../config/canvas-model/kinds/result-name.ts';
 import type { AssetImported, SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
@@ -57,8 +58,10 @@ export function importGeneratedAsset(
     bindGeneratedAudio === true && kind === 'audio' && source?.type === 'audio' ? source : undefined;
   if (replaced) record.replaced = { nodeId: replaced.id, hash: digestOf(replaced) };
   const target = empty ?? replaced;
+  const label = item.label || nameOfResult(source);
   const guarded = {
     ...item,
+    ...(label && { label }),
     ...(target && { nodeId: target.id }),
     ...(empty && { replaceEmptyNode: true as const }),
     ...(!empty && replaced && { generatedOutputBasis: basis }),

@@ -188,7 +188,7 @@ export function createUploadCommits(context: FileServiceContext) {
       prepared.push({
         ...(fields as Required<Pick<UploadCommitItem, 'kind' | 'nodeId'>>),
         sourcePath,
-        label: textOf((item as JsonObject).label) || safeName(name || basename(sourcePath)),
+        label: textOf(item.label) || safeName(name || basename(sourcePath)),
         // The project knows more kinds of media: one that is only said to be some file would never be played.
         mimeType: mimeType === UNKNOWN_TYPE ? undefined : mimeType,
         byteSize: identity.size,

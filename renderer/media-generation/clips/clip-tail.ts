@@ -1,4 +1,5 @@
 // The last frame of a clip's film: a picture of its own, which the next clip begins with.
+import { isTailFrame } from '../../../config/contracts/comfy/comfy-clip-run-identity.ts';
 import type { ComfyRunReceipt } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 
@@ -15,9 +16,6 @@ export interface ClipOutputs {
   readonly tailFrame?: ClipTailFrame;
 }
 
-/** ComfyUI writes last frames into a folder of this name. */
-const FOLDER = 'tails';
-
 /** Of a run whose results are on the canvas. */
 export function clipOutputsOf({
   runId,
@@ -25,12 +23,7 @@ export function clipOutputsOf({
   materializedOutputs: settled = [],
 }: ComfyRunReceipt): ClipOutputs {
   const media = outputs.filter(({ mediaType }) => mediaType !== 'file');
-  const at = media.findIndex(
-    ({ mediaType, subfolder, filename }, index) =>
-      mediaType === 'image' &&
-      settled[index]?.assetId &&
-      `${subfolder}/${filename}`.split(/[\\/]/).includes(FOLDER),
-  );
+  const at = media.findIndex((output, index) => settled[index]?.assetId && isTailFrame(output));
   const tail = settled[at];
   return {
     isMade: media.length > 0,

@@ -1,7 +1,9 @@
 // A clip may want more than its picture: a sound made with it, and its last frame for the clip that goes on from there.
+
 import { failure } from '../../failure.ts';
 import { clone, isNonEmptyText, isObject, type JsonObject, objectOf } from '../../json-values.ts';
 import * as s from '../../schema.ts';
+import { tailFramePrefix } from '../comfy-clip-run-identity.ts';
 import type { ComfyPromptGraph, PromptNode } from '../prompt-graph.ts';
 import { type FilesByRole, isLink, nodeOf, nodeOfClass } from './template-graph.ts';
 
@@ -38,7 +40,7 @@ export function composeComfyClip(
   if (saveTailFrame) {
     const { nodes, filenameTarget } = objectOf(declared.tail);
     addNodes(graph, nodes);
-    writeText(graph, filenameTarget, `Quillion/tails/${clipId}`);
+    writeText(graph, filenameTarget, tailFramePrefix(clipId));
   }
   return clone(context);
 }

@@ -2,6 +2,7 @@
 // comes from the run that made the earlier clip.
 
 import type { CanvasDocument, CanvasEdge } from '../../../../config/contracts/canvas-document.ts';
+import { isTailFrame } from '../../../../config/contracts/comfy/comfy-clip-run-identity.ts';
 import type { ComfyRunReceipt } from '../../../../config/contracts/comfy/comfy-run.ts';
 import type { CompiledRequest } from '../../../../config/contracts/comfy/product-execution.ts';
 import { listOf, objectOf } from '../../../../config/contracts/json-values.ts';
@@ -46,8 +47,8 @@ export async function projectComfyClipContinuation(
   const frame = settled[position];
   const isTail =
     frame?.mediaType === 'image' &&
-    made?.mediaType === 'image' &&
-    `${made.subfolder}/${made.filename}`.split(/[\\/]/).includes('tails') &&
+    made !== undefined &&
+    isTailFrame(made) &&
     frame.assetId !== '' &&
     frame.assetId === (objectOf(tail.data).assetId || tail.assetId);
   const bindings = listOf(request.sourceBindings)

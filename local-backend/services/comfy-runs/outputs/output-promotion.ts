@@ -7,8 +7,10 @@ import { canvasModeOf } from '../../../../config/canvas-model/geometry/node-geom
 import { findPositionBeside, rectsInMode } from '../../../../config/canvas-model/geometry/node-placement.ts';
 import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-sizing.ts';
 import { replaceableEmptyMediaNode } from '../../../../config/canvas-model/kinds/replaceable-media-node.ts';
+import { nameOfResult } from '../../../../config/canvas-model/kinds/result-name.ts';
 import type { UploadCommit, UploadCommitAnswer } from '../../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, Point, Size } from '../../../../config/contracts/canvas-document.ts';
+import { isTailFrame } from '../../../../config/contracts/comfy/comfy-clip-run-identity.ts';
 import type {
   ComfyRunOutput,
   ComfyRunReceipt,
@@ -285,7 +287,14 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       position: isNew ? freePosition(snapshot.document, position, media) : position,
       metadata: metadataOf(promotion, output, descriptor, edit, { media, nodeId, assetId }),
     };
-    const request = { projectId, ...(canvasId && { canvasId }), operationId: randomUUID(), items: [item] };
+    const made = nameOfResult(source);
+    const label = isTailFrame(output) && made ? `${made} 尾帧` : made;
+    const request = {
+      projectId,
+      ...(canvasId && { canvasId }),
+      operationId: randomUUID(),
+      items: [{ ...item, ...(label && { label }) }],
+    };
     const audit = { runId, promptId, workflowId };
     // What was checked on one revision may not be saved on another.
     const isFree = !edit.validateSnapshot && !attachClipId && !basis;
