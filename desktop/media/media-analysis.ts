@@ -15,9 +15,11 @@ import type {
   WaveformRequest,
 } from '../../config/contracts/media/desktop-media.ts';
 import { privateTemporaryFolder } from '../../local-backend/files/private-temporary-folder.ts';
+import { PICTURE_COLORS } from '../../local-backend/media/recipes/film-colors.ts';
 import { numberWithin, plain } from '../../local-backend/media/recipes/filter-text.ts';
 import { localMediaPath, type MediaTools } from './media-tools.ts';
 import { claimFile, timeStamp, writtenTo } from './output-file.ts';
+import { colorsOf } from './timeline/main-track.ts';
 
 const SMALLEST_PICTURE_BYTES = 32;
 const LETTERBOX =
@@ -85,8 +87,9 @@ export function createMediaAnalysis(tools: MediaTools, snapshotFolder: string) {
     const path = await localMediaPath(input);
     const atSec = Math.max(0, numberOf(given) ?? 0);
     const image = await claimFile(snapshotFolder, `timeline-frame-${timeStamp()}`, '.png');
+    const filters = [...(await colorsOf(path, tools)), LETTERBOX, PICTURE_COLORS].join(',');
     const outputPath = await writtenTo(image, async () => {
-      await tools.transcode(['-ss', plain(atSec), '-i', path, '-frames:v', '1', '-vf', LETTERBOX, image]);
+      await tools.transcode(['-ss', plain(atSec), '-i', path, '-frames:v', '1', '-vf', filters, image]);
       if ((await stat(image)).size === 0) throw failure('local_media_frame_missing');
     });
     return { outputPath, atSec };

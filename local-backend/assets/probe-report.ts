@@ -32,7 +32,7 @@ const PROBED_BYTES = 1024 ** 2;
 const TAG_HEADER_BYTES = 10;
 const PLAYLIST = /^(?:\xef\xbb\xbf)?\s*(?:#EXTM3U|ffconcat)|^[^\0]*<(?:MPD|CompositionPlaylist)/i;
 const ENTRIES =
-  'format=duration,format_name:stream=codec_type,codec_name,width,height,color_space,color_transfer,channels,duration:stream_disposition=attached_pic:stream_side_data=rotation:stream_tags=DURATION';
+  'format=duration,format_name:stream=codec_type,codec_name,width,height,color_range,color_space,color_transfer,channels,duration:stream_disposition=attached_pic:stream_side_data=rotation:stream_tags=DURATION';
 
 export async function readProbeReport(command: string, file: string): Promise<ProbeReport> {
   if (await isPlaylistFile(file)) throw new Error('media_probe_stream_invalid');

@@ -4,6 +4,11 @@ import { join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { IgnoredEffect } from '../../../config/contracts/media/desktop-media.ts';
+import {
+  COLOR_ENTRIES,
+  shownColors,
+  WRITTEN_COLORS,
+} from '../../../local-backend/media/recipes/film-colors.ts';
 import { plain } from '../../../local-backend/media/recipes/filter-text.ts';
 import { MONO_TO_STEREO } from '../../../local-backend/media/timeline/clip-sound.ts';
 import {
@@ -11,6 +16,7 @@ import {
   BOUNDED_FILTERS,
   MOST_USUAL_INPUTS,
 } from '../../../local-backend/media/timeline/render-plan.ts';
+import { singleFile } from '../../../local-backend/processes/single-file.ts';
 import type { MediaTools } from '../media-tools.ts';
 import { AAC, FAST_START, FRAMES_PER_SECOND, H264, HEIGHT, WIDTH } from './film-form.ts';
 import { audioTempoFilters, inputOf, readCut, type SourceCut } from './source-cut.ts';
@@ -66,6 +72,7 @@ async function encodeClip(
   const file = join(folder, `clip-${String(index).padStart(4, '0')}.mp4`);
   const [sound] = await streamsOf(clip.path, 'a:0', tools).catch(() => []);
   const picture = [
+    ...(await colorsOf(clip.path, tools)),
     ...clip.filters,
     ...(clip.reverse ? ['reverse'] : []),
     `setpts=PTS/${plain(clip.speed)}`,
@@ -74,7 +81,7 @@ async function encodeClip(
     // Rounding while scaling leaves pixels that aren't quite square, and such films can't be joined.
     'setsar=1',
     `fps=${FRAMES_PER_SECOND}`,
-    'format=yuv420p',
+    WRITTEN_COLORS,
   ];
   const heard = sound && [
     ...audioTempoFilters(clip.speed, clip.reverse),
@@ -93,6 +100,13 @@ async function encodeClip(
   const seconds = Number(film?.duration);
   if (!(seconds > 0)) throw invalidLength(index);
   return { file, seconds };
+}
+
+/** The filters with which its colours are those that people see. */
+export async function colorsOf(file: string, tools: MediaTools): Promise<readonly string[]> {
+  const entries = ['-show_entries', `stream=${COLOR_ENTRIES}`, '-of', 'json', singleFile(file)];
+  const { stdout } = await tools.execMedia(tools.binary('ffprobe'), ['-v', 'error', ...entries]);
+  return shownColors({ raw: objectOf(JSON.parse(stdout)) });
 }
 
 /** What ffprobe tells of the chosen streams. */

@@ -7,6 +7,7 @@ import { numberWithin, plain } from '../../../local-backend/media/recipes/filter
 import { evenSide } from '../../../local-backend/media/timeline/export-timeline.ts';
 import type { MediaTools } from '../media-tools.ts';
 import { FAST_START, H264, HEIGHT, WIDTH } from './film-form.ts';
+import { colorsOf } from './main-track.ts';
 import { finite, inputOf, readCut, type SourceCut } from './source-cut.ts';
 import { effectsOf } from './video-effects.ts';
 
@@ -33,11 +34,12 @@ export async function compositeOverlays(
   if (overlays.length > MOST) throw failure('timeline_overlays_limit');
   const layers: Layer[] = [];
   for (const [index, overlay] of overlays.entries()) layers.push(await normalizeLayerClip(overlay, index));
+  const colors = await Promise.all(layers.map(({ path }) => colorsOf(path, tools)));
   const filters = layers.flatMap((layer, index) => {
     const below = index === 0 ? '[0:v]' : `[composite${index - 1}]`;
     const { x, y } = layer.box;
     return [
-      `[${index + 1}:v]${layerFilters(layer).join(',')}[overlay${index}]`,
+      `[${index + 1}:v]${[...colors[index]!, ...layerFilters(layer)].join(',')}[overlay${index}]`,
       `${below}[overlay${index}]overlay=${x}:${y}:eof_action=pass:repeatlast=0[composite${index}]`,
     ];
   });
@@ -81,7 +83,8 @@ function layerFilters({ filters, reverse, speed, startTime, box, opacity }: Laye
     `setpts=PTS/${plain(speed)}+${plain(startTime)}/TB`,
     `scale=${size}:force_original_aspect_ratio=decrease`,
     `pad=${size}:(ow-iw)/2:(oh-ih):color=black@0`,
-    'format=yuva420p',
+    // As the film below has them.
+    'scale=out_color_matrix=bt709:out_range=tv,format=yuva420p',
     ...(opacity < OPAQUE ? [`colorchannelmixer=aa=${opacity.toFixed(3)}`] : []),
   ];
 }

@@ -1,26 +1,46 @@
 // Which colours the numbers of a film mean. Players and ffmpeg differ where a film doesn't say it, and both would show one that
 // is written without a word as they think right.
-import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ProbeReport } from '../../assets/probe-report.ts';
 
 const BT709 = 'colorspace=bt709:color_primaries=bt709:color_trc=bt709';
 /** From so many lines on, players take a film without a word for one of BT.709. ffmpeg never does. */
 const HIGH_DEFINITION = 720;
 
+const writtenColors = (form: string): string =>
+  `scale=out_color_matrix=bt709:out_range=tv,format=${form},setparams=range=tv:${BT709}`;
+
 /** The last filters of every film: it is of BT.709, and says so. */
-export const WRITTEN_COLORS = `scale=out_color_matrix=bt709:out_range=tv,format=yuv420p,setparams=range=tv:${BT709}`;
+export const WRITTEN_COLORS = writtenColors('yuv420p');
+export const WRITTEN_COLORS_AND_ALPHA = writtenColors('yuva444p10le');
 
 /** The last filter of a PNG that is taken from a film: with the film's own words ffmpeg gives it a gamma that makes it brighter. */
 export const PICTURE_COLORS = 'setparams=color_primaries=bt709:color_trc=iec61966-2-1';
+
+/** What ffprobe has to be asked of a film's streams. */
+export const COLOR_ENTRIES = 'codec_type,codec_name,height,color_range,color_space,color_transfer';
 
 /** The first filters wherever a film is read, so that its colours are those that people see. */
 export function shownColors({ raw }: Pick<ProbeReport, 'raw'>): readonly string[] {
   const film = objectOf(listOf(raw.streams).find((stream) => objectOf(stream).codec_type === 'video'));
   const toLight = LIGHT.get(film.color_transfer);
   if (toLight) return [onScreen(toLight)];
-  const isUnmarked = (film.color_space ?? 'unknown') === 'unknown';
-  return isUnmarked && Number(film.height) >= HIGH_DEFINITION ? [`setparams=${BT709}`] : [];
+  if (!isMarked(film)) return isHigh(film) ? [`setparams=${BT709}`] : [];
+  // What its container says of such a film doesn't reach the filters: browsers record the whole range.
+  if (film.codec_name !== 'vp8') return [];
+  return [`setparams=range=${textOf(film.color_range) || 'tv'}:colorspace=${textOf(film.color_space)}`];
 }
+
+/** The last filters of a film whose pixels a program took as they are stored, and gives back in the same way. */
+export function keptColors(film: JsonObject): string {
+  const [space, primaries, transfer] = isMarked(film)
+    ? [film.color_space, film.color_primaries, film.color_transfer].map((mark) => textOf(mark) || 'unknown')
+    : Array<string>(3).fill(isHigh(film) ? 'bt709' : 'smpte170m');
+  return `format=yuv420p,setparams=colorspace=${space}:color_primaries=${primaries}:color_trc=${transfer}`;
+}
+
+const isMarked = ({ color_space: space }: JsonObject): boolean => (textOf(space) || 'unknown') !== 'unknown';
+const isHigh = ({ height }: JsonObject): boolean => Number(height) >= HIGH_DEFINITION;
 
 /** How bright white paper is in a film with high dynamic range, in candelas per square metre. */
 const PAPER = 203;

@@ -11,6 +11,7 @@ import {
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { embeddedPython } from '../../../comfy/comfy-folders.ts';
 import { firstUsableBinary, resolveMediaBinaryCandidates } from '../../../processes/media-binaries.ts';
+import { WRITTEN_COLORS, WRITTEN_COLORS_AND_ALPHA } from '../../recipes/film-colors.ts';
 import {
   findFont,
   findWorker,
@@ -49,8 +50,8 @@ const TIMEOUT_MS = 10 * 60_000;
 const TIMED_OUT = 'drawing_film_timeout';
 const LONGEST_REASON = 4000;
 const QUIET = ['-hide_banner', '-loglevel', 'error', '-y'];
-const TRANSPARENT = ['-c:v', 'prores_ks', '-profile:v', '4', '-pix_fmt', 'yuva444p10le'];
-const OPAQUE = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-preset', 'veryfast', '-crf', '18'];
+const TRANSPARENT = ['-vf', WRITTEN_COLORS_AND_ALPHA, '-c:v', 'prores_ks', '-profile:v', '4'];
+const OPAQUE = ['-vf', WRITTEN_COLORS, '-c:v', 'libx264', '-preset', 'veryfast', '-crf', '18'];
 
 export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {}) {
   const { resourceRoot, pythonRoot, env = process.env } = options;

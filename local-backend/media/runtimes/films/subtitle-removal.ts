@@ -124,7 +124,7 @@ export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOption
     });
     const size = `${timeline.width}x${timeline.height}`;
     const pixels = ['-f', 'rawvideo', '-pix_fmt', 'bgr24', '-s:v', size, '-r', timeline.fpsExpression];
-    await encodeWithSound(source, (film) =>
+    await encodeWithSound(source, timeline, (film) =>
       runFramePipe({
         encoder: program('subtitle_removal_encoding_failed', ffmpeg, [
           ...['-hide_banner', '-loglevel', 'error', '-y', ...pixels, '-i', 'pipe:0'],

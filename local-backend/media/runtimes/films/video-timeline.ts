@@ -3,6 +3,7 @@ import { failure } from '../../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { runCaptured } from '../../../processes/captured-run.ts';
 import { singleFile } from '../../../processes/single-file.ts';
+import { keptColors } from '../../recipes/film-colors.ts';
 
 export interface VideoTimeline {
   readonly width: number;
@@ -14,6 +15,8 @@ export interface VideoTimeline {
   readonly fpsExpression: string;
   readonly expectedFrames: number;
   readonly maxFrames: number;
+  /** The filters with which the pixels of its frames keep their colours. */
+  readonly colors: string;
 }
 
 const TIMEOUT_MS = 120_000;
@@ -25,7 +28,7 @@ const MAX_TRACKED_PIXELS = 1280 * 720;
 /** Seconds. */
 const TOLERANCE = 0.001;
 const ENTRIES =
-  'stream=width,height,avg_frame_rate,r_frame_rate:stream_tags=rotate:stream_side_data=rotation:format=duration:' +
+  'stream=width,height,avg_frame_rate,r_frame_rate,color_space,color_primaries,color_transfer:stream_tags=rotate:stream_side_data=rotation:format=duration:' +
   'frame=best_effort_timestamp_time';
 
 /** What a model has made of a part of a film is taken as it comes. */
@@ -103,6 +106,7 @@ export function timelineOf(report: unknown, generatedRegion = false): VideoTimel
     fpsExpression,
     expectedFrames: times.length,
     maxFrames: generatedRegion ? times.length : MAX_FRAMES,
+    colors: keptColors(stream),
   };
 }
 

@@ -7,6 +7,7 @@ import { objectOf } from '../../../../config/contracts/json-values.ts';
 import { isTurned } from '../../../assets/probe-report.ts';
 import { isFile } from '../../../files/path-facts.ts';
 import { resolveMediaBinaryCandidates } from '../../../processes/media-binaries.ts';
+import { COLOR_ENTRIES, PICTURE_COLORS, shownColors, WRITTEN_COLORS } from '../../recipes/film-colors.ts';
 import { AAC, SOUND_REFUSED } from '../../recipes/h264-video.ts';
 import { type RunWorker, runWorker, type WorkerOutput } from '../run-worker.ts';
 import type { WorkerFolders } from '../worker-folders.ts';
@@ -55,8 +56,7 @@ const TIMEOUT_MS = 4 * 60 * 60_000;
 const MAX_OUTPUT_BYTES = 1024 ** 2;
 const MAX_REASON = 16 * 1024;
 const QUIET = ['-hide_banner', '-loglevel', 'error', '-y'];
-const PROBED =
-  'stream=width,height,r_frame_rate,avg_frame_rate,duration,duration_ts,time_base:stream_side_data=rotation';
+const PROBED = `stream=${COLOR_ENTRIES},width,r_frame_rate,avg_frame_rate,duration,duration_ts,time_base:stream_side_data=rotation`;
 
 export function createVideoSuperResolutionRuntime(options: SuperResolutionOptions = {}) {
   const { configRoot, env = process.env, execute = runWorker } = options;
@@ -102,7 +102,8 @@ export function createVideoSuperResolutionRuntime(options: SuperResolutionOption
     onProgress?.(10);
 
     const entries = ['-v', 'error', '-select_streams', 'v:0', '-show_entries', PROBED, '-of', 'json', source];
-    const stream = shownStream(JSON.parse((await run(ffprobe, entries)).stdout));
+    const probed = objectOf(JSON.parse((await run(ffprobe, entries)).stdout));
+    const stream = shownStream(probed);
     const { width, height, sourceStream } = stream;
     if (width * height > MAX_PIXELS) throw new Error('VIDEO_SUPER_RESOLUTION_INPUT_LIMIT:1920x1080');
     const targetLongEdge = LONG_EDGES[resolution];
@@ -110,7 +111,8 @@ export function createVideoSuperResolutionRuntime(options: SuperResolutionOption
     const [frames, upscaled] = [join(workDir, 'frames'), join(workDir, 'upscaled')];
     for (const folder of [frames, upscaled]) await mkdir(folder, { recursive: true });
     const apart = [...QUIET, '-i', source, '-map', '0:v:0', '-fps_mode', 'passthrough'];
-    await run(ffmpeg, [...apart, join(frames, FRAME_PATTERN)]);
+    const colors = [...shownColors({ raw: probed }), PICTURE_COLORS].join(',');
+    await run(ffmpeg, [...apart, '-vf', colors, join(frames, FRAME_PATTERN)]);
     onProgress?.(25);
     const { count, bytes } = await frameSequence(frames);
     await requireSpace(workDir, bytes);
@@ -145,7 +147,7 @@ export function createVideoSuperResolutionRuntime(options: SuperResolutionOption
       throw new Error(`VIDEO_SUPER_RESOLUTION_FRAME_COUNT_MISMATCH:${count}:${made.count}`);
     }
     const edge = targetLongEdge;
-    const scale = `scale=w='if(gte(iw,ih),${edge},-2)':h='if(gte(iw,ih),-2,${edge})':flags=lanczos`;
+    const scale = `scale=w='if(gte(iw,ih),${edge},-2)':h='if(gte(iw,ih),-2,${edge})':flags=lanczos,${WRITTEN_COLORS}`;
     const film = {
       source,
       output,
