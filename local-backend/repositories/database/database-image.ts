@@ -62,7 +62,7 @@ export function persist(store: ProjectStore): void {
       payloadFiles.proveDocument(activeColumn(db));
     }
   });
-  if (hasSnapshot) writeVerifiedRecoveryBackup(store, bytes);
+  if (hasSnapshot && !image.isSavedWithoutCopy) writeVerifiedRecoveryBackup(store, bytes);
   replaceDatabaseFile(store, bytes);
   if (hasSnapshot) {
     try {

@@ -1,7 +1,10 @@
 // Changes of the database image that are saved whole or leave no trace, in memory or on disk.
 
+import { readFileSync } from 'node:fs';
+import { discardFile } from '../../files/atomic-file.ts';
+import { errorCode } from '../../files/error-code.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { persist, restoreDatabase } from './database-image.ts';
+import { persist, recoveryCopies, restoreDatabase, writeVerifiedRecoveryBackup } from './database-image.ts';
 
 /** Answered in place of a change: what was written is rolled back, and the caller gets `answer`. */
 export class Unchanged<Answer> {
@@ -48,6 +51,31 @@ export function savedTogether<Answer>(store: ProjectStore, work: () => Answer): 
     persist(store);
     return answer;
   });
+}
+
+/**
+ * For what deletes files: the project is saved before they go, and on a full disk the copies that stand by for its database
+ * make room for that. There is a copy again as soon as one fits.
+ */
+export function removalOnFullDisk<Answer>(store: ProjectStore, remove: () => Answer): Answer {
+  try {
+    return remove();
+  } catch (error) {
+    const copies = recoveryCopies(store.projectDirectory);
+    if (errorCode(error) !== 'ENOSPC' || copies.length === 0) throw error;
+    copies.forEach(discardFile);
+  }
+  store.image.isSavedWithoutCopy = true;
+  try {
+    return remove();
+  } finally {
+    store.image.isSavedWithoutCopy = false;
+    try {
+      writeVerifiedRecoveryBackup(store, readFileSync(store.databasePath));
+    } catch (error) {
+      console.warn('[projects] there is no room for a copy of the database yet', errorCode(error));
+    }
+  }
 }
 
 function transactionUnlessUnchanged<Answer>(

@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -70,6 +78,53 @@ test('a project that arrived, or went elsewhere, is whole after a power cut', as
   await whole(disk.cut(), 'other', 2);
 });
 
+/** To the last block. */
+function fill(root: string): string {
+  const filling = join(root, 'filling');
+  for (const size of [1 << 20, 4096, 512]) {
+    try {
+      for (;;) appendFileSync(filling, Buffer.alloc(size));
+    } catch (error) {
+      assert.equal((error as NodeJS.ErrnoException).code, 'ENOSPC');
+    }
+  }
+  return filling;
+}
+
+test('media can be deleted on a full disk, after which there is room again', async (t) => {
+  const disk = mountDisk(t);
+  if (!disk) return t.skip('no disk can be mounted here');
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-media-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const sourcePath = join(folder, 'notes.txt');
+  writeFileSync(sourcePath, Buffer.alloc(3 << 20, 'x'));
+  const manager = open(t, disk.root);
+  await manager.createProject('film', canvas(textNode('a')));
+  const { revision } = await manager.openProject('film');
+  const assetId = 'asset:notes';
+  const item = { kind: 'file', sourcePath, assetId, nodeId: 'notes', position: { x: 0, y: 500 } } as const;
+  const imported = await manager.importAsset('film', {
+    ...item,
+    forceCopy: true,
+    expectedRevision: revision,
+  });
+  assert.equal(imported.ok, true);
+  const { artifactPath } = (await manager.getAsset('film', assetId))!;
+  assert.ok(existsSync(String(artifactPath)));
+  fill(disk.root);
+  const answer = await manager.purgeAsset('film', { assetId, expectedRevision: revision + 1 });
+  assert.equal(answer.ok, true);
+  assert.equal(existsSync(String(artifactPath)), false);
+  const copies = join(disk.root, 'film', '.recovery');
+  assert.equal(readdirSync(copies).length, 1);
+  rmSync(join(disk.root, 'film', 'project.sqlite'));
+  const { document } = await open(t, disk.root).openProject('film');
+  assert.deepEqual(
+    document.nodes.map(({ id }) => id),
+    ['a'],
+  );
+});
+
 test('a project on a full disk, or on one that takes no writes, can be looked at, and deleted', async (t) => {
   const disk = mountDisk(t);
   if (!disk) return t.skip('no disk can be mounted here');
@@ -97,14 +152,7 @@ test('a project on a full disk, or on one that takes no writes, can be looked at
     assert.ok(readFileSync(backup.filePath).length > 0);
     return edit;
   };
-  const filling = join(disk.root, 'filling');
-  for (const size of [1 << 20, 4096, 512]) {
-    try {
-      for (;;) appendFileSync(filling, Buffer.alloc(size));
-    } catch (error) {
-      assert.equal((error as NodeJS.ErrnoException).code, 'ENOSPC');
-    }
-  }
+  const filling = fill(disk.root);
   const edit = await look('ENOSPC');
   await first.deleteProject('other');
   assert.equal(existsSync(join(disk.root, 'other')), false);

@@ -14,6 +14,8 @@ export interface StoreImage {
   persistenceFailed: boolean;
   /** While several writes are to be saved as one. */
   isSavedLater?: boolean;
+  /** A removal needs the room that copies of the database would take. */
+  isSavedWithoutCopy?: boolean;
   closed: boolean;
 }
 

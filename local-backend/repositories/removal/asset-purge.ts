@@ -30,6 +30,7 @@ import {
 } from '../canvases/file-content-versions.ts';
 import { requireSnapshot, writeSnapshot } from '../canvases/snapshots.ts';
 import { lastingForm } from '../database/canonical-form.ts';
+import { removalOnFullDisk } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { trackGeneratedAssetChange } from '../writes/generated-output-epochs.ts';
 import { syncReadModels } from '../writes/read-models.ts';
@@ -57,7 +58,10 @@ interface AssetRow {
   asset: JsonObject;
 }
 
-export function purgeAsset(
+export const purgeAsset = (store: ProjectStore, change: ChangeOfAsset): StoreWriteResult | RevisionConflict =>
+  removalOnFullDisk(store, () => purge(store, change));
+
+function purge(
   store: ProjectStore,
   { assetId, expectedRevision }: ChangeOfAsset,
 ): StoreWriteResult | RevisionConflict {

@@ -5,7 +5,7 @@ import { sha256 } from '../../files/catalog-files.ts';
 import { isInside } from '../../files/contained-path.ts';
 import { isOwnFile } from '../assets/own-files.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
-import { savedWrite } from '../database/saved-write.ts';
+import { removalOnFullDisk, savedWrite } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { appendLedger } from '../writes/ledger.ts';
 import { filesInUse, gcPathKey } from './media-roots.ts';
@@ -44,10 +44,15 @@ export function planAssetBlobGc(store: ProjectStore): AssetBlobGcPlan {
   };
 }
 
-export function purgeAssetBlobs(
-  store: ProjectStore,
-  request: { confirm?: unknown; confirmationToken?: unknown },
-): BlobPurge {
+interface ConfirmedPurge {
+  confirm?: unknown;
+  confirmationToken?: unknown;
+}
+
+export const purgeAssetBlobs = (store: ProjectStore, request: ConfirmedPurge): BlobPurge =>
+  removalOnFullDisk(store, () => purge(store, request));
+
+function purge(store: ProjectStore, request: ConfirmedPurge): BlobPurge {
   const { candidates, bytes, confirmationToken } = planAssetBlobGc(store);
   if (request?.confirm !== true || request.confirmationToken !== confirmationToken) {
     throw failure('asset_blob_gc_confirmation_required');
