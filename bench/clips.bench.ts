@@ -21,7 +21,7 @@ if (!enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] })
   console.log('needs a network of its own');
   process.exit();
 }
-const comfy = copyComfyFolder();
+const comfy = copyComfyFolder({ loadMs: 0 });
 const product = installProduct({ change: addClipProduct });
 const models = join(comfy.root, 'ComfyUI', 'models');
 product.placeWeights(join(models, 'checkpoints'));

@@ -32,7 +32,7 @@ const timed = async (work: () => Promise<unknown>) => {
 if (!enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] })) {
   throw new Error('This machine gives no network of its own.');
 }
-const { root, remove } = copyComfyFolder();
+const { root, remove } = copyComfyFolder({ loadMs: 0 });
 const dataRoot = join(root, 'data');
 mkdirSync(dataRoot);
 const server = await startTestServer({

@@ -28,7 +28,12 @@ if (!enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] })
 const { root, remove } = copyComfyFolder();
 const dataRoot = join(root, 'data');
 mkdirSync(dataRoot);
-const environment = { QUILLION_COMFY_ROOT: root, QUILLION_PROJECT_ROOT: dataRoot };
+// With a graphics card it starts whether or not its device is given.
+const environment = {
+  QUILLION_COMFY_ROOT: root,
+  QUILLION_PROJECT_ROOT: dataRoot,
+  TORCH_VERSION: '2.9.0+cu128',
+};
 
 const byHand: number[] = [];
 for (let round = 0; round < ROUNDS; round += 1) {

@@ -272,6 +272,7 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
   test('a card makes its own shot, also by a ComfyUI on another machine that only the server reaches', async () => {
     const far = spawn(join(comfy.root, 'python_embeded', 'python.exe'), [
       join(comfy.root, 'ComfyUI', 'main.py'),
+      '--cpu',
       '--listen',
       FAR,
       '--port',

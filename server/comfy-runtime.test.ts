@@ -82,8 +82,12 @@ test(
   'whoever asks for ComfyUI gets it from the saved folder, with the saved arguments',
   options,
   async () => {
-    const saved = copyComfyFolder({ hasCuda: false });
-    const server = await openServer({ QUILLION_COMFY_ROOT: '', QUILLION_PROJECTS_ROOT: join(root, 'saved') });
+    const saved = copyComfyFolder();
+    const server = await openServer({
+      QUILLION_COMFY_ROOT: '',
+      QUILLION_COMFY_LAUNCH_ARGS_FILE: '',
+      QUILLION_PROJECTS_ROOT: join(root, 'saved'),
+    });
     await server.ask('/api/comfyui/managed-root', { root: saved.root });
     const { args, error: refused } = await server.ask('/api/comfyui/launch-args', { text: '--cpu' });
     assert.deepEqual(args, ['--cpu'], refused);

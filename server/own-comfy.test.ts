@@ -22,7 +22,10 @@ test('the shipped workflow runs on a ComfyUI that was there already', options, a
   const { localComfyUrl } = await server.ask('/api/comfyui/connection');
   assert.equal(localComfyUrl, 'http://127.0.0.1:18188');
 
-  const comfy = spawn(join(root, 'python_embeded', 'python.exe'), [join(root, 'ComfyUI', 'main.py')]);
+  const comfy = spawn(join(root, 'python_embeded', 'python.exe'), [
+    join(root, 'ComfyUI', 'main.py'),
+    '--cpu',
+  ]);
   context.after(() => comfy.kill());
   while (!(await probeComfy(8188)).ready) await sleep(50);
   const data = { title: 'Fox', status: 'idle', slots: [], currentSlotIndex: 0, aspectRatio: '3:2' };

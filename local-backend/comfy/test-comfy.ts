@@ -36,7 +36,11 @@ export async function createTestComfy(backend: ComfyAccelerator['backend'] = 'cp
   ]);
   const portOf = (port: number) => ports.get(port) ?? port;
   const command = embeddedPython(folder);
-  const argsOn = (port: number) => [comfyEntry(folder), '--port', String(portOf(port))];
+  const hasCard = backend in BUILDS;
+  const argsOn = (port: number) => [
+    ...[comfyEntry(folder), '--port', String(portOf(port))],
+    ...(hasCard ? [] : ['--cpu']),
+  ];
   const env = { ...process.env, TORCH_VERSION: BUILDS[backend] ?? '2.9.0+cpu' };
   const healthProbe: ComfyAccess['healthProbe'] = (port) => probeComfy(portOf(port));
   const untilReady = async (port: number) => {

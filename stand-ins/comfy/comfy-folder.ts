@@ -19,19 +19,27 @@ export interface ComfyBehaviour {
   prompts: number;
   loseAnswers: number;
   stepMs: number;
-  hasCuda: boolean;
+  loadMs: number;
   silentMs: number;
+  outOfMemory: boolean;
+  version: string;
   /** Only told. */
   pid: number;
 }
 
-/** Each start from the folder behaves so at first. */
+/**
+ * Each start from the folder behaves so at first. Without a graphics card ComfyUI needs an argument: it is saved as that
+ * of the user, for every server that this process starts from now on.
+ */
 export function copyComfyFolder(atStart: Partial<ComfyBehaviour> = {}): ComfyFolder {
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'fabrio-comfy-')));
   for (const name of ['python_embeded', 'ComfyUI']) {
     cpSync(join(import.meta.dirname, name), join(root, name), { recursive: true });
   }
   writeFileSync(join(root, 'ComfyUI', 'behaviour.json'), JSON.stringify(atStart));
+  const launchArgs = join(root, 'launch-args.json');
+  writeFileSync(launchArgs, JSON.stringify({ args: ['--cpu'] }));
+  process.env.QUILLION_COMFY_LAUNCH_ARGS_FILE = launchArgs;
   return { root, remove: () => rmSync(root, { recursive: true, force: true, maxRetries: 3 }) };
 }
 

@@ -10,7 +10,7 @@ import { createComfyProxyService } from './comfy-proxy.ts';
 const { root, remove } = copyComfyFolder();
 const port = await freePort();
 const origin = `http://127.0.0.1:${port}`;
-const program = [join(root, 'ComfyUI', 'main.py'), '--port', String(port)];
+const program = [join(root, 'ComfyUI', 'main.py'), '--cpu', '--port', String(port)];
 const comfy = spawn(join(root, 'python_embeded', 'python.exe'), program);
 const endpoint = { mode: 'local-comfyui', origin, serviceId: 'near' } as never;
 const { request } = createComfyProxyService({ connectionStore: { resolve: () => endpoint } });

@@ -7,6 +7,8 @@ import os
 import threading
 import time
 
+from comfyui_version import __version__
+
 BEHAVIOUR = {
     "busy": False,  # its queue tells of a prompt that never ends
     "statsFail": False,  # the queue answers, the statistics don't
@@ -15,8 +17,10 @@ BEHAVIOUR = {
     "prompts": 0,  # how many it has accepted
     "loseAnswers": 0,  # so many accepted prompts lose their connection before the answer
     "stepMs": 0,  # how long each step of a sampler takes; a step under way goes by the newest word
-    "hasCuda": True,  # without, it only starts with --cpu
-    "silentMs": 0,  # it answers nobody for so long, once, as while it loads a model
+    "loadMs": 200,  # how long it loads a model, and answers nobody meanwhile
+    "silentMs": 0,  # it answers nobody for so long, once
+    "outOfMemory": False,  # no sampler finds enough of it
+    "version": __version__,  # empty for one that is too old to name it
 }
 
 _AT_START = os.path.join(os.path.dirname(__file__), "behaviour.json")
@@ -40,6 +44,12 @@ def change(wanted):
 def count(name, by=1):
     with _lock:
         BEHAVIOUR[name] += by
+
+
+def load_a_model():
+    global _silent_until
+    _silent_until = max(_silent_until, time.monotonic() + BEHAVIOUR["loadMs"] / 1000)
+    time.sleep(BEHAVIOUR["loadMs"] / 1000)
 
 
 def take_a_step():

@@ -7,6 +7,7 @@ import time
 import traceback
 
 import folder_paths
+import pictures
 from behaviour import BEHAVIOUR
 from nodes import NODES
 from validation import is_link
@@ -25,6 +26,7 @@ class PromptQueue:
         self.interrupted = False
         self.results = {}  # of each node, by everything that went into it
         self.tell = lambda kind, data, client=None: None
+        self.show = lambda picture, client=None: None
         self.number = 0
         threading.Thread(target=self._work, daemon=True).start()
 
@@ -51,10 +53,10 @@ class PromptQueue:
             self.pending = [entry for entry in self.pending if ids is not None and entry[1] not in ids]
         self.tell_status()
 
-    def interrupt(self, prompt_id=None):
+    def interrupt(self):
+        """Whatever works, also when somebody names a prompt."""
         with self.changed:
-            if self.running and prompt_id in (None, self.running[1]):
-                self.interrupted = True
+            self.interrupted = self.running is not None
 
     def free(self):
         self.results = {}
@@ -146,8 +148,10 @@ class Run:
         self.done[id] = known
         return known
 
-    def progress(self, value, most):
+    def progress(self, value, most, latent):
         self.tell("progress", {"value": value, "max": most, "node": self.node})
+        if "width" in latent:
+            self.queue.show(pictures.gradient(64, 64, latent["seed"]), self.client)
         self.stop_when_interrupted()
 
     def save(self, data, kind, prefix, ending):

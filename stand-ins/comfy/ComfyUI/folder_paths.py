@@ -1,5 +1,7 @@
 """Where models, uploads and results lie. Models are also looked for in the folders of `extra_model_paths.yaml`."""
 import os
+import re
+import shutil
 
 BASE = os.path.dirname(os.path.abspath(__file__))
 WEIGHTS = (".safetensors", ".ckpt", ".pt", ".pth", ".bin", ".gguf")
@@ -12,6 +14,18 @@ def folder(kind):
     path = os.path.join(BASE, kind)
     os.makedirs(path, exist_ok=True)
     return path
+
+
+def empty_temp():
+    """What was only shown is gone with the next start."""
+    shutil.rmtree(os.path.join(BASE, "temp"), ignore_errors=True)
+
+
+def annotated(name):
+    """The file that an input names: in a subfolder, or of another kind, which stands behind it, "mask.png [output]"."""
+    found = re.fullmatch(r"(.*) ?\[(input|output|temp)\]", name)
+    path, kind = (found[1].strip(), found[2]) if found else (name, "input")
+    return file_in(kind, *os.path.split(path))
 
 
 def file_in(kind, subfolder, name):

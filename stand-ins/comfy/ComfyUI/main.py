@@ -6,7 +6,8 @@ import os
 import threading
 import time
 
-from behaviour import BEHAVIOUR
+import folder_paths
+import torch
 from comfy.cli_args import args, parser
 from execution import PromptQueue
 from server import serve
@@ -22,6 +23,10 @@ def end_with_folder():
 if __name__ == "__main__":
     threading.Thread(target=end_with_folder, daemon=True).start()
     parser.parse_args(namespace=args)
-    if not BEHAVIOUR["hasCuda"] and not args.cpu:
+    if not torch.cuda.is_available() and not args.cpu and args.directml is None:
         raise AssertionError("Torch not compiled with CUDA enabled")
-    serve(args, PromptQueue())
+    folder_paths.empty_temp()
+    try:
+        serve(args, PromptQueue())
+    except KeyboardInterrupt:
+        folder_paths.empty_temp()

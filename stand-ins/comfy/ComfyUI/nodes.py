@@ -2,19 +2,27 @@
 The core nodes that this ComfyUI knows. A model is its name, a latent the size and seed of a picture, a picture its PNG
 bytes, a sound its FLAC. To add a node, describe it as the others are: its inputs, what it gives, and what it does.
 """
+import json
 import os
 import zlib
 
 import folder_paths
 import pictures
 import sounds
-from behaviour import take_a_step
+from behaviour import BEHAVIOUR, load_a_model, take_a_step
 
 NODES = {}
 
 
-def node(category, required, gives=(), optional=None, saves=False):
-    """`required` and `optional` name the inputs with their types, in the form in which ComfyUI tells of them."""
+class OutOfMemoryError(Exception):
+    """As PyTorch has it."""
+
+
+def node(category, required, gives=(), optional=None, saves=False, judges=None):
+    """
+    `required` and `optional` name the inputs with their types, in the form in which ComfyUI tells of them. An input that a
+    node `judges` may have other values than those of its list.
+    """
 
     def declare(run):
         NODES[run.__name__] = {
@@ -24,6 +32,7 @@ def node(category, required, gives=(), optional=None, saves=False):
             "gives": gives,
             "category": category,
             "saves": saves,
+            "judges": judges or {},
         }
         return run
 
@@ -65,12 +74,20 @@ def fraction(default, low, high):
     return ["FLOAT", {"default": default, "min": low, "max": high, "step": 0.01}]
 
 
+SAMPLERS = (
+    "euler euler_cfg_pp euler_ancestral euler_ancestral_cfg_pp heun heunpp2 dpm_2 dpm_2_ancestral lms dpm_fast dpm_adaptive "
+    "dpmpp_2s_ancestral dpmpp_2s_ancestral_cfg_pp dpmpp_sde dpmpp_sde_gpu dpmpp_2m dpmpp_2m_cfg_pp dpmpp_2m_sde "
+    "dpmpp_2m_sde_gpu dpmpp_3m_sde dpmpp_3m_sde_gpu ddpm lcm ipndm ipndm_v deis res_multistep res_multistep_cfg_pp "
+    "res_multistep_ancestral res_multistep_ancestral_cfg_pp gradient_estimation ddim uni_pc uni_pc_bh2"
+).split()
+SCHEDULERS = "simple sgm_uniform karras exponential ddim_uniform beta normal linear_quadratic kl_optimal".split()
 SIDE = whole(512, 16, 16384, 8)
 SEED = whole(0, 0, 2**64 - 1)
 
 
 @node("loaders", {"ckpt_name": [lambda: folder_paths.models("checkpoints")]}, ("MODEL", "CLIP", "VAE"))
 def CheckpointLoaderSimple(run, ckpt_name):
+    load_a_model()
     return ckpt_name, ckpt_name, ckpt_name
 
 
@@ -133,8 +150,8 @@ def VAEEncode(run, pixels, vae):
         "seed": SEED,
         "steps": whole(20, 1, 10000),
         "cfg": fraction(8.0, 0.0, 100.0),
-        "sampler_name": [["euler", "dpmpp_2m"]],
-        "scheduler": [["normal", "karras"]],
+        "sampler_name": [SAMPLERS],
+        "scheduler": [SCHEDULERS],
         "positive": ["CONDITIONING"],
         "negative": ["CONDITIONING"],
         "latent_image": ["LATENT"],
@@ -143,9 +160,11 @@ def VAEEncode(run, pixels, vae):
     ("LATENT",),
 )
 def KSampler(run, model, seed, steps, cfg, sampler_name, scheduler, positive, negative, latent_image, denoise):
+    if BEHAVIOUR["outOfMemory"]:
+        raise OutOfMemoryError("Allocation on device would exceed allowed memory. (out of memory)")
     for step in range(steps):
         take_a_step()
-        run.progress(step + 1, steps)
+        run.progress(step + 1, steps, latent_image)
     return ({**latent_image, "seed": zlib.crc32(f"{seed} {model} {positive}".encode()) ^ latent_image["seed"]},)
 
 
@@ -184,14 +203,22 @@ def VAEDecode(run, samples, vae):
 
 
 def uploads():
+    """Not those in a subfolder."""
     root = folder_paths.folder("input")
     return sorted(name for name in os.listdir(root) if os.path.isfile(os.path.join(root, name)))
 
 
-@node("image", {"image": [uploads, {"image_upload": True}]}, ("IMAGE", "MASK"))
+def missing(kind):
+    def complaint(name):
+        path = folder_paths.annotated(str(name))
+        return None if path and os.path.isfile(path) else f"Invalid {kind} file: {name}"
+
+    return complaint
+
+
+@node("image", {"image": [uploads, {"image_upload": True}]}, ("IMAGE", "MASK"), judges={"image": missing("image")})
 def LoadImage(run, image):
-    subfolder, name = os.path.split(image)
-    picture = pictures.read(folder_paths.file_in("input", subfolder, name))
+    picture = pictures.read(folder_paths.annotated(image))
     return [picture], [picture]
 
 
@@ -261,14 +288,19 @@ def ImageFromBatch(run, image, batch_index, length):
     return (image[first : first + length],)
 
 
+def signed(run, image):
+    """A picture tells how it was made."""
+    return pictures.with_text(image, "prompt", json.dumps(run.graph))
+
+
 @node("image", {"images": ["IMAGE"], "filename_prefix": ["STRING", {"default": "ComfyUI"}]}, saves=True)
 def SaveImage(run, images, filename_prefix):
-    return {"images": [run.save(image, "output", filename_prefix, ".png") for image in images]}
+    return {"images": [run.save(signed(run, image), "output", filename_prefix, ".png") for image in images]}
 
 
 @node("image", {"images": ["IMAGE"]}, saves=True)
 def PreviewImage(run, images):
-    return {"images": [run.save(image, "temp", "ComfyUI_temp", ".png") for image in images]}
+    return {"images": [run.save(signed(run, image), "temp", "ComfyUI_temp", ".png") for image in images]}
 
 
 @node("latent/audio", {"seconds": fraction(47.6, 1.0, 1000.0), "batch_size": whole(1, 1, 4096)}, ("LATENT",))
@@ -281,10 +313,9 @@ def VAEDecodeAudio(run, samples, vae):
     return ([sounds.tone(samples["seconds"], samples["seed"] + n) for n in range(samples["count"])],)
 
 
-@node("audio", {"audio": [uploads, {"audio_upload": True}]}, ("AUDIO",))
+@node("audio", {"audio": [uploads, {"audio_upload": True}]}, ("AUDIO",), judges={"audio": missing("audio")})
 def LoadAudio(run, audio):
-    subfolder, name = os.path.split(audio)
-    with open(folder_paths.file_in("input", subfolder, name), "rb") as sound:
+    with open(folder_paths.annotated(audio), "rb") as sound:
         return ([sound.read()],)
 
 
@@ -319,10 +350,9 @@ def SaveVideo(run, video, filename_prefix, format, codec):
     return {"images": [run.save(video, "output", filename_prefix, ".mp4")], "animated": [True]}
 
 
-@node("video", {"file": [uploads, {"video_upload": True}]}, ("VIDEO",))
+@node("video", {"file": [uploads, {"video_upload": True}]}, ("VIDEO",), judges={"file": missing("video")})
 def LoadVideo(run, file):
-    subfolder, name = os.path.split(file)
-    with open(folder_paths.file_in("input", subfolder, name), "rb") as film:
+    with open(folder_paths.annotated(file), "rb") as film:
         return (film.read(),)
 
 

@@ -27,6 +27,11 @@ def _png(width, height, row):
     return b"\x89PNG\r\n\x1a\n" + _chunk(b"IHDR", header) + _chunk(b"IDAT", pixels) + _chunk(b"IEND", b"")
 
 
+def with_text(png, name, text):
+    """Its own text comes right behind the head, which is 33 bytes long."""
+    return png[:33] + _chunk(b"tEXt", name.encode() + b"\0" + text.encode()) + png[33:]
+
+
 def _chunk(kind, data):
     return struct.pack(">I", len(data)) + kind + data + struct.pack(">I", zlib.crc32(kind + data))
 

@@ -14,13 +14,12 @@ import psutil
 import sockets
 import torch
 from behaviour import BEHAVIOUR, change, count, wait_while_silent
-from comfyui_version import __version__
 from nodes import NODES, describe
 from validation import check
 
 
 def serve(args, queue):
-    queue.tell = sockets.tell
+    queue.tell, queue.show = sockets.tell, sockets.show
 
     class Handler(ComfyHandler):
         pass
@@ -81,7 +80,7 @@ class ComfyHandler(BaseHTTPRequestHandler):
             "os": sys.platform,
             "ram_total": memory,
             "ram_free": memory // 2,
-            "comfyui_version": __version__,
+            **({"comfyui_version": BEHAVIOUR["version"]} if BEHAVIOUR["version"] else {}),
             "python_version": sys.version,
             "pytorch_version": torch.__version__,
             "embedded_python": True,
@@ -129,8 +128,9 @@ class ComfyHandler(BaseHTTPRequestHandler):
         return self.json({"prompt_id": prompt_id, "number": number, "node_errors": node_errors})
 
     def get_history(self, _):
-        history = self.queue.history
-        self.json({id: entry for id, entry in list(history.items()) if self.rest in ("", id)})
+        """All, the newest of them, or one."""
+        entries = [(id, entry) for id, entry in list(self.queue.history.items()) if self.rest in ("", id)]
+        self.json(dict(entries[-int(self.query.get("max_items", len(entries))) or len(entries) :]))
 
     def post_history(self, body):
         wanted = json.loads(body)
@@ -138,8 +138,8 @@ class ComfyHandler(BaseHTTPRequestHandler):
             self.queue.history.pop(id, None)
         self.send(200, b"")
 
-    def post_interrupt(self, body):
-        self.queue.interrupt(json.loads(body or b"{}").get("prompt_id"))
+    def post_interrupt(self, _):
+        self.queue.interrupt()
         self.send(200, b"")
 
     def post_free(self, _):

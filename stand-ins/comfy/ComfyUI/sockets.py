@@ -6,6 +6,7 @@ import struct
 import threading
 
 _TEXT, _BINARY, _CLOSE, _PING, _PONG = 1, 2, 8, 9, 10
+_PREVIEW, _PNG = 1, 2
 _clients = {}
 _lock = threading.Lock()
 
@@ -17,6 +18,14 @@ def tell(kind, data, client=None):
         wanted = list(_clients.values()) if client is None else [_clients[client]] if client in _clients else []
     for socket in wanted:
         socket.send(_TEXT, text)
+
+
+def show(picture, client=None):
+    """A look at what is being made, as PNG."""
+    with _lock:
+        wanted = [_clients[client]] if client in _clients else []
+    for socket in wanted:
+        socket.send(_BINARY, struct.pack(">II", _PREVIEW, _PNG) + picture)
 
 
 def talk(handler, client, greeting):
