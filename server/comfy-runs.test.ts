@@ -138,6 +138,12 @@ test('a killed server finds its run again, with one prompt and one picture', opt
   const run = await queued(request);
   process.kill(server.pid, 'SIGKILL');
   await server.start();
+  const ofBefore = async () => {
+    const { helpers } = await ask('/api/runtime/status');
+    return helpers.find(({ name, ownership }: Answer) => name === 'comfyui' && ownership === 'managed')?.pid;
+  };
+  while ((await ofBefore()) === undefined) await sleep(20);
+  assert.equal(await ofBefore(), (await comfyBehaviour(PORT)).pid, 'it is the server’s own again');
   const { recovered, error } = await ask('/api/comfyui/runs/recover', { projectId: 'killed' });
   assert.ok(recovered, error);
   assert.deepEqual([recovered.length, recovered[0].runId], [1, run.runId]);
@@ -240,9 +246,6 @@ test('a prompt that ComfyUI has lost holds its models no longer than ten minutes
 });
 
 test('a run that dies with its ComfyUI is known to be lost', options, async () => {
-  // The ComfyUI of the killed server is nobody's: this server starts its own.
-  process.kill((await comfyBehaviour(PORT)).pid, 'SIGKILL');
-  await sleep(200);
   const request = await openCanvas('dies', { seed: 15, steps: 40 });
   const warm = await ask('/api/runtime/ensure', { kind: 'comfyui' });
   assert.equal(warm.ownership, 'managed', JSON.stringify(warm).slice(0, 300));

@@ -7,6 +7,9 @@ export const COMFY_EXTERNAL_PORT = 8188;
 export const COMFY_MANAGED_ORIGIN = `http://127.0.0.1:${COMFY_MANAGED_PORT}`;
 export const COMFY_EXTERNAL_ORIGIN = `http://127.0.0.1:${COMFY_EXTERNAL_PORT}`;
 
+/** Why one that is there isn't ready. */
+export const COMFY_SILENT = 'comfy_runtime_silent';
+
 export interface ComfyRequest {
   kind: 'comfyui';
   /** 18188 for the managed ComfyUI, 8188 for one that the user has started. */
@@ -28,8 +31,8 @@ export interface ComfyOutcome {
 }
 
 export type ComfyHealth =
-  /** One that is silent is there, and may be loading a model. */
-  | { ready: false; busy?: boolean; isSilent?: true }
+  /** One that is silent is there, and may be loading a model. One that names no version is years old. */
+  | { ready: false; busy?: boolean; isSilent?: true; isTooOld?: true }
   | { ready: true; version: string; busy: boolean; accelerator: ComfyAccelerator };
 
 export interface ComfyAccelerator {

@@ -1,7 +1,7 @@
 // What a ComfyUI on a port of this machine is doing, by its own word. Nothing here starts or loads anything.
 import { type ClientRequest, request } from 'node:http';
 import { failure, messageOf } from '../../config/contracts/failure.ts';
-import { isFiniteNumber, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { isFiniteNumber, isObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import type { ComfyAccelerator, ComfyHealth } from './comfy-access.ts';
 
 const SILENT = 'HEALTH_TIMEOUT';
@@ -76,7 +76,9 @@ export async function probeComfy(port: number): Promise<ComfyHealth> {
     () => ({}) as Record<string, unknown>,
   );
   const version = objectOf(stats.system).comfyui_version;
-  if (typeof version !== 'string') return { ready: false, busy };
+  if (typeof version !== 'string') {
+    return { ready: false, busy, ...(isObject(stats.system) && { isTooOld: true }) };
+  }
   return { ready: true, version, busy, accelerator: classifyComfyStats(stats) };
 }
 

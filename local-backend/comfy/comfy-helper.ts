@@ -11,6 +11,7 @@ import {
   type ComfyRequest,
 } from './comfy-access.ts';
 import { createComfyLauncher } from './comfy-launch.ts';
+import type { ComfyNote } from './left-comfy.ts';
 
 /** Without access to ComfyUI, whoever wants one is refused with "COMFY_RUNTIME_UNAVAILABLE". */
 export interface ComfyHelperOptions extends Partial<ComfyAccess> {
@@ -20,6 +21,7 @@ export interface ComfyHelperOptions extends Partial<ComfyAccess> {
   comfyIdleMs: number;
   /** Writes the paths of the models. */
   prepareComfy?(managedRoot: string | undefined): Promise<ComfyPreparation | undefined>;
+  comfyNote?: ComfyNote;
   platform?: string;
 }
 
@@ -51,6 +53,7 @@ export function createComfyHelper(
     hostPid: options.hostPid,
     platform: options.platform ?? globalThis.process.platform,
     prepareComfy: options.prepareComfy,
+    comfyNote: options.comfyNote,
     onReplaced() {
       reclaimAfterFailure = false;
     },

@@ -1,26 +1,23 @@
 // Answers a ready ComfyUI: the running one when it fits the request, a reloaded or new one when it may be started.
 import { resolve } from 'node:path';
-import { failure } from '../../config/contracts/failure.ts';
+import { failure, finding } from '../../config/contracts/failure.ts';
+import { adoptedProcess } from '../processes/adopted-process.ts';
 import type { HelperProcess, ProcessIdentity } from '../runtime/helper-leases.ts';
 import type { RuntimeSpec } from '../runtime/runtime-start.ts';
 import type { RuntimeState } from '../runtime/runtime-state-store.ts';
 import {
   COMFY_EXTERNAL_PORT,
   COMFY_MANAGED_PORT,
+  COMFY_SILENT,
   type ComfyAccelerator,
   type ComfyAccess,
   type ComfyHealth,
   type ComfyPreparation,
   type ComfyRequest,
 } from './comfy-access.ts';
+import type { ComfyNote, StartedWith } from './left-comfy.ts';
 
-/** With what a process was started. */
-interface ComfyLaunch extends ProcessIdentity {
-  signature?: string;
-  root: string;
-  launchArgs: string;
-  disablePinnedMemoryOnWindowsRocm: boolean;
-}
+interface ComfyLaunch extends ProcessIdentity, StartedWith {}
 
 type ReadyComfy = RuntimeState & { health: ComfyHealth };
 
@@ -37,9 +34,13 @@ export interface ComfyLauncherOptions extends Pick<ComfyAccess, 'healthProbe' | 
   hostPid: number;
   platform: string;
   prepareComfy?: (managedRoot: string | undefined) => Promise<ComfyPreparation | undefined>;
+  /** Of what was started here; without it a ComfyUI that an earlier server has left is a stranger. */
+  comfyNote?: ComfyNote;
   /** Another process than the faulted one is ready. */
   onReplaced(): void;
 }
+
+const TOO_OLD = 'COMFY_RUNTIME_TOO_OLD';
 
 export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLauncher {
   const { process, healthProbe, comfySpec, prepareComfy } = options;
@@ -59,12 +60,13 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
 
   async function confirmedComfyReady(state: RuntimeState, port: number): Promise<ReadyComfy> {
     if (state.status !== 'ready' || state.port !== port) {
+      if (state.lastError === TOO_OLD) throw failure(TOO_OLD);
       throw failure(state.errorCode ?? 'COMFY_RUNTIME_NOT_READY', { runtimeStatus: state.status });
     }
     const health = await healthProbe(port);
     const now = current();
     if (!health.ready || !isServing(now, port) || !isSame(state, now)) {
-      throw failure('COMFY_RUNTIME_NOT_READY', { runtimeStatus: now.status });
+      throw notReady(health, now);
     }
     return { ...now, health };
   }
@@ -78,8 +80,12 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     return prepared.signature;
   }
 
-  function rememberPaths(state: RuntimeState, launch: Omit<ComfyLaunch, keyof ProcessIdentity>): void {
-    comfyPaths = { ...launch, pid: state.pid as number, generation: state.generation };
+  function rememberPaths(state: RuntimeState, launch: StartedWith): void {
+    const pid = state.pid as number;
+    comfyPaths = { ...launch, pid, generation: state.generation };
+    options.comfyNote
+      ?.write(pid, launch)
+      .catch((error) => console.error('[comfyui] its process could not be noted:', error));
     if (faultedComfyDevice && !isSame(faultedComfyDevice, state)) {
       faultedComfyDevice = undefined;
       options.onReplaced();
@@ -144,14 +150,20 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     if (isServing(current(), port)) return ensure(request, allowStart);
     // What another request is just starting may answer already, and is nobody else's.
     const isOurs = process.isOwned() && current().port === port;
+    const isThere = health.ready || health.isSilent === true;
+    if (isThere && !isOurs && port === COMFY_MANAGED_PORT && (await takeUp(health))) {
+      return ensure(request, allowStart);
+    }
     if (health.ready && !isOurs) {
+      if (port === COMFY_EXTERNAL_PORT) await endIdle();
       if (request.enforceRoot === true) throw failure('COMFY_MODEL_RUNTIME_EXTERNAL');
       const detail = `ComfyUI ${health.version}`;
       return { ...process.observeExternal({ port, ready: true, detail }), health };
     }
     if (port === COMFY_EXTERNAL_PORT) {
+      if (!health.ready && health.isTooOld) throw failure(TOO_OLD);
       throw !health.ready && health.isSilent
-        ? failure('COMFY_RUNTIME_NOT_READY')
+        ? notReady(health, current())
         : new Error('EXTERNAL_COMFY_UNAVAILABLE');
     }
     if (!allowStart) throw failure('COMFY_MANAGED_START_FORBIDDEN');
@@ -168,6 +180,24 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     return recorded(specFor(), start, port, { ...launch, signature });
   }
 
+  /** Whether it is one that an earlier server has started and left behind. */
+  async function takeUp(health: ComfyHealth): Promise<boolean> {
+    const found = await options.comfyNote?.find();
+    if (!found || process.isOwned()) return false;
+    const { pid, ...launch } = found;
+    const providers = health.ready ? { accelerator: health.accelerator } : {};
+    const details = { port: COMFY_MANAGED_PORT, providers };
+    rememberPaths(process.adopt(adoptedProcess(pid), details), launch);
+    return true;
+  }
+
+  /** Whoever uses another ComfyUI now has no more work for the one that was started here. */
+  async function endIdle(): Promise<void> {
+    if (!process.isOwned()) return;
+    const { busy } = await healthProbe(current().port ?? COMFY_MANAGED_PORT);
+    if (busy === false && process.leaseCount() - waiting === 1) await process.stop();
+  }
+
   /**
    * Looking at the hardware may take half a minute, and others wait for it: `run` judges anew what it does. A request that
    * can't be built fails alone; a start that fails does so for all who wait.
@@ -176,7 +206,7 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
     building: Promise<RuntimeSpec>,
     run: (spec: RuntimeSpec) => Promise<RuntimeState>,
     port: number,
-    launch: Omit<ComfyLaunch, keyof ProcessIdentity>,
+    launch: StartedWith,
   ): Promise<ReadyComfy> {
     const record = async () => {
       const state = await confirmedComfyReady(await run(await building), port);
@@ -204,7 +234,7 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
   }
 
   /** Pinned memory is switched off by an argument of the application's own, which the launch text may hold as well. */
-  function areArgumentsChanged(running: RuntimeState, launch: Omit<ComfyLaunch, keyof ProcessIdentity>) {
+  function areArgumentsChanged(running: RuntimeState, launch: StartedWith) {
     if ((comfyPaths?.launchArgs ?? '') !== launch.launchArgs) return true;
     const accelerator = running.providers?.accelerator as Partial<ComfyAccelerator> | undefined;
     return (
@@ -235,6 +265,12 @@ export function createComfyLauncher(options: ComfyLauncherOptions): ComfyLaunche
       faultedComfyDevice = undefined;
     },
   } satisfies ComfyLauncher);
+}
+
+function notReady(health: ComfyHealth, { status }: RuntimeState): Error {
+  const isSilent = !health.ready && health.isSilent;
+  const values = { runtimeStatus: status, ...(isSilent && { reason: finding(COMFY_SILENT) }) };
+  return failure('COMFY_RUNTIME_NOT_READY', values);
 }
 
 /** Two texts of one folder are the same root; links are not followed. */

@@ -4,7 +4,7 @@
  */
 import { realpathSync } from 'node:fs';
 import { userInfo } from 'node:os';
-import { delimiter, dirname, isAbsolute } from 'node:path';
+import { delimiter, dirname, isAbsolute, relative } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { failure } from '../../config/contracts/failure.ts';
 import { isNonEmptyText } from '../../config/contracts/json-values.ts';
@@ -14,7 +14,7 @@ import type { RuntimeReadiness, RuntimeSpec, StartedChild } from '../runtime/run
 import { inspectComfyPythonAccelerator } from './accelerator-probe.ts';
 import { COMFY_MANAGED_PORT, type ComfyAccess, type DetectAccelerator } from './comfy-access.ts';
 import { parseComfyLaunchArgs, readComfyLaunchFlagDeclarations } from './comfy-arguments.ts';
-import { comfyCore, embeddedPython, isManagedRootReady } from './comfy-folders.ts';
+import { comfyCore, comfyEntry, embeddedPython, isManagedRootReady } from './comfy-folders.ts';
 import { probeComfy } from './comfy-health.ts';
 import { type PreparedRuntime, verifyManagedRuntimeProfile } from './runtime-profile.ts';
 
@@ -109,7 +109,7 @@ function memoryStrategyOf(args: string[]): string {
 }
 
 function entryOf(managedRoot: string, prepared: PreparedRuntime | undefined): string[] {
-  if (!prepared) return ['ComfyUI/main.py'];
+  if (!prepared) return [relative(managedRoot, comfyEntry(managedRoot)).replaceAll('\\', '/')];
   const { bootstrapPath, manifestPath, profile } = prepared;
   return [
     bootstrapPath,
@@ -170,6 +170,7 @@ async function untilReady(
         models: {},
       };
     }
+    if (health.isTooOld) throw failure('COMFY_RUNTIME_TOO_OLD');
     await sleep(POLL_MS);
   }
   throw failure('COMFY_READINESS_TIMEOUT');

@@ -3,6 +3,7 @@
  * for a while is ended, or rests. What it takes to have it ready, and when it is idle, are the rules of each helper.
  * Decisions that follow a wait look again whether the process they were about is still the one that runs.
  */
+import type { ChildProcess } from 'node:child_process';
 import { failure } from '../../config/contracts/failure.ts';
 import type { RuntimeSpec } from './runtime-start.ts';
 import type { RuntimeState } from './runtime-state-store.ts';
@@ -46,6 +47,8 @@ export interface HelperProcess {
   start(spec: RuntimeSpec): Promise<RuntimeState>;
   /** Whoever wants the helper meanwhile waits for it. */
   restart(spec: RuntimeSpec): Promise<RuntimeState>;
+  stop(): Promise<RuntimeState>;
+  adopt(child: ChildProcess, details: Parameters<RuntimeSupervisor['adopt']>[2]): RuntimeState;
   observeExternal: (details: Parameters<RuntimeSupervisor['observeExternal']>[1]) => RuntimeState;
   forgetExternal(): RuntimeState;
 }
@@ -102,6 +105,8 @@ export function createHelperLeases<Request extends { kind: string }, Outcome>(
       closing: closing.signal,
       start: (spec) => supervisor.start(kind, spec),
       restart: (spec) => whileStopping(entryOf(kind), supervisor.restart(kind, spec)),
+      stop: () => whileStopping(entryOf(kind), supervisor.stop(kind)),
+      adopt: (child, details) => supervisor.adopt(kind, child, details),
       observeExternal: (details) => supervisor.observeExternal(kind, details),
       forgetExternal: () => supervisor.forgetExternal(kind),
     };

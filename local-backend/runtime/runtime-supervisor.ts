@@ -60,6 +60,12 @@ export interface RuntimeSupervisor {
     details: { port?: number; pid?: number; ready?: boolean; detail?: string },
   ): RuntimeState;
   forgetExternal(name: string): RuntimeState;
+  /** Takes up a ready process that an earlier run of this application has left behind. */
+  adopt(
+    name: string,
+    child: ChildProcess,
+    details: Pick<RuntimeState, 'port' | 'protocolVersion' | 'providers'>,
+  ): RuntimeState;
   /** These three answer the state that their work ended in, also when it failed. */
   start(name: string, spec: RuntimeSpec): Promise<RuntimeState>;
   stop(name: string): Promise<RuntimeState>;
@@ -209,6 +215,21 @@ export function createRuntimeSupervisor(options: RuntimeSupervisorOptions): Runt
         port: undefined,
         pid: undefined,
       });
+    },
+
+    adopt(name, child, details) {
+      assertNotManaged(name);
+      states.nextIntent(name);
+      const generation = states.nextGeneration(name);
+      children.set(name, child);
+      child.once('exit', () => {
+        if (children.get(name) !== child) return;
+        children.delete(name);
+        states.set(name, generation, { status: 'crashed', errorCode: 'CHILD_EXIT', pid: undefined });
+      });
+      const { pid } = child;
+      const adopted = { ownership: 'managed', status: 'ready', restartCount: 0, readyAt: now() } as const;
+      return states.set(name, generation, { ...adopted, ...details, pid });
     },
 
     async start(name, spec) {

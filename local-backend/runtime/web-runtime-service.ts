@@ -62,7 +62,7 @@ export interface WebRuntimeServiceOptions
     Partial<Pick<RuntimeSupervisorOptions, 'inspectPort' | 'spawnProcess' | 'terminateProcess'>>,
     Pick<
       RuntimeAuthorityOptions,
-      'healthProbe' | 'comfySpec' | 'prepareComfy' | 'releaseComfyModels' | 'keepComfyReady'
+      'healthProbe' | 'comfySpec' | 'prepareComfy' | 'releaseComfyModels' | 'keepComfyReady' | 'comfyNote'
     > {
   supervisor?: RuntimeSupervisor;
   /** The user's choice, which may change. */
@@ -111,6 +111,7 @@ export function createWebRuntimeService(
     healthProbe: options.healthProbe,
     comfySpec: options.comfySpec,
     prepareComfy: options.prepareComfy,
+    comfyNote: options.comfyNote,
     releaseComfyModels: options.releaseComfyModels,
   });
   let configured: string | undefined = configuredRoot();

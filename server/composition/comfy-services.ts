@@ -12,6 +12,7 @@ import {
 import { resolveComfySpec } from '../../local-backend/comfy/comfy-spec.ts';
 import { type ComfyStateSources, readComfyState } from '../../local-backend/comfy/comfy-state.ts';
 import { createFrozenComfyPolicy } from '../../local-backend/comfy/frozen-policy.ts';
+import { type ComfyNote, createComfyNote } from '../../local-backend/comfy/left-comfy.ts';
 import {
   defaultComfyCandidates,
   discoverComfyRoot,
@@ -28,7 +29,10 @@ import {
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 import { inspectPort } from '../../local-backend/runtime/loopback-port.ts';
 import { createRuntimeRequests } from '../../local-backend/runtime/runtime-requests.ts';
-import { createWebRuntimeService } from '../../local-backend/runtime/web-runtime-service.ts';
+import {
+  createWebRuntimeService,
+  type WebRuntimeService,
+} from '../../local-backend/runtime/web-runtime-service.ts';
 import { soundEffectModelOf } from '../../local-backend/services/comfy-runs/audio-output-options.ts';
 import { createComfyProxyService } from '../../local-backend/services/comfy-runs/comfy-proxy.ts';
 import {
@@ -69,7 +73,10 @@ export function createComfySettings(
   const findOwnComfy = createOwnComfyFinder({
     connectionStore,
     managedRoot: () => configuredManagedRoot(projectsRoot),
-    isReady: async (port) => (await probeComfy(port)).ready,
+    async isReady(port) {
+      const health = await probeComfy(port);
+      return health.ready || health.isTooOld === true;
+    },
     isTaken: async (port) => (await inspectPort(port)).listening,
   });
   const { request: proxyRequest } = createComfyProxyService({ connectionStore });
@@ -144,6 +151,7 @@ export function createComfyServices(
     modelFolders: async () => ({ roots: [] }),
     ...known,
   };
+  const comfyNote = createComfyNote(join(projectRoot, '.quillion', 'comfyui-process.json'));
   const isDesktopServer = process.env.QUILLION_DESKTOP_COMFY_PREWARM === '1';
   const runtimeService = createWebRuntimeService(projectRoot, {
     keepComfyReady: isDesktopServer,
@@ -154,9 +162,11 @@ export function createComfyServices(
     healthProbe: probeComfy,
     releaseComfyModels,
     comfySpec: resolveComfySpec,
+    comfyNote,
     prepareComfy: async (managedRoot) =>
       syncComfyExtraModelPaths({ ...(await knowledge.modelFolders()), managedRoot }),
   });
+  void takeUpLeftComfy(comfyNote, runtimeService);
   const prewarmComfy = createComfyPrewarm({
     ...knowledge,
     isDesktopServer,
@@ -166,6 +176,22 @@ export function createComfyServices(
     runtimeService,
     runtimeRequests: createRuntimeRequests(runtimeService, prewarmComfy, knowledge),
   };
+}
+
+/** It would keep its models in memory until somebody has work for it. */
+async function takeUpLeftComfy(
+  comfyNote: ComfyNote,
+  runtimeService: Pick<WebRuntimeService, 'ensure' | 'release'>,
+): Promise<void> {
+  try {
+    const left = await comfyNote.find();
+    if (!left) return;
+    const request = { kind: 'comfyui' as const, managedRoot: left.root || undefined };
+    await runtimeService.ensure(request, { allowStart: false });
+    runtimeService.release(request);
+  } catch (error) {
+    console.error('[agent-bridge] the ComfyUI of an earlier server could not be taken up:', error);
+  }
 }
 
 /** A damaged file costs ComfyUI, not the server. */

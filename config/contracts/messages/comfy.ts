@@ -66,8 +66,16 @@ export const COMFY_MESSAGES: MessageTable = {
   ],
   external_comfy_unavailable: ['ComfyUI 没有运行，请先启动它。', 'ComfyUI isn’t running. Start it first.'],
   managed_runtime_active: [
-    'Fabrio 启动的 ComfyUI 仍在运行。请重启 Fabrio，再使用新的地址。',
-    'The ComfyUI that Fabrio started still runs. Restart Fabrio to use the new address.',
+    'Fabrio 启动的 ComfyUI 正在工作，完成后才能使用新的地址。',
+    'The ComfyUI that Fabrio started is at work. The new address holds once it has finished.',
+  ],
+  comfy_runtime_silent: [
+    'ComfyUI 正在运行，但没有响应，可能正在加载模型。请稍后重试。',
+    'ComfyUI runs but doesn’t answer: it may be loading a model. Try again in a moment.',
+  ],
+  comfy_runtime_too_old: [
+    '这个 ComfyUI 版本太旧，请更新后重试。',
+    'This ComfyUI is too old. Update it, then try again.',
   ],
   remote_comfy_proxy_credential_unconfigured: [
     '反向代理凭据的环境变量没有设置。请设置它并重启 Fabrio，或在设置中清空这一项。',
@@ -80,6 +88,10 @@ export const COMFY_MESSAGES: MessageTable = {
   workflow_agent_disabled: [
     '这个工作流已停用，请选择另一个。',
     'This workflow is switched off. Choose another one.',
+  ],
+  workflow_executable_snapshot_required: [
+    '这个工作流是编辑器格式。请在 ComfyUI 中打开它，选择“导出（API）”，再使用导出的文件。',
+    'This workflow is in the editor’s own form. Open it in ComfyUI, choose “Export (API)”, and use that file.',
   ],
   comfy_managed_root_required: NOT_FOUND,
   comfy_managed_root_unavailable: NOT_FOUND,

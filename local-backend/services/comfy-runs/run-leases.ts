@@ -1,9 +1,9 @@
 // Each run holds the managed ComfyUI once, from before its prompt is made until its end is known.
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ComfyRunFailure, RunEndpoint } from '../../../config/contracts/comfy/comfy-run.ts';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf, isFailure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { COMFY_EXTERNAL_PORT, COMFY_MANAGED_PORT } from '../../comfy/comfy-access.ts';
+import { COMFY_EXTERNAL_PORT, COMFY_MANAGED_PORT, COMFY_SILENT } from '../../comfy/comfy-access.ts';
 import type { LeasedRuntime } from '../../runtime/runtime-authority.ts';
 import type { WebRuntimeService } from '../../runtime/web-runtime-service.ts';
 import { comfyRunDeviceFault } from './run-results.ts';
@@ -30,17 +30,21 @@ export type RunLeases = ReturnType<typeof createRunLeases>;
 
 export const portOf = ({ origin }: RunEndpoint): number => Number(new URL(origin).port || 80);
 
+const UNREADY_MS = 15_000;
 /** While it loads a model ComfyUI answers nobody. That is no reason to refuse work, nor to give up a finished result. */
-const SILENCE_MS = 15_000;
+const SILENCE_MS = 5 * 60_000;
 const PAUSE_MS = 500;
 
 async function whenItAnswers<State>(ensure: () => Promise<State>): Promise<State> {
-  const end = performance.now() + SILENCE_MS;
+  const begun = performance.now();
   for (;;) {
     try {
       return await ensure();
     } catch (error) {
-      if (failureOf(error).code !== 'COMFY_RUNTIME_NOT_READY' || performance.now() > end) throw error;
+      const { code, values } = failureOf(error);
+      const isSilent = isFailure(values.reason) && values.reason.code === COMFY_SILENT;
+      const hasWaited = performance.now() - begun > (isSilent ? SILENCE_MS : UNREADY_MS);
+      if (code !== 'COMFY_RUNTIME_NOT_READY' || hasWaited) throw error;
       await sleep(PAUSE_MS, undefined, { ref: false });
     }
   }
