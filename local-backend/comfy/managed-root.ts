@@ -3,7 +3,7 @@
  * environment or a model package say, and in the few folders above a model.
  */
 import { realpathSync } from 'node:fs';
-import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { hasOnly, isNonBlank, isNonEmptyText } from '../../config/contracts/json-values.ts';
 import { isManagedRootReady } from './comfy-folders.ts';
 import {
@@ -14,6 +14,7 @@ import {
 } from './runtime-profile.ts';
 
 const WRAPPED = 'ComfyUI_windows_portable';
+const CORE = 'ComfyUI';
 /** A weight in "ComfyUI/models/loras/x" finds its ComfyUI. */
 const MAX_FOLDERS = 5;
 const MAX_PACKAGE_FILES = 16;
@@ -22,7 +23,9 @@ const MAX_PACKAGE_FILES = 16;
 export function resolveManagedRoot(configured: unknown): string | undefined {
   if (!isNonBlank(configured)) return undefined;
   const folder = resolve(configured);
-  const found = [folder, join(folder, WRAPPED)].find(isUsableRoot);
+  // Many name the folder "ComfyUI" itself: what it is started with lies beside it.
+  const beside = basename(folder) === CORE ? [dirname(folder)] : [];
+  const found = [folder, join(folder, WRAPPED), ...beside].find(isUsableRoot);
   if (found) return realpathSync(found);
   const descriptor = readDescriptor(folder);
   if (!descriptor) return folder;
