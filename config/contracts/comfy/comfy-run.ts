@@ -243,6 +243,8 @@ const COMFY_RUN = s.record({
   /** Why its results can't be brought in, however often that is tried. */
   outputUnavailable: text,
   attachmentClipId: text,
+  /** Its node doesn't say yet how it ended: perhaps no window was open. */
+  isUntold: s.optional(s.oneOf(true)),
   timedOut: s.optional(s.oneOf(true)),
 });
 export type ComfyRunReceipt = s.Of<typeof COMFY_RUN>;
@@ -274,12 +276,12 @@ export const isForgottenRun = (run: Pick<ComfyRunReceipt, 'status' | 'promptId' 
 export const CANVAS_REQUEST = 'ui-';
 
 /**
- * Whether a node still waits for the run, or for its result. Whoever asked for any other kind of run takes the result
+ * Whether a node still waits for the run, for its result, or for the word that there is none. Whoever asked for any other kind of run takes the result
  * himself, and a result that could not be written waits for somebody who looks at it.
  */
 export function awaitsItsNode(run: ComfyRunReceipt): boolean {
   const { status, sourceNodeId, materializedOutputs, outputPromotionFailure, outputUnavailable } = run;
-  const { audioPreview, clipTaskId, agentRequestId, executionGroupId, workflowId = '' } = run;
+  const { audioPreview, clipTaskId, agentRequestId, executionGroupId, workflowId = '', isUntold } = run;
   const isForAgent = !agentRequestId?.startsWith(CANVAS_REQUEST) && (agentRequestId ?? executionGroupId);
   const isForAnother = audioPreview ?? clipTaskId ?? isForAgent;
   return (
@@ -288,7 +290,7 @@ export function awaitsItsNode(run: ComfyRunReceipt): boolean {
     !workflowId.startsWith('native:') &&
     (status === 'succeeded'
       ? !materializedOutputs?.length && !outputPromotionFailure && !outputUnavailable
-      : !isTerminalRun(run))
+      : !isTerminalRun(run) || (status === 'failed' && isUntold === true))
   );
 }
 

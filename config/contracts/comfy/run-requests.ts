@@ -95,7 +95,12 @@ export const ONE_RUN = record({
   ...IN_PROJECT,
   runId: coded('comfy_run_id_invalid', textLike(COMFY_RUN_ID)),
 });
-export const RUN_WAIT = record({ ...ONE_RUN.members, timeoutMs: optional(loose<number>()) });
+export const RUN_WAIT = record({
+  ...ONE_RUN.members,
+  timeoutMs: optional(loose<number>()),
+  /** The node of the run says how it ended. */
+  isTold: optional(loose<boolean>()),
+});
 export const RUN_CANCELLATION = record({
   ...ONE_RUN.members,
   /** ComfyUI may stop whatever it works on. */

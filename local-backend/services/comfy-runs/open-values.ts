@@ -9,24 +9,24 @@ import {
   type NodeCatalogue,
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { WorkflowRule } from '../../../config/contracts/comfy/frozen-manifest.ts';
-import { isAnyModelFile } from '../../../config/contracts/comfy/open-model-file.ts';
+import {
+  isAnyModelFile,
+  makesPictures,
+  openModelInputs,
+} from '../../../config/contracts/comfy/open-model-file.ts';
 import type { RuntimeModelBinding } from '../../../config/contracts/comfy/product-execution.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { isNonEmptyText } from '../../../config/contracts/json-values.ts';
 import { resolveGenerationSeed } from '../../../config/contracts/models/media-controls.ts';
 
-/** Takes the first file that ComfyUI offers, as its own editor does for a fresh loader. */
+/** Where nobody has chosen: the first file that ComfyUI offers and that is for pictures. */
 export function chooseModelFiles(prompt: ComfyPromptGraph, schema: NodeCatalogue): RuntimeModelBinding[] {
-  return Object.entries(prompt).flatMap(([nodeId, { class_type, inputs }]) => {
-    return Object.entries(inputs).flatMap(([parameter, configuredName]) => {
-      if (!isAnyModelFile(configuredName)) return [];
-      const runtimeName = comfyInputChoices(comfyInputField(schema, class_type, parameter))?.find(
-        isNonEmptyText,
-      );
-      if (!runtimeName) return [];
-      inputs[parameter] = runtimeName;
-      return [{ nodeId, parameter, configuredName, runtimeName }];
-    });
+  return openModelInputs(prompt).flatMap(({ node_id: nodeId, parameter, class_type, value }) => {
+    const offered = comfyInputChoices(comfyInputField(schema, class_type, parameter)) ?? [];
+    const runtimeName = offered.filter(isNonEmptyText).find(makesPictures);
+    if (!runtimeName) return [];
+    prompt[nodeId]!.inputs[parameter] = runtimeName;
+    return [{ nodeId, parameter, configuredName: value as string, runtimeName }];
   });
 }
 

@@ -12,12 +12,14 @@ import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { InProject } from '../../../config/contracts/operations/inputs.ts';
 import { queueItems, type RunEndpoints } from './run-endpoints.ts';
 import type { RunLeases } from './run-leases.ts';
-import type { RefreshRun } from './run-refresh.ts';
+import { isNobodyThere, type RefreshRun } from './run-refresh.ts';
 import type { ComfyRunRepository } from './run-repository.ts';
 
 export interface ControlCollaborators {
   runRepository: ComfyRunRepository;
   refresh: RefreshRun;
+  /** Ends a run that no ComfyUI has any more. */
+  giveUp(run: ComfyRunReceipt): Promise<ComfyRunReceipt>;
   observeRun(run: ComfyRunReceipt): void;
   leases: RunLeases;
   endpoints: RunEndpoints;
@@ -33,13 +35,23 @@ export interface ControlCollaborators {
 const REFUSALS = [400, 401, 403, 404, 405, 409, 415, 422, 429];
 
 export function createComfyRunControl(collaborators: ControlCollaborators) {
-  const { runRepository, refresh, observeRun, leases, endpoints } = collaborators;
+  const { runRepository, refresh, giveUp, observeRun, leases, endpoints } = collaborators;
+
+  /** What waited and worked in a ComfyUI of this machine has ended with it, also when it never comes back. */
+  async function lookedAt(run: ComfyRunReceipt): Promise<ComfyRunReceipt> {
+    try {
+      return await refresh(run);
+    } catch (error) {
+      if (run.endpoint?.mode !== 'local-comfyui' || !isNobodyThere(error)) throw error;
+      return giveUp(run);
+    }
+  }
 
   return Object.freeze({
     async cancel(request: RunCancellation): Promise<ComfyRunCancelled> {
       const projectId = projectIdFrom(request);
       const mayInterrupt = request.allowGlobalInterrupt === true;
-      const run = await refresh(await runRepository.get(projectId, request.runId));
+      const run = await lookedAt(await runRepository.get(projectId, request.runId));
       const { runId, promptId } = run;
       if (isTerminalRun(run) || run.status === 'cancelling') return { ...run, ok: true, idempotent: true };
       if (!promptId) throw new Error('comfy_submission_outcome_unknown');
@@ -68,7 +80,10 @@ export function createComfyRunControl(collaborators: ControlCollaborators) {
         if (queueItems(queue, 'queue_running').some((item) => item[1] !== promptId)) {
           throw new Error('comfy_interrupt_other_run_forbidden');
         }
-      } else if (!isRemoved) return { ...(await refresh(run)), ok: true };
+      } else if (!isRemoved) {
+        const left = await refresh(run);
+        return { ...(isForgottenRun(left) ? await giveUp(left) : left), ok: true };
+      }
 
       const attempt = randomUUID();
       const marked = await runRepository.update(projectId, runId, (stored) =>

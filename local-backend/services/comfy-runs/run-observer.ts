@@ -1,5 +1,9 @@
 // Looks after unfinished runs that nobody waits for: a few at a time, and ever less often while there is nothing to see.
-import { type ComfyRunReceipt, isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
+import {
+  type ComfyRunReceipt,
+  isForgottenRun,
+  isTerminalRun,
+} from '../../../config/contracts/comfy/comfy-run.ts';
 
 export interface ObserverOptions {
   now?(): number;
@@ -166,7 +170,7 @@ export async function waitForComfyRun(wait: WaitForRun): Promise<ComfyRunReceipt
       run = await runRepository.update(projectId, runId, (stored) => ({ ...stored, observationFailure }));
       if (!isTerminalRun(run)) wait.onObservationLost(run);
     }
-    if (isTerminalRun(run)) return run;
+    if (isTerminalRun(run) || isForgottenRun(run)) return run;
     const left = deadline - performance.now();
     if (left <= 0) return { ...run, timedOut: true, ...(lost && { failure: lost }) };
     await rest(Math.min(WAIT_POLL_MS, left));

@@ -9,7 +9,7 @@ import {
   isTerminalRun,
   type TerminalRunStatus,
 } from '../../../config/contracts/comfy/comfy-run.ts';
-import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { readProcessIdentity } from '../../processes/process-identity.ts';
 import { queueItems, type RunEndpoints } from './run-endpoints.ts';
 import { portOf, type RunLeases } from './run-leases.ts';
@@ -52,6 +52,7 @@ interface Shared {
 type Place = 'running' | 'queued' | 'unknown';
 
 const READING_MS = 30_000;
+const SAVER = /^Save|VideoCombine/;
 const EXITED = 'comfy_runtime_exited_before_terminal_receipt';
 const EXIT_FAILURE = {
   exceptionType: 'ComfyRuntimeExited',
@@ -220,8 +221,7 @@ export function createRunRefresh(collaborators: RefreshCollaborators) {
 
   /** A refused connection proves nothing by itself: ComfyUI may be starting again. */
   async function failWhenExited(run: ComfyRunReceipt, error: unknown): Promise<ComfyRunReceipt> {
-    const cause = error instanceof Error ? (error.cause as { code?: unknown } | undefined) : undefined;
-    if (cause?.code !== 'ECONNREFUSED' || !(await isRuntimeGone(run))) throw error;
+    if (!isNobodyThere(error) || !(await isRuntimeGone(run))) throw error;
     return fail(run, error);
   }
 
@@ -252,39 +252,47 @@ export function createRunRefresh(collaborators: RefreshCollaborators) {
     return (await collaborators.inspectProcess(pid).catch(() => 'unknown')) === null;
   }
 
-  async function fail(run: ComfyRunReceipt, error?: unknown): Promise<ComfyRunReceipt> {
+  const fail = (run: ComfyRunReceipt, error?: unknown) =>
+    end(run, { status: 'failed', error: EXITED, failure: EXIT_FAILURE }, error);
+
+  async function end(
+    run: ComfyRunReceipt,
+    how: Pick<ComfyRunReceipt, 'status' | 'error' | 'failure'>,
+    error?: unknown,
+  ): Promise<ComfyRunReceipt> {
     const { projectId, runId, promptId } = run;
-    const failed = await runRepository.update(projectId, runId, (stored) => {
+    const ended = await runRepository.update(projectId, runId, (stored) => {
       if (isTerminalRun(stored)) return stored;
       if (stored.promptId !== promptId || stored.endpoint?.origin !== run.endpoint?.origin) {
         throw error ?? new Error('comfy_run_prompt_identity_conflict');
       }
       const now = Date.now();
-      return {
-        ...stored,
-        status: 'failed',
-        completedAt: now,
-        updatedAt: now,
-        error: EXITED,
-        failure: EXIT_FAILURE,
-      };
+      return { ...stored, ...how, completedAt: now, updatedAt: now };
     });
-    collaborators.project(failed);
-    const { status, outputs } = failed;
+    collaborators.project(ended);
+    const { status, outputs } = ended;
     collaborators.publish(projectId, 'comfy.run.terminal', { runId, promptId, status, outputs });
-    await collaborators.release(failed, false);
-    return failed;
+    await collaborators.release(ended, false);
+    return ended;
   }
 
   return Object.freeze({
     refresh,
     accept,
+    /** For who cancels a run that no ComfyUI has any more. */
+    giveUp: (run: ComfyRunReceipt) => end(run, { status: 'cancelled' }),
     async dispose(): Promise<void> {
       const open = [...readings.values()];
       for (const { controller } of open) controller.abort();
       await Promise.allSettled(open.map(({ operation }) => operation));
     },
   });
+}
+
+/** Where a ComfyUI is silent, it may be at work. */
+export function isNobodyThere(error: unknown): boolean {
+  const cause = error instanceof Error ? (error.cause as { code?: unknown } | undefined) : undefined;
+  return cause?.code === 'ECONNREFUSED';
 }
 
 /** The end of a run, read from ComfyUI's account of it. */
@@ -296,7 +304,7 @@ export function outcomeOf(
   const { status_str: told } = objectOf(history.status);
   const outputs = selectReviewedImageOutputs(run, collectOutputs(history));
   const isNative = run.workflowId?.startsWith('native:') === true && told === 'success';
-  const hasResult = outputs.length > 0 && !lacksSavedFile(run, outputs);
+  const hasResult = outputs.length > 0 && !lacksSavedFile(run, history, outputs);
   const hasSucceeded = (told !== 'error' && hasResult) || isNative;
   const isCancelled = !hasSucceeded && run.status === 'cancelling' && wasInterrupted(history, promptId);
   const status: TerminalRunStatus = hasSucceeded ? 'succeeded' : isCancelled ? 'cancelled' : 'failed';
@@ -314,12 +322,17 @@ export function outcomeOf(
 }
 
 /** ComfyUI left out what the workflow saves: what it only shows on the way doesn't stand for it. */
-function lacksSavedFile(
-  { refusedOutputs = [], executionSnapshot = {} }: ComfyRunReceipt,
-  made: ComfyRunOutput[],
-) {
-  const isSaver = (id: string) => executionSnapshot[id]?.class_type !== 'PreviewImage';
-  return refusedOutputs.some(isSaver) && made.every(({ type }) => type === 'temp');
+function lacksSavedFile(run: ComfyRunReceipt, history: JsonObject, made: ComfyRunOutput[]): boolean {
+  const { executionSnapshot = {}, submissionRecovered, refusedOutputs = [] } = run;
+  if (made.some(({ type }) => type !== 'temp')) return false;
+  const typeOf = (id: string) => executionSnapshot[id]?.class_type ?? '';
+  if (refusedOutputs.some((id) => typeOf(id) !== 'PreviewImage')) return true;
+  // What was refused stood in the answer that was lost. The account names the outputs that were taken.
+  const taken = listOf(listOf(history.prompt)[4]);
+  return (
+    submissionRecovered === true &&
+    Object.keys(executionSnapshot).some((id) => SAVER.test(typeOf(id)) && !taken.includes(id))
+  );
 }
 
 function placeOf(promptId: string, queue: JsonObject): Place {

@@ -161,7 +161,7 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
     }
   }
 
-  const { refresh, accept, ...readings } = createRunRefresh({
+  const { refresh, accept, giveUp, ...readings } = createRunRefresh({
     runRepository,
     endpoints,
     leases,
@@ -177,6 +177,7 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
   const control = createComfyRunControl({
     runRepository,
     refresh,
+    giveUp,
     leases,
     endpoints,
     observeRun: project,
@@ -517,6 +518,9 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
         isDisposed: () => isDisposed,
         onObservationLost: ({ runId }) => activity.lose(runId),
       });
+      if (request.isTold === true && run.isUntold) {
+        await runRepository.update(run.projectId, runId, ({ isUntold: _, ...told }) => told);
+      }
       return withComfyRunFailure(run);
     },
 
@@ -679,6 +683,7 @@ function receiptOf(
     submissionPhase: 'prepared',
     status: 'unknown',
     outputs: [],
+    isUntold: true,
     createdAt: now,
     updatedAt: now,
     ...(outputBinding && {

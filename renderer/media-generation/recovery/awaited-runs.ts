@@ -32,7 +32,9 @@ export async function settleAwaitedRuns(
   const { comfyRunList, comfyRunRecover, projectOpen } = collaborators.backend;
   if (!comfyRunList || !projectOpen) return;
   const isHere = (run: ComfyRunReceipt) =>
-    (run.canvasId ?? projectId) === canvasId && awaitsItsNode(run) && !isForgottenRun(run);
+    (run.canvasId ?? projectId) === canvasId &&
+    awaitsItsNode(run) &&
+    (run.isUntold === true || !isForgottenRun(run));
   const runs = (await comfyRunList({ projectId, awaited: true })).runs.filter(isHere);
   if (runs.length === 0) return;
   // After a restart the server watches over them only once it is told to.

@@ -67,6 +67,7 @@ export function generationFailurePresentation(data: NodeData): GenerationFailure
 }
 
 function engineReason({ exceptionType, exceptionMessage }: JsonObject): Said {
+  if (exceptionType === 'ComfyRuntimeExited') return finding('comfy_runtime_exited_before_terminal_receipt');
   const detail = textOf(exceptionMessage);
   if (MEMORY_COMPILE_ERROR.test(detail)) {
     return '推理引擎在采样阶段编译显存分配失败。未生成成品，原素材和设置已保留。';

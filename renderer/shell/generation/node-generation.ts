@@ -43,6 +43,8 @@ export interface NodeGenerationCollaborators {
   describeFailure(error: unknown): Record<string, unknown> | undefined;
   backend(scope: Scope): Pick<Partial<LocalBackend>, 'projectOpen'> | undefined;
   commitResult(scope: Scope, nodeId: string, patch: NodePatch): Promise<void>;
+  /** Hears of a failure that its node tells of, or that needs no telling. */
+  onTold?(scope: Scope, description: Record<string, unknown> | undefined): unknown;
   /** Takes over a result that is on the canvas already. */
   onCanonicalResult(result: { document: CanvasDocument; revision: number; canvasId: string }): void;
   publishOperation(nodeId: string, scope: Scope, update: MediaOperationUpdate): void;
@@ -151,6 +153,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
             console.error('[generation] the failure could not be written into the node', reason),
           );
       }
+      void collaborators.onTold?.(scope, description);
       const kept = comesByItself ? await bringIn(request, failed) : undefined;
       if (!kept) throw error;
       result = kept;

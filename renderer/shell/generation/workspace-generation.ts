@@ -100,6 +100,10 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     prepareDocument,
     backend,
     commitResult,
+    async onTold(scope, description) {
+      const { noteToldFailure } = await import('../../media-generation/routes/comfy-run.ts');
+      await noteToldFailure(backend(scope), scope.projectId, description);
+    },
     async bindInputs(document, request) {
       const { node, kind, operation, route, projectId, clip } = request;
       const execution = await compileConnectedMediaExecution(
@@ -197,13 +201,16 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
         const { projectId } = scope;
         const cloudWork = takeUpCloudWork(scope, authority);
         const { settleAwaitedRuns } = await import('../../media-generation/recovery/awaited-runs.ts');
+        const { noteToldFailure } = await import('../../media-generation/routes/comfy-run.ts');
         await settleAwaitedRuns(scope, {
           backend: authority,
           onSettled: (taskId) => void announceTaskCompletion({ kind: 'media', projectId, taskId }),
           onFailure(node, error) {
-            const patch = failedNode(node, error, describeGenerationFailure(error));
-            commitResult(scope, node.id, patch).catch((reason) =>
-              console.error('[generation] the failure could not be written into the node', reason),
+            const description = describeGenerationFailure(error);
+            commitResult(scope, node.id, failedNode(node, error, description)).then(
+              () => noteToldFailure(authority, projectId, description),
+              (reason) =>
+                console.error('[generation] the failure could not be written into the node', reason),
             );
           },
         });
