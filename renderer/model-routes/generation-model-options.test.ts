@@ -70,6 +70,7 @@ test('the menu offers what can run here, by names that people know, and the rest
       ['flux-2-pro', 'flux-2-pro', 'image'],
       ['flux-kontext-pro', 'flux-kontext-pro', 'image'],
       ['absent', 'Product absent', 'image'],
+      ['workflow:user:Of the editor.json', 'Of the editor', 'image'],
       ['film-1', 'film-1', 'video'],
     ],
   );

@@ -165,19 +165,19 @@ function adapterChoice({ id, name = id, diffusersPackage, compatibility }: Local
 
 /** Of the user. Those that come with the application are offered as the products that run on them. */
 function workflowChoice({ id, title, executable, nodeTypes }: WorkflowCatalogEntry): Choice[] {
-  const category = executable && workflowMediaKind(nodeTypes);
+  const category = workflowMediaKind(nodeTypes);
   if (!category) return [];
   const option: GenerationModelOption = {
     id: `workflow:${id}`,
     label: title,
-    detail: '自己的 ComfyUI 工作流',
+    detail: executable ? '自己的 ComfyUI 工作流' : '编辑器格式，请从 ComfyUI 导出 API 格式',
     category,
     providerId: 'comfyui',
     origin: 'local',
     runtimeVerified: false,
     workflowId: id,
   };
-  return [{ option, canRun: true }];
+  return [{ option, canRun: executable }];
 }
 
 function nativeImageChoices(catalog: NativeImageCatalog | undefined): Choice[] {

@@ -84,6 +84,8 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '无法读取当前模型音色目录。': 'The voices of the model can’t be read.',
   '本机模型，文件尚未齐全': 'Files are missing on this computer',
   '自己的 ComfyUI 工作流': 'Your ComfyUI workflow',
+  '编辑器格式，请从 ComfyUI 导出 API 格式': 'In the editor’s form: export it for the API',
+  模型文件: 'Model file',
   '随附的 ComfyUI 工作流': 'Included ComfyUI workflow',
   'Codex 图片工具': 'Codex picture tool',
   '已导入的工作流 API 配置': 'Imported cloud workflow',

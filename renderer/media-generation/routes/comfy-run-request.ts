@@ -1,15 +1,17 @@
 // What the server needs to know to run a workflow or a product for a node.
 import type { ComfyInputValue } from '../../../config/contracts/comfy/comfy-run.ts';
-import { classOf } from '../../../config/contracts/comfy/prompt-graph.ts';
+import { type ComfyPromptGraph, classOf } from '../../../config/contracts/comfy/prompt-graph.ts';
 import type { ComfyRunRequest } from '../../../config/contracts/comfy/run-requests.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import type { ControlValues } from '../../../config/contracts/models/model-controls.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { type MediaInputSlot, placeReferences } from '../../media-actions/inputs/bind-connected-inputs.ts';
 import { localMediaBundle } from '../../media-actions/workflows/media-product-bundles.ts';
+import { chosenModelFiles } from '../../media-actions/workflows/model-file-controls.ts';
 import { selectProductWorkflowId } from '../../media-actions/workflows/product-workflow.ts';
 import {
   resolvedWorkflowBinding,
@@ -53,6 +55,7 @@ export async function readRoutedWorkflow(
   const id = selectProductWorkflowId(localMediaBundle(route.modelId), route, operation, roles);
   if (!id) throw failure('MEDIA_WORKFLOW_REQUIRED');
   const detail = objectOf(await backend.workflowDetail?.({ id, includeGraph: true }));
+  if (detail.format === 'ui') throw failure('workflow_executable_snapshot_required');
   if (!isObject(detail.graph)) throw failure('MEDIA_WORKFLOW_GRAPH_INVALID');
   return { id, graph: detail.graph, slots: slotsOf(id, detail.graph) };
 }
@@ -97,7 +100,8 @@ export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunReque
   }
   // A workflow that enlarges its films would make each further one larger. That of a clip was planned.
   const isFilmAgain = kind === 'video' && operation === 'generate' && node.type !== 'clip';
-  const values = inputValues(workflow, isFilmAgain ? askedShape(node, operation) : data, kind);
+  const asked = isFilmAgain ? withoutMeasuredLength(askedShape(node, operation)) : data;
+  const values = inputValues(workflow, asked, kind);
   return {
     ...shared,
     workflowId: workflow.id,
@@ -106,6 +110,10 @@ export async function comfyRunRequest(run: GenerationRun): Promise<ComfyRunReque
     ...inheritedSize(data, values),
   };
 }
+
+/** How long the film is that the card shows says nothing about the next one. */
+const withoutMeasuredLength = (data: NodeData): NodeData =>
+  data.assetId && data.durationSeconds === undefined ? { ...data, duration: undefined } : data;
 
 /** Few pictures have a size that the workflow can make exactly. One that somebody typed in was checked already. */
 function inheritedSize(
@@ -147,7 +155,9 @@ function inputValues({ id, graph }: RoutedWorkflow, data: NodeData, kind: string
   const binding = resolvedWorkflowBinding(id);
   if (!binding) return [...foundInputValues(graph, { data, kind }), ...ownControlValues(graph, data)];
   checkWorkflowInputBindings(graph, binding);
-  return [...reviewedInputValues(id, { data, kind }), ...workflowControlValues(binding, data)];
+  const { values, others } = chosenModelFiles(graph as ComfyPromptGraph, data.mediaControls);
+  const settings = { ...data, ...(data.mediaControls && { mediaControls: others as ControlValues }) };
+  return [...reviewedInputValues(id, { data, kind }), ...workflowControlValues(binding, settings), ...values];
 }
 
 /** A key says which input it belongs to, so that nothing else about the workflow has to be known. */

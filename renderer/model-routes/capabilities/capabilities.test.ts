@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
+import { chosenModelFiles } from '../../media-actions/workflows/model-file-controls.ts';
 import { FROZEN_COMFY_MANIFEST } from '../../media-actions/workflows/workflow-bindings.ts';
 import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
 import {
@@ -121,9 +122,30 @@ test('the shipped workflow has its ratios and settings on a machine of which not
   const { backend, asked } = backendWith({ [SHIPPED]: shippedDetail });
   const { caps } = await loadModelMediaCapabilities(backend, 'image', shippedOption).pending;
   assert.deepEqual([caps?.ratios?.[0], caps?.controls?.length], ['1:1', 3]);
-  assert.deepEqual(asked, [SHIPPED]);
+  assert.deepEqual(asked, [SHIPPED, '/object_info']);
   const changed = backendWith({ [SHIPPED]: { ...shippedDetail, source_sha256: 'other' } }).backend;
   assert.deepEqual(await loadModelMediaCapabilities(changed, 'image', shippedOption).pending, {});
+});
+
+test('the shipped workflow runs on the model that the user chooses, and on one for pictures otherwise', async () => {
+  const files = ['ltx-video-2b.safetensors', 'fox.safetensors'];
+  const loader = { input: { required: { ckpt_name: [files] } } };
+  const { backend } = backendWith({ [SHIPPED]: shippedDetail });
+  const json = { ...NODES, CheckpointLoaderSimple: loader };
+  backend.comfyProxyRequest = (async () => ({ serviceId: 's', json })) as never;
+  const { caps } = await loadModelMediaCapabilities(backend, 'image', shippedOption).pending;
+  const [choice, ...others] = caps!.controls as unknown as {
+    key: string;
+    default: unknown;
+    options: object[];
+  }[];
+  assert.deepEqual([choice!.default, choice!.options.length, others.length], ['fox.safetensors', 2, 3]);
+  const chosen = chosenModelFiles(shippedDetail.graph, { [choice!.key]: files[0], steps: 3 });
+  assert.deepEqual(chosen.others, { steps: 3 });
+  assert.deepEqual(
+    chosen.values.map(({ parameter, value }) => [parameter, value]),
+    [['ckpt_name', files[0]]],
+  );
 });
 
 test('a workflow of the user’s is asked for once, until something has changed', async () => {

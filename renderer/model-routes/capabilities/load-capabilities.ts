@@ -1,5 +1,7 @@
 // Finds out what a model accepts whose settings are declared nowhere in the page: from its workflow, or from its worker.
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import { openModelInputs } from '../../../config/contracts/comfy/open-model-file.ts';
+import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
@@ -9,6 +11,7 @@ import {
   validateMediaCapabilities,
 } from '../../../config/contracts/models/media-controls.ts';
 import { localMediaBundle } from '../../media-actions/workflows/media-product-bundles.ts';
+import { modelFileControls } from '../../media-actions/workflows/model-file-controls.ts';
 import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
 import { loadAudioVoiceCatalog } from '../catalog/voice-catalogs.ts';
 import type { NodeFieldCapabilities } from './capability-controls.ts';
@@ -34,6 +37,8 @@ export interface ModelCapabilityResult {
   readonly caps?: NodeFieldCapabilities;
   readonly operations?: readonly string[];
   readonly adaptation?: 'metadata-missing' | 'legacy-adapter';
+  /** Only a running ComfyUI tells the rest. */
+  readonly isPartial?: true;
 }
 
 export interface CapabilityEntry {
@@ -142,6 +147,7 @@ export function loadModelMediaCapabilities(
       })
       .then((value) => {
         entry.value = value;
+        if (value.isPartial && capabilities.get(key) === entry) capabilities.delete(key);
         return value;
       }),
   };
@@ -162,8 +168,8 @@ async function findCapabilities(
       models ?? (shippedWorkflow(kind, option) && backend.modelCatalog?.().then((catalog) => catalog.models)),
     ]);
     const reviewed = reviewedWorkflowCapabilities(kind, option, detail, catalogued ?? []);
-    if (reviewed) return { caps: reviewed };
     const { graph } = objectOf(detail);
+    if (reviewed) return withModelFiles(backend, graph as ComfyPromptGraph, reviewed);
     const { binding } = await loadWorkflowParameterBinding(backend, workflowId, { graph });
     return validated({ controls: binding.controls.map(({ control }) => control) }, kind);
   }
@@ -187,6 +193,19 @@ async function findCapabilities(
     }
   }
   return {};
+}
+
+/** A shipped workflow runs on the model that the user chooses among his own. */
+async function withModelFiles(
+  backend: CapabilityBackend,
+  graph: ComfyPromptGraph,
+  caps: MediaControlCapabilities,
+): Promise<ModelCapabilityResult> {
+  if (openModelInputs(graph).length === 0) return { caps };
+  const answer = await backend.comfyProxyRequest?.({ path: '/object_info' }).catch(() => undefined);
+  const files = modelFileControls(graph, objectOf(answer).json);
+  const controls = [...files.map(({ control }) => control), ...(caps.controls ?? [])];
+  return { caps: { ...caps, controls }, ...(!answer && { isPartial: true }) };
 }
 
 function validated(capabilities: unknown, kind: CloudMediaKind): ModelCapabilityResult {
