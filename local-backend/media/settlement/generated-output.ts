@@ -248,6 +248,8 @@ function importItem(
     position,
     kind: kind === '3d' ? 'file' : kind,
     ...(kind === 'audio' && { bindGeneratedAudio: output.outputBinding === 'replace-source' }),
+    ...(kind === 'video' &&
+      output.outputBinding === 'replace-source' && { bindGeneratedClip: true as const }),
     ...(forceCopy && { forceCopy }),
     ...(sourceNodeId && { sourceNodeId }),
     ...(output.label && { label: output.label }),

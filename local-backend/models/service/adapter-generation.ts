@@ -237,7 +237,8 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
       model,
       adapter,
       seed,
-      outputBinding,
+      // A film belongs into its shot.
+      outputBinding: adapter.kind === 'video' && operation === 'generate' ? 'replace-source' : outputBinding,
       basis,
       familyId: String(compatibility.familyId),
       kind: String(compatibility.kind),

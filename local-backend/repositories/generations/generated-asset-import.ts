@@ -41,7 +41,7 @@ export function importGeneratedAsset(
   basis: GeneratedOutputBasis,
   payload: GeneratedAssetImport,
 ): GeneratedAssetAnswer {
-  const { bindGeneratedAudio, ...item } = payload;
+  const { bindGeneratedAudio, bindGeneratedClip, ...item } = payload;
   const { sourceNodeId = '', kind } = item;
   const record = basisRecord(basis);
   if (record?.store !== store || record.sourceNodeId !== sourceNodeId) {
@@ -57,13 +57,15 @@ export function importGeneratedAsset(
   const replaced =
     bindGeneratedAudio === true && kind === 'audio' && source?.type === 'audio' ? source : undefined;
   if (replaced) record.replaced = { nodeId: replaced.id, hash: digestOf(replaced) };
-  const target = empty ?? replaced;
+  const shot = bindGeneratedClip && source?.type === 'clip' ? source : undefined;
+  const target = shot ?? empty ?? replaced;
   const label = item.label || nameOfResult(source);
   const guarded = {
     ...item,
     ...(label && { label }),
     ...(target && { nodeId: target.id }),
-    ...(empty && { replaceEmptyNode: true as const }),
+    ...(shot && { bindGeneratedClip: true as const }),
+    ...(!shot && empty && { replaceEmptyNode: true as const }),
     ...(!empty && replaced && { generatedOutputBasis: basis }),
     expectedRevision: snapshot.revision,
   };

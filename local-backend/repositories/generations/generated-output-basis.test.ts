@@ -21,7 +21,7 @@ const PNG = Buffer.from(
   'base64',
 );
 
-function setUp(t: TestContext) {
+function setUp(t: TestContext, ...more: CanvasNode[]) {
   const picture = {
     ...textNode('picture'),
     type: 'image',
@@ -34,14 +34,17 @@ function setUp(t: TestContext) {
   } as CanvasNode;
   const project = openTestProject(
     t,
-    canvas(picture, sound, textNode('words', { text: 'one' }), textNode('far')),
+    canvas(picture, sound, textNode('words', { text: 'one' }), textNode('far'), ...more),
   );
   const other = addCanvas(project, 'other');
   const store = scopedCanvasStore(project, currentCanvasId(project));
   let files = 0;
-  const item = (kind: 'image' | 'audio', more: object = {}) => {
+  const item = (kind: 'image' | 'audio' | 'video', more: object = {}) => {
     files += 1;
-    const sourcePath = join(project.projectDirectory, `${files}.${kind === 'image' ? 'png' : 'wav'}`);
+    const sourcePath = join(
+      project.projectDirectory,
+      `${files}.${{ image: 'png', audio: 'wav', video: 'mp4' }[kind]}`,
+    );
     writeFileSync(sourcePath, kind === 'image' ? PNG : `RIFF1234WAVE${'0'.repeat(64)}${files}`);
     return { kind, nodeId: `new-${files}`, sourcePath, forceCopy: true, ...more };
   };
@@ -58,6 +61,27 @@ const edit = (store: ProjectStore, path: string, value: unknown, more: object = 
   const patch = [{ op: 'add' as const, path: at, value }];
   return canonicalPatch(store, { expectedRevision: revision, patch, action: 'canvas.node.update', ...more });
 };
+
+test('a film comes into its shot, also in place of an earlier one, and the shot keeps its name', (t) => {
+  const shot = {
+    ...textNode('shot'),
+    type: 'clip',
+    data: { title: '', clipTitle: '镜头 1: 雨', prompt: 'rain', status: 'generating' },
+  } as CanvasNode;
+  const { store, item } = setUp(t, shot);
+  const shown = () => readSnapshot(store)!.document.nodes.find(({ id }) => id === 'shot')!.data;
+  const count = readSnapshot(store)!.document.nodes.length;
+  const assets = ['asset:one', 'asset:two'].map((assetId) => {
+    const film = item('video', { sourceNodeId: 'shot', assetId, bindGeneratedClip: true });
+    const basis = captureGeneratedOutputBasis(store, undefined, 'shot');
+    const answer = importGeneratedAsset(store, basis, film);
+    assert.deepEqual([answer.ok, 'nodeId' in answer && answer.nodeId], [true, 'shot']);
+    return shown().assetId;
+  });
+  assert.deepEqual(assets, ['asset:one', 'asset:two']);
+  assert.deepEqual([shown().clipTitle, shown().title, shown().status], ['镜头 1: 雨', '', 'completed']);
+  assert.equal(readSnapshot(store)!.document.nodes.length, count);
+});
 
 test('a picture fills the node that waits for it, unless the canvas changed in a way that matters', (t) => {
   const steps: [string, boolean, (project: ReturnType<typeof setUp>) => void][] = [

@@ -105,7 +105,7 @@ export function importAsset(
 ): AssetImported | RevisionConflict {
   const { expectedRevision, audit } = payload;
   const { assetId, nodeId, kind, sourcePath, label, position, size, sourceNodeId } = payload;
-  const { metadata, forceCopy, replaceEmptyNode, generatedOutputBasis } = payload;
+  const { metadata, forceCopy, replaceEmptyNode, bindGeneratedClip, generatedOutputBasis } = payload;
   const item = {
     assetId,
     nodeId,
@@ -118,6 +118,7 @@ export function importAsset(
     metadata,
     forceCopy,
     replaceEmptyNode,
+    bindGeneratedClip,
     generatedOutputBasis,
   };
   const single = { items: [item], expectedRevision, audit };

@@ -44,7 +44,9 @@ export function createGeneratedBytesImport(
     const taskId = isTaskId(payload.providerTaskId) ? payload.providerTaskId : undefined;
     const bytes = decoded(payload.base64, taskId === undefined ? MAX_BYTES : MAX_ASSET_BYTES);
     const { operation = 'legacy', outputBinding: declared } = payload;
-    const outputBinding = kind === 'audio' ? audioOutputBinding(operation, declared) : undefined;
+    const isIntoShot = kind === 'video' && declared === 'replace-source';
+    const ofVideo = isIntoShot ? declared : undefined;
+    const outputBinding = kind === 'audio' ? audioOutputBinding(operation, declared) : ofVideo;
     const uuid = randomUUID();
     const digits = uuid.replaceAll('-', '');
     const assetId = `asset:provider_${digits}`;

@@ -202,6 +202,7 @@ async function writeCloudOutput(
   if (!projectMaterializeGeneratedBytes || !projectOpen)
     throw failure('GENERATED_MEDIA_AUTHORITY_UNAVAILABLE');
   onOperation?.(pageUpdate(node.id, 'committing'));
+  const isFilmOfShot = node.type === 'clip' && kind === 'video' && request.operation === 'generate';
   // Under a name it is written once, however often that is tried.
   const providerTaskId = taskId ?? `answer:${orderId}`;
   const answer = await untilAnswered(async () => {
@@ -218,6 +219,8 @@ async function writeCloudOutput(
       expectedRevision: revision,
       ...(source && !sound?.generationParametersUnknown && { sourceNodeId }),
       ...sound,
+      // The film belongs into its shot, also in place of an earlier one.
+      ...(isFilmOfShot && { outputBinding: 'replace-source' }),
       providerTaskId,
       providerTaskSourceNodeId: node.id,
       position: placeBeside(node),
