@@ -7,6 +7,7 @@ import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canva
 import { IDENTIFIER, NODE_ID } from '../../../config/contracts/identifiers.ts';
 import { isNonBlank, isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { isPlace } from '../../../config/contracts/values/place.ts';
+import { noteArrival } from '../canvases/canvas-history.ts';
 import { lastingForm } from '../database/canonical-form.ts';
 import { Unchanged } from '../database/saved-write.ts';
 import { mediaNodeData } from '../imports/media-node-data.ts';
@@ -42,6 +43,7 @@ export function promoteAsset(store: ProjectStore, request: AssetPromotion): Canv
     }
     const nodes = [...before.nodes, promotedNode(before, promotion, asset)];
     const document = lastingForm(store, { ...before, nodes, lastModified: now }, before);
+    noteArrival(store, before);
     syncReadModels(store, document, now);
     const record = { ...readAssetRow(store.image.db, assetId), promotedNodeId: nodeId, updatedAt: now };
     writeAssetRow(store.image.db, assetId, record, now);

@@ -5,7 +5,7 @@ import type { AssetUpdateAnswer, ManagedAssetUpdate } from '../../../config/cont
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
-import { recordCanvasHistory } from '../canvases/canvas-history.ts';
+import { noteArrival, recordCanvasHistory } from '../canvases/canvas-history.ts';
 import { lastingForm } from '../database/canonical-form.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -40,6 +40,7 @@ export function updateManagedAsset(store: ProjectStore, update: ManagedAssetUpda
     const document = lastingForm(store, withRecord(db, before, assetId, record, isRenamed, now), before);
 
     if (action === CONTENT_WRITE && stored.kind === 'file') recordCanvasHistory(store, before, [assetId]);
+    else noteArrival(store, before);
     const asset = registerAssetBlob(db, record, now);
     trackGeneratedAssetChange(store, assetId);
     syncReadModels(store, document, now);

@@ -63,7 +63,12 @@ interface PluginValue {
   value: unknown;
 }
 
-type History = Record<'past' | 'future', { document: CanvasDocument; versions: FileContentVersion[] }[]>;
+interface CopiedStep {
+  document: CanvasDocument;
+  versions: FileContentVersion[];
+  isArrival: boolean;
+}
+type History = Record<'past' | 'future', CopiedStep[]>;
 
 export function copyCanvasSnapshot(
   target: ProjectStore,
@@ -148,6 +153,7 @@ function readHistory(view: ProjectStore): History {
   const { past, future } = readableSteps(view, (entry) => ({
     document: view.payloadFiles.resolve(entry) as CanvasDocument,
     versions: ('filePayload' in entry && (entry.fileContentVersions as FileContentVersion[])) || [],
+    isArrival: 'filePayload' in entry && entry.arrival === true,
   }));
   const isWhole = ({ versions }: History['past'][number]) =>
     versions.every((version) => existsSync(fileContentVersionPath(view, version)));
@@ -365,14 +371,17 @@ function takeOverTexts(
 function movedEntry(
   target: ProjectStore,
   source: ProjectStore,
-  { document, versions }: History['past'][number],
+  { document, versions, isArrival }: History['past'][number],
   relocation: Relocation,
   ids: ReadonlyMap<string, string>,
   created: string[],
 ): StoredHistoryEntry {
   const fileContentVersions = versions.map((version) => movedVersion(target, source, version, ids, created));
   const moved = relocation.document(document);
-  const fields = versions.length > 0 ? { fileContentVersions } : {};
+  const fields = {
+    ...(versions.length > 0 && { fileContentVersions }),
+    ...(isArrival && { arrival: true }),
+  };
   return JSON.parse(target.payloadFiles.put(moved, HISTORY_FOLDER, fields)) as StoredHistoryEntry;
 }
 

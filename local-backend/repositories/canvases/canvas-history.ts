@@ -3,6 +3,7 @@
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
+import { steppedDocument } from '../../../config/canvas-model/merge/stepped-document.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { messageOf } from '../../../config/contracts/failure.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
@@ -10,7 +11,7 @@ import type { StoreWriteResult, WriteRefusal } from '../../../config/contracts/p
 import { errorCode } from '../../files/error-code.ts';
 import { isMissing, recoverAssetNode } from '../assets/asset-recovery.ts';
 import { readCanvasAssets } from '../assets/asset-views.ts';
-import { canonicalForm } from '../database/canonical-form.ts';
+import { canonicalForm, lastingForm } from '../database/canonical-form.ts';
 import type { PayloadFileReference } from '../database/payload-files.ts';
 import { Unchanged } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -31,9 +32,12 @@ import {
 const HISTORY_FOLDER = 'canvases/history/objects';
 const MAX_STEPS = 100;
 
-/** A reference to a document's payload file; databases of older versions may hold the document itself. */
+/**
+ * A reference to a document's payload file; databases of older versions may hold the document itself. One with `arrival` is no
+ * step: it is the canvas as the step before it left it, before something came in that was no step either.
+ */
 export type StoredHistoryEntry =
-  (PayloadFileReference & { fileContentVersions?: FileContentVersion[] }) | CanvasDocument;
+  (PayloadFileReference & { fileContentVersions?: FileContentVersion[]; arrival?: true }) | CanvasDocument;
 
 /** Each list runs from its oldest entry to its newest. */
 export interface CanvasHistory<Entry = StoredHistoryEntry> {
@@ -123,14 +127,39 @@ export function recordCanvasHistory(
   writeCanvasHistory(store, { past: [...past, entry].slice(-MAX_STEPS), future: [] });
 }
 
+/** What comes in without a step stays when the person steps back or forward: so it has to be known what was there before. */
+export function noteArrival(store: ProjectStore, before: CanvasDocument): void {
+  const { past, future } = readStoredHistory(store);
+  if ([past, future].every(isReadyForArrival)) return;
+  const entry = asArrival(storedEntry(store, before));
+  const noted = (entries: StoredHistoryEntry[]) =>
+    isReadyForArrival(entries) ? entries : [...entries, entry].slice(-MAX_STEPS);
+  writeCanvasHistory(store, { past: noted(past), future: noted(future) });
+}
+
+/** A step as it is to be stored, once its document has changed. */
+export function changedStep(
+  store: ProjectStore,
+  { entry }: HistoryStep,
+  document: CanvasDocument,
+  versions: FileContentVersion[] | undefined,
+): StoredHistoryEntry {
+  const changed = storedEntry(store, document, versions);
+  return isArrival(entry) ? asArrival(changed) : changed;
+}
+
 export function canvasHistoryState(store: ProjectStore): CanvasHistoryCounts {
   const { past, future } = readStoredHistory(store);
+  const [pastCount, futureCount] = [past, future].map((entries) => entries.filter(isStep).length) as [
+    number,
+    number,
+  ];
   return {
     projectId: store.projectId,
-    canUndo: past.length > 0,
-    canRedo: future.length > 0,
-    pastCount: past.length,
-    futureCount: future.length,
+    canUndo: pastCount > 0,
+    canRedo: futureCount > 0,
+    pastCount,
+    futureCount,
   };
 }
 
@@ -152,8 +181,8 @@ export function canvasHistoryStep(
         history: canvasHistoryState(store),
       });
 
-    if (history[source].length === 0) return refuse('history_empty');
-    const { index, entry, document: target, conflicts } = newestReadable(store, history[source]);
+    if (!history[source].some(isStep)) return refuse('history_empty');
+    const { index, entry, document: target, conflicts, left } = newestReadable(store, history[source]);
     const [conflict] = conflicts;
     if (conflict) {
       const { nodeId, reason } = conflict;
@@ -166,11 +195,15 @@ export function canvasHistoryStep(
       current.stored.document,
       captureFileContentVersions(store, versions?.map(({ assetId }) => assetId) ?? []),
     );
-    const restored = withFoundMedia(store, restoreFileContentVersions(store, target, versions, now));
+    const stepped = withArrivals(store, target, current.stored.document, left);
+    const restored = withFoundMedia(store, restoreFileContentVersions(store, stepped, versions, now));
     const document = withoutReopenedTools(restored, current.stored.document);
+    const rest = history[source].slice(0, index);
+    // What came in stays, so the next step has to know of it too.
+    const isNoted = !left || isReadyForArrival(rest);
     writeCanvasHistory(store, {
       ...history,
-      [source]: history[source].slice(0, index),
+      [source]: isNoted ? rest : [...rest, asArrival(isReference(entry) ? entry : storedEntry(store, entry))],
       [opposite]: [...history[opposite], replaced].slice(-MAX_STEPS),
     });
     syncReadModels(store, document, now);
@@ -184,6 +217,22 @@ export function canvasHistoryStep(
       detail: { history: canvasHistoryState(store) },
     };
   });
+}
+
+function withArrivals(
+  store: ProjectStore,
+  target: CanvasDocument,
+  shown: CanvasDocument,
+  left: CanvasDocument | undefined,
+): CanvasDocument {
+  const stepped = steppedDocument(target, shown, left);
+  try {
+    return stepped === target ? target : lastingForm(store, stepped, shown);
+  } catch (error) {
+    // The two may not go together. The step itself is always sound, and a way back there must be.
+    console.error('PROJECT_HISTORY_ARRIVALS_LEFT_OUT', store.projectId, error);
+    return target;
+  }
 }
 
 /** The earlier document may have had a tool open that the person closed since. */
@@ -225,6 +274,17 @@ function isReference(entry: StoredHistoryEntry): entry is PayloadFileReference {
   return 'filePayload' in entry;
 }
 
+const isArrival = (entry: StoredHistoryEntry): boolean => isReference(entry) && entry.arrival === true;
+const isStep = (entry: StoredHistoryEntry): boolean => !isArrival(entry);
+
+/** Before the first step there is nothing to come back to. */
+const isReadyForArrival = (entries: readonly StoredHistoryEntry[]): boolean =>
+  entries.length === 0 || isArrival(entries.at(-1)!);
+
+function asArrival({ filePayload }: PayloadFileReference): StoredHistoryEntry {
+  return { filePayload, arrival: true };
+}
+
 function pinnedVersions(entry: StoredHistoryEntry): FileContentVersion[] | undefined {
   return isReference(entry) ? (entry.fileContentVersions as FileContentVersion[] | undefined) : undefined;
 }
@@ -233,7 +293,7 @@ function storedEntry(
   store: ProjectStore,
   document: CanvasDocument,
   versions = fileContentVersions(document),
-): StoredHistoryEntry {
+): PayloadFileReference {
   const copiedFields = versions?.length ? { fileContentVersions: versions } : {};
   return JSON.parse(store.documents.write(document, HISTORY_FOLDER, copiedFields));
 }
@@ -242,8 +302,11 @@ function storedEntry(
 function newestReadable(store: ProjectStore, entries: readonly StoredHistoryEntry[]) {
   let failure: unknown;
   for (const [index, entry] of [...entries.entries()].reverse()) {
+    if (isArrival(entry)) continue;
     try {
-      return { index, entry, ...resolveEntry(store, entry) };
+      const next = entries[index + 1];
+      const left = next && isArrival(next) ? resolveEntry(store, next).document : undefined;
+      return { index, entry, ...resolveEntry(store, entry), left };
     } catch (error) {
       if (!isDamage(error)) throw error;
       console.error('PROJECT_HISTORY_STEP_DAMAGED', store.projectId, error);

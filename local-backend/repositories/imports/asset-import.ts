@@ -28,6 +28,7 @@ import {
   renameSyncWithSharingRetry,
 } from '../../files/atomic-file.ts';
 import { registerAssetBlob, writeAssetRow } from '../assets/asset-rows.ts';
+import { noteArrival, recordCanvasHistory } from '../canvases/canvas-history.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { lastingForm } from '../database/canonical-form.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -67,6 +68,10 @@ export function importAssets(
       );
       const newAssets = checked.filter(({ isNew }) => isNew);
       for (const item of newAssets) registerAsset(store, item, now);
+      // What a card has made for itself is one step, whatever it has noted on the way; other things just come in.
+      const isResult = checked.some(({ item, replaced }) => replaced && item.sourceNodeId === replaced.id);
+      if (isResult) recordCanvasHistory(store, before);
+      else noteArrival(store, before);
       syncReadModels(store, document, now);
 
       const placements = checked.map(placementOf);

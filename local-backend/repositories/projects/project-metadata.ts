@@ -5,6 +5,7 @@ import { hasControlCharacter, textOf } from '../../../config/contracts/json-valu
 import { MAX_GROUP_NAME_LENGTH } from '../../../config/contracts/limits.ts';
 import type { RevisionConflict, StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { isInside } from '../../files/contained-path.ts';
+import { noteArrival } from '../canvases/canvas-history.ts';
 import { readSnapshot, requireSnapshot, writeSnapshot } from '../canvases/snapshots.ts';
 import { snapshotPayload } from '../canvases/stored-snapshot.ts';
 import { requireCanonicalForm } from '../database/canonical-form.ts';
@@ -103,6 +104,7 @@ export function updateProjectMetadata(
       group,
       now,
     );
+    noteArrival(store, current.stored.document);
     const isRename = change.displayName !== undefined;
     const groupSummary = group === null ? '移出项目分组' : '移动项目到分组';
     return {

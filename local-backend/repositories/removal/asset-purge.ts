@@ -12,6 +12,7 @@ import { isOwnFile, isTrashedFile } from '../assets/own-files.ts';
 import { canvasesDirectory } from '../canvases/canvas-directory.ts';
 import {
   type CanvasHistory,
+  changedStep,
   type HistoryStep,
   readableCanvasHistory,
   readStoredHistory,
@@ -23,11 +24,7 @@ import {
   scopedCanvasStore,
   storedCanvasSnapshotRows,
 } from '../canvases/canvas-snapshots.ts';
-import {
-  fileContentVersionPath,
-  fileContentVersions,
-  withFileContentVersions,
-} from '../canvases/file-content-versions.ts';
+import { fileContentVersionPath, fileContentVersions } from '../canvases/file-content-versions.ts';
 import { requireSnapshot, writeSnapshot } from '../canvases/snapshots.ts';
 import { lastingForm } from '../database/canonical-form.ts';
 import { removalOnFullDisk } from '../database/saved-write.ts';
@@ -232,13 +229,14 @@ const stepsOf = <Step>({ past, future }: CanvasHistory<Step>): Step[] => [...pas
 /** Steps that never knew the asset stay as they are stored; what one that can't be read knew, nobody can tell. */
 function forgetInHistory({ view, history }: OpenCanvas, assetId: string): void {
   let changed = stepsOf(history).length < stepsOf(readStoredHistory(view)).length;
-  const withoutAsset = ({ entry, document }: HistoryStep): StoredHistoryEntry => {
+  const withoutAsset = (step: HistoryStep): StoredHistoryEntry => {
+    const { entry, document } = step;
     const versions = fileContentVersions(document);
     const keptVersions = versions?.filter((version) => version.assetId !== assetId);
     const after = removeAsset(document, assetId);
     if (after === document && versions?.length === keptVersions?.length) return entry;
     changed = true;
-    return withFileContentVersions({ ...after }, keptVersions);
+    return changedStep(view, step, { ...after }, keptVersions);
   };
   const past = history.past.map(withoutAsset);
   const future = history.future.map(withoutAsset);

@@ -8,8 +8,8 @@ import {
 } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
-import { onlyMeasuresCards } from '../../../config/canvas-model/document/measured-cards.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
+import { onlyNotesWork } from '../../../config/canvas-model/document/work-notes.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type {
@@ -238,10 +238,9 @@ function asOpened(store: ProjectStore, document: CanvasDocument): CanvasDocument
 /** Judged by the two documents alone: what a write says of itself proves nothing. */
 function changesPresentationOnly(before: CanvasDocument, after: CanvasDocument): boolean {
   const delta = buildCanvasDelta(before, after);
-  const [candidate] = delta.updatedNodes;
-  if (!candidate) return false;
-  const [old, now] = [before, after].map((document) => nodesById(document).get(candidate.id));
-  const isPresentation = onlyMeasuresCards(delta, before) || isPresentationOnlyNodeUpdate(delta, old, now);
+  const id = delta.updatedNodes[0]?.id ?? '';
+  const [old, now] = [before, after].map((document) => nodesById(document).get(id));
+  const isPresentation = onlyNotesWork(delta, before, after) || isPresentationOnlyNodeUpdate(delta, old, now);
   return isPresentation && sameDocumentOutsideNodes(before, after);
 }
 

@@ -1,20 +1,13 @@
 // What a node says of a generation that has ended.
-import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
+import { restingStatus } from '../../../config/canvas-model/kinds/resting-status.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { isObject, textOf } from '../../../config/contracts/json-values.ts';
-import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
+import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 
 export type NodePatch = Readonly<Stored<NodeData>>;
 
 export const FINISHED = { errorMessage: '', errorReason: undefined, generationFailure: undefined };
-
-/** Of a node whose medium is there. */
-export const readyStatus = ({ type }: CanvasNode): string => nodeKind(type)?.media?.readyStatus ?? 'ready';
-
-/** As a node is while nothing is made for it. */
-export const restingStatus = (node: CanvasNode): string =>
-  dataOf(node).assetId ? readyStatus(node) : 'idle';
 
 /** What the user did himself is no failure: the node is as it was, and says so. */
 export function failedNode(

@@ -1,4 +1,6 @@
 // How a failed generation is told, and what the user may do about it.
+
+import { restingStatus } from '../../../config/canvas-model/kinds/resting-status.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { canReturnToModelPreparationEditing } from '../../../config/contracts/comfy/model-node-failure.ts';
 import { type Failure, failureOf, finding, isFailure } from '../../../config/contracts/failure.ts';
@@ -7,7 +9,7 @@ import { keptOutputPathOfNode } from '../../../config/contracts/media/kept-outpu
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
-import { FINISHED, type NodePatch, restingStatus } from '../../media-generation/failures/failed-node.ts';
+import { FINISHED, type NodePatch } from '../../media-generation/failures/failed-node.ts';
 import {
   hasPendingCloudTask,
   isOutcomeUnknown,

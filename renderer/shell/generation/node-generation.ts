@@ -1,4 +1,5 @@
 // Generates the media of one node at a time: from what is on the screen to the result on the canvas.
+import { readyStatus, restingStatus } from '../../../config/canvas-model/kinds/resting-status.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaTask } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { failure } from '../../../config/contracts/failure.ts';
@@ -9,13 +10,7 @@ import type { ProjectSnapshot } from '../../../config/contracts/project-answers.
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
 import { generationOperationId, pageUpdate } from '../../media-generation/executor/generation-run.ts';
-import {
-  FINISHED,
-  failedNode,
-  type NodePatch,
-  readyStatus,
-  restingStatus,
-} from '../../media-generation/failures/failed-node.ts';
+import { FINISHED, failedNode, type NodePatch } from '../../media-generation/failures/failed-node.ts';
 import { isOutdatedResult } from '../../media-generation/failures/node-failure.ts';
 import type {
   GenerationOperation,

@@ -1,0 +1,89 @@
+// A node notes how far its generation has come, and what went wrong. Nobody did that by hand: it is no step to take back, and
+// no step back makes a finished generation run again.
+import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
+import { equalJson, type JsonObject, objectOf } from '../../contracts/json-values.ts';
+import { dataOf, type NodeData } from '../../contracts/node-data/node-data.ts';
+import { nodeKind } from '../kinds/kinds.ts';
+import { restingStatus } from '../kinds/resting-status.ts';
+import type { CanvasDelta } from './canvas-delta.ts';
+import { sameOrder } from './canvas-values.ts';
+import { nodesById } from './document-index.ts';
+import { isMeasurement } from './measured-cards.ts';
+
+const NOTES = [
+  ...(['status', 'generationStatus', 'progress', 'errorMessage', 'errorReason'] as const),
+  ...(['generationFailure', 'pendingClipRun', 'clipRecipe'] as const),
+] satisfies (keyof NodeData)[];
+const UNDER_WAY: readonly unknown[] = ['queued', 'pending', 'generating', 'rendering', 'running', 'loading'];
+
+/** Whether cards did no more since `before` than note the state of their work, or take the size of their content. */
+export function onlyNotesWork(
+  { updatedNodes, addedEdges, removedEdgeIds }: CanvasDelta,
+  before: CanvasDocument,
+  after: CanvasDocument,
+): boolean {
+  if (addedEdges.length + removedEdgeIds.length > 0 || !sameOrder(before.nodes, after.nodes)) return false;
+  // Groups alone are moved by hand.
+  if (updatedNodes.length > 0 && updatedNodes.every(({ type }) => type === 'group')) return false;
+  const earlier = nodesById(before);
+  return updatedNodes.every((node) => {
+    const [old, now] = [withoutNotes(earlier.get(node.id)!), withoutNotes(node)];
+    return equalJson(old, now) || isMeasurement(old, now);
+  });
+}
+
+/**
+ * An earlier or later document as the next one after `shown`. A node with another medium than now rests; what is under way for
+ * it, and what is left of the last attempt, stays.
+ */
+export function withWorkAsShown(document: CanvasDocument, shown: CanvasDocument): CanvasDocument {
+  const now = nodesById(shown);
+  const nodes = document.nodes.map((node) => {
+    const current = now.get(node.id);
+    const notes = current ? notesBeside(node, current) : isUnderWay(node) && canRest(node) && atRest(node);
+    if (!notes || equalJson(notes, notesOf(node))) return node;
+    return { ...node, data: { ...withoutNotes(node).data, ...notes } };
+  });
+  return nodes.every((node, index) => node === document.nodes[index]) ? document : { ...document, nodes };
+}
+
+function notesBeside(node: CanvasNode, current: CanvasNode): JsonObject | undefined {
+  if (![node, current].some((each) => isUnderWay(each) || hasFailed(each))) return undefined;
+  if (isUnderWay(current) || mediumOf(node) === mediumOf(current)) return notesOf(current);
+  if (!canRest(node)) return undefined;
+  const { clipRecipe } = notesOf(node);
+  return { status: restingStatus(node), ...(clipRecipe !== undefined && { clipRecipe }) };
+}
+
+/** The run of a node that was deleted meanwhile may still end well. */
+function atRest(node: CanvasNode): JsonObject {
+  const { generationStatus: _, progress: __, ...notes } = notesOf(node);
+  return { ...notes, status: restingStatus(node) };
+}
+
+/** A place that an agent keeps for something to come is nothing without it. */
+const canRest = ({ type }: CanvasNode): boolean => nodeKind(type)?.media !== undefined;
+
+const mediumOf = (node: CanvasNode): unknown => node.assetId ?? dataOf(node).assetId;
+
+function isUnderWay(node: CanvasNode): boolean {
+  const { status, generationStatus, pendingClipRun } = dataOf(node);
+  return (
+    [status, generationStatus].some((each) => UNDER_WAY.includes(each)) || Boolean(pendingClipRun?.runId)
+  );
+}
+
+function hasFailed(node: CanvasNode): boolean {
+  const { errorMessage, generationFailure } = dataOf(node);
+  return Boolean(errorMessage || generationFailure);
+}
+
+const isNote = (name: string): boolean => (NOTES as readonly string[]).includes(name);
+
+const notesOf = ({ data }: CanvasNode): JsonObject =>
+  Object.fromEntries(Object.entries(objectOf(data)).filter(([name]) => isNote(name)));
+
+const withoutNotes = (node: CanvasNode): CanvasNode => ({
+  ...node,
+  data: Object.fromEntries(Object.entries(objectOf(node.data)).filter(([name]) => !isNote(name))),
+});

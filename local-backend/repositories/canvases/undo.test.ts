@@ -1,0 +1,141 @@
+// One press takes back one thing that one sees. What came in without a step stays.
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { canvas, openTestProject, textNode } from '../database/test-project.ts';
+import { importAsset } from '../imports/asset-import.ts';
+import { canonicalPatch } from '../writes/transact.ts';
+import { canvasHistoryState, canvasHistoryStep } from './canvas-history.ts';
+import { requireSnapshot } from './snapshots.ts';
+
+const PNG = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+const emptyPicture: CanvasNode = {
+  ...textNode('shot'),
+  type: 'image',
+  data: { title: 'shot', status: 'idle', slots: [], currentSlotIndex: 0 },
+};
+
+function setUp(context: TestContext) {
+  const folder = mkdtempSync(join(tmpdir(), 'fabrio-undo-'));
+  context.after(() => rmSync(folder, { recursive: true }));
+  const store = openTestProject(context, canvas(textNode('a'), textNode('b'), emptyPicture));
+  const document = () => requireSnapshot(store).stored.document;
+  const expectedRevision = () => requireSnapshot(store).revision;
+  const patch = (path: string, value: unknown) =>
+    assert.ok(
+      canonicalPatch(store, { expectedRevision: expectedRevision(), patch: [{ op: 'replace', path, value }] })
+        .ok,
+    );
+  const indexOf = (id: string) => document().nodes.findIndex((node) => node.id === id);
+  let files = 0;
+  const bringIn = (nodeId: string, more: object) => {
+    const sourcePath = join(folder, `${files++}.png`);
+    writeFileSync(sourcePath, Buffer.concat([PNG, Buffer.from(String(files))]));
+    const item = { assetId: `asset:${nodeId}-${files}`, nodeId, kind: 'image' as const, sourcePath };
+    const place = { position: { x: 0, y: 500 }, size: { width: 200, height: 100 } };
+    assert.ok(importAsset(store, { ...item, ...place, ...more, expectedRevision: expectedRevision() }).ok);
+  };
+  const note = (data: object) => {
+    const index = indexOf('shot');
+    patch(`/nodes/${index}/data`, { ...document().nodes[index]!.data, ...data });
+  };
+  const events: Record<string, (id: string) => void> = {
+    move: (id) => {
+      const index = indexOf(id);
+      const { x, y } = document().nodes[index]!.position;
+      patch(`/nodes/${index}/position`, { x: x + 10, y });
+    },
+    delete: (id) => {
+      const index = indexOf(id);
+      assert.ok(
+        canonicalPatch(store, {
+          expectedRevision: expectedRevision(),
+          patch: [{ op: 'remove', path: `/nodes/${index}` }],
+        }).ok,
+      );
+    },
+    import: (id) => bringIn(id, {}),
+    begin: () => note({ status: 'generating', progress: 10 }),
+    result: () => {
+      bringIn('shot', { sourceNodeId: 'shot', replaceEmptyNode: true });
+      note({ status: 'ready', progress: 100 });
+    },
+    undo: () =>
+      assert.ok(canvasHistoryStep(store, { expectedRevision: expectedRevision(), action: 'undo' }).ok),
+    redo: () =>
+      assert.ok(canvasHistoryStep(store, { expectedRevision: expectedRevision(), action: 'redo' }).ok),
+  };
+  /** Each card with how far it was moved; a picture with its status. */
+  const shown = () =>
+    document()
+      .nodes.map(({ id, position, data, assetId }) => {
+        const moved = id.length === 1 && position.x > 0 ? position.x / 10 : '';
+        const state = id === 'shot' ? `:${assetId ? 'picture' : 'empty'},${data.status}` : '';
+        return `${id}${moved}${state}`;
+      })
+      .join(' ');
+  return { store, events, shown };
+}
+
+const IDLE = 'shot:empty,idle';
+const MADE = 'shot:picture,ready';
+const CASES: [happens: string, shown: string][] = [
+  ['move a, import p, undo', `a b ${IDLE} p`],
+  ['move a, import p, undo, redo', `a1 b ${IDLE} p`],
+  ['move a, undo, import p, redo', `a1 b ${IDLE} p`],
+  ['move a, move a, import p, undo, undo', `a b ${IDLE} p`],
+  ['move a, import p, move b, import q, undo', `a1 b ${IDLE} p q`],
+  ['move a, import p, move b, import q, undo, undo', `a b ${IDLE} p q`],
+  ['move a, import p, move b, import q, undo, undo, redo', `a1 b ${IDLE} p q`],
+  ['move a, import p, move b, import q, undo, undo, import r, redo, redo', `a1 b1 ${IDLE} p q r`],
+  ['move a, import p, move b, undo, import q, undo, redo, redo', `a1 b1 ${IDLE} p q`],
+  ['delete b, import p, undo', `a b ${IDLE} p`],
+  ['import p, delete p, import q, undo', `a b ${IDLE} p q`],
+  // A generation is one step, whatever its card has noted on the way.
+  ['move a, begin, result, undo', `a1 b ${IDLE}`],
+  ['move a, begin, result, undo, undo', `a b ${IDLE}`],
+  ['move a, begin, result, undo, undo, redo, redo', `a1 b ${MADE}`],
+  ['begin, move a, result, undo, redo', `a1 b ${MADE}`],
+  // What is under way goes on.
+  ['move a, begin, undo', 'a b shot:empty,generating'],
+  ['move a, begin, undo, redo', 'a1 b shot:empty,generating'],
+  ['move a, undo, begin, redo', 'a1 b shot:empty,generating'],
+  ['begin, move a, delete shot, undo', `a1 b ${IDLE}`],
+];
+for (const [happens, expected] of CASES) {
+  test(`${happens}: ${expected}`, (context) => {
+    const { events, shown } = setUp(context);
+    for (const event of happens.split(', ')) {
+      const [name = '', id = ''] = event.split(' ');
+      events[name]!(id);
+    }
+    assert.equal(shown(), expected);
+  });
+}
+
+test('every step back changes something on the canvas, and every step forward brings it back', (context) => {
+  const { store, events, shown } = setUp(context);
+  const seen = [shown()];
+  for (const event of ['move a', 'begin', 'result', 'import p', 'move b', 'begin', 'import q', 'move p']) {
+    const [name = '', id = ''] = event.split(' ');
+    events[name]!(id);
+  }
+  const { pastCount } = canvasHistoryState(store);
+  assert.equal(pastCount, 4);
+  const last = shown();
+  for (let step = 0; step < pastCount; step += 1) {
+    const before = shown();
+    events.undo!('');
+    assert.notEqual(shown(), before);
+    seen.push(shown());
+  }
+  assert.deepEqual(canvasHistoryState(store).canUndo, false);
+  for (let step = 0; step < pastCount; step += 1) events.redo!('');
+  assert.equal(shown(), last);
+});
