@@ -68,8 +68,8 @@ export function contentsOf(store: ProjectStore): Record<string, unknown> {
   return { ...Object.fromEntries(tables), file: readFileSync(store.databasePath).toString('base64') };
 }
 
-/** Runs work whose nth call into the file system fails as on a full disk. Answers whether it came to that call. */
-export function withFailingDisk(nth: number, work: () => void): boolean {
+/** Runs work whose nth call into the file system fails, as on a full disk if nothing else is said. Answers whether it came to that call. */
+export function withFailingDisk(nth: number, work: () => void, code = 'ENOSPC'): boolean {
   const names = [
     'mkdirSync',
     'openSync',
@@ -85,7 +85,7 @@ export function withFailingDisk(nth: number, work: () => void): boolean {
   for (const [name, original] of originals) {
     table[name] = (...args: unknown[]) => {
       calls += 1;
-      if (calls === nth) throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC', syscall: name });
+      if (calls === nth) throw Object.assign(new Error(code), { code, syscall: name });
       return (original as (...args: unknown[]) => unknown)(...args);
     };
   }

@@ -145,13 +145,15 @@ test('when the removal cannot be saved, the project and its files are byte for b
   for (let nth = 1; ; nth += 3) {
     const request = { assetId: gone.assetId, expectedRevision: revisionOf(store) };
     let isDone = false;
-    const failed = withFailingDisk(nth, () => {
+    const remove = () => {
       try {
         isDone = purgeAsset(store, request).ok;
       } catch {
         failures += 1;
       }
-    });
+    };
+    // A removal finds room on a full disk.
+    const failed = withFailingDisk(nth, remove, 'EIO');
     if (isDone || !failed) break;
     assert.deepEqual([contentsOf(store), filesOf()], before, `call ${nth}`);
   }
