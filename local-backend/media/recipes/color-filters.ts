@@ -139,7 +139,8 @@ function withLook(chain: string, settings: JsonObject, lutPath?: string): ColorP
       ? { filterComplex: `[0:v]${chain},${look}[vout]`, mapVideo: '[vout]' }
       : { vf: `${chain},${look}` };
   }
-  const blended = `[lutbase][lutgraded]blend=all_mode=normal:all_opacity=${fixed(intensity, 3)}[vout]`;
+  // The first of the two lies on top, and the opacity is its own.
+  const blended = `[lutgraded][lutbase]blend=all_mode=normal:all_opacity=${fixed(intensity, 3)}[vout]`;
   const filterComplex = `[0:v]${chain},split=2[lutbase][tolut];[tolut]${look}[lutgraded];${blended}`;
   return { filterComplex, mapVideo: '[vout]' };
 }

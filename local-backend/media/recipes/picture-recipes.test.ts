@@ -126,6 +126,9 @@ test('grey stays grey when it is made lighter; a look colours it as much as was 
   const cool = await adjusted({ colorStyle: 'cool' });
   assert.ok(warm[0] > half[0] && half[0] > half[2] && half[2] > warm[2], `${warm} ${half}`);
   assert.ok(cool[2] > cool[0]);
+  // A little of a look is nearer to the picture than to the look.
+  const little = await adjusted({ lutIntensity: 20 });
+  assert.ok(half[0] - little[0] > 2 && little[0] > little[2], `${little} ${half}`);
 });
 
 test('every slider goes to both its ends', async (t) => {

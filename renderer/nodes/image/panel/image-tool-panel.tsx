@@ -87,11 +87,12 @@ export function ImageToolPanel(props: ImageToolPanelProps) {
         {(props.problem || status) && (
           <p role={props.problem ? 'alert' : 'status'}>{t(props.problem || status)}</p>
         )}
-        {tool === 'watermark' && (
-          <Button actionId="canvas.watermark.cancel" onClick={close}>
-            {t('取消')}
-          </Button>
-        )}
+        <Button
+          actionId={tool === 'watermark' ? 'canvas.watermark.cancel' : `canvas.image-tool.${tool}.cancel`}
+          onClick={close}
+        >
+          {t('取消')}
+        </Button>
         <Button
           look="primary"
           busy={props.isBusy && !readOnly}

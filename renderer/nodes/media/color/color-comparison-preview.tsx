@@ -6,6 +6,8 @@ import { useMediaInspectionPreview } from '../../../media/use-inspection-preview
 import { Icon } from '../../../ui/controls/icon.tsx';
 import { Spinner } from '../../../ui/controls/spinner.tsx';
 import { type ColorMediaKind, colorFieldsOf } from './color-settings.ts';
+import { QuickColorPreview } from './quick-color-preview.tsx';
+import { quickColorSteps } from './quick-colors.ts';
 
 export interface ColorComparisonPreviewProps {
   kind: ColorMediaKind;
@@ -41,6 +43,9 @@ export function ColorComparisonPreview(props: ColorComparisonPreviewProps) {
     if (waiting.current !== undefined) film.cancelVideoFrameCallback(waiting.current);
     waiting.current = film.requestVideoFrameCallback((_, { mediaTime }) => setTime(mediaTime));
   }, []);
+  const source = useRef<HTMLImageElement & HTMLVideoElement>(null);
+  const [isLoaded, setLoaded] = useState(false);
+  const steps = pending && isLoaded ? quickColorSteps(settings) : undefined;
   const state = unavailableReason || (pending ? '正在准备预览' : assetId ? '' : '请选择已保存的素材');
   return (
     <div
@@ -58,6 +63,7 @@ export function ColorComparisonPreview(props: ColorComparisonPreviewProps) {
           ) : kind === 'video' ? (
             // biome-ignore lint/a11y/useMediaCaption: only its colours matter here
             <video
+              ref={source}
               src={mediaUrl}
               controls
               loop
@@ -67,15 +73,18 @@ export function ColorComparisonPreview(props: ColorComparisonPreviewProps) {
               onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) =>
                 setTall(videoHeight * WIDEST_BESIDE > videoWidth)
               }
+              onLoadedData={() => setLoaded(true)}
             />
           ) : (
             <img
+              ref={source}
               src={mediaUrl}
               alt={t('调色原图')}
               draggable={false}
-              onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
-                setTall(naturalHeight * WIDEST_BESIDE > naturalWidth)
-              }
+              onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
+                setTall(naturalHeight * WIDEST_BESIDE > naturalWidth);
+                setLoaded(true);
+              }}
             />
           )}
         </div>
@@ -90,7 +99,13 @@ export function ColorComparisonPreview(props: ColorComparisonPreviewProps) {
           )}
         </figcaption>
         <div className="color-comparison-frame" data-pending={pending || undefined}>
-          {url ? <img src={url} alt={t('实际调色效果')} draggable={false} /> : <p>{t(state)}</p>}
+          {steps ? (
+            <QuickColorPreview source={source} moment={time} steps={steps} label={t('正在更新调色预览')} />
+          ) : url ? (
+            <img src={url} alt={t('实际调色效果')} draggable={false} />
+          ) : (
+            <p>{t(state)}</p>
+          )}
         </div>
       </figure>
       {error && !unavailableReason && <p role="status">{error}</p>}
