@@ -1,6 +1,7 @@
 // Walks through a folder without holding up the thread, depth first, each folder in the order of its names.
-import { readdir } from 'node:fs/promises';
+import { open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isAccessError } from './error-code.ts';
 import { hashInBlocks } from './metered-copy.ts';
 
 export interface TreeEntry {
@@ -45,6 +46,22 @@ export async function* walkTree(
     yield entry;
     if (kind === 'folder' && enters(entry)) {
       yield* walkTree(entry.path, { enters, skipsUnreadable }, `${entry.relative}/`, depth + 1);
+    }
+  }
+}
+
+/** Before a folder gets the name under which it counts: its content has to outlast a power cut that its name outlasts. */
+export async function flushTree(folder: string): Promise<void> {
+  for await (const { path, kind } of walkTree(folder)) {
+    if (kind !== 'file') continue;
+    const file = await open(path, 'r+').catch((error) => {
+      // One that nobody may write to is left to the system.
+      if (!isAccessError(error)) throw error;
+    });
+    try {
+      await file?.sync();
+    } finally {
+      await file?.close();
     }
   }
 }

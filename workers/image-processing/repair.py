@@ -101,7 +101,10 @@ def kept_patch(job, pole):
     record, file = record_of(job, pole), job.folder / f"pole-{pole}.png"
     if not record.is_file():
         return None
-    told = json.loads(record.read_text(encoding="utf-8"))
+    try:
+        told = json.loads(record.read_text(encoding="utf-8"))
+    except ValueError:  # The disk was full, or the power went, while it was written.
+        return None
     if told.get("status") != "completed" or not file.is_file() or digest_of(file.read_bytes()) != told.get("sha256"):
         return None
     with Image.open(file) as stored:

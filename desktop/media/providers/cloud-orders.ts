@@ -17,8 +17,9 @@ import type {
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { requireProjectId } from '../../../config/contracts/identifiers.ts';
+import { parsedJson } from '../../../config/contracts/json-values.ts';
 import { holds } from '../../../config/contracts/schema.ts';
-import { atomicJson, readJson } from '../../../local-backend/files/atomic-file.ts';
+import { atomicJson } from '../../../local-backend/files/atomic-file.ts';
 import { unlessMissing } from '../../../local-backend/files/optional-file.ts';
 
 type Submitted = Promise<MediaProviderSubmitResult>;
@@ -95,8 +96,8 @@ export function createCloudOrders(dataRoot: string, submit: Submit) {
       const orders: CloudOrder[] = [];
       for (const name of names) {
         if (!name.endsWith(ORDER)) continue;
-        const order = await readJson<unknown>(join(folder, name), undefined);
-        if (!holds(CLOUD_ORDER, order)) continue;
+        const order = await storedOrder(join(folder, name));
+        if (!order) continue;
         if (Date.now() - Date.parse(order.createdAt) > KEPT_MS) await settle(order);
         else orders.push(order);
       }
@@ -109,13 +110,19 @@ export function createCloudOrders(dataRoot: string, submit: Submit) {
       if (awaited) return awaited;
       const text = await readFile(fileOf(named, ANSWER), 'utf8').catch(unlessMissing);
       if (text !== undefined) return JSON.parse(text) as MediaProviderSubmitResult;
-      const order = await readJson<CloudOrder | undefined>(fileOf(named, ORDER), undefined);
+      const order = await storedOrder(fileOf(named, ORDER));
       if (!order) throw failure('media_provider_order_unknown');
       throw unconfirmed(order);
     },
 
     settle,
   });
+}
+
+/** Nothing where there is none, or none that can be understood. One that can't be read for a moment is no missing one. */
+async function storedOrder(path: string): Promise<CloudOrder | undefined> {
+  const order = parsedJson((await readFile(path, 'utf8').catch(unlessMissing)) ?? '');
+  return holds(CLOUD_ORDER, order) ? order : undefined;
 }
 
 function unconfirmed(

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import {
   chmodSync,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -105,6 +106,35 @@ test('a provider is stored with its key apart, becomes the default, and goes aga
   settings.remove('cloud-my-gw-2');
   assert.equal(existsSync(settings.credentialPath), false);
   assert.throws(() => settings.remove('codex-cli'), { code: 'AGENT_PROVIDER_BUILTIN_CANNOT_DELETE' });
+});
+
+test('when a changed service can’t be saved whole, it keeps its address and its key', () => {
+  const { provider } = settings.save(GATEWAY);
+  const id = provider!.id;
+  const failing = createAgentProviderSettings({
+    ...places,
+    secureStorage: {
+      ...secureStorage,
+      encrypt() {
+        throw new Error('the keyring is locked');
+      },
+    },
+  });
+  const moved = { ...GATEWAY, id, baseUrl: 'https://other.example/v1', apiKey: 'another' };
+  assert.throws(() => failing.save(moved), /locked/);
+  // A folder in the place of the file is what no write replaces.
+  const file = readFileSync(settings.credentialPath);
+  rmSync(settings.credentialPath);
+  mkdirSync(settings.credentialPath);
+  assert.throws(() => settings.save({ ...moved, apiKey: '' }));
+  rmSync(settings.credentialPath, { recursive: true });
+  writeFileSync(settings.credentialPath, file);
+  const [known] = settings.publicState().providers.filter((each) => each.id === id);
+  assert.deepEqual([known?.baseUrl, known?.credentialConfigured], ['https://gw.example/v1', true]);
+  assert.deepEqual(
+    readdirSync(join(folder, 'agent')).filter((name) => name.includes('before')),
+    [],
+  );
 });
 
 test('a damaged file of keys costs the keys in it, and no new one', () => {

@@ -16,7 +16,7 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import { writeSettingsFile } from '../../files/settings-file.ts';
+import { changeTogether, writeSettingsFile } from '../../files/settings-file.ts';
 import {
   type CliDiscoveryResult,
   type CliProvider,
@@ -98,6 +98,7 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
     bundledConfigPath: bundledConfigPath && resolve(bundledConfigPath),
   };
   const keys = createProviderKeys(join(folder, 'provider-credentials.json'), options.secureStorage);
+  const files = [places.overridePath, keys.file];
   const discovered = new Map<string, CliDiscoveryResult>();
 
   /** Where it was shipped with: what the system knows as its key is for that place. */
@@ -181,14 +182,17 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
 
     const file = inTiers(readOverride(places.overridePath, effective));
     const keepsDefault = payload.makeDefault === false || draft.kind === 'local-http';
-    if (clears || (!key && moves)) keys.forget(previous ?? entry);
-    else if (key) keys.store(draft, key);
-    writeSettingsFile(places.overridePath, {
-      ...withProvider(file, tier, entry),
-      schemaVersion: 2,
-      removedProviderIds: listOf(file.removedProviderIds).filter((id) => id !== draft.id),
-      defaults: { ...effective.defaults, reasoningEfforts: fallbackEfforts(effective) },
-      defaultProvider: keepsDefault ? (file.defaultProvider ?? effective.defaultProvider) : draft.id,
+    // The process forgets a key last: that can't be taken back.
+    changeTogether(files, () => {
+      writeSettingsFile(places.overridePath, {
+        ...withProvider(file, tier, entry),
+        schemaVersion: 2,
+        removedProviderIds: listOf(file.removedProviderIds).filter((id) => id !== draft.id),
+        defaults: { ...effective.defaults, reasoningEfforts: fallbackEfforts(effective) },
+        defaultProvider: keepsDefault ? (file.defaultProvider ?? effective.defaultProvider) : draft.id,
+      });
+      if (clears || (!key && moves)) keys.forget(previous ?? entry);
+      else if (key) keys.store(draft, key);
     });
     return answer(draft.id, true);
   }
@@ -231,12 +235,14 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
     if (known.kind === 'cli') throw failure('AGENT_PROVIDER_BUILTIN_CANNOT_DELETE');
     const file = readOverride(places.overridePath, effective);
     const rest = effective.providers.filter((item) => item !== known);
-    writeSettingsFile(places.overridePath, {
-      ...withoutProvider(file, id),
-      defaultProvider: effective.defaultProvider === id ? defaultAmong(rest) : effective.defaultProvider,
-      removedProviderIds: [...new Set([...listOf(file.removedProviderIds), id])],
+    changeTogether(files, () => {
+      writeSettingsFile(places.overridePath, {
+        ...withoutProvider(file, id),
+        defaultProvider: effective.defaultProvider === id ? defaultAmong(rest) : effective.defaultProvider,
+        removedProviderIds: [...new Set([...listOf(file.removedProviderIds), id])],
+      });
+      keys.forget(known);
     });
-    keys.forget(known);
     return publicState();
   }
 

@@ -8,6 +8,7 @@ import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { atomicJson, renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
+import { flushTree } from '../../files/tree-files.ts';
 import { workerCopyName } from '../adapters/reviewed-speech.ts';
 import type { DownloadFile } from '../sources/pinned-download.ts';
 import { realPathWithin } from './real-containment.ts';
@@ -47,6 +48,7 @@ export async function deploySpeechRuntime(
     const worker = workerCopyName(packagedWorker);
     await copyFile(packagedWorker, join(staging, worker));
     await atomicJson(join(staging, RECEIPT), { archiveSha256: runtime.sha256, executable });
+    await flushTree(staging);
     // A folder that an interruption left unfinished stands in the way.
     await renameWithSharingRetry(folder, replaced).catch((error) => {
       if (errorCode(error) !== 'ENOENT') throw error;

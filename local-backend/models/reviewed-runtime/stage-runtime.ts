@@ -11,6 +11,7 @@ import { DESCRIPTOR, DESCRIPTOR_SCHEMA, verifyManagedRuntimeProfile } from '../.
 import { flushFolder, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
+import { flushTree } from '../../files/tree-files.ts';
 import type { runPreparationPython } from './preparation-script.ts';
 import type { PreparedRuntimeAnswer } from './reviewed-runtime-preparation.ts';
 import {
@@ -64,6 +65,7 @@ export async function stageRuntime(
     await verifyManagedRuntimeProfile(staging);
     const receipt = await writeReceipt(candidate, staging, { preserved, relocations, runPython });
     await describe(root);
+    await flushTree(staging);
     renameSyncWithSharingRetry(staging, root);
     flushFolder(dirname(root));
     return receipt;

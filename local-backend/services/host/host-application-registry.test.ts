@@ -66,6 +66,23 @@ test('a path of the user goes before the one found, and only the right program i
   assert.equal((await save('blender', '')).applications[3]?.executablePath, BLENDER);
 });
 
+test('a cache that can’t be read for a moment costs no path of the user', async () => {
+  using at = machine();
+  const own = join(at.userDataPath, 'blender.exe');
+  writeFileSync(own, '');
+  await at.registry.saveManualPath('blender', own);
+  const { cachePath } = at.registry;
+  const stored = readFileSync(cachePath);
+  // Reading a folder fails, also for root.
+  rmSync(cachePath);
+  mkdirSync(cachePath);
+  assert.equal((await at.registry.discover()).applications[3]?.executablePath, BLENDER);
+  await assert.rejects(at.registry.saveManualPath('blender', ''));
+  rmSync(cachePath, { recursive: true });
+  writeFileSync(cachePath, stored);
+  assert.equal((await at.registry.discover(true)).applications[3]?.executablePath, own);
+});
+
 test('two paths that are chosen at once are both kept', async () => {
   using at = machine();
   const own = ['Photoshop.exe', 'blender.exe'].map((name) => join(at.userDataPath, name));

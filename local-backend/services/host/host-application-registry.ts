@@ -5,8 +5,9 @@ import { isAbsolute, join, win32 } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { decodedText } from '../../../config/contracts/values/decoded-text.ts';
-import { atomicJson, readJson } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
+import { isAccessError } from '../../files/error-code.ts';
+import { readSettingsFile, writeSettingsFile } from '../../files/settings-file.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
 import { createSerialWork } from '../../processes/serial-work.ts';
 
@@ -135,15 +136,16 @@ export function createHostApplicationRegistry({
   }
 
   async function discover(force?: unknown): Promise<HostApplicationDiscovery> {
-    const known = await readCache(file);
-    if (force !== true && (await isCurrent(known))) return answer(known, 'cache');
+    const known = readableCache(file);
+    if (force !== true && known && (await isCurrent(known))) return answer(known, 'cache');
     const outputs = await Promise.all(
       REGISTRY_KEYS.map((key) => run('reg.exe', ['query', key, '/s']).catch(() => new Uint8Array())),
     );
     const listing = outputs.map((output) => decodedText(output)).join('\n');
     const candidates = executablesIn(listing);
     const cache = await inTurn(async () => {
-      const { manualPaths } = await readCache(file);
+      const stored = readableCache(file);
+      const manualPaths = stored?.manualPaths ?? {};
       const found: HostApplicationCache = {
         schemaVersion: SCHEMA_VERSION,
         manualPaths,
@@ -153,7 +155,7 @@ export function createHostApplicationRegistry({
         ),
         discoveredAt: Date.now(),
       };
-      await atomicJson(file, found);
+      if (stored) writeCache(file, found);
       return found;
     });
     return answer(cache, 'registry');
@@ -171,9 +173,9 @@ export function createHostApplicationRegistry({
         if (!isExecutableOf(host, path)) throw failure('HOST_APPLICATION_EXECUTABLE_MISMATCH');
       }
       await inTurn(async () => {
-        const known = await readCache(file);
+        const known = readCache(file);
         const manualPaths = { ...known.manualPaths, [host.id]: path };
-        await atomicJson(file, { ...known, schemaVersion: SCHEMA_VERSION, manualPaths, inventoryHash: '' });
+        writeCache(file, { ...known, schemaVersion: SCHEMA_VERSION, manualPaths, inventoryHash: '' });
       });
       return discover(true);
     },
@@ -196,9 +198,19 @@ const iconFields = (iconSignature: string) => ({
   iconSignature,
 });
 
-async function readCache(file: string): Promise<HostApplicationCache> {
-  const stored = await readJson<unknown>(file, undefined);
-  if (!isObject(stored)) {
+/** Nothing while it can't be read: written anew, it would lose the paths of the user. */
+function readableCache(file: string): HostApplicationCache | undefined {
+  try {
+    return readCache(file);
+  } catch (error) {
+    if (!isAccessError(error)) throw error;
+    return undefined;
+  }
+}
+
+function readCache(file: string): HostApplicationCache {
+  const stored = readSettingsFile(file);
+  if (!stored) {
     return { schemaVersion: SCHEMA_VERSION, manualPaths: {}, inventoryHash: '', applications: [] };
   }
   return {
@@ -207,6 +219,8 @@ async function readCache(file: string): Promise<HostApplicationCache> {
     applications: listOf(stored.applications).filter(isObject) as unknown as HostApplication[],
   };
 }
+
+const writeCache = (file: string, cache: HostApplicationCache) => writeSettingsFile(file, { ...cache });
 
 /** `win32` takes both kinds of slashes, whatever this system is. */
 const isExecutableOf = (host: Host, path: string) =>
