@@ -16,6 +16,7 @@ import { AudioTools } from './audio-tools.tsx';
 import { EmptySound } from './empty-sound.tsx';
 import { AudioSoundLibraryDialog } from './sound-library-dialog.tsx';
 import { useAudioSubmit } from './use-audio-submit.ts';
+import { keepPlayerWhole } from './whole-player.ts';
 import '../media/media-card.css';
 
 type Opened = 'clip' | 'effect' | 'library';
@@ -48,6 +49,7 @@ export function AudioNodeCard(props: NodeCardProps) {
           </div>
           {/* biome-ignore lint/a11y/useMediaCaption: what is said stands in the node's text */}
           <audio
+            ref={keepPlayerWhole}
             className="nodrag"
             src={sound.url}
             controls
