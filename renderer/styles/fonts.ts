@@ -1,3 +1,4 @@
+import '@infolektuell/noto-color-emoji/index.css';
 import '@fontsource/noto-sans-sc/400.css';
 import '@fontsource/noto-sans-sc/600.css';
 
