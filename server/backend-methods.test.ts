@@ -276,6 +276,7 @@ const ROWS: Row[] = [
   ['mediaTransformStatus', started, ({ operation }) => operation.actionId === 'video.resize'],
   ['mediaTransformCancel', started, ({ operation }) => operation.operationId === started.operationId],
 
+  ['mediaToolReadiness', { actionId: 'video.frame' }, ({ problem }) => problem === null],
   ['generationClaim', claim, isOk],
   ['generationRelease', claim, isOk],
 

@@ -44,3 +44,7 @@ export function featureModelDirectory(
   const { directory } = JSON.parse(readFileSync(FEATURE_MODEL_PACK, 'utf8')) as { directory: string };
   return join(local, directory, category);
 }
+
+/** Of the tool that makes avatars of pictures, which is the user's own. */
+export const avatarToolFolder = (resourceRoot: string, env: NodeJS.ProcessEnv = process.env): string =>
+  env.FABRIO_AVATAR_TOOL || join(resourceRoot, 'creative-tools/pellumar-studio');

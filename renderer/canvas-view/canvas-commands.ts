@@ -91,6 +91,8 @@ export interface CanvasCommands {
 }
 
 const DRAWING_GAP = 80;
+/** By which a card stands above the middle, so that one sees it while one describes what it should show. */
+const COMPOSER_ROOM = 48;
 /** From the front, the side and behind. */
 const ANCHOR_VIEWS = 3;
 const MAX_ID_STEM = 80;
@@ -117,6 +119,14 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     if (isWritten) engine()?.state.setState({ editing: node.id });
     // The scene has the node once the page has taken the edit in.
     requestAnimationFrame(() => (isWritten ? engine()?.approach(node.id) : engine()?.focusCard(node.id)));
+  }
+
+  /** On a full view a free place may be far from where one looks: the view goes there. */
+  function addInMiddle(node: CanvasNode): void {
+    add(node);
+    const { position, size } = node;
+    const below = nodeKind(node.type)?.isWrittenInPlace ? 0 : COMPOSER_ROOM / viewport().zoom;
+    engine()?.centreOn(position.x + size.width / 2, position.y + size.height / 2 + below);
   }
 
   function pasteFrom(copied: CanvasClipboard): CanvasClipboard {
@@ -157,7 +167,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   }
 
   const commands: CanvasCommands = {
-    addNode: createAddNode({ document: editing.getDocument, viewport, addNode: (node) => add(node) }),
+    addNode: createAddNode({ document: editing.getDocument, viewport, addNode: addInMiddle }),
     cloneNodes(ids) {
       const copied = isLocked() ? null : copyNodes(editing.getDocument(), ids);
       if (!copied) return;
@@ -224,7 +234,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       requestAnimationFrame(() => (client ? engine()?.reveal(ids[0]!) : engine()?.showAll(ids)));
     },
     freePlace: (size) => placeNodeInViewport(editing.getDocument(), size, viewport(), canvasScreenSize()),
-    place: (node) => add({ ...node, position: commands.freePlace(node.size) }),
+    place: (node) => addInMiddle({ ...node, position: commands.freePlace(node.size) }),
     show(nodeId) {
       editing.setSelection([nodeId]);
       requestAnimationFrame(() => engine()?.reveal(nodeId));

@@ -1,11 +1,14 @@
 import { createContext, useContext } from 'react';
 
-/** True in a window with a chat, which listens for the nodes that cards hand to it. */
+/** True in a window with a chat, which takes what cards hand to it: nodes, and requests for the agent. */
 export const ChatPresenceContext = createContext(false);
+
+/** What hands something to the agent is offered only there. */
+export const useHasChat = (): boolean => useContext(ChatPresenceContext);
 
 /** Hands the node to the chat as a reference; nothing where no chat would take it. */
 export function useAddToChat(nodeId: string): (() => void) | undefined {
-  const hasChat = useContext(ChatPresenceContext);
+  const hasChat = useHasChat();
   if (!hasChat) return undefined;
   return () => void window.dispatchEvent(new CustomEvent('canvas:add-to-chat', { detail: { nodeId } }));
 }

@@ -31,6 +31,7 @@ import {
   createMediaRuntimes,
   readAudioToolModels,
 } from '../../local-backend/media/runtimes/media-runtimes.ts';
+import { createToolReadiness } from '../../local-backend/media/runtimes/tool-readiness.ts';
 import { createClipExportService } from '../../local-backend/media/timeline/clip-export-service.ts';
 import { createMediaTransformService } from '../../local-backend/media/transform/media-transform-service.ts';
 import { createReviewedComfyRuntimePreparation } from '../../local-backend/models/reviewed-runtime/reviewed-runtime-preparation.ts';
@@ -234,6 +235,11 @@ export function createLocalBackendServices(
       runtimes: mediaRuntimes,
     }),
     mediaInspectionService,
+    toolReadiness: createToolReadiness({
+      runtimes: mediaRuntimes,
+      getModelIndex: models.readModelFiles,
+      resourceRoot: layout.resourceRoot,
+    }),
     vexloVideoAnalysis: createVexloVideoAnalysisService({ ...mediaFiles, layout }),
     clipExportService: createClipExportService({ ...mediaFiles, resourceRoot }),
     mediaStreams: createProjectMediaStreamAuthority(mediaService),

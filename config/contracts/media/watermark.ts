@@ -20,8 +20,11 @@ const COLOR = /^#[0-9a-f]{6}$/i;
 /** Stands on a picture when nothing was written. */
 export const USUAL_IMAGE_WATERMARK = '@ Fabrio';
 
+/** The same on a film, in the reader's language. */
+export const USUAL_VIDEO_WATERMARK = '@ 水印文案';
+
 const VIDEO_DEFAULTS = {
-  watermarkText: '@ 水印文案',
+  watermarkText: USUAL_VIDEO_WATERMARK,
   watermarkFont: 'Inter',
   watermarkWeight: 400,
   watermarkColor: '#000000',

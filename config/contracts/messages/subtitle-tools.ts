@@ -60,6 +60,18 @@ export const SUBTITLE_TOOL_MESSAGES: MessageTable = {
     '自动字幕消除需要现有 Python（OpenCV、ONNXRuntime、PyTorch）和 FFmpeg。',
     'Removing subtitles needs a Python with OpenCV, ONNX Runtime and PyTorch, and FFmpeg.',
   ],
+  subtitle_removal_not_installed: [
+    '去除画面里的字幕需要本机的模型，目前尚未安装。',
+    'Removing subtitles from the picture needs models for it, which aren’t installed.',
+  ],
+  film_repair_unconfigured: [
+    '局部修补需要本机的修补模型，目前尚未安装。',
+    'Mending a part of a film needs models for it, which aren’t installed.',
+  ],
+  film_repair_tools_missing: [
+    '局部修补需要带 OpenCV、ONNX Runtime 和 PyTorch 的 Python，以及 FFmpeg。',
+    'Mending a part of a film needs a Python with OpenCV, ONNX Runtime and PyTorch, and FFmpeg.',
+  ],
   subtitle_search_area_too_small: [
     '请指定视频内至少 16 像素宽高的字幕识别区域。',
     'Mark an area of at least 16 × 16 pixels.',
@@ -98,6 +110,10 @@ export const SUBTITLE_TOOL_MESSAGES: MessageTable = {
   whisper_missing: [
     '字幕识别需要本地 Whisper 环境和模型，请配置语音识别 Python 与权重路径。',
     'Subtitles from speech need Whisper. Name its Python and its model in the settings.',
+  ],
+  speech_whisper_missing: [
+    '识别语音需要 Whisper，目前尚未安装。',
+    'Writing down what is said needs Whisper, which isn’t installed.',
   ],
   whisper_model_mismatch: [
     '字幕识别权重不完整或与配置不一致，请检查原模型文件。',

@@ -10,6 +10,7 @@ import type {
   MediaProviderSubmitResult,
   MediaProviderTaskQuery,
 } from '../cloud-media/provider-requests.ts';
+import type { Failure } from '../failure.ts';
 import { NODE_CLAIM } from '../generation-claim.ts';
 import { hasOnly, isObject, objectOf } from '../json-values.ts';
 import type { AudioVoiceCatalog, AudioVoiceQuery } from '../media/audio-voice-catalog.ts';
@@ -56,7 +57,7 @@ import type {
 } from '../media/voice-library.ts';
 import { PICKED_VOICES, VOICE_DIRECTORY, VOICE_RECORDING } from '../media/voice-library.ts';
 import type { NativeImageCatalog } from '../models/native-image-catalog.ts';
-import { loose, optional, record } from '../schema.ts';
+import { loose, object, optional, record, text } from '../schema.ts';
 import { given, inNamedProject, inProject, nothing, perhapsGiven } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
@@ -77,6 +78,13 @@ export const MEDIA = {
     answer: answers<MediaInspectionAnswer>(),
     service: 'mediaInspectionService.inspect',
     refusesOtherVerbs: true,
+  }),
+  mediaToolReadiness: operation({
+    channel: 'media:tool-readiness',
+    route: 'POST /api/media/tool-readiness',
+    input: given(record({ actionId: text, settings: optional(object) })),
+    answer: answers<{ problem: Failure | null }>(),
+    service: 'toolReadiness.check',
   }),
   mediaAnalyzeVideo: operation({
     channel: 'media:vexlo-video',

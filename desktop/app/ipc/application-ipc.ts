@@ -9,6 +9,7 @@ import { createProjectApplicationMemoryService } from '../../../local-backend/ag
 import type { AgentProviderSettings } from '../../../local-backend/agents/settings/agent-provider-settings.ts';
 import { createModelAdapterRegistry } from '../../../local-backend/models/adapters/adapter-registry.ts';
 import { createAdapterResources } from '../../../local-backend/models/adapters/adapter-resources.ts';
+import { avatarToolFolder } from '../../../local-backend/runtime/application-resources.ts';
 import { createHostApplicationRegistry } from '../../../local-backend/services/host/host-application-registry.ts';
 import type { ConnectorCredentialSettings } from '../../configuration/connector-credentials.ts';
 import { createDesktopConfigurationResources } from '../../configuration/desktop-resources.ts';
@@ -89,8 +90,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     runtime,
     projectStore: services.projectStore,
     projectsRoot: services.projectsRoot,
-    toolFolder:
-      env.FABRIO_AVATAR_TOOL || join(services.resourceLayout.resourceRoot, 'creative-tools/pellumar-studio'),
+    toolFolder: avatarToolFolder(services.resourceLayout.resourceRoot, env),
   });
   registerDirectorComparisonIpc({ ipc, runtime, projectsRoot: services.projectsRoot });
   const codexImages = attachDesktopCodexImageAuthority({

@@ -85,15 +85,20 @@ export function createVideoSubtitleRuntime(options: WhisperOptions = {}) {
     return { executable, worker, model, settings };
   }
 
+  function burnedRemover() {
+    const { config: _, execute: __, ...folders } = options;
+    remover ??= createVideoSubtitleRemovalRuntime(folders);
+    return remover;
+  }
+
   return Object.freeze({
     resolveRuntime,
 
     /** Of subtitles that stand in the picture itself. */
-    removeBurned(removal: SubtitleRemoval): Promise<JsonObject> {
-      const { config: _, execute: __, ...folders } = options;
-      remover ??= createVideoSubtitleRemovalRuntime(folders);
-      return remover.removeBurned(removal);
-    },
+    removeBurned: (removal: SubtitleRemoval): Promise<JsonObject> => burnedRemover().removeBurned(removal),
+
+    /** Fails as that would begin. */
+    resolveRemoval: (): Promise<unknown> => burnedRemover().resolveRuntime(),
 
     /** By which its transcripts are told from those of other weights. */
     recogniser: () => ({ engine: GENERAL_RECOGNISER, sha256: readSettings().model.sha256 }),

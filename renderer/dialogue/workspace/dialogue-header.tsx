@@ -120,7 +120,7 @@ function SpeakButton({ work, disabled }: Pick<DialogueHeaderProps, 'work' | 'dis
     <Button
       size="s"
       icon={AudioLines}
-      disabled={disabled || count === 0 || isRestoring}
+      disabled={disabled || count === 0 || isRestoring || work.models.length === 0}
       actionId="dialogue.speak-all"
       onClick={() => work.speak(lines)}
     >

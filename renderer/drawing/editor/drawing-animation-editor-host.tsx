@@ -1,4 +1,4 @@
-import { lazy, type ReactNode, Suspense, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { lazy, type ReactNode, Suspense, useEffect, useMemo, useRef, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import {
   type DrawingScene,
@@ -10,7 +10,7 @@ import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { placedBeside } from '../../canvas-engine/edits/add-node.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
 import { useCanvasDocument } from '../../canvas-view/cards/use-canvas-document.ts';
-import { ChatPresenceContext } from '../../chat/add-to-chat.ts';
+import { useHasChat } from '../../chat/add-to-chat.ts';
 import { sendComposerRequest } from '../../chat/composer-request.ts';
 import { filesAt } from '../../model/importing/imported-files.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
@@ -62,7 +62,7 @@ function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
   const { scene, refusal } = useMemo(() => readScene(stored), [stored]);
   const [steps, setSteps] = useState({ back: 0, forth: 0 });
   const edits = useRef(0);
-  const hasChat = useContext(ChatPresenceContext);
+  const hasChat = useHasChat();
   const pictures = useMemo(() => {
     inputs.update(document);
     return inputs.images(nodeId).filter(({ kind, assetId }) => kind === 'image' && assetId);

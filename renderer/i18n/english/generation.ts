@@ -160,6 +160,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
     'The file of the model products is damaged. Your settings are kept and come back once it is repaired.',
   'Agent 会检查来源并调整设置；你的参数和素材会保留。':
     'The agent checks its sources and adjusts the settings; your values and media stay.',
+  '这个模型还不能使用。': 'This model can’t be used yet.',
   '这个模型需要准备，': 'This model must be prepared. ',
   '正在取消…': 'Cancelling…',
   取消准备: 'Cancel preparation',

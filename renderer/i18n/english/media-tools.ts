@@ -148,6 +148,8 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   识别视频里的语音: 'What is said in the film',
   所选字幕文件已不在工程中: 'The chosen file is no longer in the project',
   语音语言: 'Spoken language',
+  '@ 水印文案': '@ Your name',
+  '请先为这个节点选择模型。': 'Choose a model for this node first.',
   字幕方式: 'Where they stand',
   识别模型: 'Recogniser',
   按语言自动选择: 'Fits the language',

@@ -97,7 +97,7 @@ export const NODES_ENGLISH: Readonly<Record<string, string>> = {
   云端生成失败: 'The cloud task failed',
   云端任务待核对: 'Cloud task to be checked',
   生成结果待确认: 'Result to be confirmed',
-  任务待处理: 'Task waiting',
+  任务待处理: 'Could not be made',
   生成暂时中断: 'Interrupted',
   同时生成数量已达上限: 'Too many at once',
   恢复成品: 'Bring back result',

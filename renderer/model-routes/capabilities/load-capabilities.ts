@@ -27,6 +27,7 @@ export type CapabilityBackend = Pick<
   | 'workflowDetail'
   | 'comfyProxyRequest'
   | 'comfyConnectionRead'
+  | 'comfyState'
   | 'modelCatalog'
   | 'modelAdapterInspect'
   | 'audioVoiceCatalog'
@@ -170,6 +171,9 @@ async function findCapabilities(
     const reviewed = reviewedWorkflowCapabilities(kind, option, detail, catalogued ?? []);
     const { graph } = objectOf(detail);
     if (reviewed) return withModelFiles(backend, graph as ComfyPromptGraph, reviewed);
+    // One that doesn't run tells nothing of its nodes.
+    const { state = 'ready' } = (await backend.comfyState?.()) ?? {};
+    if (state !== 'ready' && state !== 'busy') throw failure('comfy_runtime_not_ready');
     const { binding } = await loadWorkflowParameterBinding(backend, workflowId, { graph });
     return validated({ controls: binding.controls.map(({ control }) => control) }, kind);
   }

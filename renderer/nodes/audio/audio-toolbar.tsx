@@ -72,7 +72,7 @@ export function AudioToolbar(props: AudioToolbarProps) {
     disabled: !onTranscribe,
   };
   const second = isCompact ? [captions] : [...CREATIONS, captions];
-  const tools: NodeToolbarTool[] = [
+  const all: NodeToolbarTool[] = [
     // A dialogue begins on an empty node.
     ...(onEditDialogue ? [{ ...DIALOGUE, readOnlySafe: !disabled }] : []),
     {
@@ -94,6 +94,8 @@ export function AudioToolbar(props: AudioToolbarProps) {
       : []),
     ...second,
   ];
+  // Without a sound, a row of grey buttons would say nothing.
+  const tools = materialAvailable ? all : all.filter(({ id }) => id === DIALOGUE.id);
   const pick = (tool: string) => {
     if (isOff && tool !== DIALOGUE.id) return;
     setPanel(null);

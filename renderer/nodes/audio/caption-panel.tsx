@@ -5,6 +5,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { RecognizerSelect } from '../media/recognizer-select.tsx';
+import { ToolProblem, useToolReadiness } from '../toolbar/tool-readiness.tsx';
 
 export interface CaptionPanelProps {
   mode: 'transcribe' | 'dubbing-captions';
@@ -27,6 +28,7 @@ export default function CaptionPanel({ mode, onConfirm }: CaptionPanelProps) {
     ...(isChinese && { sourceDialect: dialect }),
     ...(recognizer && { recognizer }),
   });
+  const { problem } = useToolReadiness('audio.transcribe', { ...settings });
   return (
     <>
       <div className="composer-field">
@@ -67,8 +69,10 @@ export default function CaptionPanel({ mode, onConfirm }: CaptionPanelProps) {
           onChange={setRecognizer}
         />
       </div>
+      <ToolProblem problem={problem} />
       <Button
         look="primary"
+        disabled={problem !== null}
         actionId="canvas.audio-node.transcribe"
         onClick={() => onConfirm({ ...settings })}
       >

@@ -3,6 +3,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { useAudioTools } from '../media/use-audio-tools.ts';
+import { ToolProblem } from '../toolbar/tool-readiness.tsx';
 
 /** Chooses the model that takes voice and music apart. */
 export function VoiceIsolationPanel({ onConfirm }: { onConfirm: (modelId: string) => void }) {
@@ -27,7 +28,7 @@ export function VoiceIsolationPanel({ onConfirm }: { onConfirm: (modelId: string
       )}
       {failure && <p role="alert">{t(failure)}</p>}
       {!failure && !models && <p role="status">{t('正在读取模型目录…')}</p>}
-      {models?.length === 0 && <p role="status">{t('没有可用的分轨模型')}</p>}
+      {models?.length === 0 && <ToolProblem problem="没有可用的分轨模型" />}
       <Button
         look="primary"
         disabled={!models?.length}

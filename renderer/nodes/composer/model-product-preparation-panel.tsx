@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
+import { useHasChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { lacksOnlyVerification } from '../../media-actions/products/product-readiness.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
@@ -41,6 +42,7 @@ const AGENT_SENTENCE = 'Agent 会检查来源并调整设置；你的参数和�
 export function ModelProductPreparationPanel(props: ModelProductPreparationPanelProps) {
   const { product, selection, needed, disabled, message } = props;
   const t = useTranslate();
+  const hasChat = useHasChat();
   const [isUnanswered, setUnanswered] = useState(false);
   const status = usePreparationStatus(product, selection);
   const runs = status !== undefined && isPreparing(status);
@@ -83,12 +85,14 @@ export function ModelProductPreparationPanel(props: ModelProductPreparationPanel
   };
   const told = status
     ? t(status.message)
-    : `${message ? `${t(message)}${t('。')}` : t('这个模型需要准备，')}${t(AGENT_SENTENCE)}`;
+    : hasChat
+      ? `${message ? `${t(message)}${t('。')}` : t('这个模型需要准备，')}${t(AGENT_SENTENCE)}`
+      : t(message ?? '这个模型还不能使用。');
   return (
     <div className="composer-notice">
       <p role="status">{told}</p>
       {cancel}
-      {!runs && status?.status !== 'ready' && (
+      {hasChat && !runs && status?.status !== 'ready' && (
         <Button size="s" icon={Sparkles} disabled={disabled} onClick={prepare}>
           {t(status ? '重试准备' : '让 Agent 准备模型')}
         </Button>

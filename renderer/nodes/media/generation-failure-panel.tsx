@@ -6,6 +6,7 @@ import { CANVAS_LOCKED_LABEL } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button, type ButtonProps } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
+import { SaidText } from '../../ui/text/said-text.tsx';
 import {
   failureActions,
   type GenerationFailurePresentation,
@@ -75,8 +76,14 @@ export function GenerationFailurePanel(props: GenerationFailurePanelProps) {
     >
       <Icon icon={ICONS[told.variant]} size="large" />
       <strong>{t(told.title)}</strong>
-      <p>{t(told.description)}</p>
-      {failure && <p className="generation-failure-error">{t(failure)}</p>}
+      <p>
+        <SaidText said={told.description} />
+      </p>
+      {failure && (
+        <p className="generation-failure-error">
+          <SaidText said={failure} />
+        </p>
+      )}
       <div className="generation-failure-actions">
         {offered.returnToEditing && (
           <Button {...locked} size="s" disabled={readOnly || !onDismiss} onClick={onDismiss}>

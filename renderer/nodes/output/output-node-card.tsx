@@ -5,6 +5,7 @@ import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
+import { useHasChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -51,6 +52,7 @@ export function OutputNodeCard(props: NodeCardProps) {
   const phase = outputPhase(data, master.url !== undefined);
   const settings = outputSettings(data);
   const measured = useMeasuredMedia(node);
+  const hasChat = useHasChat();
   useAutoNodeSize(node);
 
   const render = () => {
@@ -121,7 +123,8 @@ export function OutputNodeCard(props: NodeCardProps) {
             </a>
           </>
         ) : (
-          phase !== 'completed' && (
+          phase !== 'completed' &&
+          hasChat && (
             <Button
               size="s"
               look="primary"

@@ -5,6 +5,7 @@ import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
+import { useHasChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
@@ -33,6 +34,7 @@ export function PlaceholderNodeCard(props: NodeCardProps) {
   const { projectId, canvasId } = editing;
   const { remove } = useNodeEdits(node.id);
   const { isBusy, problem: failed, attempt } = useAttempt();
+  const hasChat = useHasChat();
   useAutoNodeSize(node);
   const phase = status === 'generating' || status === 'ready' ? status : 'failed';
   const percent = Math.min(100, Math.max(0, progress));
@@ -86,10 +88,14 @@ export function PlaceholderNodeCard(props: NodeCardProps) {
       <>
         <Icon icon={TriangleAlert} size="hero" />
         <p role="alert">{t(problem)}</p>
-        <p className="placeholder-detail">{t('占位节点已保留，可安全重试')}</p>
-        <Button size="s" disabled={locked} onClick={retry}>
-          {t('交给 Agent 重试')}
-        </Button>
+        {hasChat && (
+          <>
+            <p className="placeholder-detail">{t('占位节点已保留，可安全重试')}</p>
+            <Button size="s" disabled={locked} onClick={retry}>
+              {t('交给 Agent 重试')}
+            </Button>
+          </>
+        )}
       </>
     ),
   };

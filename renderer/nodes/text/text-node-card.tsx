@@ -26,7 +26,7 @@ import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { NodeOverview } from '../../canvas-view/cards/node-overview.tsx';
 import { useNodeToolbarToolPreference } from '../../canvas-view/cards/node-toolbar-scope.ts';
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
-import { useAddToChat } from '../../chat/add-to-chat.ts';
+import { useAddToChat, useHasChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
@@ -99,6 +99,7 @@ export function TextNodeCard(props: NodeCardProps) {
     keeper,
   });
 
+  const hasChat = useHasChat();
   const caret = useRef<number | undefined>(undefined);
   const edit = (at?: number) => {
     caret.current = at;
@@ -118,7 +119,7 @@ export function TextNodeCard(props: NodeCardProps) {
   const tools: NodeToolbarTool[] = [
     { id: 'edit', label: '编辑', icon: PencilLine, disabled: isEditing },
     { id: 'versions', label: '版本', icon: FileClock, readOnlySafe: true, popup: 'dialog' },
-    { id: 'generate', label: 'AI 写作', icon: Sparkles, popup: 'dialog' },
+    ...(hasChat ? [{ id: 'generate', label: 'AI 写作', icon: Sparkles, popup: 'dialog' as const }] : []),
     ...(shotScriptOf(node).trim() ? [{ id: 'shots', label: '拆分镜头', icon: Scissors }] : []),
   ];
   const pick = (tool: string) => {

@@ -6,6 +6,7 @@ import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
+import { useToolReadiness } from './tool-readiness.tsx';
 
 export interface ExternalToolsProps {
   kind: string;
@@ -33,6 +34,7 @@ export function NodeExternalToolsMenu(props: ExternalToolsProps & { onDone?: () 
   const assetId = source?.assetId;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another source starts afresh
   useEffect(() => setMessage(''), [assetId]);
+  const { problem: noWorkbench } = useToolReadiness('image.avatar-workbench');
   if (!hasExternalTools(props)) return null;
 
   const run = async (work: () => Promise<unknown>, failure?: string) => {
@@ -48,7 +50,7 @@ export function NodeExternalToolsMenu(props: ExternalToolsProps & { onDone?: () 
       setBusy(false);
     }
   };
-  const openWorkbench = backend?.openAvatarWorkbench;
+  const openWorkbench = noWorkbench ? undefined : backend?.openAvatarWorkbench;
   const reveal = backend?.revealProjectAsset;
   const isLinkedImage = kind === 'image' && source && target;
   return (

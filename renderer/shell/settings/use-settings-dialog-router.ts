@@ -2,6 +2,8 @@
 import { useEffect, useState } from 'react';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { SettingsOpening } from '../../settings/dialog/settings-controller.ts';
+import { SETTINGS_SECTIONS } from '../../settings/sections.ts';
+import { OPEN_SETTINGS_EVENT } from '../../ui/text/said-text.tsx';
 
 const MEDIA_KINDS: readonly unknown[] = ['image', 'video', 'audio', '3d'];
 
@@ -14,6 +16,9 @@ const OPENINGS: Readonly<Record<string, (detail: Record<string, unknown>) => Set
     ...(MEDIA_KINDS.includes(mediaKind) && { mediaKind: String(mediaKind) }),
   }),
   'quillion:open-software-update': () => ({ category: 'softwareUpdate' }),
+  [OPEN_SETTINGS_EVENT]: ({ section }) => ({
+    category: SETTINGS_SECTIONS.find(({ id }) => id === section)?.id ?? 'general',
+  }),
 };
 
 export function useSettingsDialogRouter() {

@@ -5,6 +5,7 @@ import { Button } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
 import { IconButton } from '../controls/icon-button.tsx';
 import { useKeyedListTransition } from '../surfaces/presence.ts';
+import { SaidText } from '../text/said-text.tsx';
 import './toast.css';
 import { pageToasts, type Toast } from './toasts.ts';
 
@@ -50,7 +51,9 @@ function ToastCard({ toast, open }: { toast: Toast; open: boolean }) {
     >
       {toast.tone === 'error' && <Icon icon={CircleAlert} />}
       {toast.tone === 'success' && <Icon icon={CircleCheck} />}
-      <span className="ui-toast-text">{t(toast.text)}</span>
+      <span className="ui-toast-text">
+        <SaidText said={toast.text} />
+      </span>
       {toast.action && (
         <Button
           size="s"

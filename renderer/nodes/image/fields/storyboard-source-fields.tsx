@@ -1,4 +1,5 @@
 import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
+import { useHasChat } from '../../../chat/add-to-chat.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { Button } from '../../../ui/controls/button.tsx';
 import { imageOptions, useProjectImages } from './project-images.ts';
@@ -17,6 +18,7 @@ export interface StoryboardSourceFieldsProps {
 export function StoryboardSourceFields(props: StoryboardSourceFieldsProps) {
   const { projectId, assetId, settings, disabled, onChange } = props;
   const t = useTranslate();
+  const hasChat = useHasChat();
   const { images, error } = useProjectImages(projectId);
   const kind = textOf(settings.storyboardSourceKind) || 'image';
   const isImage = kind === 'image';
@@ -77,7 +79,9 @@ export function StoryboardSourceFields(props: StoryboardSourceFieldsProps) {
       ) : (
         isImage && images.length === 0 && <p role="status">{t('请先保存图片到当前工程。')}</p>
       )}
-      <p role="status">{t('图片直接作为图像模型的参考输入；手绘分镜由 Agent 绘制可编辑笔画。')}</p>
+      {hasChat && (
+        <p role="status">{t('图片直接作为图像模型的参考输入；手绘分镜由 Agent 绘制可编辑笔画。')}</p>
+      )}
     </div>
   );
 }

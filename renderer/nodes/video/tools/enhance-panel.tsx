@@ -25,6 +25,8 @@ export function EnhancePanel(props: VideoToolPanelProps) {
       tool={tool}
       title={title}
       isQuestion
+      readiness={{ processingEngine: choices.engine }}
+      problem={choices.engine === 'node-model' && !props.hasModel ? '请先为这个节点选择模型。' : undefined}
       onApply={() => onApply(choices.settings)}
     >
       <p>{t('预计需要 {time}。{note}，完成后自动创建并连接派生节点。', { time, note: t(choices.note) })}</p>

@@ -57,6 +57,7 @@ export function ErasePanel(props: VideoToolPanelProps) {
       tool="erase-subtitle"
       title={mode === 'inpaint' ? '局部修补' : '去除字幕'}
       width={WIDTH}
+      readiness={{ eraseMode: mode, ...(isByModel && { repairEngine: 'model' }) }}
       isReady={isReady}
       onApply={() => onApply(appliedRepair(settings, time))}
     >

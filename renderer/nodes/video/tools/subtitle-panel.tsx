@@ -47,6 +47,7 @@ export function SubtitlePanel(props: VideoToolPanelProps) {
       tool={tool}
       title={title}
       applyLabel="生成字幕"
+      readiness={{ language, recognizer, subtitleAssetId }}
       isReady={isKnown}
       onApply={apply}
     >

@@ -12,6 +12,7 @@ export interface VideoModels {
   /** The one that is made for it, else any that repairs a marked part. */
   cropProduct?: NodeModelProduct;
   effectsProduct?: NodeModelProduct;
+  hasModel: boolean;
   canUpscaleByModel: boolean;
 }
 
@@ -25,6 +26,7 @@ export function useVideoModels(node: ProjectedNode): VideoModels {
       repairProduct,
       cropProduct: findProduct(mediaModelOptions, replacesCrops) ?? repairProduct,
       effectsProduct: findProduct(mediaModelOptions, makesEffects),
+      hasModel: route !== undefined,
       canUpscaleByModel:
         route !== undefined && mediaActionWorkflowCapability(route, 'video.nimbra-upscale') !== undefined,
     };

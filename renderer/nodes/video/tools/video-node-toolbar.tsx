@@ -38,7 +38,7 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
   const stored = dataOf(node);
   const active = activeVideoTool(stored);
   const open = VIDEO_TOOLS.find(({ id }) => id === active);
-  const { repairProduct, cropProduct, effectsProduct, canUpscaleByModel } = useVideoModels(node);
+  const { repairProduct, cropProduct, effectsProduct, hasModel, canUpscaleByModel } = useVideoModels(node);
   const openNarration = useNarrationMotion(node, props.film.assetId, player, action.tell);
   const hasMaterial = props.film.url !== undefined;
   const disabled = locked || !hasMaterial || action.isRunning;
@@ -100,6 +100,7 @@ export function VideoNodeToolbar(props: VideoNodeToolbarProps) {
           settings={settings}
           disabled={disabled}
           repairProduct={repairProduct}
+          hasModel={hasModel}
           canUpscaleByModel={canUpscaleByModel}
           onChange={(next) => write(withoutAbsent(next))}
           onRepairByModel={(product) => {

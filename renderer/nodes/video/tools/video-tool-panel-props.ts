@@ -21,6 +21,8 @@ export interface VideoToolPanelProps {
   film: ToolFilm;
   settings: JsonObject;
   disabled: boolean;
+  /** The node has one, which may do the tool's work. */
+  hasModel: boolean;
   canUpscaleByModel: boolean;
   /** Repairs a part of a film after a description. */
   repairProduct?: NodeModelProduct;

@@ -1,6 +1,10 @@
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { isNonBlank } from '../../../../config/contracts/json-values.ts';
-import { normalizeVideoWatermarkSettings } from '../../../../config/contracts/media/watermark.ts';
+import {
+  normalizeVideoWatermarkSettings,
+  USUAL_VIDEO_WATERMARK,
+} from '../../../../config/contracts/media/watermark.ts';
+import { useTranslate } from '../../../i18n/language.tsx';
 import { WatermarkSettingsEditor } from '../../media/watermark/watermark-settings-editor.tsx';
 import { VideoToolForm } from './video-tool-form.tsx';
 import type { VideoToolPanelProps } from './video-tool-panel-props.ts';
@@ -9,12 +13,14 @@ export function WatermarkPanel({
   tool,
   title,
   anchor,
-  settings,
+  settings: stored,
   disabled,
   onChange,
   onClose,
   onApply,
 }: VideoToolPanelProps) {
+  const t = useTranslate();
+  const settings = { watermarkText: t(USUAL_VIDEO_WATERMARK), ...stored };
   const watermark: JsonObject = normalizeVideoWatermarkSettings(settings);
   return (
     <VideoToolForm

@@ -1,0 +1,36 @@
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import './said-text.css';
+
+/** Asks the shell for the settings. Its detail names the page as `section`. */
+export const OPEN_SETTINGS_EVENT = 'quillion:open-settings';
+
+/** Those of Fabrio, not of the browser or of a film. */
+const WORDS = /(?<!浏览器|跟踪)(?:模型)?设置中|\bin the (?:model )?settings\b(?! of)/;
+const OF_COMFY = /^(?:external_|remote_)?comfy|^inference_adapter|^model_execution_local/i;
+
+/** What was said. Where it sends its reader to the settings, it leads there. */
+export function SaidText({ said }: { said: Said }) {
+  const t = useTranslate();
+  const text = t(said);
+  const found = WORDS.exec(text);
+  if (!found) return text;
+  const isOfComfy = typeof said !== 'string' && OF_COMFY.test(said.code);
+  return (
+    <>
+      {text.slice(0, found.index)}
+      <button
+        type="button"
+        className="ui-text-link"
+        onClick={() => openSettings(isOfComfy ? 'comfyui' : 'generationModels')}
+      >
+        {found[0]}
+      </button>
+      {text.slice(found.index + found[0].length)}
+    </>
+  );
+}
+
+export function openSettings(section: string): void {
+  window.dispatchEvent(new CustomEvent(OPEN_SETTINGS_EVENT, { detail: { section } }));
+}
