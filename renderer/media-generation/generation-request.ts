@@ -1,6 +1,6 @@
 // One generation of one node: what is asked for, what is told meanwhile, and what comes of it.
 import type { AudioGenerationRecipe } from '../../config/canvas-model/kinds/audio-recipe.ts';
-import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
+import type { CanvasNode, Point } from '../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
 import type { CloudMediaTask } from '../../config/contracts/cloud-media/provider-requests.ts';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
@@ -25,6 +25,8 @@ export interface MediaGenerationRequest {
   kind: CloudMediaKind;
   operation: GenerationOperation;
   route?: MediaRoute;
+  /** Where a result goes that needs a node of its own. */
+  place?: Point;
   /** Whose media an edit starts from. */
   sourceNodeId?: string;
   requestSource?: string;

@@ -57,6 +57,8 @@ export interface CanvasStore extends CanvasEditing {
   commitCanonicalDocument(document: CanvasDocument, intent: CanvasEditIntent): Promise<boolean>;
   /** The one entrance for changes made elsewhere, whichever way they come. */
   applyProjectChange(change: IncomingChange): void;
+  /** What this window has ordered is told when it is there, not as news of others. Ends with a call of the answer. */
+  expectResults(): () => void;
   /** Resolves when everything on the screen is stored. */
   flushPendingChanges(persist?: boolean): Promise<void>;
   /** Local edits win where others changed the same; with `overwrite` they replace the stored canvas. */
@@ -383,6 +385,7 @@ export function createCanvasStore(
       }
       void writes.activate(intent).catch(() => {});
     },
+    expectResults: incoming.expect,
     updateCanvas,
     storing,
     ...(backend?.projectCloneNodes && {

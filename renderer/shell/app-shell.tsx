@@ -15,6 +15,7 @@ import { WORKSPACE_SAVE_REQUEST_EVENT } from './layout/shortcuts.ts';
 import { useShellShortcuts } from './layout/use-shell-shortcuts.ts';
 import { ProjectDetailPage, type ProjectDetailTarget } from './project-detail/project-detail-page.tsx';
 import { CANVAS_OPEN_EVENT } from './projects/canvas-directory.ts';
+import { goToNode } from './projects/go-to-node.ts';
 import { ProjectFileInputs, projectFileEntries } from './projects/project-file-menu.tsx';
 import type { ProjectFiles } from './projects/project-files.ts';
 import { GlobalSearchDialog, useGlobalSearch } from './search/global-search-dialog.tsx';
@@ -49,7 +50,7 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
   const shape = mode === 'full' && sidebarCollapsed ? 'rail' : mode;
   const [isDrawerOpen, setDrawerOpen] = useState(false);
   const settingsDialog = useSettingsDialogRouter();
-  useCompletionNotices();
+  useCompletionNotices((place) => void goToNode(workspace, operations, place));
   const { feedbackRequest, setFeedbackRequest } = useFeedbackRequest();
   const canvasLook = useCanvasAppearancePreferences(false, ignoreLock);
   const [detail, setDetail] = useState<ProjectDetailTarget | null>(null);

@@ -9,6 +9,7 @@ import type {
 } from '../../contracts/canvas-document.ts';
 import { isFiniteNumber, isObject } from '../../contracts/json-values.ts';
 import {
+  computeDerivedNodePosition,
   findFreePositionForRects,
   findFreePositionFromAnchor,
   type PlacementRect,
@@ -82,6 +83,21 @@ export function copyShift(document: CanvasDocument, nodes: readonly CanvasNode[]
   const occupied = peers.map(boxOf).map((box) => ({ x: box.x, y: box.y, w: box.width, h: box.height }));
   const free = findNearestFreePosition(document, beside, { width, height }, occupied);
   return { x: free.x - x, y: free.y - y };
+}
+
+/** Beside a node, below what was made from it before: in the first free place near. */
+export function placeDerived(document: CanvasDocument, source: CanvasNode, newSize?: Size): Point {
+  const mode = canvasModeOf(document);
+  const boxOf = (node: CanvasNode) => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) });
+  const made = new Set(
+    document.edges
+      .filter(({ sourceNodeId, semanticType }) => sourceNodeId === source.id && semanticType === 'derivation')
+      .map(({ targetNodeId }) => targetNodeId),
+  );
+  const peers = document.nodes.filter(({ id, parentId }) => made.has(id) && !parentId).map(boxOf);
+  const occupied = rectsInMode(document, mode);
+  const search = { occupied, newSize, preferAxis: 'y' as const };
+  return computeDerivedNodePosition(boxOf(source), peers, undefined, search, true);
 }
 
 /** In the last row of the canvas, or below it. */

@@ -20,7 +20,12 @@ import {
 import { type PreparationCollaborators, runPreparedGeneration } from './run-prepared-generation.ts';
 
 export interface ExecutorCollaborators extends PreparationCollaborators {
-  announceTaskCompletion(notice: { kind: 'media'; projectId: string; taskId: string }): unknown;
+  announceTaskCompletion(notice: {
+    kind: 'media';
+    projectId: string;
+    taskId: string;
+    result?: { canvasId: string; nodeId: string };
+  }): unknown;
 }
 
 export type ExecuteMediaGeneration = (request: MediaGenerationRequest) => Promise<MediaGenerationResult>;
@@ -99,7 +104,14 @@ export function createMediaGenerationExecutor(collaborators: ExecutorCollaborato
     // A clip's end is told with its task.
     const isHeard = request.requestSource !== 'agent' && !request.workflowVoicePreview && !request.clip;
     if (result.status !== 'succeeded' || !isHeard || !taskId) return;
-    void collaborators.announceTaskCompletion({ kind: 'media', projectId: request.projectId, taskId });
+    const { projectId, canvasId = projectId, node } = request;
+    const { nodeId = node.id } = result;
+    void collaborators.announceTaskCompletion({
+      kind: 'media',
+      projectId,
+      taskId,
+      result: { canvasId, nodeId },
+    });
   }
 }
 

@@ -49,8 +49,11 @@ export const generationOperationId = (nodeId: string): string => `generation:${n
 export const aborted = () => failure('SURFACE_ABORTED');
 
 /** Where a result goes that needs a node of its own. */
-export function placeBeside({ position, size }: PreparedGenerationRequest['node']): Point {
-  return { x: position.x + (size?.width ?? 0) + BESIDE, y: position.y };
+export function placeBeside({
+  place,
+  node: { position, size },
+}: Pick<PreparedGenerationRequest, 'node' | 'place'>): Point {
+  return place ?? { x: position.x + (size?.width ?? 0) + BESIDE, y: position.y };
 }
 
 /** An update of the page's own, which knows no percentage and can't cancel. */

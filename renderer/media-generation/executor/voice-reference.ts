@@ -25,7 +25,7 @@ export async function withVoiceReference(
     projectId,
     route!.modelId,
     { ...data, operation },
-    placeBeside(node),
+    placeBeside(request),
     await voiceWorkflowOf(backend, route!),
     { connectedReference, canvasId },
   );

@@ -80,7 +80,7 @@ export async function followNodeRun(
     show();
     await awaitComfyRun(followed);
     show('committing');
-    await promoteComfyRun(followed, placeBeside(node), attachClipId ? { attachClipId } : {});
+    await promoteComfyRun(followed, placeBeside({ node }), attachClipId ? { attachClipId } : {});
   } finally {
     clearMediaOperation(node.id, comfyOperationId(runId));
   }

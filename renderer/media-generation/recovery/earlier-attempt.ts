@@ -147,7 +147,7 @@ async function recoverComfyRun(earlier: EarlierRun, runId: string): Recovered {
   }
   Object.assign(state, { phase: 'settlement', runId });
   onOperation?.(comfyRunUpdate(runId, 'committing'));
-  const place = placeBeside(node);
+  const place = placeBeside(request);
   const promoted = await promoteComfyRun(followed, place).catch((error) => {
     if (!NODE_CHANGED.includes(failureOf(error).code)) throw error;
     return promoteComfyRun(followed, place, { preserveSource: true });

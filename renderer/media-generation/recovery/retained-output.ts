@@ -83,7 +83,7 @@ function importOf(node: CanvasNode, kind: CloudMediaKind, sourcePath: string) {
   const fills = isWanted && replaceableEmptyMediaNode(node, fileKind, { generates: true });
   const place = fills
     ? { nodeId: node.id, replaceEmptyNode: true as const }
-    : { nodeId: `recovered_${randomUUID().replaceAll('-', '')}`, position: placeBeside(node) };
+    : { nodeId: `recovered_${randomUUID().replaceAll('-', '')}`, position: placeBeside({ node }) };
   const item: Omit<SingleAssetImport, 'expectedRevision'> = {
     kind: fileKind,
     sourcePath,

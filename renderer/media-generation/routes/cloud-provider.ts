@@ -223,7 +223,7 @@ async function writeCloudOutput(
       ...(isFilmOfShot && { outputBinding: 'replace-source' }),
       providerTaskId,
       providerTaskSourceNodeId: node.id,
-      position: placeBeside(node),
+      position: placeBeside(request),
     });
   });
   if (!answer.ok) throw refusalError(answer);

@@ -90,7 +90,7 @@ export const codexImageRoad: GenerationRoad = async (run) => {
     operation,
     input,
     ...(sourceNodeId && { sourceNodeId }),
-    position: placeBeside(node),
+    position: placeBeside(request),
   };
   // An answer that says what became of the picture is none to repeat, whatever has changed.
   const { receipt } = await withRevisionRetries(async () => {

@@ -48,7 +48,7 @@ export const comfyWorkflowRoad: GenerationRoad = async (run) => {
   onOperation?.(comfyRunUpdate(runId, 'committing'));
   const promoted = await promoteComfyRun(
     followed,
-    placeBeside(node),
+    placeBeside(request),
     request.clip && { attachClipId: node.id },
   );
   if ('preview' in promoted) {

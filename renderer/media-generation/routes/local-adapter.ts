@@ -42,7 +42,7 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
     progressId,
     ...agentScope,
     ...audio,
-    position: placeBeside(node),
+    position: placeBeside(request),
     input: {
       ...adapterInput(kind === 'image' ? askedShape(node, operation) : data, kind),
       ...(request.voice && imitatedVoice(request.voice)),

@@ -42,7 +42,7 @@ export async function runNativeAction(
     sourceNodeId,
     actionId,
     settings,
-    position: placeBeside(node),
+    position: placeBeside(request),
     ...(assetId && { assetId }),
   };
   const result = await transformed(run, backend, asked);

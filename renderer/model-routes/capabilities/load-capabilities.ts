@@ -171,9 +171,7 @@ async function findCapabilities(
     const reviewed = reviewedWorkflowCapabilities(kind, option, detail, catalogued ?? []);
     const { graph } = objectOf(detail);
     if (reviewed) return withModelFiles(backend, graph as ComfyPromptGraph, reviewed);
-    // One that doesn't run tells nothing of its nodes.
-    const { state = 'ready' } = (await backend.comfyState?.()) ?? {};
-    if (state !== 'ready' && state !== 'busy') throw failure('comfy_runtime_not_ready');
+    if (!(await isComfyRunning(backend))) throw failure('comfy_runtime_not_ready');
     const { binding } = await loadWorkflowParameterBinding(backend, workflowId, { graph });
     return validated({ controls: binding.controls.map(({ control }) => control) }, kind);
   }
@@ -199,6 +197,12 @@ async function findCapabilities(
   return {};
 }
 
+/** One that doesn't run tells nothing of its nodes. */
+async function isComfyRunning(backend: CapabilityBackend): Promise<boolean> {
+  const { state = 'ready' } = (await backend.comfyState?.()) ?? {};
+  return state === 'ready' || state === 'busy';
+}
+
 /** A shipped workflow runs on the model that the user chooses among his own. */
 async function withModelFiles(
   backend: CapabilityBackend,
@@ -206,7 +210,9 @@ async function withModelFiles(
   caps: MediaControlCapabilities,
 ): Promise<ModelCapabilityResult> {
   if (openModelInputs(graph).length === 0) return { caps };
-  const answer = await backend.comfyProxyRequest?.({ path: '/object_info' }).catch(() => undefined);
+  const answer = (await isComfyRunning(backend))
+    ? await backend.comfyProxyRequest?.({ path: '/object_info' }).catch(() => undefined)
+    : undefined;
   const files = modelFileControls(graph, objectOf(answer).json);
   const controls = [...files.map(({ control }) => control), ...(caps.controls ?? [])];
   return { caps: { ...caps, controls }, ...(!answer && { isPartial: true }) };

@@ -12,7 +12,7 @@ import { equalJson, isObject } from '../../../config/contracts/json-values.ts';
 import type { CanvasCopies } from '../canvas-state.ts';
 import { canvasConflict } from '../saving/canvas-conflict.ts';
 import { announceCanvasSync, announceSaveFailure } from '../saving/save-notices.ts';
-import { resolveProjectChange } from './project-change-policy.ts';
+import { changeOf, resolveProjectChange } from './project-change-policy.ts';
 
 /** A change event of the project, or a snapshot of it. */
 export interface IncomingChange {
@@ -35,6 +35,8 @@ export interface IncomingChanges {
   take(answer: IncomingChange, origin: 'own' | 'others', asked?: number): void;
   /** Keeps what arrives until the work is done: only its answer tells which of it this window made itself. */
   during<Result>(work: () => Promise<Result>): Promise<Result>;
+  /** This window has ordered something: what comes of it is no news. Ends with a call of the answer. */
+  expect(): () => void;
 }
 
 interface KnownChange {
@@ -48,6 +50,7 @@ interface KnownChange {
 export function createIncomingChanges(copies: CanvasCopies, readAgain: () => void): IncomingChanges {
   const { projectId, state } = copies;
   let working = 0;
+  let ordered = 0;
   let waiting: IncomingChange[] = [];
 
   function seeRevision({ revision = 0 }: IncomingChange): void {
@@ -142,7 +145,8 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
     }
     // The project's name is no content of the canvas, and often this window changed it.
     const document = { ...state.getState().document, title: local.title };
-    if (origin !== 'own' && !sameCanvasDocument(document, local)) {
+    const isExpected = ordered > 0 && ORDERED.some((kind) => changeOf(change.kind, kind));
+    if (origin !== 'own' && !isExpected && !sameCanvasDocument(document, local)) {
       announceCanvasSync({ projectId, canvasId, revision: change.revision, kind: change.kind });
     }
   }
@@ -198,6 +202,12 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
       const known = ofThisCanvas(answer);
       if (known) settle(known, origin);
     },
+    expect() {
+      ordered += 1;
+      return () => {
+        ordered -= 1;
+      };
+    },
     async during(work) {
       working += 1;
       try {
@@ -213,6 +223,8 @@ export function createIncomingChanges(copies: CanvasCopies, readAgain: () => voi
     },
   });
 }
+
+const ORDERED = ['asset', 'generation'];
 
 /** A snapshot may show another canvas than the open one, and a default canvas need not name itself. */
 const canvasOf = ({ canvasId, document, currentCanvasId }: IncomingChange): string | undefined =>

@@ -9,6 +9,7 @@ import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
+import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { mediaActionNodePatch } from '../../media-actions/registry/media-action-patches.ts';
 import { loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
 import { useAudioVoiceCatalog } from '../../voices/use-audio-voice-catalog.ts';
@@ -43,13 +44,16 @@ export function AudioTools(props: AudioToolsProps) {
   const { node, hasMaterial, toolbarRef, submission, onClip, onCreateEffect } = props;
   const { editing, edits, locked } = useCanvasCards();
   const { projectId, canvasId } = editing;
+  const surface = useCanvasSurface();
   const data = dataOf(node);
   const [isAdjusting, setAdjusting] = useState(false);
   const act = (actionId: string, settings?: Record<string, unknown>) =>
     void submission.submitAudioNodeGeneration(mediaActionNodePatch(actionId, settings));
   const create = (kind: AudioCreation) => {
-    if (kind === 'sound-effect') onCreateEffect();
-    else addSoundBeside(edits, editing.getDocument(), nodesById(editing.getDocument()).get(node.id), kind);
+    if (kind === 'sound-effect') return onCreateEffect();
+    const document = editing.getDocument();
+    const added = addSoundBeside(edits, document, nodesById(document).get(node.id), kind);
+    if (added) requestAnimationFrame(() => surface?.engine.focusCard(added));
   };
   const editDialogue = () => {
     const owner = dialogueOwnerOf(editing.getDocument(), node.id);

@@ -41,7 +41,7 @@ test('the other results become nodes beside theirs, and the shown one stays', ()
       ['asset:d', 'Harbour · 第 1 轮', undefined, 'i'],
     ],
   );
-  assert.ok(split[0]!.position.x >= 300 && split[1]!.position.x !== split[0]!.position.x);
+  assert.ok(split[0]!.position.x >= 300 && split[1]!.position.y >= split[0]!.position.y + 200);
   assert.ok(!split[0]!.positionsByMode?.workflow, 'they would lie over each other');
   assert.deepEqual(validateCanvasDocument(after).errors, []);
 });

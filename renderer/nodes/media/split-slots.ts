@@ -1,12 +1,8 @@
 // Takes results that an image or video node holds side by side out into nodes of their own.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import {
-  canvasModeOf,
-  nodeBoxSize,
-  nodePosition,
-} from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { canvasModeOf } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { placedNode } from '../../../config/canvas-model/geometry/node-place.ts';
-import { findPositionBeside, rectsInMode } from '../../../config/canvas-model/geometry/node-placement.ts';
+import { placeDerived } from '../../../config/canvas-model/geometry/node-placement.ts';
 import { GENERIC_SOURCE_PORT, GENERIC_TARGET_PORT } from '../../../config/canvas-model/links/node-ports.ts';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
@@ -28,7 +24,6 @@ import {
 /** All but the shown one, the shown one, or the one at that place. */
 export type SplitMode = 'all' | 'primary' | number;
 
-const GAP = 80;
 /** What belongs to the run or the tool that made the shown result. */
 const LEFT_BEHIND: readonly (keyof NodeData)[] = [
   'errorMessage',
@@ -72,36 +67,31 @@ export function splitSlots(document: CanvasDocument, nodeId: string, mode: Split
   const chosen = source ? slotsToSplit(source, mode) : [];
   if (!source || chosen.length === 0) return document;
   const { slots, index: current } = slotsOf(source);
-  const canvasMode = canvasModeOf(document);
-  const size = nodeBoxSize(source, canvasMode);
-  const at = nodePosition(source, canvasMode);
-  const occupied = rectsInMode(document, canvasMode);
-  const nodes = chosen.map((slotIndex, order) => {
-    const position = findPositionBeside({ x: at.x + size.width + GAP, y: at.y }, size, occupied);
-    occupied.push({ ...position, w: size.width, h: size.height });
-    return placedNode(nodeOfSlot(source, slots[slotIndex]!, slotIndex, order), canvasMode, { position });
-  });
   const left = withoutSlots(source, slots, current, chosen);
   if (!left) return document;
-  const edges = nodes.map(
-    ({ id }): CanvasEdge => ({
-      id: `split:${id}`,
-      sourceNodeId: source.id,
-      sourcePortId: GENERIC_SOURCE_PORT,
-      targetNodeId: id,
-      targetPortId: GENERIC_TARGET_PORT,
-      dataType: 'asset',
-      semanticType: 'derivation',
-      purpose: 'provenance',
-    }),
-  );
+  const canvasMode = canvasModeOf(document);
+  const split = chosen.reduce((grown, slotIndex, order) => {
+    const made = nodeOfSlot(source, slots[slotIndex]!, slotIndex, order);
+    const node = placedNode(made, canvasMode, { position: placeDerived(grown, source) });
+    return { ...grown, nodes: [...grown.nodes, node], edges: [...grown.edges, edgeTo(node, source)] };
+  }, document);
   return {
-    ...document,
-    nodes: [...document.nodes.map((node) => (node === source ? left : node)), ...nodes],
-    edges: [...document.edges, ...edges],
+    ...split,
+    nodes: split.nodes.map((node) => (node === source ? left : node)),
     lastModified: Date.now(),
   };
 }
+
+const edgeTo = ({ id }: CanvasNode, source: CanvasNode): CanvasEdge => ({
+  id: `split:${id}`,
+  sourceNodeId: source.id,
+  sourcePortId: GENERIC_SOURCE_PORT,
+  targetNodeId: id,
+  targetPortId: GENERIC_TARGET_PORT,
+  dataType: 'asset',
+  semanticType: 'derivation',
+  purpose: 'provenance',
+});
 
 function nodeOfSlot(source: CanvasNode, slot: MediaSlot, at: number, order: number): CanvasNode {
   // In the other mode of the canvas it would lie over its source.

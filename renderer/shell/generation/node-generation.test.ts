@@ -47,6 +47,7 @@ function generation(
     describeFailure: (error) => (error as { told?: Record<string, unknown> }).told,
     backend: () => ({ projectOpen: (async () => ({ projectId: 'film', ...stored() })) as never }),
     commitResult: async (_, nodeId, patch) => void written.push([nodeId, patch]),
+    expectResults: () => () => {},
     onCanonicalResult: ({ revision }) => taken.push(revision),
     publishOperation: (_, __, { operationId, stage }) => shown.push(`${operationId} ${stage}`),
     clearOperation: (_, operationId) => shown.push(`${operationId} ended`),

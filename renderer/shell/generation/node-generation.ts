@@ -1,4 +1,6 @@
 // Generates the media of one node at a time: from what is on the screen to the result on the canvas.
+
+import { placeDerived } from '../../../config/canvas-model/geometry/node-placement.ts';
 import { readyStatus, restingStatus } from '../../../config/canvas-model/kinds/resting-status.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaTask } from '../../../config/contracts/cloud-media/provider-requests.ts';
@@ -40,6 +42,8 @@ export interface NodeGenerationCollaborators {
   commitResult(scope: Scope, nodeId: string, patch: NodePatch): Promise<void>;
   /** Hears of a failure that its node tells of, or that needs no telling. */
   onTold?(scope: Scope, description: Record<string, unknown> | undefined): unknown;
+  /** The canvas may show results soon that this window has ordered; the answer ends that. */
+  expectResults(scope: Scope): () => void;
   /** Takes over a result that is on the canvas already. */
   onCanonicalResult(result: { document: CanvasDocument; revision: number; canvasId: string }): void;
   publishOperation(nodeId: string, scope: Scope, update: MediaOperationUpdate): void;
@@ -81,6 +85,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       running.delete(key);
       throw error;
     });
+    const isOver = collaborators.expectResults(scope);
     let operationId = generationOperationId(nodeId);
     const actionId = toolOf(replacement ?? document.nodes.find(({ id }) => id === nodeId));
     const onOperation = (update: MediaOperationUpdate) => {
@@ -119,6 +124,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     } finally {
       collaborators.clearOperation(nodeId, operationId);
       running.delete(key);
+      isOver();
       release();
     }
   }
@@ -233,7 +239,7 @@ function toolOf(node: CanvasNode | undefined): string | undefined {
 function requestOf(
   scope: Scope,
   node: CanvasNode,
-  { settings }: CanvasDocument,
+  document: CanvasDocument,
   options: Pick<
     MediaGenerationRequest,
     'signal' | 'recoveryOnly' | 'clip' | 'audioBatch' | 'onOperation' | 'onCloudTask'
@@ -246,9 +252,10 @@ function requestOf(
     ...scope,
     ...options,
     node,
+    place: placeDerived(document, node),
     kind,
     operation: OPERATIONS.includes(operation) ? (operation as GenerationOperation) : 'generate',
-    route: resolveNodeMediaRoute(node, objectOf(settings), kind),
+    route: resolveNodeMediaRoute(node, objectOf(document.settings), kind),
   };
 }
 

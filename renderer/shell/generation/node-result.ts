@@ -1,9 +1,10 @@
 // Writes what became of a generation into its node, also when another canvas is open by now.
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failureOf, thrown } from '../../../config/contracts/failure.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { type Failure, failureOf, finding, thrown } from '../../../config/contracts/failure.ts';
 import { type JsonObject, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { dataOf, readNodeData } from '../../../config/contracts/node-data/node-data.ts';
+import type { CanonicalPatchRequest } from '../../../config/contracts/project-answers.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import type { NodePatch } from '../../media-generation/failures/failed-node.ts';
 
@@ -18,49 +19,59 @@ export interface NodeResultCollaborators {
 
 export type CommitNodeResult = ReturnType<typeof createNodeResults>;
 
+type Scope = CanvasScope & { projectId: string };
+
 const ATTEMPTS = 12;
 const REST_MS = 30;
 const UNDER_WAY: readonly unknown[] = ['generating', 'queued'];
 
-export function createNodeResults({ backend, updateOpenNode, storing, pause }: NodeResultCollaborators) {
+type Stored = Omit<NodeResultCollaborators, 'updateOpenNode'>;
+type StoredPatch = Pick<CanonicalPatchRequest, 'patch' | 'action' | 'summary' | 'payload'>;
+
+export function createNodeResults({ updateOpenNode, ...stored }: NodeResultCollaborators) {
   return async function commitMediaNodeResult(
-    scope: CanvasScope & { projectId: string },
+    scope: Scope,
     nodeId: string,
     patch: NodePatch,
     payload: JsonObject = {},
   ): Promise<void> {
-    const { projectOpen, projectCanonicalPatch } = backend(scope) ?? {};
-    if (!projectOpen || !projectCanonicalPatch) {
-      if (updateOpenNode(scope, nodeId, patch)) return;
-      throw new Error('MEDIA_NODE_RESULT_AUTHORITY_UNAVAILABLE');
-    }
-    for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
-      const { document, revision } = await projectOpen({ projectId: scope.projectId });
-      const index = document.nodes.findIndex(({ id }) => id === nodeId);
-      const node = document.nodes[index];
+    const written = await writeStored(stored, scope, ({ nodes }) => {
+      const index = nodes.findIndex(({ id }) => id === nodeId);
+      const node = nodes[index];
       if (!node) throw new Error('MEDIA_SOURCE_NODE_NOT_FOUND');
-      const request = {
-        projectId: scope.projectId,
-        expectedRevision: revision,
-        patch: [{ op: 'replace' as const, path: `/nodes/${index}/data`, value: patchedData(node, patch) }],
+      return {
+        patch: [{ op: 'replace', path: `/nodes/${index}/data`, value: patchedData(node, patch) }],
         action: 'media.node.result',
         summary: isUnderWay(patch) ? '媒体生成状态已更新' : '媒体生成结果已回填',
         payload: { nodeId, ...payload },
       };
-      const answer = await storing(scope, () => projectCanonicalPatch(request)).catch((error) => ({
-        ok: false as const,
-        failure: failureOf(error),
-      }));
-      if (answer.ok) return;
-      if (failureOf(answer).code !== 'revision_conflict') {
-        // On a full disk the canvas keeps it with all else that waits to be saved.
-        if (updateOpenNode(scope, nodeId, patch)) return;
-        throw thrown(answer);
-      }
-      await pause(REST_MS);
-    }
-    throw new Error('MEDIA_NODE_RESULT_COMMIT_CONFLICT');
+    });
+    // On a full disk the canvas keeps it with all else that waits to be saved.
+    if (written !== true && !updateOpenNode(scope, nodeId, patch)) throw thrown(written);
   };
+}
+
+/** On the newest revision, however often others are faster. Answers why nothing was written. */
+export async function writeStored(
+  { backend, storing, pause }: Stored,
+  scope: Scope,
+  changeOf: (document: CanvasDocument) => StoredPatch,
+): Promise<true | Failure> {
+  const { projectOpen, projectCanonicalPatch } = backend(scope) ?? {};
+  if (!projectOpen || !projectCanonicalPatch) return finding('MEDIA_NODE_RESULT_AUTHORITY_UNAVAILABLE');
+  for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
+    const { projectId } = scope;
+    const { document, revision: expectedRevision } = await projectOpen({ projectId });
+    const request = { projectId, expectedRevision, ...changeOf(document) };
+    const answer = await storing(scope, () => projectCanonicalPatch(request)).catch((error) => ({
+      ok: false as const,
+      failure: failureOf(error),
+    }));
+    if (answer.ok) return true;
+    if (failureOf(answer).code !== 'revision_conflict') return failureOf(answer);
+    await pause(REST_MS);
+  }
+  throw new Error('MEDIA_NODE_RESULT_COMMIT_CONFLICT');
 }
 
 const isUnderWay = ({ status, generationStatus }: NodePatch): boolean =>

@@ -45,7 +45,7 @@ type OpenCanvas = Pick<Workspace, 'open'>;
 
 const backend = (scope: CanvasScope) => getLocalBackend(scope);
 
-function shownCanvas({ open }: OpenCanvas, { projectId, canvasId }: CanvasScope) {
+function shownCanvasOf({ open }: OpenCanvas, { projectId, canvasId }: CanvasScope) {
   const { canvas } = open.getState();
   return canvas.projectId === projectId && canvas.canvasId === canvasId ? canvas : undefined;
 }
@@ -53,7 +53,7 @@ function shownCanvas({ open }: OpenCanvas, { projectId, canvasId }: CanvasScope)
 const updateNodeOf =
   (workspace: OpenCanvas) =>
   (scope: CanvasScope, nodeId: string, patch: NodePatch): boolean =>
-    shownCanvas(workspace, scope)?.updateCanvas((document) => withNodeData(document, nodeId, patch), {
+    shownCanvasOf(workspace, scope)?.updateCanvas((document) => withNodeData(document, nodeId, patch), {
       action: 'media.node.result',
       summary: '媒体生成结果已回填',
       payload: { nodeId },
@@ -63,7 +63,7 @@ const updateNodeOf =
 function createResultWriter({ open }: OpenCanvas): CommitNodeResult {
   const commitResult = createNodeResults({
     backend,
-    storing: (scope, work) => shownCanvas({ open }, scope)?.storing(work) ?? work(),
+    storing: (scope, work) => shownCanvasOf({ open }, scope)?.storing(work) ?? work(),
     updateOpenNode: updateNodeOf({ open }),
     pause,
   });
@@ -128,6 +128,7 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     },
     recordFailure: recordGenerationFailure,
     describeFailure: describeGenerationFailure,
+    expectResults: (scope) => shownCanvasOf({ open }, scope)?.expectResults() ?? (() => {}),
     onCanonicalResult: (result) => shownCanvas().applyProjectChange({ ...result, kind: 'document' }),
     publishOperation: (nodeId, { projectId, canvasId }, update) =>
       publishMediaOperation(nodeId, projectId, { ...update, canvasId }),

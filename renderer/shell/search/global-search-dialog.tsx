@@ -4,18 +4,18 @@ import { useStore } from 'zustand';
 import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
-import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { requestCanvasFocus } from '../../model/viewport/viewport-registry.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
 import { focusQuietly } from '../../ui/surfaces/focus.ts';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
+import { goToNode } from '../projects/go-to-node.ts';
 import { shownCanvasName } from '../projects/project-names.ts';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
-import { useOpenCanvas, useProjectCatalog } from '../use-workspace.ts';
+import { useProjectCatalog } from '../use-workspace.ts';
 import type { Workspace } from '../workspace.ts';
 import { type SearchResult, searchWorkspace } from './search-results.ts';
+import { useSearchedCards } from './use-searched-cards.ts';
 import './global-search-dialog.css';
 
 export interface GlobalSearchDialogProps {
@@ -47,7 +47,7 @@ const ICONS: Record<SearchResult['kind'], LucideIcon> = {
   node: Type,
 };
 
-/** Finds projects, canvases and what is written on the open one, and goes there. */
+/** Finds projects, canvases and the cards on them, and goes there. */
 export function GlobalSearchDialog({ open, onClose, workspace, operations }: GlobalSearchDialogProps) {
   return (
     <Dialog open={open} title="搜索" onClose={onClose} actionId="shell.search">
@@ -61,9 +61,8 @@ function Search({ onClose, workspace, operations }: Omit<GlobalSearchDialogProps
   const { directory } = workspace;
   const { projects } = useProjectCatalog(workspace);
   const canvases = useStore(directory.state, ({ lists }) => lists);
-  const { canvas, projectId } = useOpenCanvas(workspace);
-  const nodes = useCanvasStore(canvas, ({ document }) => document.nodes);
   const [query, setQuery] = useState('');
+  const cards = useSearchedCards(workspace, query.trim() !== '');
   const [chosen, choose] = useState<SearchResult | null>(null);
   useEffect(() => {
     for (const project of projects) void directory.request(project.projectId).catch(() => {});
@@ -73,10 +72,11 @@ function Search({ onClose, workspace, operations }: Omit<GlobalSearchDialogProps
       searchWorkspace(query, {
         projects,
         canvases,
-        nodes,
+        cards,
+        canvasName: (name) => shownCanvasName(name, t),
         titleOf: (node) => shownNodeTitle(nodeDisplayTitle(node, nodeTypeLabel(node.type)), node.type, t),
       }),
-    [query, projects, canvases, nodes, t],
+    [query, projects, canvases, cards, t],
   );
   // What is found late may stand above what was chosen.
   const at = Math.max(
@@ -86,7 +86,7 @@ function Search({ onClose, workspace, operations }: Omit<GlobalSearchDialogProps
 
   const go = (result: SearchResult) => {
     onClose();
-    if (result.kind === 'node') requestCanvasFocus(projectId, [result.nodeId]);
+    if (result.kind === 'node') void goToNode(workspace, operations, result);
     else if (result.kind === 'project') workspace.selectProject(result.projectId);
     else void operations.handleOpenCanvas({ projectId: result.projectId }, result.canvasId);
     // What was found is worked on next, also by keyboard.
@@ -140,7 +140,7 @@ function Search({ onClose, workspace, operations }: Omit<GlobalSearchDialogProps
             onClick={() => go(result)}
           >
             <Icon icon={ICONS[result.kind]} size="menu" />
-            <span>{result.kind === 'canvas' ? shownCanvasName(result.title, t) : t(result.title)}</span>
+            <span>{result.title}</span>
             <small>{result.detail}</small>
           </div>
         ))}

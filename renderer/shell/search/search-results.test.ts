@@ -9,7 +9,14 @@ test('names come before texts, and an unreadable project is not offered', () => 
     { projectId: 'p', title: 'The harbour' },
     { projectId: 'gone', title: 'Harbour', unavailable: true },
   ] as ProjectSummary[];
-  const canvases = { p: { canvases: [{ canvasId: 'c', displayName: 'Harbour at dawn' }] } as CanvasList };
+  const canvases = {
+    p: {
+      canvases: [
+        { canvasId: 'c', displayName: 'Harbour at dawn' },
+        { canvasId: 'd', displayName: '画布2' },
+      ],
+    } as CanvasList,
+  };
   const node = (id: string, title: string, text: string) => ({
     id,
     type: 'text',
@@ -19,11 +26,22 @@ test('names come before texts, and an unreadable project is not offered', () => 
   });
   const nodes = [node('n', 'Scene', `${'long '.repeat(30)}the harbour wakes`), node('m', 'Other', '')];
   const titleOf = ({ data }: CanvasNode) => String(data.title);
-  const found = searchWorkspace(' HARBOUR', { projects, canvases, nodes, titleOf });
+  const cards = [
+    { projectId: 'p', canvasId: 'c', nodes },
+    { projectId: 'p', canvasId: 'd', nodes: [node('far', 'Harbour light', '')] },
+  ];
+  const canvasName = (name: string) => name.replace('画布', 'Canvas ');
+  const sources = { projects, canvases, cards, titleOf, canvasName };
+  const found = searchWorkspace(' HARBOUR', sources);
   assert.deepEqual(
     found.map(({ key }) => key),
-    ['p c', 'p', 'n'],
+    ['p c', 'p d far', 'p', 'p c n'],
   );
-  assert.match(found[2]!.detail, /^….*the harbour wakes$/);
-  assert.deepEqual(searchWorkspace('  ', { projects, canvases, nodes, titleOf }), []);
+  assert.match(found[3]!.detail, /^….*the harbour wakes$/);
+  assert.equal(found[1]!.detail, 'The harbour / Canvas 2');
+  assert.deepEqual(
+    searchWorkspace('canvas 2', sources).map(({ key }) => key),
+    ['p d'],
+  );
+  assert.deepEqual(searchWorkspace('  ', sources), []);
 });

@@ -1,22 +1,30 @@
-// What a search over projects, their canvases and the open canvas finds.
+// What a search over projects, their canvases and the cards on these finds.
 
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasList, ProjectSummary } from '../../../config/contracts/project-answers.ts';
 
+/** As far as it has been read. */
+export interface SearchedCanvas {
+  projectId: string;
+  canvasId: string;
+  nodes: readonly CanvasNode[];
+}
+
 export interface SearchSources {
   projects: readonly ProjectSummary[];
   canvases: Readonly<Record<string, CanvasList>>;
-  /** Of the open canvas. */
-  nodes: readonly CanvasNode[];
-  /** As people read it. */
+  /** The open one first. */
+  cards: readonly SearchedCanvas[];
+  /** These two as people read them. */
   titleOf(node: CanvasNode): string;
+  canvasName(displayName: string): string;
 }
 
 export type SearchResult = { key: string; title: string; detail: string } & (
   | { kind: 'project'; projectId: string }
   | { kind: 'canvas'; projectId: string; canvasId: string }
-  | { kind: 'node'; nodeId: string }
+  | { kind: 'node'; projectId: string; canvasId: string; nodeId: string }
 );
 
 const MAX_RESULTS = 40;
@@ -25,7 +33,7 @@ const AROUND = 40;
 /** Names that begin with the words come first, then names that hold them, then texts. */
 export function searchWorkspace(
   query: string,
-  { projects, canvases, nodes, titleOf }: SearchSources,
+  { projects, canvases, cards, titleOf, canvasName }: SearchSources,
 ): SearchResult[] {
   const wanted = query.trim().toLowerCase();
   if (wanted === '') return [];
@@ -36,32 +44,25 @@ export function searchWorkspace(
     if (at >= 0) found.push({ rank: Math.min(at, 1), result });
     else if (inText >= 0) found.push({ rank: 2, result: { ...result, detail: excerpt(text, inText) } });
   };
+  const places = new Map<string, string>();
   for (const { projectId, title, unavailable } of projects) {
     const name = title || projectId;
     if (!unavailable) look({ kind: 'project', key: projectId, projectId, title: name, detail: '' });
     for (const { canvasId, displayName } of canvases[projectId]?.canvases ?? []) {
-      look({
-        kind: 'canvas',
-        key: `${projectId} ${canvasId}`,
-        projectId,
-        canvasId,
-        title: displayName,
-        detail: name,
-      });
+      const title = canvasName(displayName);
+      const key = `${projectId} ${canvasId}`;
+      places.set(key, `${name} / ${title}`);
+      look({ kind: 'canvas', key, projectId, canvasId, title, detail: name });
     }
   }
-  for (const node of nodes) {
-    const text = dataOf(node).text ?? '';
-    look(
-      {
-        kind: 'node',
-        key: node.id,
-        nodeId: node.id,
-        title: titleOf(node),
-        detail: text.slice(0, 2 * AROUND),
-      },
-      text,
-    );
+  for (const [index, { projectId, canvasId, nodes }] of cards.entries()) {
+    const place = index === 0 ? '' : places.get(`${projectId} ${canvasId}`);
+    for (const node of nodes) {
+      const text = dataOf(node).text ?? '';
+      const key = `${projectId} ${canvasId} ${node.id}`;
+      const detail = place || text.slice(0, 2 * AROUND);
+      look({ kind: 'node', key, projectId, canvasId, nodeId: node.id, title: titleOf(node), detail }, text);
+    }
   }
   return found
     .toSorted((one, other) => one.rank - other.rank)

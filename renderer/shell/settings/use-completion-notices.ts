@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { readApplicationSettings } from '../../model-routes/application-settings.ts';
 import { installCompletionAudioUnlock, onCompletionNotice } from '../../settings/completion-notices.ts';
 import { readCompletionPreferences } from '../../ui/notices/task-completion.ts';
@@ -10,11 +10,21 @@ const LABELS: Readonly<Record<string, string>> = {
   test: '完成通知测试',
 };
 
-/** While the window is in front, the page itself tells of finished tasks. */
-export function useCompletionNotices(): void {
+/** While the window is in front, the page itself tells of finished tasks, and leads to what came of them. */
+export function useCompletionNotices(
+  goToNode: (place: { projectId: string; canvasId: string; nodeId: string }) => void,
+): void {
+  const newest = useRef(goToNode);
+  newest.current = goToNode;
   useEffect(() => {
     const stops = [
-      onCompletionNotice(({ kind }) => void showToast(LABELS[kind] ?? '完成通知测试', { tone: 'success' })),
+      onCompletionNotice(({ kind, projectId, result }) => {
+        const run = () => newest.current({ projectId, ...result! });
+        showToast(LABELS[kind] ?? '完成通知测试', {
+          tone: 'success',
+          ...(result && { action: { label: '查看', run } }),
+        });
+      }),
       installCompletionAudioUnlock(() => readCompletionPreferences(readApplicationSettings({})).sound),
     ];
     return () => {

@@ -1,6 +1,12 @@
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 
-export type TaskCompletionNotice = { kind: 'agent' | 'media' | 'test'; projectId: string; taskId: string };
+export type TaskCompletionNotice = {
+  kind: 'agent' | 'media' | 'test';
+  projectId: string;
+  taskId: string;
+  /** What came of it, for this page alone. */
+  result?: { canvasId: string; nodeId: string };
+};
 export type CompletionPreferences = { notification: boolean; sound: boolean };
 
 export type CompletionAnnouncer = {
@@ -31,7 +37,7 @@ export function createCompletionAnnouncer(collaborators: {
     if (announced.size > MOST_REMEMBERED) announced.delete(announced.values().next().value!);
     return true;
   };
-  const askHost = async (notice: TaskCompletionNotice, notification: boolean) => {
+  const askHost = async ({ result: _, ...notice }: TaskCompletionNotice, notification: boolean) => {
     try {
       const answer = await collaborators.backend()?.notifyTaskCompletion?.({ ...notice, notification });
       return { accepted: answer?.accepted ?? true, inApp: answer?.inApp ?? true };
