@@ -1,11 +1,11 @@
 // Marker files that name the process holding something. A marker appears whole or not at all; one whose owner is gone
 // is removed under a guard named after that very marker, so that nobody removes a marker he did not inspect.
 import { hash, randomUUID } from 'node:crypto';
-import { linkSync, lstatSync, mkdirSync, unlinkSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { linkSync, lstatSync, mkdirSync, readdirSync, unlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { type Failure, thrown } from '../../config/contracts/failure.ts';
 import { isObject, isWholeNumber } from '../../config/contracts/json-values.ts';
-import { pauseThread, withSharingRetrySync } from '../files/atomic-file.ts';
+import { discardFile, pauseThread, withSharingRetrySync } from '../files/atomic-file.ts';
 import { errorCode } from '../files/error-code.ts';
 import { optionalBytes } from '../files/optional-file.ts';
 import { isProcessAlive, processIdentity, processStartedAt } from './process-alive.ts';
@@ -48,6 +48,12 @@ const MAX_DEPTH = 32;
 const CLOCK_TOLERANCE_MS = 3000;
 const PATIENCE_MS = 5000;
 const POLL_MS = 2;
+/** Nobody needs as long between writing a marker and putting it into its place. */
+const REMAINS_MS = 60_000;
+const TEMPORARY = /\.lock(?:\.(?:reap|repair-[0-9a-f]{64}))?\.tmp-[0-9a-f-]{36}$/;
+const GUARD = /^(.+\.lock)\.(?:reap|repair-[0-9a-f]{64})$/;
+/** Of this process: markers by their files that could not be removed when their work was done. */
+const unremoved = new Map<string, string>();
 
 export function lockMarkerOf(owner: string, nonce: string, createdAt: number): ProjectLockMarker {
   return { pid: process.pid, owner, nonce, createdAt, process: processIdentity(process.pid) };
@@ -66,7 +72,25 @@ export function publishLockMarker(file: string, record: ProjectLockMarker): void
     }
     throw error;
   } finally {
-    removeFile(temporary);
+    // The marker counts already: whoever was told of a failure here would never remove it.
+    discardFile(temporary);
+  }
+}
+
+/** Clears a folder of what lock markers left that were cut short. Never fails. */
+export function removeLockRemains(folder: string): void {
+  try {
+    for (const name of readdirSync(folder)) {
+      const path = join(folder, name);
+      if (TEMPORARY.test(name)) {
+        const { mtimeMs = Number.POSITIVE_INFINITY } = lstatSync(path, { throwIfNoEntry: false }) ?? {};
+        if (Date.now() - mtimeMs > REMAINS_MS) discardFile(path);
+      }
+      const [, base] = GUARD.exec(name) ?? [];
+      if (base) createLockMarkerRecovery(join(folder, base), randomUUID()).recover(path);
+    }
+  } catch {
+    // They are in nobody's way.
   }
 }
 
@@ -149,13 +173,25 @@ export function createLockMarkerRecovery(
 
   function claim(file: string, depth = 0): (() => void) | undefined {
     const nonce = randomUUID();
+    const left = unremoved.get(file);
+    if (left !== undefined) {
+      removeMarker(file, left);
+      unremoved.delete(file);
+    }
     try {
       publishLockMarker(file, lockMarkerOf(owner, nonce, now()));
     } catch (error) {
       if (errorCode(error) !== 'EEXIST') throw error;
       return recover(file, depth) ? claim(file, depth + 1) : undefined;
     }
-    return () => removeMarker(file, nonce);
+    return () => {
+      try {
+        removeMarker(file, nonce);
+      } catch {
+        // The work is done all the same; the next claim removes the marker.
+        unremoved.set(file, nonce);
+      }
+    };
   }
 
   function recover(file: string, depth = 0): boolean {

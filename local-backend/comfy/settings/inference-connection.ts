@@ -17,7 +17,7 @@ import { assertLoopbackUrl } from '../../../config/contracts/values/loopback-url
 import mediaKinds from '../../../config/media-kinds.json' with { type: 'json' };
 import { type Watch, type WatchFolder, watchFolder } from '../../files/folder-watch.ts';
 import { readSettingsFile, writeSettingsFile } from '../../files/settings-file.ts';
-import { whileMarked } from '../../processes/lock-markers.ts';
+import { removeLockRemains, whileMarked } from '../../processes/lock-markers.ts';
 import { COMFY_EXTERNAL_PORT, COMFY_MANAGED_ORIGIN } from '../comfy-access.ts';
 import {
   assertComfyEndpoint,
@@ -57,6 +57,7 @@ export function createInferenceConnectionStore(
 ) {
   const file = join(projectsRoot, '.quillion', FILE_NAME);
   let watcher: Watch | undefined;
+  removeLockRemains(dirname(file));
   let timer: NodeJS.Timeout | undefined;
   let knownRoutes: string | undefined;
   let disposed = false;

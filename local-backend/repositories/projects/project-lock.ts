@@ -14,6 +14,7 @@ import {
   markerExists,
   markerSnapshot,
   publishLockMarker,
+  removeLockRemains,
   removeMarker,
 } from '../../processes/lock-markers.ts';
 import { createTurns, type EndTurn } from '../../processes/turns.ts';
@@ -53,6 +54,7 @@ export function createProjectFileLock(
 ): ProjectFileLock {
   const { now = Date.now, timeoutMs = 120000, corruptGraceMs } = options;
   const folder = lockFolder(rootDirectory);
+  removeLockRemains(folder);
   const turns = createTurns();
   const held = new Map<string, Hold>();
 
