@@ -43,6 +43,8 @@ const GIVEN = [
   '旁白',
   '解说',
   '背景音乐',
+  '音效',
+  '代码绘图',
   '字幕动效',
   '剧本',
   '网页文字',
@@ -51,6 +53,10 @@ const GIVEN = [
 ];
 /** The file of a generated medium is called after its run, which says nothing to anybody. */
 const FILE_OF_A_RUN = /^(?:generated|codex-image|cosyvoice|rvc)-.*?[0-9a-f]{12}.*?\.[a-z0-9]{2,5}(?=$|[- ])/;
+
+/** Of a script's shots, with their first words, and of the versions of a text. */
+const NUMBERED = /^(镜头|版本) (\d+)(?=$|: )/;
+const SHOT_WITHOUT_WORDS = /(?<=^镜头 \d+: )时序分段$/;
 
 /** An agent's group without a name. */
 const GROUP_OF = /^分组 (\d+) 个节点$/;
@@ -61,6 +67,11 @@ export function shownNodeTitle(title: string, type: string, translate: (text: st
   if (title === ofKind || GIVEN.includes(title)) return translate(title);
   const [, count] = (type === 'group' && GROUP_OF.exec(title)) || [];
   if (count) return translate('分组 {count} 个节点').replace('{count}', count);
+  const [numbered, what, number] = NUMBERED.exec(title) ?? [];
+  if (numbered) {
+    const words = title.replace(SHOT_WITHOUT_WORDS, translate).slice(numbered.length);
+    return translate(`${what} {number}`).replace('{number}', number!) + words;
+  }
   const [file = ''] = FILE_OF_A_RUN.exec(title) ?? [];
   const rest = title.slice(file.length).replace(GIVEN_PARTS, (part) => translate(part));
   return file === '' ? rest : translate(ofKind) + rest;
