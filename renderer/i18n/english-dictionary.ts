@@ -1,5 +1,6 @@
 import { MEDIA_ACTIONS } from '../../config/contracts/media/media-actions.ts';
 import { SHARED_WORDS } from '../../config/contracts/messages/shared-words.ts';
+import { AGENT_CHAT_ENGLISH } from './english/agent-chat.ts';
 import { CANVAS_ENGLISH } from './english/canvas.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
 import { DIALOGUE_WORKSPACE_ENGLISH } from './english/dialogue-workspace.ts';
@@ -51,6 +52,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     FILES_ENGLISH,
     PREVIEWS_ENGLISH,
     REFERENCES_ENGLISH,
+    AGENT_CHAT_ENGLISH,
     DRAWING_ENGLISH,
     SAVING_ENGLISH,
     CHECKS_ENGLISH,

@@ -9,6 +9,7 @@ const MEDIA_KINDS: readonly unknown[] = ['image', 'video', 'audio', '3d'];
 
 const OPENINGS: Readonly<Record<string, (detail: Record<string, unknown>) => SettingsOpening>> = {
   'quillion:open-model-settings': () => ({ category: 'generationModels' }),
+  'quillion:open-language-model-settings': () => ({ category: 'agentModels' }),
   'quillion:open-host-app-settings': () => ({ category: 'hostApps' }),
   'quillion:open-voice-library-settings': () => ({ category: 'assetCenter' }),
   'quillion:open-generation-model-settings': ({ mediaKind }) => ({

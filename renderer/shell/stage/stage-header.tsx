@@ -1,4 +1,4 @@
-import { Check, CloudOff, ListTodo, PencilLine, Settings, TriangleAlert } from 'lucide-react';
+import { Check, CloudOff, ListTodo, MessageSquare, PencilLine, Settings, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
@@ -8,6 +8,8 @@ import { EditableTitle } from '../../ui/controls/editable-title.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { MenuButton, type MenuEntry } from '../../ui/surfaces/menu.tsx';
+import type { useWorkspaceLayout } from '../layout/use-workspace-layout.ts';
+import { isPaneVisible, layoutAfterToggle } from '../layout/workspace-layout.ts';
 import { projectAuthorityPresentation } from '../projects/project-authority.ts';
 import { ProjectSwitcher } from '../projects/project-switcher.tsx';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
@@ -26,11 +28,13 @@ export interface StageHeaderProps {
   fileEntries: readonly MenuEntry[];
   isContextOpen: boolean;
   onToggleContext: () => void;
+  /** How canvas and chat share the stage. */
+  layout: ReturnType<typeof useWorkspaceLayout>;
 }
 
 /** Where one is, whether the work is safe, and the commands of the whole project. */
 export function StageHeader(props: StageHeaderProps) {
-  const { workspace, operations, status, nodeCount, navigationControl, onOpenSettings } = props;
+  const { workspace, operations, status, nodeCount, navigationControl, onOpenSettings, layout } = props;
   const { canvasId, canvasTitle, renameCanvas } = useCanvasTitle(workspace);
   const { activeProjectId } = useActiveProject(workspace);
   const hasDrafts = useHasUnsavedDrafts(activeProjectId);
@@ -80,6 +84,18 @@ export function StageHeader(props: StageHeaderProps) {
         onSave={() => void workspace.save()}
       />
       <span className="stage-header-space" />
+      <IconButton
+        icon={MessageSquare}
+        label="聊天"
+        pressed={isPaneVisible(layout.state.focus, 'conversation')}
+        actionId="shell.workspace.toggle-conversation"
+        onClick={() =>
+          layout.dispatch({
+            type: 'layout/set',
+            layout: layoutAfterToggle(layout.state, 'conversation', false),
+          })
+        }
+      />
       <IconButton
         icon={ListTodo}
         label="任务、输出与诊断"

@@ -24,6 +24,8 @@ import { hasShots, ShotList } from '../generation/shot-list.tsx';
 import { useAwaitedRuns } from '../generation/use-awaited-runs.ts';
 import { VideoQueueBanner } from '../generation/video-queue-banner.tsx';
 import { createWorkspaceGeneration } from '../generation/workspace-generation.ts';
+import { useWorkspaceLayout } from '../layout/use-workspace-layout.ts';
+import { isPaneVisible } from '../layout/workspace-layout.ts';
 import { usePluginEntries } from '../plugins/use-plugin-entries.ts';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
 import {
@@ -40,6 +42,7 @@ import { CanvasSaveToast } from './canvas-save-toast.tsx';
 import { useCurrentSurfaceDelivery } from './current-surface-delivery.ts';
 import { ResourcePreviewTabs, useResourcePreviewTabs } from './resource-preview-tabs.tsx';
 import { createSharedClipboard } from './shared-clipboard.ts';
+import { StageChat } from './stage-chat.tsx';
 import { StageDialogue } from './stage-dialogue.tsx';
 import { StageHeader } from './stage-header.tsx';
 import { StagePreview } from './stage-preview.tsx';
@@ -86,6 +89,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const controls = useCanvasViewportControls(canvas);
   const focusNodes = useCanvasFocusRequests(canvas, controls);
   const selectNode = useCallback((nodeId: string) => canvas.setSelection([nodeId]), [canvas]);
+  const layout = useWorkspaceLayout('board-only');
   const navigation = useViewportNavigation({
     ...controls,
     viewport,
@@ -110,6 +114,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   return (
     <main className="workspace-stage" hidden={props.hidden}>
       <StageHeader
+        layout={layout}
         workspace={workspace}
         operations={operations}
         status={status}
@@ -120,53 +125,63 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
         isContextOpen={contextView !== null}
         onToggleContext={() => setContextView(contextView ? null : 'queue')}
       />
-      <WorkspaceAuthoritySurface
-        status={status}
-        saveFailure={saveFailure}
-        openFailure={openFailure}
-        nodeCount={nodeCount}
-      >
-        <CanvasView
-          key={projectId}
-          editing={canvas}
-          navigation={navigation}
-          nodeKindView={nodeKindView}
-          renderCard={renderNodeCard}
-          nodeMenuEntries={nodeMenuEntries}
-          addedEntries={(add) => [
-            drawingEntry(add),
-            modelEntry(add),
-            comfyNodes.entry(add),
-            ...pluginEntries,
-            ...customNodeEntries(customTypes, add, () => setManagingTypes(true)),
-          ]}
-          clipboard={clipboard}
-          cardHost={cardHost}
-          backdrop={canvasLook.canvasBackdrop}
-          backdropTone={canvasLook.canvasBackdropTone}
-          connectionsShown={canvasLook.connectionsShown}
-        />
-        <VideoQueueBanner projectId={projectId} />
-        {contextView && (
-          <ContextSurface
+      <div className="stage-panes" data-focus={layout.state.focus}>
+        <WorkspaceAuthoritySurface
+          status={status}
+          saveFailure={saveFailure}
+          openFailure={openFailure}
+          nodeCount={nodeCount}
+        >
+          <CanvasView
+            key={projectId}
+            editing={canvas}
+            navigation={navigation}
+            nodeKindView={nodeKindView}
+            renderCard={renderNodeCard}
+            nodeMenuEntries={nodeMenuEntries}
+            addedEntries={(add) => [
+              drawingEntry(add),
+              modelEntry(add),
+              comfyNodes.entry(add),
+              ...pluginEntries,
+              ...customNodeEntries(customTypes, add, () => setManagingTypes(true)),
+            ]}
+            clipboard={clipboard}
+            cardHost={cardHost}
+            backdrop={canvasLook.canvasBackdrop}
+            backdropTone={canvasLook.canvasBackdropTone}
+            connectionsShown={canvasLook.connectionsShown}
+          />
+          <VideoQueueBanner projectId={projectId} />
+          {contextView && (
+            <ContextSurface
+              projectId={projectId}
+              status={status}
+              view={contextView}
+              onView={setContextView}
+              titleOfNode={(nodeId) => dataOf(nodesById(canvas.getDocument()).get(nodeId)).title ?? ''}
+              onClose={() => setContextView(null)}
+              shots={isFilm && <ShotList canvas={canvas} clips={clips} onShow={(id) => focusNodes([id])} />}
+            />
+          )}
+          <ResourcePreviewTabs
+            className="stage-preview"
+            tabs={previews.tabs}
+            activeId={previews.activeId}
+            onSelect={previews.setActiveId}
+            onClose={previews.closeTab}
+            renderPreview={(tab) => <StagePreview tab={tab} canvas={canvas} />}
+          />
+        </WorkspaceAuthoritySurface>
+        {isOpen && isPaneVisible(layout.state.focus, 'conversation') && (
+          <StageChat
+            workspace={workspace}
             projectId={projectId}
-            status={status}
-            view={contextView}
-            onView={setContextView}
-            titleOfNode={(nodeId) => dataOf(nodesById(canvas.getDocument()).get(nodeId)).title ?? ''}
-            onClose={() => setContextView(null)}
-            shots={isFilm && <ShotList canvas={canvas} clips={clips} onShow={(id) => focusNodes([id])} />}
+            canvasId={canvasId}
+            share={layout.conversationShare}
           />
         )}
-        <ResourcePreviewTabs
-          className="stage-preview"
-          tabs={previews.tabs}
-          activeId={previews.activeId}
-          onSelect={previews.setActiveId}
-          onClose={previews.closeTab}
-          renderPreview={(tab) => <StagePreview tab={tab} canvas={canvas} />}
-        />
-      </WorkspaceAuthoritySurface>
+      </div>
       {comfyNodes.dialog}
       <CustomNodeTypesDialog open={isManagingTypes} onClose={() => setManagingTypes(false)} />
       <CanvasSaveToast canvas={canvas} canvasId={canvasId} />

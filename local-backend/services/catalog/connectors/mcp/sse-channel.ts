@@ -1,5 +1,6 @@
 // The older way over HTTP: the server tells on a stream of events where messages go, and answers on that stream.
 import { isObject, parsedJson } from '../../../../../config/contracts/json-values.ts';
+import { eventFrames, readEventFrame } from '../../../../../config/contracts/values/event-frames.ts';
 import type { HttpTarget } from './http-channel.ts';
 import { createPendingRequests, MAX_OUTPUT, type McpChannel, messageOf } from './mcp-channel.ts';
 
@@ -19,16 +20,7 @@ export async function openSseChannel({ url, headers, send, signal }: HttpTarget)
     pending.fail(error);
   };
   const receive = (frame: string) => {
-    const lines = frame.split('\n');
-    const event =
-      lines
-        .find((line) => line.startsWith('event:'))
-        ?.slice(6)
-        .trim() ?? 'message';
-    const data = lines
-      .filter((line) => line.startsWith('data:'))
-      .map((line) => line.slice(5).trim())
-      .join('\n');
+    const { event, data } = readEventFrame(frame);
     if (event === 'endpoint') {
       const address = URL.parse(data, url);
       const isOwn = address?.origin === new URL(url).origin && /^https?:$/.test(address.protocol);
@@ -73,15 +65,14 @@ export async function openSseChannel({ url, headers, send, signal }: HttpTarget)
 }
 
 async function readFrames(body: ReadableStream<Uint8Array>, receive: (frame: string) => void): Promise<void> {
-  const decoder = new TextDecoder();
+  for await (const frames of eventFrames(bounded(body))) frames.forEach(receive);
+}
+
+async function* bounded(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8Array, void> {
   let size = 0;
-  let text = '';
   for await (const chunk of body) {
     size += chunk.length;
     if (size > MAX_OUTPUT) throw new Error('connector_output_limit');
-    text = (text + decoder.decode(chunk, { stream: true })).replaceAll('\r\n', '\n');
-    const frames = text.split('\n\n');
-    text = frames.pop()!;
-    for (const frame of frames) receive(frame);
+    yield chunk;
   }
 }

@@ -1,0 +1,63 @@
+// One entry of a conversation with the agent: what a person said, what the agent answered, and each thing it did.
+import type { JsonObject } from '../json-values.ts';
+
+export type ChatMessageKind =
+  | 'message'
+  | 'production-plan'
+  | 'todo'
+  | 'tool'
+  | 'thinking'
+  | 'question'
+  | 'approval'
+  | 'media'
+  | 'failure'
+  | 'retry'
+  | 'verification'
+  | 'unknown-outcome'
+  | 'child-agent'
+  | 'progress';
+
+export type ChatMessageStatus =
+  | 'running'
+  | 'pending'
+  | 'blocked'
+  | 'completed'
+  | 'succeeded'
+  | 'failed'
+  | 'cancelled'
+  | 'waiting-question'
+  | 'waiting-approval'
+  | 'outcome-unknown'
+  | 'accepting'
+  | 'accepted'
+  | 'applied'
+  | 'rejected';
+
+export interface AgentChatMessage {
+  readonly id: string;
+  readonly role: 'user' | 'assistant';
+  /** A plain message where it is absent. */
+  readonly kind?: ChatMessageKind;
+  readonly text: string;
+  readonly status?: ChatMessageStatus;
+  readonly error?: boolean;
+  readonly requestId?: string;
+  /** The answer that it belongs to. */
+  readonly parentId?: string;
+  readonly createdAt: number;
+  readonly data?: JsonObject;
+  readonly [member: string]: unknown;
+}
+
+export interface AgentConversation {
+  readonly id: string;
+  readonly projectId: string;
+  readonly canvasId?: string;
+  readonly title: string;
+  readonly createdAt: number;
+  readonly updatedAt: number;
+  readonly providerSessions: JsonObject;
+  readonly status?: 'open' | 'closed';
+  readonly messages: readonly AgentChatMessage[];
+  readonly [member: string]: unknown;
+}

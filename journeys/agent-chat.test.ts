@@ -1,0 +1,103 @@
+// A conversation beside the canvas, with an endpoint on this machine that plays the model.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { openApplicationSetup } from './application-setup.ts';
+import { until } from './until.ts';
+
+const FIELD = '.chat-composer-text';
+const nodesOf = (page: Page) => page.$$eval('[data-node-id]', (cards) => cards.length);
+
+test('the agent answers beside the canvas, changes it, and can be stopped', async (context) => {
+  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
+  context.after(async () => {
+    endpoint.close();
+    await setup.close();
+  });
+  let page = await setup.start();
+  const provider = {
+    id: 'local-test',
+    kind: 'local-http',
+    label: 'Test',
+    baseUrl: endpoint.baseUrl,
+    model: 'stand-in',
+    models: ['stand-in'],
+  };
+  await page.evaluate(
+    (given) => (globalThis as unknown as Window).localBackend!.saveAgentProviderSettings!(given),
+    provider,
+  );
+  const openChat = async () => {
+    await page.click('[data-action-ui-id="shell.workspace.toggle-conversation"]');
+    await page.waitForSelector(FIELD);
+  };
+  const say = async (text: string) => {
+    await page.waitForSelector('[data-action-ui-id="chat.send"]');
+    await page.click(FIELD);
+    await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+  };
+  const sees = (text: string) => page.waitForSelector(`.chat-messages ::-p-text(${text})`);
+  await openChat();
+
+  endpoint.play('hello');
+  await say('hello');
+  await sees('What');
+  await sees('make today?');
+
+  const name = providerToolName('canvas.edit');
+  const node = { id: 'note', type: 'text', position: { x: 40, y: 40 }, text: 'A' };
+  const edit = JSON.stringify({ operations: [{ op: 'addNode', node }], action_description: 'Adds A' });
+  endpoint.play(
+    { pieces: [{ call: { id: 'call_1', name, arguments: edit } }], finish: 'tool_calls' },
+    { pieces: ['The card is there.'] },
+  );
+  const before = await nodesOf(page);
+  await say('Add a text node A');
+  await page.waitForSelector('[data-node-id="note"]');
+  await sees('The card is there.');
+  const [, second, third] = endpoint.requests.map(({ body }) => body.messages);
+  assert.deepEqual(
+    second
+      .filter(({ role }: { role: string }) => role === 'user')
+      .map(({ content }: { content: string }) => content),
+    ['hello', 'Add a text node A'],
+  );
+  assert.equal(third.at(-1).tool_call_id, 'call_1');
+  assert.equal(JSON.parse(third.at(-1).content).ok, true);
+  await page.mouse.click(500, 600);
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.keyboard.up('Control');
+  await until(async () => (await nodesOf(page)) === before, 'the canvas as it was');
+
+  endpoint.play({ pieces: ['Once upon', { wait: 20_000 }, ' a time'] });
+  await say('Tell me a story');
+  await sees('Once upon');
+  const { ended } = await endpoint.request(4);
+  const stopped = performance.now();
+  await page.click('[data-action-ui-id="chat.stop"]');
+  assert.equal(await ended, false);
+  assert.ok(performance.now() - stopped < 2000);
+  await sees('用户停止了本次请求');
+
+  endpoint.play({ pieces: ['Back then', { wait: 60_000 }] });
+  await say('Another one');
+  await sees('Back then');
+  const cut = await endpoint.request(5);
+  // What was said is in the project a moment later.
+  await new Promise((resolve) => setTimeout(resolve, 2500));
+  await setup.kill();
+  assert.equal(await cut.ended, false);
+  page = await setup.start();
+  await openChat();
+  await sees('Once upon');
+  await sees('Another one');
+  await sees('本次回复的结果未知');
+  assert.equal(endpoint.requests.length, 5, 'nothing is sent by itself');
+  endpoint.play('hello');
+  await say('hello again');
+  await sees('make today?');
+});

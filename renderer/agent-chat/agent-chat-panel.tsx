@@ -1,0 +1,122 @@
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useStore } from 'zustand';
+import type { AgentService } from '../agent/agentService.ts';
+import { useTranslate } from '../i18n/language.tsx';
+import { readSharedAgentProviderSettings } from '../settings/agent-provider-settings.ts';
+import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
+import { createSettingsStore } from '../settings/settings-store.ts';
+import { Button } from '../ui/controls/button.tsx';
+import { EmptyState } from '../ui/controls/empty-state.tsx';
+import { SettingsSelect } from '../ui/controls/select.tsx';
+import './agent-chat-panel.css';
+import { Composer } from './composer.tsx';
+import { chosenModel, type OfferedModel, offeredModels } from './provider-choice.ts';
+import { TurnList } from './turn-list.tsx';
+
+export interface AgentChatPanelProps {
+  service: AgentService;
+}
+
+/** The conversation of the open canvas with the agent. */
+export function AgentChatPanel({ service }: AgentChatPanelProps) {
+  const t = useTranslate();
+  const { conversation, status, saveFailure } = useStore(service.conversation.state);
+  const { isAnswering, isElsewhere } = useStore(service.state);
+  const offered = useOfferedModels();
+  const choice = useMemo(
+    () =>
+      createSettingsStore(window, ({ agentProvider = '', cloudLlmModel = '' }) => ({
+        provider: agentProvider,
+        model: cloudLlmModel,
+      })),
+    [],
+  );
+  const chosen = chosenModel(offered ?? [], useSyncExternalStore(choice.subscribe, choice.current));
+  useEffect(() => {
+    if (service.conversation.state.getState().status === 'loading') void service.open();
+  }, [service]);
+
+  const messages = conversation?.messages ?? [];
+  const send = (text: string): boolean => {
+    if (!chosen || status !== 'ready') return false;
+    void service.send(text, chosen).catch(() => {});
+    return true;
+  };
+  return (
+    <section className="agent-chat" aria-label={t('与 Agent 的对话')}>
+      <header className="agent-chat-header">
+        <h2>{t('Agent')}</h2>
+        {chosen && (
+          <SettingsSelect
+            label="模型"
+            compact
+            value={keyOf(chosen)}
+            options={(offered ?? []).map((each) => ({ value: keyOf(each), label: each.label }))}
+            onChange={(key) => {
+              const next = offered?.find((each) => keyOf(each) === key);
+              if (next) choice.change({ agentProvider: next.provider, cloudLlmModel: next.model });
+            }}
+            actionUiId="chat.model"
+          />
+        )}
+      </header>
+      {messages.length > 0 ? (
+        <TurnList messages={messages} />
+      ) : (
+        <div className="chat-messages">
+          {offered && !chosen ? (
+            <EmptyState
+              compact
+              title="还没有可用的语言模型"
+              description="添加一个云端服务或本机模型后，就可以在这里与 Agent 对话。"
+              action={
+                <Button
+                  look="primary"
+                  onClick={() => window.dispatchEvent(new Event('quillion:open-language-model-settings'))}
+                >
+                  打开语言模型设置
+                </Button>
+              }
+            />
+          ) : (
+            <EmptyState compact title="说出你想做的" description="Agent 会看着画布回答，也能替你修改它。" />
+          )}
+        </div>
+      )}
+      {isElsewhere && <p className="chat-note">{t('另一个窗口正在使用这段对话。')}</p>}
+      {status === 'unavailable' && <p className="chat-note">{t('对话暂时无法读取，请稍后重新打开。')}</p>}
+      {saveFailure !== undefined && status === 'ready' && (
+        <p className="chat-note" data-trouble="">
+          {t('对话尚未保存到工程，会继续重试。')}
+        </p>
+      )}
+      <Composer
+        isAnswering={isAnswering}
+        obstacle={chosen && status === 'ready' ? undefined : 'none'}
+        onSend={send}
+        onStop={() => void service.stop().catch(() => {})}
+      />
+    </section>
+  );
+}
+
+const keyOf = ({ provider, model }: OfferedModel) => JSON.stringify([provider, model]);
+
+/** Nothing until they are known. */
+function useOfferedModels(): OfferedModel[] | undefined {
+  const [offered, setOffered] = useState<OfferedModel[]>();
+  useEffect(() => {
+    let isCurrent = true;
+    const read = () =>
+      void readSharedAgentProviderSettings(false)
+        .catch(() => undefined)
+        .then((settings) => isCurrent && setOffered(offeredModels(settings)));
+    read();
+    window.addEventListener(MODEL_CATALOG_CHANGED_EVENT, read);
+    return () => {
+      isCurrent = false;
+      window.removeEventListener(MODEL_CATALOG_CHANGED_EVENT, read);
+    };
+  }, []);
+  return offered;
+}

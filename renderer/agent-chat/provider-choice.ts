@@ -1,0 +1,34 @@
+// Who may answer, as the chat offers it: each model of each language service that can be used.
+import { isObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import type { ChosenProvider } from '../agent/turns/agent-transport.ts';
+
+export interface OfferedModel extends ChosenProvider {
+  readonly label: string;
+}
+
+export function offeredModels(settings: unknown): OfferedModel[] {
+  const providers = listOf(objectOf(settings).providers).filter(isObject);
+  return providers
+    .filter(({ kind, enabled }) => kind !== 'cli' && enabled !== false)
+    .flatMap((provider) => {
+      const own = listOf(provider.enabledModels).length > 0 ? provider.enabledModels : provider.models;
+      const models = [...new Set([textOf(provider.model), ...listOf(own).map(textOf)])].filter(Boolean);
+      const isReady = provider.kind === 'local-http' || provider.credentialConfigured === true;
+      return isReady
+        ? models.map((model) => ({
+            provider: textOf(provider.id),
+            model,
+            label: `${provider.label} · ${model}`,
+          }))
+        : [];
+    });
+}
+
+/** What was chosen last, as long as it is there; otherwise the first. */
+export function chosenModel(
+  offered: readonly OfferedModel[],
+  { provider, model }: Partial<ChosenProvider>,
+): OfferedModel | undefined {
+  const ofProvider = offered.filter((each) => each.provider === provider);
+  return ofProvider.find((each) => each.model === model) ?? ofProvider[0] ?? offered[0];
+}

@@ -1,0 +1,355 @@
+// What the agent asks of providers and does on the canvas is written to the project before it happens, and again when it is
+// over: a crash leaves nothing that nobody knows of.
+import { safeAgentFailureReason } from '../../../config/contracts/agents/public-failure-text.ts';
+import {
+  ACTION_IDENTITY,
+  type AgentAction,
+  type AgentActionRecord,
+  type AgentRunRecord,
+  type ProviderRequestRecord,
+  type ProviderRequestStatus,
+} from '../../../config/contracts/agents/run-records.ts';
+import type { ProviderDispatchRoot } from '../../../config/contracts/agents/run-request.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import {
+  isBoolean,
+  isCount,
+  isFiniteNumber,
+  isNonBlank,
+  isNonEmptyText,
+  isObject,
+  isSameText,
+  isText,
+  isTextUpTo,
+  isWholeNumber,
+  type JsonObject,
+  listOf,
+  objectOf,
+  parsedJson,
+  pick,
+} from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { publicAgentFailure } from '../answers/public-failure.ts';
+import { type Written, writeRun } from './run-writer.ts';
+
+export interface RequestStart {
+  requestId: string;
+  provider: string;
+  prompt: string;
+  conversationId?: string;
+  threadKey: string;
+  projectId?: string;
+  dispatchRoot?: ProviderDispatchRoot;
+  model?: string;
+}
+
+export interface Settled {
+  status: ProviderRequestStatus;
+  changed: boolean;
+}
+
+/** A call that a provider waits for while its request still runs. */
+export type InlineCall = Record<
+  'projectId' | 'requestId' | 'callId' | 'threadKey' | 'provider' | 'method',
+  string
+>;
+
+export type ProviderRequestLedger = ReturnType<typeof createProviderRequestLedger>;
+
+export interface LedgerHost {
+  backend(): LocalBackend | undefined;
+  recall(key: string): string | null;
+  remember(key: string, text: string): void;
+}
+
+const DEFAULT = 'default';
+const REQUESTS_KEY = 'quillion:agent-provider-requests';
+const ACTIONS_KEY = 'quillion:agent-actions';
+/** Storage is small, and holds other things of the page as well. */
+const MAX_REQUESTS = 100;
+const MAX_ACTIONS = 200;
+const MAX_PROMPT = 2000;
+const MAX_PREVIEW = 1200;
+const MAX_MODEL = 160;
+
+const LIVE_CONTROLLER = ['running', 'waiting-question', 'waiting-approval'];
+
+const isWellFormed = (value: unknown): value is AgentAction =>
+  isObject(value) &&
+  [value.actionId, value.callId, value.method, value.pluginId, value.status].every(isText) &&
+  (value.source === 'provider' || value.source === 'local') &&
+  isObject(value.params) &&
+  isBoolean(value.mutates) &&
+  isWholeNumber(value.runtimeGeneration) &&
+  isFiniteNumber(value.createdAt) &&
+  isFiniteNumber(value.updatedAt);
+
+export function createProviderRequestLedger(host: LedgerHost) {
+  const inlineCalls = new Map<string, InlineCall>();
+  const inlineKey = ({
+    projectId,
+    requestId,
+    callId,
+  }: Pick<InlineCall, 'projectId' | 'requestId' | 'callId'>) =>
+    JSON.stringify([projectId, requestId, callId]);
+
+  const mirrored = (key: string): unknown[] => listOf(parsedJson(host.recall(key) ?? ''));
+  const mirroredRequests = () => mirrored(REQUESTS_KEY) as ProviderRequestRecord[];
+  function mirrorRequest(record: ProviderRequestRecord): void {
+    const others = mirroredRequests().filter(({ requestId }) => requestId !== record.requestId);
+    host.remember(REQUESTS_KEY, JSON.stringify([...others, record].slice(-MAX_REQUESTS)));
+  }
+  const listActions = () => mirrored(ACTIONS_KEY).filter(isWellFormed);
+
+  async function read(requestId: string, projectId: string): Promise<unknown> {
+    const ask = host.backend()?.projectAgentRun;
+    if (!ask) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+    return ask({ projectId, requestId });
+  }
+
+  async function readProvider(requestId: string, projectId = DEFAULT): Promise<ProviderRequestRecord> {
+    const stored = (await read(requestId, projectId)) as ProviderRequestRecord | null;
+    const isMeant =
+      stored?.kind === 'provider-request' && stored.requestId === requestId && stored.projectId === projectId;
+    if (!isMeant) throw failure('PROVIDER_REQUEST_IDENTITY_MISMATCH');
+    return stored;
+  }
+
+  async function writeRequest(record: ProviderRequestRecord): Promise<Written> {
+    const written = await writeRun(host.backend(), record);
+    if (!written.authoritative) throw failure('PROVIDER_LEDGER_AUTHORITY_UNAVAILABLE');
+    mirrorRequest(record);
+    return written;
+  }
+
+  async function updateProvider(requestId: string, projectId: string, patch: object): Promise<Written> {
+    const known = mirroredRequests().find((record) => record.requestId === requestId);
+    const stored = await readProvider(requestId, projectId);
+    const { kind, threadKey, provider } = stored;
+    const isSame =
+      isText(threadKey) &&
+      isText(provider) &&
+      (!known ||
+        (known.threadKey === threadKey && known.provider === provider && known.projectId === projectId));
+    if (!isSame) throw failure('PROVIDER_REQUEST_IDENTITY_MISMATCH');
+    return writeRequest({ ...stored, ...patch, kind, requestId, projectId, threadKey, provider });
+  }
+
+  const failed = (status: ProviderRequestStatus, reason: string, requestId: string, error?: unknown) => ({
+    status,
+    error: safeAgentFailureReason(reason),
+    failure: { ...publicAgentFailure(error ?? reason, 'AGENT_PROVIDER_HTTP_ERROR', requestId) },
+  });
+
+  const complete = (requestId: string, text: string, projectId = DEFAULT) =>
+    updateProvider(requestId, projectId, {
+      status: 'completed',
+      finishedAt: Date.now(),
+      outputPreview: text.slice(0, MAX_PREVIEW),
+    });
+  const cancel = (requestId: string, projectId = DEFAULT) =>
+    updateProvider(requestId, projectId, { status: 'cancelled', finishedAt: Date.now() });
+  const unknown = (requestId: string, reason: string, projectId = DEFAULT, error?: unknown) =>
+    updateProvider(requestId, projectId, failed('outcome-unknown', reason, requestId, error));
+
+  /** Whoever comes second finds it settled, and that is no failure. */
+  async function settleIfRunning(
+    requestId: string,
+    projectId: string,
+    settle: () => Promise<unknown>,
+  ): Promise<Settled> {
+    const { status } = await readProvider(requestId, projectId);
+    if (status !== 'running') return { status, changed: false };
+    try {
+      await settle();
+      return { status: (await readProvider(requestId, projectId)).status, changed: true };
+    } catch (error) {
+      if (failureOf(error).code !== 'provider_request_terminal_immutable') throw error;
+      const now = await readProvider(requestId, projectId);
+      if (now.status === 'running') throw error;
+      return { status: now.status, changed: false };
+    }
+  }
+
+  /** An action of a provider belongs to a request that the project knows, and that may still act. */
+  async function requireAudited(action: AgentAction): Promise<void> {
+    const { requestId, threadKey, callId, projectId = DEFAULT, provider, method, actionId } = action;
+    if (!requestId || !threadKey || !callId || !host.backend()?.projectAgentRun) {
+      throw failure('PROVIDER_ACTION_IDENTITY_INVALID');
+    }
+    const run = objectOf(await read(requestId, projectId));
+    const inline = inlineCalls.get(inlineKey({ projectId, requestId, callId }));
+    const isInline =
+      inline?.threadKey === threadKey && inline.provider === provider && inline.method === method;
+    const mayAct =
+      (run.kind === 'provider-request' &&
+        (run.status === 'completed' || (run.status === 'running' && isInline))) ||
+      (run.kind === 'agent-controller' && LIVE_CONTROLLER.includes(String(run.status))) ||
+      // What was under way when its request ended may always say how it ended itself.
+      isUnderWay(await read(actionId, projectId), action);
+    const isOwn =
+      run.requestId === requestId &&
+      run.threadKey === threadKey &&
+      run.projectId === projectId &&
+      isNonBlank(provider) &&
+      run.provider === provider;
+    if (!mayAct || !isOwn) throw failure('PROVIDER_REQUEST_NOT_AUDITED');
+  }
+
+  async function readAction(actionId: string, projectId = DEFAULT): Promise<AgentAction | undefined> {
+    if (!host.backend()?.projectAgentRun) return undefined;
+    return actionIn(await read(actionId, projectId));
+  }
+
+  return Object.freeze({
+    async start(request: RequestStart): Promise<Written> {
+      const { requestId, provider, prompt, conversationId, threadKey, projectId = DEFAULT } = request;
+      const { dispatchRoot, model } = request;
+      if (!isNonBlank(threadKey)) throw failure('PROVIDER_THREAD_IDENTITY_REQUIRED');
+      const isPlain = isNonBlank(model) && isTextUpTo(model, MAX_MODEL);
+      const isPublic = isPlain && safeAgentFailureReason(model, MAX_MODEL) === model;
+      const isRoot = dispatchRoot?.requestId === requestId;
+      return writeRequest({
+        kind: 'provider-request',
+        requestId,
+        provider,
+        ...(isPublic && { model }),
+        prompt: prompt.slice(0, MAX_PROMPT),
+        ...(conversationId && { conversationId }),
+        threadKey,
+        projectId,
+        status: 'running',
+        startedAt: Date.now(),
+        ...(dispatchRoot && { dispatchRoot }),
+        ...(isRoot && { dispatchBudgetPolicy: dispatchRoot.policy }),
+      });
+    },
+    complete,
+    fail: (requestId: string, reason: string, projectId = DEFAULT, error?: unknown) =>
+      updateProvider(requestId, projectId, {
+        ...failed('failed', reason, requestId, error),
+        finishedAt: Date.now(),
+      }),
+    cancel,
+    unknown,
+    bindConversation: (requestId: string, conversationId: string, projectId = DEFAULT) =>
+      updateProvider(requestId, projectId, { conversationId }),
+    settleCompletedIfRunning: (requestId: string, text: string, projectId = DEFAULT) =>
+      settleIfRunning(requestId, projectId, () => complete(requestId, text, projectId)),
+    settleCancelledIfRunning: (requestId: string, projectId = DEFAULT) =>
+      settleIfRunning(requestId, projectId, () => cancel(requestId, projectId)),
+    markUnknownIfUnsettled: (requestId: string, reason: string, projectId = DEFAULT) =>
+      settleIfRunning(requestId, projectId, () => unknown(requestId, reason, projectId)),
+    settleIfRunning,
+    readProvider,
+    updateProvider,
+    list: mirroredRequests,
+    latestConversation: (provider: string): string | undefined =>
+      mirroredRequests().findLast(
+        (record) => record.provider === provider && record.conversationId && record.status !== 'failed',
+      )?.conversationId,
+    async validateDispatch({ projectId = DEFAULT, authorityRevision }: AgentAction): Promise<void> {
+      const look = host.backend()?.projectDiagnostics;
+      if (!look) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+      const now = objectOf(await look({ projectId }));
+      if (now.projectId !== projectId || now.revision !== authorityRevision) {
+        throw failure('STALE_PROJECT_AUTHORITY');
+      }
+    },
+
+    async recordAction(action: AgentAction): Promise<Written> {
+      if (action.source === 'provider') await requireAudited(action);
+      const { actionId, projectId = DEFAULT, status, canonicalState, settlement } = action;
+      const record: AgentActionRecord = {
+        kind: 'agent-action',
+        requestId: actionId,
+        projectId,
+        status,
+        canonicalState,
+        identity: pick(action, ACTION_IDENTITY) as AgentActionRecord['identity'],
+        ...(settlement && { settlement }),
+        action,
+      };
+      const written = await writeRun(host.backend(), record as AgentRunRecord);
+      const others = listActions().filter(
+        (each) => each.actionId !== actionId || (each.projectId ?? DEFAULT) !== projectId,
+      );
+      const newest = [...others, action].sort((one, other) => one.updatedAt - other.updatedAt);
+      host.remember(ACTIONS_KEY, JSON.stringify(newest.slice(-MAX_ACTIONS)));
+      return written;
+    },
+    async hydrateActions(projectId = DEFAULT) {
+      const list = host.backend()?.projectAgentRuns;
+      if (!list) {
+        const records = listActions().filter((action) => (action.projectId ?? DEFAULT) === projectId);
+        return { records, authoritative: false };
+      }
+      const runs = listOf(await list({ projectId, kind: 'agent-action', limit: MAX_ACTIONS }));
+      return { records: runs.flatMap((run) => actionIn(run) ?? []), authoritative: true };
+    },
+    readAction,
+    listActions,
+    async reconcileCommittedModelAction(actionId: string, projectId = DEFAULT): Promise<boolean> {
+      const { projectDiagnostics: look, projectUpsertAgentRun: write } = host.backend() ?? {};
+      if (!look || !write) return false;
+      const { projectId: found, revision } = objectOf(await look({ projectId }));
+      if (found !== projectId || !Number.isSafeInteger(revision)) return false;
+      const answer = await write({ projectId, reconcileActionId: actionId, expectedRevision: revision });
+      return objectOf(answer).ok === true;
+    },
+    /** Answers how to let go of it. */
+    beginNativeInlineAction(call: InlineCall): () => void {
+      if (!Object.values(call).every(isNonEmptyText)) throw failure('PROVIDER_ACTION_IDENTITY_INVALID');
+      const key = inlineKey(call);
+      if (inlineCalls.has(key)) throw failure('PROVIDER_NATIVE_CALL_DUPLICATE');
+      inlineCalls.set(key, call);
+      return () => {
+        if (inlineCalls.get(key) === call) inlineCalls.delete(key);
+      };
+    },
+  });
+}
+
+/** The same action, sent out and not settled. */
+function isUnderWay(stored: unknown, action: AgentAction): boolean {
+  const known = actionIn(stored);
+  return (
+    known !== undefined &&
+    (known.canonicalState === 'dispatched' || known.canonicalState === 'unknown-after-dispatch') &&
+    known.method === action.method &&
+    isSameText(known.params, action.params) &&
+    ACTION_IDENTITY.every((name) => known[name] === action[name])
+  );
+}
+
+/** As the project has it; a change that it has no proof of stays without its word. */
+function actionIn(run: unknown): AgentAction | undefined {
+  const { kind, action, settlement } = objectOf(run);
+  if (kind !== 'agent-action' || !isWellFormed(action)) return undefined;
+  return isProven(action, objectOf(settlement)) ? { ...action, ledgerAuthority: 'project' } : action;
+}
+
+function isProven(action: AgentAction, settlement: JsonObject): boolean {
+  if (action.status !== 'succeeded' || action.canonicalState !== 'completed') return false;
+  if (!action.mutates) return true;
+  const { surfaceHistoryRef, actionId } = action;
+  const isPositive = (value: unknown) => isCount(value) && value > 0;
+  const isSettled =
+    isPositive(settlement.ledgerId) &&
+    isPositive(settlement.canonicalRevision) &&
+    isNonBlank(surfaceHistoryRef) &&
+    settlement.historyRef === surfaceHistoryRef;
+  const receipt = objectOf(action.registrySettlement);
+  const { id } = objectOf(receipt.definition);
+  const isRegistered =
+    action.method === 'custom_node.save' &&
+    action.pluginId === 'core-canvas' &&
+    receipt.type === 'custom-node-registry' &&
+    receipt.acknowledged === true &&
+    receipt.actionId === actionId &&
+    receipt.method === action.method &&
+    receipt.pluginId === action.pluginId &&
+    isNonBlank(id) &&
+    surfaceHistoryRef === `custom-node-registry:${id}:${actionId}`;
+  return isSettled || isRegistered;
+}

@@ -1,0 +1,170 @@
+// One message of the user, answered: words as they come, actions as they happen, and one end.
+import type { AgentChatMessage, ChatMessageStatus } from '../../../config/contracts/agents/chat-message.ts';
+import type { DeclaredTool, ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
+import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
+import type { ActionRuntime } from '../actions/action-runtime.ts';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { finalAnswerDisplayText, publicActionDescription } from '../answers/answer-text.ts';
+import { publicAgentFailure } from '../answers/public-failure.ts';
+import type { ConversationStore } from '../conversations/conversation-store.ts';
+import type { Place } from '../methods/agent-method.ts';
+import type { AgentTransport, AgentTransportEvent, ChosenProvider } from './agent-transport.ts';
+import { type NormalizedToolCall, runToolLoop, type ToolResultEntry } from './tool-loop.ts';
+
+export interface PlainTurnHost {
+  transport: Pick<AgentTransport, 'stream'>;
+  actions: ActionRuntime;
+  tools: readonly DeclaredTool[];
+  systemPrompt: string;
+}
+
+export interface PlainTurn extends ChosenProvider {
+  prompt: string;
+  place: Omit<Place, 'requestId' | 'provider'>;
+  conversation: ConversationStore;
+  signal: AbortSignal;
+  /** So that it can be stopped at the provider. */
+  onRequestId(requestId: string): void;
+}
+
+const NO_TEXT = '操作已经执行完成，但模型没有返回正文说明。';
+const NO_TEXT_AFTER_FAILURE =
+  '工具执行未全部完成，并且模型没有返回正文说明。请展开上方执行结果查看失败原因。';
+
+const newId = () => `msg_${Date.now()}_${Math.random().toString(36).slice(2, 7)}`;
+const safeId = (callId: string) => callId.replaceAll(/[^A-Za-z0-9_-]/g, '_');
+
+export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promise<void> {
+  const { prompt, conversation, provider, model, signal } = turn;
+  const { projectId, threadKey } = turn.place;
+  const createdAt = Date.now();
+  const answerId = newId();
+  const answer: AgentChatMessage = {
+    id: answerId,
+    role: 'assistant',
+    text: '',
+    status: 'running',
+    createdAt: createdAt + 1,
+  };
+  conversation.add({ id: newId(), role: 'user', text: prompt, createdAt }, answer);
+
+  let requestId = '';
+  let said = '';
+  const changeAnswer = (members: Partial<AgentChatMessage>) =>
+    conversation.change(answerId, (message) => ({ ...message, ...members }));
+
+  function onEvent(event: AgentTransportEvent): void {
+    if (event.type === 'notice') changeAnswer({ data: { notice: event.text } });
+    if (event.type !== 'assistant.delta' && event.type !== 'assistant.replaced') return;
+    said = event.type === 'assistant.delta' ? said + event.text : event.text;
+    changeAnswer({ text: finalAnswerDisplayText(said), data: undefined });
+  }
+
+  /** Words before an action stay where they were said. */
+  function keepWords(): void {
+    const text = finalAnswerDisplayText(said).trim();
+    said = '';
+    if (text === '') return;
+    const part = { parentId: answerId, text, status: 'completed', data: { streamedAnswer: true } } as const;
+    conversation.add({
+      id: `${answerId}:event:${newId()}`,
+      role: 'assistant',
+      createdAt: Date.now(),
+      ...part,
+    });
+    changeAnswer({ text: '' });
+  }
+
+  const calls = new Map<string, Partial<ProviderToolCall>>();
+  let delivered = 0;
+  async function providerTurn(modelMessages: readonly ToolResultEntry[], isFirst: boolean) {
+    const toolResults = modelMessages.slice(delivered).map(resultFor);
+    said = '';
+    const reply = await host.transport.stream({
+      provider,
+      ...(model && { model }),
+      prompt: isFirst ? prompt : '',
+      systemPrompt: host.systemPrompt,
+      projectId,
+      threadKey,
+      tools: host.tools,
+      toolResults,
+      toolChoice: 'auto',
+      signal,
+      onRequestId(id) {
+        requestId = id;
+        changeAnswer({ requestId: id });
+        turn.onRequestId(id);
+      },
+      onEvent,
+    });
+    delivered = modelMessages.length;
+    if (reply.cancelled) throw new DOMException('The user has stopped the answer.', 'AbortError');
+    for (const call of reply.toolCalls) calls.set(call.callId, call);
+    if (reply.toolCalls.length > 0) keepWords();
+    return reply;
+  }
+
+  async function execute(call: NormalizedToolCall): Promise<ToolReceipt> {
+    const id = `${answerId}:tool:${safeId(call.callId)}`;
+    const { callId, method, argsDelta: args } = call;
+    const described = publicActionDescription({ callId, ...calls.get(callId) });
+    const data = { callId, method, args, ...described };
+    const card = { parentId: answerId, kind: 'tool', text: '', requestId } as const;
+    conversation.add({ id, role: 'assistant', status: 'running', createdAt: Date.now(), ...card, data });
+    const place: Place = { ...turn.place, requestId, provider };
+    const receipt = await host.actions.invoke(place, call, signal);
+    const { status, error } = receipt;
+    const result = status === 'succeeded' ? '工具结果已返回给 Agent' : (error?.message ?? status);
+    conversation.change(id, (message) => ({
+      ...message,
+      status: status === 'awaiting-approval' || status === 'invalidated' ? 'cancelled' : status,
+      data: { ...data, result, status },
+    }));
+    return receipt;
+  }
+
+  try {
+    const { outcomes, text, cancelled } = await runToolLoop({
+      providerTurn: ({ modelMessages, turn: index }) => providerTurn(modelMessages, index === 0),
+      // Nobody can be asked yet: what needs the user's word isn't done.
+      approve: async () => false,
+      execute,
+      allowEmptyFinalRetry: true,
+      signal,
+    });
+    const hasFailed = outcomes.some(({ receipt }) => receipt.status !== 'succeeded');
+    const isSilent = text.trim() === '';
+    const shown = isSilent ? (hasFailed ? NO_TEXT_AFTER_FAILURE : NO_TEXT) : finalAnswerDisplayText(text);
+    const isFailure = isSilent && hasFailed;
+    const status: ChatMessageStatus = cancelled ? 'cancelled' : 'completed';
+    changeAnswer({
+      text: cancelled ? finalAnswerDisplayText(said) : shown,
+      status,
+      data: undefined,
+      ...(isFailure && { kind: 'failure', error: true }),
+    });
+  } catch (error) {
+    const text = finalAnswerDisplayText(said);
+    if (signal.aborted || (error as Error).name === 'AbortError') {
+      changeAnswer({ text, status: 'cancelled', data: undefined });
+      return;
+    }
+    const { reason, code } = publicAgentFailure(error, 'AGENT_SEND_FAILED', requestId);
+    // What was said stays; whether there was more, nobody knows.
+    const isCutOff = text.trim() !== '';
+    changeAnswer({
+      text,
+      kind: isCutOff ? 'unknown-outcome' : 'failure',
+      status: isCutOff ? 'outcome-unknown' : 'failed',
+      error: true,
+      data: { failure: { code, reason } },
+    });
+  }
+}
+
+/** As the model hears of it, in the place of its call. */
+const resultFor = ({ callId, ok, result, error, errorMessage }: ToolResultEntry): ProviderToolResult => ({
+  callId,
+  content: JSON.stringify(ok ? { ok, result } : { ok, error, errorMessage }),
+});

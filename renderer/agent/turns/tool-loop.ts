@@ -1,0 +1,124 @@
+// A model asks for actions, hears what came of them, and goes on until it answers in words.
+import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
+import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  isNonBlank,
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+} from '../../../config/contracts/json-values.ts';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+
+export interface NormalizedToolCall {
+  readonly callId: string;
+  readonly method: string;
+  readonly argsDelta: string;
+  readonly params: JsonObject | null;
+  readonly validation: { readonly ok: boolean; readonly error?: string };
+}
+
+export interface ToolResultEntry {
+  readonly callId: string;
+  readonly tool: string;
+  readonly ok: boolean;
+  readonly result?: string;
+  readonly error?: string;
+  readonly errorCode?: string;
+  readonly errorMessage?: string;
+  readonly contentItems?: unknown;
+}
+
+export interface ProviderReply {
+  text: string;
+  toolCalls?: readonly Partial<ProviderToolCall>[];
+}
+
+export interface ToolLoopTurn {
+  modelMessages: readonly ToolResultEntry[];
+  turn: number;
+  signal?: AbortSignal;
+}
+
+export interface ToolLoopOptions {
+  providerTurn(turn: ToolLoopTurn): Promise<ProviderReply>;
+  /** Whether the user wants it. */
+  approve(call: NormalizedToolCall): Promise<boolean>;
+  execute(call: NormalizedToolCall): Promise<ToolReceipt>;
+  allowEmptyFinalRetry?: boolean;
+  /** What the user has added meanwhile has to reach the model before the end. */
+  userInputBoundary?: { pending(): boolean; complete(): boolean };
+  maxToolTurns?: number;
+  signal?: AbortSignal;
+}
+
+export interface ToolLoopResult {
+  outcomes: { receipt: ToolReceipt }[];
+  text: string;
+  cancelled: boolean;
+}
+
+const UNKNOWN_TOOL = 'unknown-provider-tool';
+
+export function normalizeProviderToolCalls({ toolCalls = [] }: ProviderReply): NormalizedToolCall[] {
+  return toolCalls.map((call) => {
+    const method = isNonBlank(call.method) ? call.method : UNKNOWN_TOOL;
+    const params = isObject(call.params) ? call.params : null;
+    const name = isNonEmptyText(call.providerName) ? `: ${call.providerName}` : '';
+    const fault =
+      method === UNKNOWN_TOOL
+        ? `provider tool name could not be resolved${name}`
+        : params === null && 'params must be an object';
+    return {
+      callId: call.callId || `provider_call_${Math.random().toString(36).slice(2, 10)}`,
+      method,
+      argsDelta: call.argsDelta ?? '',
+      params,
+      validation: call.validation ?? (fault ? { ok: false, error: fault } : { ok: true }),
+    };
+  });
+}
+
+export async function runToolLoop(options: ToolLoopOptions): Promise<ToolLoopResult> {
+  const { providerTurn, approve, execute, userInputBoundary, signal } = options;
+  const { maxToolTurns = Number.POSITIVE_INFINITY } = options;
+  const modelMessages: ToolResultEntry[] = [];
+  const outcomes: { receipt: ToolReceipt }[] = [];
+  let mayRetryEmpty = options.allowEmptyFinalRetry === true;
+  const ended = (text: string, cancelled = false) => ({ outcomes, text, cancelled });
+
+  for (let turn = 0; turn < maxToolTurns; turn += 1) {
+    if (signal?.aborted) return ended('', true);
+    const reply = await providerTurn({ modelMessages, turn, ...(signal && { signal }) });
+    const calls = normalizeProviderToolCalls(reply);
+    if (calls.length === 0) {
+      if (userInputBoundary && (userInputBoundary.pending() || !userInputBoundary.complete())) continue;
+      if (reply.text.trim() !== '' || !mayRetryEmpty) return ended(reply.text);
+      mayRetryEmpty = false;
+      continue;
+    }
+    for (const call of calls) {
+      if (signal?.aborted) return ended('', true);
+      const mustAsk = productApprovalRequired(call.method, call.params ?? {});
+      const isWanted = !mustAsk || (await approve(call));
+      const receipt = isWanted ? await execute(call) : declined(call);
+      outcomes.push({ receipt });
+      modelMessages.push(entryOf(receipt));
+    }
+  }
+  throw failure('AGENT_TOOL_TURNS_EXHAUSTED');
+}
+
+const declined = ({ callId, method }: NormalizedToolCall): ToolReceipt => ({
+  actionId: '',
+  callId,
+  method,
+  status: 'cancelled',
+  error: { code: 'APPROVAL_DECLINED', message: 'The user did not approve this action. Nothing was changed.' },
+});
+
+function entryOf({ callId, method: tool, status, data, error }: ToolReceipt): ToolResultEntry {
+  if (status === 'succeeded') return { callId, tool, ok: true, result: JSON.stringify(data ?? null) };
+  const { code = status, message = '' } = error ?? {};
+  return { callId, tool, ok: false, error: code, errorCode: code, errorMessage: message };
+}
