@@ -5,6 +5,7 @@ import { requestJson } from '../local-backend/comfy/comfy-health.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { getLocalBackend } from '../renderer/backend/local-backend.ts';
 import { createLocalBackendClient } from '../renderer/backend/local-backend-client.ts';
+import { createNodeBatches } from '../renderer/media-generation/batches/node-batches.ts';
 import { createExecutionManager } from '../renderer/media-generation/clips/execution-manager.ts';
 import { executeMediaGeneration } from '../renderer/media-generation/media-generation.ts';
 import { addClipProduct, CLIP_WEIGHT } from '../server/test-clip-product.ts';
@@ -63,14 +64,15 @@ try {
         route: node.data.mediaRoute as never,
       }),
   });
-  const document = (await open()).document as CanvasDocument;
   const ours = await timed(() =>
-    manager.executeAllPipeline(
-      document,
-      () => {},
-      () => {},
+    createNodeBatches().runNodeBatch({
+      id: 'shots',
       projectId,
-    ),
+      nodeIds: ['one', 'two', 'three'],
+      again: new Set(),
+      readDocument: async () => (await open()).document as CanvasDocument,
+      generate: (id, document) => manager.executeSingleClip(document, id, () => {}, undefined, projectId),
+    }),
   );
   const { runs } = await server.ask(`/api/comfyui/runs?projectId=${projectId}`);
   let bare = 0;

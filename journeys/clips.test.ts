@@ -106,12 +106,16 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
   /** ComfyUI has to start before the first film. */
   const isResting = () =>
     until(() => page.$('[data-action-ui-id="shell.shots.generate-all"]:enabled'), 'the end of the films');
+  const makeAll = async () => {
+    await press('shell.shots.generate-all');
+    await page.waitForSelector('[data-action-ui-id="shell.shots.stop"]');
+  };
   const notice = async () => {
     const told = await page.waitForSelector('.shot-list [role="alert"]');
     return told!.evaluate(({ textContent }) => textContent);
   };
 
-  test('three shots are made in the order of their time, one from the last frame of another', async () => {
+  test('shots are made in the order of their time, one from the last frame of another; a fault ends no other', async () => {
     await addClips(['one', 'two', 'three'], {
       two: { mediaRoute: { ...mediaRoute, productId: 'gone', modelId: 'gone' } },
     });
@@ -122,30 +126,29 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     await page.keyboard.press('f');
     await openShots();
     await editClip('three');
-    await press('shell.shots.generate-all');
+    await makeAll();
     await isResting();
-    assert.deepEqual(await Promise.all(['one', 'two', 'three'].map(status)), ['completed', 'failed', 'idle']);
+    assert.deepEqual(await Promise.all(['one', 'two', 'three'].map(status)), [
+      'completed',
+      'failed',
+      'completed',
+    ]);
     await shot('clips-failed');
-    assert.equal(await notice(), '请先为这个镜头选择视频模型。');
-    assert.equal(await prompts(), 1);
+    assert.equal(await notice(), '「two」：请先为这个镜头选择视频模型。');
+    assert.equal(await prompts(), 2);
 
     // What is made stays, and isn't made again.
     await editClip('two', { mediaRoute });
     await comfyBehaviour(PORT, { stepMs: 3000 });
-    await press('shell.shots.generate-all');
-    await until(async () => (await prompts()) === 2, 'the run of the second clip');
+    await makeAll();
+    await until(async () => (await prompts()) === 3, 'the run of the second clip');
     // How far it is, the server hears from ComfyUI and tells the page.
     await page.waitForSelector('[data-node-id="two"] .media-operation-percent');
     await comfyBehaviour(PORT, { stepMs: HELD });
     await page.close();
     page = await setup.open();
     await comfyBehaviour(PORT, { stepMs: 0 });
-    await completed('one', 'two');
-    assert.equal(await prompts(), 2);
-    await openShots();
-    await isResting();
-    await press('shell.shots.generate-all');
-    await completed('three');
+    await completed('one', 'two', 'three');
     assert.equal(await prompts(), 3);
     await shot('clips-made');
 
@@ -153,7 +156,7 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     const begun = runs.toSorted((a: Answer, b: Answer) => a.createdAt - b.createdAt);
     assert.deepEqual(
       begun.map(({ sourceNodeId }: Answer) => sourceNodeId),
-      ['one', 'two', 'three'],
+      ['one', 'three', 'two'],
     );
     const { document } = await stored();
     const [one, three] = ['one', 'three'].map((name) => document.nodes.find(({ id }) => id === name)!);
@@ -177,9 +180,13 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     const tails = document.nodes.filter(({ type }) => type === 'image');
     const [tail, other] = tails.toSorted((a, b) => a.position.x - b.position.x);
     await setData(tail!.id, { assetId: other!.data.assetId, url: other!.data.url });
+    await openShots();
     await editClip('three', { prompt: 'a fox leaves' });
+    // All of them are made: it is asked which of them shall be made anew.
     await press('shell.shots.generate-all');
-    assert.equal(await notice(), '上一个片段的尾帧无法确认，请先重新生成上一个片段。');
+    await page.locator('.alert-choices label::-p-text(three)').click();
+    await page.locator('button::-p-text(生成 1 个)').click();
+    assert.match((await notice())!, /^「three .*」：上一个片段的尾帧无法确认，请先重新生成上一个片段。$/);
     await shot('clips-unverified');
     const ports = { sourcePortId: 'out_last_frame', targetPortId: 'in_prev_tail_frame' };
     const edge = { id: 'back', sourceNodeId: 'three', targetNodeId: 'one', ...ports };

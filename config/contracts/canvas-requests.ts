@@ -101,6 +101,8 @@ export const EXECUTION_PLANNING = record({ ...ON_CANVAS, groupId: id('canvas_gro
 export const EXECUTION = record({
   ...ON_CANVAS,
   groupId: id('canvas_group_id_invalid'),
+  /** Of the group's nodes only these. */
+  nodeIds: optional(loose<readonly string[]>()),
   agentRequestId: id('agent_request_id_invalid'),
   /** Only compared: whatever is no revision is answered as an old one. */
   expectedRevision: loose<number>(),

@@ -55,7 +55,11 @@ export function collectConnectedMediaInputs(
     ({ edge }) => edge.targetPortId !== 'in_source_frame',
   );
   const nodes = [...new Set(sources.map(({ node }) => node))];
-  const attachments = nodes
+  // Whoever hands on only its last frame has nothing else to say.
+  const speaking = new Set(
+    sources.filter(({ edge }) => edge.sourcePortId !== 'out_last_frame').map(({ node }) => node),
+  );
+  const attachments = [...speaking]
     .map((node) => ({ node, text: readCanvasNodeText(node) }))
     .filter(({ text }) => text !== '')
     .map(({ node, text }) => ({

@@ -12,7 +12,7 @@ import { isMeasurement } from './measured-cards.ts';
 
 const NOTES = [
   ...(['status', 'generationStatus', 'progress', 'errorMessage', 'errorReason'] as const),
-  ...(['generationFailure', 'pendingClipRun', 'clipRecipe'] as const),
+  ...(['generationFailure', 'pendingClipRun'] as const),
 ] satisfies (keyof NodeData)[];
 const UNDER_WAY: readonly unknown[] = ['queued', 'pending', 'generating', 'rendering', 'running', 'loading'];
 
@@ -50,9 +50,7 @@ export function withWorkAsShown(document: CanvasDocument, shown: CanvasDocument)
 function notesBeside(node: CanvasNode, current: CanvasNode): JsonObject | undefined {
   if (![node, current].some((each) => isUnderWay(each) || hasFailed(each))) return undefined;
   if (isUnderWay(current) || mediumOf(node) === mediumOf(current)) return notesOf(current);
-  if (!canRest(node)) return undefined;
-  const { clipRecipe } = notesOf(node);
-  return { status: restingStatus(node), ...(clipRecipe !== undefined && { clipRecipe }) };
+  return canRest(node) ? { status: restingStatus(node) } : undefined;
 }
 
 /** The run of a node that was deleted meanwhile may still end well. */

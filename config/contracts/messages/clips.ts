@@ -6,17 +6,9 @@ export const CLIP_MESSAGES: MessageTable = {
     '镜头「{title}」与其他镜头互相承接，无法确定先后。请断开其中一条尾帧连接。',
     'The shot “{title}” goes on from shots that go on from it. Remove one of these links.',
   ],
-  clip_predecessor_missing: [
-    '镜头「{title}」要承接上一镜，但它是第一个镜头。',
-    'The shot “{title}” is to go on from the one before it, but it is the first.',
-  ],
   clip_predecessor_unclear: [
     '镜头「{title}」只能承接一个镜头的尾帧。',
     'The shot “{title}” can go on from the last frame of one shot only.',
-  ],
-  clip_tail_missing: [
-    '镜头「{title}」的模型没有给出尾帧，后面的镜头无法承接。影片已保留。',
-    'The model of the shot “{title}” gave no last frame to go on from. The film is kept.',
   ],
   comfy_output_clip_video_missing: [
     '此工作流没有产生视频，请为镜头选择视频工作流。',

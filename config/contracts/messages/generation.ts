@@ -23,6 +23,16 @@ const WORKFLOW_UNCLEAR: Sentence = [
 
 /** Pictures, films, sounds and 3D models on their way to the canvas. */
 export const GENERATION_MESSAGES: MessageTable = {
+  generation_batch_costs: [
+    '其中 {count} 个由云端服务生成，每个都可能收费。',
+    '{count} of them are ordered from a cloud service. Each may cost money.',
+  ],
+  generation_card_failed: ['「{name}」：{reason}', '“{name}”: {reason}'],
+  generation_cards_failed: ['{first}\n{others}', '{first}\n{others}'],
+  generation_source_failed: [
+    '「{name}」没有生成，而它是这里的素材。',
+    '“{name}” was not made, and this is made from it.',
+  ],
   SURFACE_ABORTED: ['本次任务已取消。', 'Cancelled.'],
   MEDIA_RECOVERY_NOT_AVAILABLE: [
     '原任务没有可恢复的成品。',

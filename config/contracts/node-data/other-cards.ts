@@ -90,14 +90,11 @@ export const SHOT = {
   startTime: optional(anything),
   endTime: optional(anything),
   extensionMode: optional(text),
-  clipRecipe: optional(text),
   lastFrameUrl: optional(text),
   pendingClipRun: optional(
     record({
       runId: optional(text),
       taskId: optional(text),
-      /** Of what the run was begun with. */
-      recipe: optional(text),
     }),
   ),
 };

@@ -2,6 +2,7 @@
 // kept here only serves to stop the submission of more.
 import { randomUUID } from 'node:crypto';
 import {
+  type CanvasExecutionPlan,
   compileCanvasExecutionPlan,
   type ExecutionTask,
   executeByLevel,
@@ -88,14 +89,15 @@ export function createCanvasComfyExecutionService({
     /** Answers once every run is queued, not when they have finished. */
     async run(request: CanvasExecution) {
       const projectId = projectIdFrom(request);
-      const { canvasId, groupId, agentRequestId } = request;
+      const { canvasId, groupId, nodeIds, agentRequestId } = request;
       const snapshot = await openCanvas(repository, projectId, canvasId);
       const { revision, document } = snapshot;
       if (request.expectedRevision !== revision) {
         return { ok: false as const, error: 'revision_conflict', current: snapshot };
       }
       const assets = await repository.listAssets(projectId);
-      const plan = compileCanvasExecutionPlan(document, groupId, assets, { executableOnly: true });
+      const whole = compileCanvasExecutionPlan(document, groupId, assets, { executableOnly: true });
+      const plan = nodeIds ? planOf(whole, nodeIds) : whole;
       const tasks = plan.layers.flatMap((layer) => layer.tasks);
       if (tasks.length === 0) throw new Error('canvas_execution_no_comfy_task');
       if (tasks.some(({ provider }) => provider !== PROVIDER)) {
@@ -185,6 +187,13 @@ export function createCanvasComfyExecutionService({
     },
   });
 }
+
+const planOf = (plan: CanvasExecutionPlan, nodeIds: readonly string[]): CanvasExecutionPlan => ({
+  ...plan,
+  layers: plan.layers
+    .map((layer) => ({ ...layer, tasks: layer.tasks.filter(({ nodeId }) => nodeIds.includes(nodeId)) }))
+    .filter(({ tasks }) => tasks.length > 0),
+});
 
 /** People are told what lies behind the error. */
 const reasonOf = (run: ComfyRun): { error?: string; failure?: Failure } => ({

@@ -52,7 +52,6 @@ test('what can’t be put in order is refused, with the clip that is to blame', 
       '镜头「c」需要连接到唯一的前置镜头尾帧',
     ],
     [canvas({ text: 0, b: 5 }, [['text', 'b']]), '镜头「b」需要连接到唯一的前置镜头尾帧'],
-    [canvas({ 'a+': 0, b: 5 }), '镜头「a」要求上一镜尾帧，但时间线上没有前置镜头'],
   ];
   for (const [document, message] of cases) assert.throws(() => orderClips(document), { message });
 });
@@ -63,7 +62,6 @@ test('one clip can be made alone, whatever is wrong with the others', () => {
     ['b', 'd'],
   ]);
   const before = (id: string) => clipPredecessors(document, id).get(id)?.id;
-  assert.deepEqual([before('b'), before('c')], [undefined, 'b']);
-  assert.throws(() => before('a'), { message: '镜头「a」要求上一镜尾帧，但时间线上没有前置镜头' });
+  assert.deepEqual([before('a'), before('b'), before('c')], [undefined, undefined, 'b']);
   assert.throws(() => before('d'), { message: '镜头「d」需要连接到唯一的前置镜头尾帧' });
 });

@@ -46,8 +46,8 @@ export function clipPredecessors(document: CanvasDocument, only?: string): Map<s
     const isContinued = isAsked(clip) && dataOf(clip).extensionMode === 'continuation';
     if (!isContinued || predecessors.has(clip.id)) continue;
     const before = clips[index - 1];
-    if (!before) throw clipFailure('clip_predecessor_missing', clip);
-    predecessors.set(clip.id, before);
+    // The first one begins by itself, also when the one before it was deleted.
+    if (before) predecessors.set(clip.id, before);
   }
   return predecessors;
 }

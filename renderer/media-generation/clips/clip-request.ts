@@ -1,15 +1,13 @@
 // With what one clip is made: the model, LoRAs and stage that are wired into it, and the last frame that it goes on from.
-import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { ControlValues } from '../../../config/contracts/models/model-controls.ts';
 import type { ModelProductConfiguration } from '../../../config/contracts/models/model-product.ts';
 import { controlsOfMode } from '../../../config/contracts/models/parameter-intent.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
-import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { collectConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
 import {
   clipConfigurationNodes,
   clipProductSelection,
@@ -92,49 +90,4 @@ function clipContext(clip: Clip, composition: JsonObject, tail: ClipTailFrame | 
     ...(hasSound && { enableAudio }),
     ...(tail && { continuationSourceNodeId: tail.nodeId, continuationRunId: tail.runId }),
   };
-}
-
-const MADE_FROM = [
-  'prompt',
-  'negativePrompt',
-  'text',
-  'mediaProductSelection',
-  'modelParameterIntent',
-  'mediaControls',
-  'aspectRatio',
-  'ratio',
-  'resolution',
-  'seed',
-  'enableAudio',
-  'cameraMotion',
-  'denoise',
-  'videoInputMode',
-] as const;
-
-/** Changes with everything that the clip is made from, and with nothing else. */
-export function clipRecipe(
-  document: CanvasDocument,
-  clip: Clip,
-  tail: Pick<ClipTailFrame, 'assetId'> | undefined,
-): string {
-  const { data } = clip;
-  const { references, referenceText } = collectConnectedMediaInputs(document, clip.id);
-  const media = references
-    .filter(({ role }) => !tail || role !== 'first-frame')
-    .map(({ assetId, kind, role }) => [assetId, kind, role]);
-  const configuring = clipConfigurationNodes(document, clip);
-  const wired = configuring.map((node) => node.data);
-  const own = MADE_FROM.map((name) => data[name]);
-  const seconds = Number(data.endTime) - Number(data.startTime);
-  const route = clipRoute(document, clip);
-  const made = [own, route, media, referenceText, wired, seconds, textOf(tail?.assetId)];
-  return sha256Hex(JSON.stringify([...made, ...settingsBeside(document, configuring)]));
-}
-
-/** What the model nodes set that aren't wired into the clip. Nothing where there are none: films of earlier versions stay. */
-function settingsBeside({ nodes }: CanvasDocument, wired: readonly CanvasNode[]): JsonObject[] {
-  const ids = new Set(wired.map(({ id }) => id));
-  const others = nodes.filter(({ id }) => !ids.has(id));
-  const { sources, ...settings } = resolveGenerationModelConfiguration({ nodes: others });
-  return Object.values(sources).some((source) => source !== 'default') ? [settings] : [];
 }

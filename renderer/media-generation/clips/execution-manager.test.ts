@@ -3,7 +3,6 @@ import { test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { Clip } from './clip-order.ts';
-import { clipRecipe } from './clip-request.ts';
 import { createExecutionManager } from './execution-manager.ts';
 
 const clip = (id: string, startTime: number): Clip => ({
@@ -15,58 +14,6 @@ const clip = (id: string, startTime: number): Clip => ({
 });
 const canvas = (...nodes: Clip[]) =>
   ({ version: 10, title: '', nodes, edges: [], canonicalCanvasId: 'a' }) as unknown as CanvasDocument;
-
-/** With the film of its run, and what that was made from. */
-function filled(node: Clip): Clip {
-  const made = { assetId: `film-${node.id}`, provenance: { runId: node.id } };
-  return { ...node, data: { ...node.data, ...made, clipRecipe: clipRecipe(canvas(node), node, undefined) } };
-}
-
-test('a film that comes in while those before it are looked at is not made a second time', async () => {
-  const [first, second] = [filled(clip('first', 0)), clip('second', 5)];
-  const ordered = canvas(first, second);
-  let stored = ordered;
-  const output = (filename: string, subfolder: string, mediaType: string) => ({
-    filename,
-    subfolder,
-    mediaType,
-    type: 'output',
-  });
-  const backend = {
-    async comfyRunStatus({ runId }: { runId: string }) {
-      stored = canvas(first, filled(second));
-      return {
-        runId,
-        status: 'succeeded',
-        outputs: [output('film.mp4', '', 'video'), output('last.png', 'tails', 'image')],
-        materializedOutputs: [{ assetId: `film-${runId}` }, { assetId: `last-${runId}`, nodeId: 'last' }],
-      };
-    },
-    projectOpen: async () => ({ document: stored, revision: 1 }),
-  };
-  const ordersMade: string[] = [];
-  const manager = createExecutionManager({
-    backendOf: () => backend as unknown as LocalBackend,
-    generate: async (_, { id }) => ordersMade.push(id),
-  });
-  await manager.executeAllPipeline(
-    ordered,
-    (id) => ordersMade.push(id),
-    () => {},
-    'p',
-  );
-  assert.deepEqual(ordersMade, []);
-});
-
-test('a film is made anew when the canvas has its model work otherwise, and only then', () => {
-  const film = clip('film', 0);
-  const recipeBeside = (type: string, data: object) =>
-    clipRecipe(canvas(film, { ...film, id: 'beside', type, data } as never), film, undefined);
-  const alone = clipRecipe(canvas(film), film, undefined);
-  assert.equal(recipeBeside('text', { steps: 30 }), alone);
-  const recipes = [8, 30].map((steps) => recipeBeside('model', { steps }));
-  assert.equal(new Set([alone, ...recipes]).size, 3);
-});
 
 test('a clip whose run ComfyUI has forgotten can be made anew once its user has cleared that away', async () => {
   const assetId = 'clip-film:old';

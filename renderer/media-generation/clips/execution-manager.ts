@@ -1,5 +1,5 @@
 /*
- * Makes the clips of a canvas, one after another, each on ComfyUI by one run of the server. A window that is closed, an answer
+ * Makes the clips of a canvas on ComfyUI, each by one run of the server. A window that is closed, an answer
  * that is lost or a second click therefore never makes a second film: whoever comes next goes on with the same run.
  */
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
@@ -11,11 +11,11 @@ import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { withRevisionRetries } from '../executor/revision-retries.ts';
 import { failedNode } from '../failures/failed-node.ts';
-import { describeGenerationFailure, recordGenerationFailure } from '../failures/generation-failures.ts';
+import { describeGenerationFailure } from '../failures/generation-failures.ts';
 import type { ClipOfRun } from '../generation-request.ts';
 import { followNodeRun } from '../recovery/awaited-runs.ts';
-import { type Clip, clipFailure, clipPredecessors, clipsByTime, orderClips } from './clip-order.ts';
-import { clipForRun, clipRecipe, clipRoute } from './clip-request.ts';
+import { type Clip, clipPredecessors, clipsByTime } from './clip-order.ts';
+import { clipForRun } from './clip-request.ts';
 import { type ClipOutputs, type ClipTailFrame, clipOutputsOf, tailReference } from './clip-tail.ts';
 import { createLifecycleClient, type LifecycleAuthority, type PendingClipRun } from './lifecycle-client.ts';
 
@@ -30,7 +30,6 @@ export interface ExecutionManagerOptions {
   generate(scope: CanvasScope, clip: Clip, document: CanvasDocument, run: ClipOfRun): Promise<unknown>;
 }
 
-const STUDIO = 'clip_studio';
 const UNKNOWN = ['outcome-unknown', 'submitted'];
 const FRUITLESS: readonly string[] = ['unknown', 'failed', 'cancelling', 'cancelled'];
 
@@ -73,15 +72,6 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     return run?.status === 'succeeded' && isShown ? clipOutputsOf(run) : undefined;
   }
 
-  /** A film from the same things. It may have come in since all clips were ordered: another window had begun it. */
-  async function madeAlike(scope: CanvasScope, clip: Clip, recipe: string) {
-    const isAlike = (each: Clip) => dataOf(each).clipRecipe === recipe;
-    if (isAlike(clip)) return madeBefore(scope, clip);
-    const now = await options.backendOf(scope)?.projectOpen?.({ projectId: scope.projectId! });
-    const stored = now && clipsByTime(now.document).find(({ id }) => id === clip.id);
-    return stored && isAlike(stored) ? madeBefore(scope, stored) : undefined;
-  }
-
   async function begin(
     projectId: string,
     canvasId: string | undefined,
@@ -122,11 +112,6 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     const scope = { projectId, ...(canvasId && { canvasId }) };
     const backend = options.backendOf(scope);
     let pending = known;
-    // A run that is taken up keeps what it was made from.
-    const { pendingClipRun } = dataOf(clip);
-    const recipe = isSubmitted
-      ? (pendingClipRun?.recipe ?? '')
-      : clipRecipe(document, clip, previousTailFrame);
     try {
       const node = isSubmitted ? clip : await clipForRun(backend, document, clip, previousTailFrame);
       pending ??= await begin(projectId, canvasId, clip.id);
@@ -137,7 +122,7 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
         progress: 0,
         errorMessage: '',
         generationFailure: undefined,
-        pendingClipRun: { runId, taskId, recipe },
+        pendingClipRun: { runId, taskId },
       });
       const tail = previousTailFrame && { tail: tailReference(previousTailFrame) };
       if (isSubmitted && backend) await followNodeRun(backend, scope, clip, runId, clip.id);
@@ -160,7 +145,6 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
       generationStatus: 'completed',
       progress: 100,
       pendingClipRun: undefined,
-      clipRecipe: recipe,
     });
     // The film's own record belongs to the run; this one only kept its place.
     const done = { comfyRunId: runId };
@@ -212,54 +196,8 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
     }
   }
 
-  async function executeAllPipeline(
-    document: CanvasDocument,
-    onClipUpdate: NodeUpdate,
-    onNodeUpdate: NodeUpdate,
-    projectId = 'default',
-  ): Promise<void> {
-    const [first] = clipsByTime(document);
-    if (!first) return;
-    const { canonicalCanvasId: canvasId } = document;
-    const scope = { projectId, ...(canvasId && { canvasId }) };
-    let isAnyMade = false;
-    const studio = document.nodes.find(({ type }) => type === STUDIO);
-    const show = (change: Stored<NodeData>) => studio && onNodeUpdate(studio.id, change);
-    let current = first;
-    try {
-      await show({ status: 'rendering', progress: 10 });
-      const { clips, predecessors } = orderClips(document);
-      const tails = new Map<string, ClipTailFrame>();
-      for (const clip of clips) {
-        current = clip;
-        const before = predecessors.get(clip.id);
-        const tail = before && tails.get(before.id);
-        const { isMade, tailFrame } =
-          (await madeAlike(scope, clip, clipRecipe(document, clip, tail))) ??
-          (await executeSingleClip(document, clip.id, onClipUpdate, tail, projectId));
-        isAnyMade ||= isMade;
-        if (!tailFrame) throw clipFailure('clip_tail_missing', clip);
-        tails.set(clip.id, tailFrame);
-      }
-      await show({ status: 'rendering', progress: 90 });
-    } catch (error) {
-      const { status, progress = 0 } = dataOf(studio);
-      const isReady = status === 'ready';
-      await show({ status: isReady ? 'ready' : 'idle', progress: isReady ? progress : 0 });
-      const blamed = clipsByTime(document).find(({ id }) => id === failureOf(error).values.clip) ?? current;
-      const route = clipRoute(document, blamed);
-      recordGenerationFailure(
-        { projectId, node: blamed, kind: 'video', operation: 'generate', ...(route && { route }) },
-        error,
-        isAnyMade ? 'settlement' : 'preparation',
-      );
-      throw error;
-    }
-  }
-
   return Object.freeze({
     executeSingleClip,
-    executeAllPipeline,
     lifecycle,
 
     /** Begins nothing: a clip whose run never reached the server waits for it no more. */

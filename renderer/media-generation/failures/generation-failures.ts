@@ -334,7 +334,7 @@ function userMessage(error: unknown): string {
 const publicReason = (error: unknown): Failure =>
   withTexts(failureOf(mediaProviderCredentialError(error)?.code ?? error), safeAgentFailureReason);
 
-function isCancellation(error: unknown): boolean {
+export function isCancellation(error: unknown): boolean {
   const message = messageOf(error);
   return (
     fieldsOf(error).code === 'SURFACE_ABORTED' || message.includes('CANCELLED') || message.includes('已取消')

@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
-import { type CSSProperties, useCallback, useSyncExternalStore } from 'react';
+import { type CSSProperties, useCallback } from 'react';
+import { childrenOf } from '../../../config/canvas-model/document/document-index.ts';
 import { groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
@@ -8,11 +9,10 @@ import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-car
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { useNodeBatch } from '../../media-generation/batches/use-node-batch.ts';
 import { EditableTitle } from '../../ui/controls/editable-title.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { useDirectPlacement } from '../frame/node-frame.tsx';
-import { groupPresentation } from './group-presentation.ts';
-import { groupRunOf, subscribeGroupRuns } from './group-runs.ts';
 import './group-node-frame.css';
 
 const PREFIX = 'canvas.group-node';
@@ -24,10 +24,10 @@ export function GroupNodeFrame({ node, isSelected }: NodeCardProps) {
   const { editing, locked } = useCanvasCards();
   const { update } = useNodeEdits(node.id);
   const placement = useDirectPlacement(node, isSelected);
-  const run = useSyncExternalStore(subscribeGroupRuns, () => groupRunOf(node.id));
-  const presentation = useFromCanvas(
+  const batch = useNodeBatch(node.id);
+  const members = useFromCanvas(
     editing,
-    useCallback((document) => groupPresentation(document, node.id, run), [node.id, run]),
+    useCallback((document) => childrenOf(document, node.id).length, [node.id]),
   );
   const { title, color = '', collapsed: isCollapsed = false } = dataOf(node);
 
@@ -83,7 +83,12 @@ export function GroupNodeFrame({ node, isSelected }: NodeCardProps) {
           inputActionId="canvas.group-rename-input"
           onTitleChange={(title) => update({ title })}
         />
-        {isCollapsed && <span className="group-node-count">{presentation.directMembers}</span>}
+        {isCollapsed && <span className="group-node-count">{members}</span>}
+        {batch && (
+          <span className="group-node-count" role="status">
+            {t('正在生成 {at}/{count}', { at: batch.done + 1, count: batch.nodeIds.length })}
+          </span>
+        )}
       </div>
     </div>
   );

@@ -1,47 +1,52 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { failureOf, finding } from '../../../config/contracts/failure.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
-import { createGroupRuns } from './group-runs.ts';
+import { createNodeBatches } from '../../media-generation/batches/node-batches.ts';
+import { type GroupRunRequest, runCanvasGroup } from './group-runs.ts';
 
 const member = (id: string, type: string, data: object) => ({ id, type, data, parentId: 'group' });
 const canvas = (...nodes: object[]) => ({ nodes, edges: [] }) as unknown as CanvasDocument;
 const place = { projectId: 'film', canvasId: 'film' };
 
-test('sounds of a group are made one after another, as one batch', async () => {
-  const runs = createGroupRuns();
+const run = (document: CanvasDocument, request: Partial<GroupRunRequest>) =>
+  runCanvasGroup(
+    'group',
+    {
+      ...place,
+      document,
+      choose: async () => assert.fail(),
+      readDocument: async () => document,
+      generate: assert.fail,
+      tellFailure: assert.fail,
+      ...request,
+    },
+    createNodeBatches(),
+  );
+
+test('the sounds that a group lacks are made one after another, as one batch', async () => {
   const made: unknown[] = [];
   const document = canvas(
     member('one', 'audio', { text: 'hello' }),
     member('busy', 'audio', { text: 'hello', status: 'generating' }),
+    member('finished', 'audio', { text: 'hello', assetId: 'a' }),
     member('empty', 'audio', {}),
     member('two', 'audio', { text: 'again' }),
   );
-  const request = {
-    ...place,
-    document,
-    tellFailure: assert.fail,
-    generate: async (
-      id: string,
-      _: undefined,
-      __: CanvasDocument,
-      { audioBatch, scope }: GenerationOptions,
-    ) => {
+  await run(document, {
+    async generate(id, _, __, { audioBatch, scope }: GenerationOptions) {
       assert.deepEqual(scope, place, 'wherever the user has gone meanwhile');
-      made.push([id, audioBatch?.last, runs.groupRunOf('group')?.phase]);
+      made.push([id, audioBatch?.last]);
     },
-  };
-  await Promise.all([runs.runCanvasGroup('group', request), runs.runCanvasGroup('group', request)]);
+  });
   assert.deepEqual(made, [
-    ['one', false, 'running'],
-    ['two', true, 'running'],
+    ['one', false],
+    ['two', true],
   ]);
-  assert.equal(runs.groupRunOf('group'), undefined);
 });
 
 test('a node is made after those that feed it, from what they have just become', async () => {
-  const runs = createGroupRuns();
   const made: string[] = [];
   const now = (): CanvasDocument => ({
     ...canvas(
@@ -50,57 +55,39 @@ test('a node is made after those that feed it, from what they have just become',
     ),
     edges: [{ id: 'e', sourceNodeId: 'picture', targetNodeId: 'film' }] as CanvasDocument['edges'],
   });
-  await runs.runCanvasGroup('group', {
-    ...place,
-    document: now(),
-    tellFailure: assert.fail,
+  await run(now(), {
     readDocument: async () => now(),
     async generate(id, _, { nodes }) {
       made.push(`${id} from ${nodes[1]!.data.assetId}`);
     },
-    // It runs workflows only, and these nodes have none.
-    executionRun: async () => ({ ok: false, error: 'canvas_execution_no_comfy_task' }),
   });
   assert.deepEqual(made, ['picture from undefined', 'film from picture from undefined']);
-  assert.equal(runs.groupRunOf('group'), undefined);
 });
 
-test('workflows of a group are handed to the server, and a refusal stays in sight', async () => {
-  const runs = createGroupRuns();
-  const asked: object[] = [];
-  const followed: number[] = [];
+test('workflows of a group are handed to the server, and a refusal is told', async () => {
+  const asked: unknown[] = [];
   const told: unknown[] = [];
-  const request = {
-    ...place,
-    document: canvas(member('one', 'image', { prompt: 'a fox', workflowId: 'w' })),
-    generate: assert.fail,
-    executionRun: async (given: object) => {
-      asked.push(given);
-      return asked.length === 1
-        ? { ok: true, executionId: 'x', refused: [{ nodeId: 'two', error: 'comfy_output_missing' }] }
-        : { ok: false, error: 'canvas_execution_no_comfy_task' };
+  const made: string[] = [];
+  const document = canvas(
+    member('one', 'image', { prompt: 'a fox', workflowId: 'w' }),
+    member('finished', 'image', { prompt: 'a fox', workflowId: 'w', assetId: 'a' }),
+    member('plain', 'image', { prompt: 'a fox' }),
+  );
+  await run(document, {
+    generate: async (id) => made.push(id),
+    async executionRun({ nodeIds }) {
+      asked.push(nodeIds);
+      return { ok: true, refused: [{ nodeId: 'one', error: 'comfy_output_missing' }] };
     },
-    followRuns: async () => followed.push(asked.length),
-    tellFailure: (error: unknown) => told.push(error),
-  };
-  await runs.runCanvasGroup('group', request);
-  assert.equal(runs.groupRunOf('group'), undefined);
-  assert.equal(failureOf(told[0]).code, 'comfy_output_missing', 'one of them is not being made');
-  await runs.runCanvasGroup('group', request);
-  assert.deepEqual(runs.groupRunOf('group'), {
-    phase: 'failed',
-    message: finding('canvas_execution_no_comfy_task'),
+    tellFailure: (error) => told.push(failureOf(error).code),
   });
-  assert.deepEqual([asked.length, told.length, followed], [2, 2, [1]]);
+  assert.deepEqual([asked, made, told], [[['one']], ['plain'], ['comfy_output_missing']]);
 });
 
 test('a group also runs in a page that was not fetched safely, where the platform makes no ids', async (t) => {
   Object.defineProperty(crypto, 'randomUUID', { value: undefined, configurable: true });
   t.after(() => Reflect.deleteProperty(crypto, 'randomUUID'));
-  const runs = createGroupRuns();
   const made: string[] = [];
-  const document = canvas(member('one', 'image', { prompt: 'a fox' }));
-  const generate = async (id: string) => made.push(id);
-  await runs.runCanvasGroup('group', { ...place, document, generate, tellFailure: assert.fail });
-  assert.deepEqual([made, runs.groupRunOf('group')], [['one'], undefined]);
+  await run(canvas(member('one', 'image', { prompt: 'a fox' })), { generate: async (id) => made.push(id) });
+  assert.deepEqual(made, ['one']);
 });

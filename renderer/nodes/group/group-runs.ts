@@ -1,29 +1,27 @@
-// Generates what a group holds, one node after another. Beside the canvas, so that nothing of it is stored.
+// Generates what a group lacks, one node after another. Beside the canvas, so that nothing of it is stored.
 import { childrenOf } from '../../../config/canvas-model/document/document-index.ts';
 import { groupByLevel, internalSubgraph } from '../../../config/canvas-model/links/execution-plan.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasExecution } from '../../../config/contracts/canvas-requests.ts';
 import { CANVAS_REQUEST } from '../../../config/contracts/comfy/comfy-run.ts';
-import { failureOf, thrown } from '../../../config/contracts/failure.ts';
+import { thrown } from '../../../config/contracts/failure.ts';
 import { isNonBlank, listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { GenerationOptions } from '../../canvas-view/cards/canvas-cards.ts';
+import { planBatch } from '../../media-generation/batches/batch-plan.ts';
+import { batchFailure, type NodeBatches } from '../../media-generation/batches/node-batches.ts';
 import { mediaKindOfNode, resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
-
-export interface GroupRunState {
-  readonly phase: 'queuing' | 'running' | 'failed';
-  readonly message?: Said;
-}
 
 export interface GroupRunRequest {
   readonly projectId: string;
   readonly canvasId: string;
   readonly document: CanvasDocument;
+  /** Asks which of the nodes are made. */
+  readonly choose: Parameters<typeof planBatch>[2];
   /** As it is by then: what one node has made feeds the next. */
-  readDocument?(): Promise<CanvasDocument>;
-  generate?(
+  readDocument(): Promise<CanvasDocument>;
+  generate(
     nodeId: string,
     node: undefined,
     document: CanvasDocument,
@@ -46,100 +44,62 @@ const BUSY = [
   'status_unknown',
   'recoverable_error',
 ];
-const ACTIVE = ['queuing', 'running'];
 const TOGETHER = 2;
-const NO_WORKFLOW = 'canvas_execution_no_comfy_task';
 
-export function createGroupRuns() {
-  const states = new Map<string, GroupRunState>();
-  const running = new Set<string>();
-  const listeners = new Set<() => void>();
-  const set = (groupId: string, state?: GroupRunState) => {
-    if (state) states.set(groupId, state);
-    else states.delete(groupId);
-    for (const listener of [...listeners]) listener();
-  };
+export async function runCanvasGroup(
+  groupId: string,
+  request: GroupRunRequest,
+  { runNodeBatch }: Pick<NodeBatches, 'runNodeBatch'>,
+): Promise<void> {
+  const { projectId, canvasId, document, readDocument, generate, tellFailure } = request;
+  const nodes = inTurn(document, groupId);
+  const plan = await planBatch(document, nodes, request.choose);
+  if (!plan) return;
+  const wanted = nodes.filter(({ id }) => plan.nodeIds.includes(id));
+  const [inServer, here] = [wanted.filter(hasWorkflow), wanted.filter((node) => !hasWorkflow(node))];
+  if (inServer.length > 0) await runInServer(groupId, inServer, request).catch(tellFailure);
+  if (here.length === 0) return;
 
-  async function runCanvasGroup(groupId: string, request: GroupRunRequest): Promise<void> {
-    const { projectId, canvasId, document, generate } = request;
-    const key = JSON.stringify([projectId, canvasId, groupId]);
-    if (running.has(key) || ACTIVE.includes(states.get(groupId)?.phase ?? '')) return;
-    const nodes = inTurn(document, groupId);
-    const isPlain = nodes.length > 0 && !nodes.some(hasWorkflow);
-    const runHere = generate && isPlain ? () => runInPage(groupId, key, nodes, request) : undefined;
-    const isOfOneKind = nodes.every(({ type }) => type === nodes[0]!.type);
-    return runHere && isOfOneKind ? runHere() : runInServer(groupId, request, runHere);
-  }
-
-  async function runInPage(
-    groupId: string,
-    key: string,
-    nodes: readonly CanvasNode[],
-    { projectId, canvasId, document, readDocument, generate, tellFailure }: GroupRunRequest,
-  ): Promise<void> {
-    running.add(key);
-    set(groupId, { phase: 'running' });
-    const isBatch = nodes.length > 1 && nodes.every((node) => mediaKindOfNode(node) === 'audio');
-    const batchId = randomUUID();
-    try {
-      for (const [index, { id }] of nodes.entries()) {
-        const audioBatch = { id: batchId, last: index === nodes.length - 1 };
-        await generate!(id, undefined, (await readDocument?.()) ?? document, {
-          scope: { projectId, canvasId },
-          inBatch: nodes.length > 1,
-          ...(isBatch && { audioBatch }),
-        });
-      }
-    } catch (error) {
-      tellFailure(error);
-    } finally {
-      running.delete(key);
-      set(groupId);
-    }
-  }
-
-  /** `otherwise` is for nodes that have no workflow. */
-  async function runInServer(
-    groupId: string,
-    request: GroupRunRequest,
-    otherwise?: () => Promise<void>,
-  ): Promise<void> {
-    set(groupId, { phase: 'queuing' });
-    try {
-      if (!request.executionRun) throw new Error('canvas_execution_unavailable');
-      const answer = objectOf(
-        await request.executionRun({
-          projectId: request.projectId,
-          groupId,
-          agentRequestId: CANVAS_REQUEST + randomUUID(),
-          maxConcurrency: TOGETHER,
-        }),
-      );
-      if (answer.ok !== true) throw answer.error ? thrown(answer) : new Error('canvas_execution_failed');
-      // From here on the nodes themselves say how far they are.
-      set(groupId);
-      request.followRuns?.().catch(request.tellFailure);
-      const [refused] = listOf(answer.refused);
-      if (refused) request.tellFailure(thrown(refused));
-    } catch (error) {
-      const message = failureOf(error);
-      if (otherwise && message.code === NO_WORKFLOW) return otherwise();
-      set(groupId, { phase: 'failed', message });
-      request.tellFailure(error);
-    }
-  }
-
-  return Object.freeze({
-    runCanvasGroup,
-    groupRunOf: (groupId: string): GroupRunState | undefined => states.get(groupId),
-    subscribeGroupRuns(listener: () => void): () => void {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+  const isBatch = here.length > 1 && here.every((node) => mediaKindOfNode(node) === 'audio');
+  const batchId = randomUUID();
+  const faults = await runNodeBatch({
+    id: groupId,
+    projectId,
+    nodeIds: here.map(({ id }) => id),
+    again: plan.again,
+    readDocument,
+    generate: (nodeId, now, isLast) =>
+      generate(nodeId, undefined, now, {
+        scope: { projectId, canvasId },
+        inBatch: here.length > 1,
+        ...(isBatch && { audioBatch: { id: batchId, last: isLast } }),
+      }),
   });
+  const failed = batchFailure(faults);
+  if (failed) tellFailure(failed);
 }
 
-export const { runCanvasGroup, groupRunOf, subscribeGroupRuns } = createGroupRuns();
+/** From then on the nodes themselves say how far they are. */
+async function runInServer(
+  groupId: string,
+  nodes: readonly CanvasNode[],
+  { projectId, executionRun, followRuns, tellFailure }: GroupRunRequest,
+): Promise<void> {
+  if (!executionRun) throw new Error('canvas_execution_unavailable');
+  const answer = objectOf(
+    await executionRun({
+      projectId,
+      groupId,
+      nodeIds: nodes.map(({ id }) => id),
+      agentRequestId: CANVAS_REQUEST + randomUUID(),
+      maxConcurrency: TOGETHER,
+    }),
+  );
+  if (answer.ok !== true) throw answer.error ? thrown(answer) : new Error('canvas_execution_failed');
+  followRuns?.().catch(tellFailure);
+  const [refused] = listOf(answer.refused);
+  if (refused) tellFailure(thrown(refused));
+}
 
 const hasWorkflow = (node: CanvasNode): boolean =>
   Boolean(dataOf(node).comfyWorkflowId || dataOf(node).workflowId);

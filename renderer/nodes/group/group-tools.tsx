@@ -1,7 +1,8 @@
-import { Download, FoldVertical, Palette, Play, UnfoldVertical, Ungroup, Users } from 'lucide-react';
-import { useCallback, useState, useSyncExternalStore } from 'react';
+import { Download, FoldVertical, Palette, Play, Square, UnfoldVertical, Ungroup, Users } from 'lucide-react';
+import { useCallback, useState } from 'react';
 import { GROUP_COLOURS, groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasExecution } from '../../../config/contracts/canvas-requests.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
@@ -10,16 +11,18 @@ import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { pageNodeBatches } from '../../media-generation/batches/node-batches.ts';
+import { useNodeBatch } from '../../media-generation/batches/use-node-batch.ts';
 import { readStored } from '../../media-generation/batches/video-queue.ts';
 import type { StoredWrite } from '../../model/canvas-editing.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
-import { showAlert } from '../../ui/notices/alerts.ts';
+import { chooseFrom, showAlert } from '../../ui/notices/alerts.ts';
 import { MenuButton, type MenuEntry } from '../../ui/surfaces/menu.tsx';
 import { openAudioDialogue } from '../audio/open-audio-dialogue.ts';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
 import { downloadGroupFiles, groupFiles } from './group-files.ts';
-import { groupRunOf, runCanvasGroup, runnableNodes, subscribeGroupRuns } from './group-runs.ts';
+import { runCanvasGroup, runnableNodes } from './group-runs.ts';
 
 const RESIZED_AFTER_MS = 120;
 
@@ -53,7 +56,7 @@ export function GroupTools({ node }: { node: CanvasNode }) {
       setDownloading(false);
     }
   };
-  const run = useSyncExternalStore(subscribeGroupRuns, () => groupRunOf(node.id));
+  const batch = useNodeBatch(node.id);
   const canRun = useFromCanvas(
     editing,
     useCallback((document) => runnableNodes(document, node.id).length > 0, [node.id]),
@@ -63,22 +66,27 @@ export function GroupTools({ node }: { node: CanvasNode }) {
     const backend = getLocalBackend({ projectId, canvasId });
     const ask = backend?.canvasExecutionRun;
     const open = backend?.projectOpen;
-    void runCanvasGroup(node.id, {
+    const generateMedia = host.onGenerateMedia;
+    if (!generateMedia) return;
+    const request = {
       projectId,
       canvasId,
       document: editing.getDocument(),
-      generate: host.onGenerateMedia,
-      ...(open && {
-        readDocument: () => readStored(projectId, async () => (await open({ projectId })).document),
-      }),
+      choose: chooseFrom,
+      generate: generateMedia,
+      readDocument: async () =>
+        open
+          ? readStored(projectId, async () => (await open({ projectId })).document)
+          : editing.getDocument(),
       ...(ask &&
         writeInStore && {
-          executionRun: (request) =>
+          executionRun: (request: Omit<CanvasExecution, 'expectedRevision'>) =>
             writeInStore((basis) => ask({ ...request, ...basis }) as Promise<StoredWrite>),
         }),
       followRuns: async () => host.followRuns?.({ projectId, canvasId }),
-      tellFailure: (error) => void showAlert(failureOf(error)),
-    });
+      tellFailure: (error: unknown) => void showAlert(failureOf(error)),
+    };
+    void runCanvasGroup(node.id, request, pageNodeBatches);
   };
   const colours: MenuEntry[] = GROUP_COLOURS.map(({ name, label }) => ({
     id: name,
@@ -100,13 +108,22 @@ export function GroupTools({ node }: { node: CanvasNode }) {
         <Icon icon={isCollapsed ? UnfoldVertical : FoldVertical} />
         {t(isCollapsed ? '展开' : '折叠')}
       </button>
-      {host.onGenerateMedia && (
+      {host.onGenerateMedia && !batch && (
         <IconButton
           icon={Play}
           label="生成组内素材"
           actionId="canvas.group-node.generate"
-          disabled={locked || !canRun || (run !== undefined && run.phase !== 'failed')}
+          disabled={locked || !canRun}
           onClick={generate}
+        />
+      )}
+      {batch && (
+        <IconButton
+          icon={Square}
+          label="停止后续生成"
+          actionId="canvas.group-node.stop"
+          disabled={batch.isStopping}
+          onClick={() => pageNodeBatches.stopNodeBatch(node.id)}
         />
       )}
       <IconButton

@@ -1,13 +1,16 @@
 import { useCallback } from 'react';
 import { useStore } from 'zustand';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { pageNodeBatches } from '../../media-generation/batches/node-batches.ts';
+import { useNodeBatch } from '../../media-generation/batches/use-node-batch.ts';
 import { clipsByTime } from '../../media-generation/clips/clip-order.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { Button } from '../../ui/controls/button.tsx';
-import type { ClipRuns } from './clip-runs.ts';
+import { type ClipRuns, shotBatchId } from './clip-runs.ts';
 import './shot-list.css';
 
 const STATES: Readonly<Record<string, string>> = {
@@ -35,28 +38,43 @@ export function ShotList({
 }) {
   const t = useTranslate();
   const shots = useFromCanvas(canvas, useCallback(clipsByTime, []));
-  const { pipelineCanvas, comfyConfigNotice } = useStore(clips.state);
-  const isRunning = pipelineCanvas === canvas;
+  const { notice } = useStore(clips.state);
+  const id = shotBatchId(canvas);
+  const batch = useNodeBatch(id);
   return (
     <section className="shot-list" aria-label={t('全部镜头')}>
-      <Button
-        look="primary"
-        busy={isRunning}
-        disabled={pipelineCanvas !== null}
-        actionId="shell.shots.generate-all"
-        onClick={() => void clips.handleRunAllPipeline()}
-      >
-        {t(isRunning ? '正在生成镜头' : '生成全部镜头')}
-      </Button>
-      {comfyConfigNotice?.canvas === canvas && <p role="alert">{t(comfyConfigNotice.reason)}</p>}
+      {batch ? (
+        <Button
+          disabled={batch.isStopping}
+          actionId="shell.shots.stop"
+          onClick={() => pageNodeBatches.stopNodeBatch(id)}
+        >
+          {t('正在生成 {at}/{count} · 停止', { at: batch.done + 1, count: batch.nodeIds.length })}
+        </Button>
+      ) : (
+        <Button
+          look="primary"
+          actionId="shell.shots.generate-all"
+          onClick={() => void clips.handleRunAllPipeline()}
+        >
+          {t('生成全部镜头')}
+        </Button>
+      )}
+      {notice?.canvas === canvas && (
+        <p role="alert" className="ui-message">
+          {t(notice.reason)}
+        </p>
+      )}
       <ol>
         {shots.map((shot) => {
-          const { status = '', title, clipTitle } = dataOf(shot);
+          const { title, clipTitle, status: stored = '' } = dataOf(shot);
+          const isAtWork = batch && shot.id === batch.nodeIds[batch.done];
+          const status = isAtWork ? 'generating' : stored;
           return (
             <li key={shot.id}>
               <button type="button" data-status={status} onClick={() => onShow(shot.id)}>
                 <time>{timesOf(shot)}</time>
-                <span>{title || clipTitle || t('视频片段')}</span>
+                <span>{shownNodeTitle(title || clipTitle || '视频片段', 'clip', t)}</span>
                 <small>{t(STATES[status] ?? '')}</small>
               </button>
             </li>

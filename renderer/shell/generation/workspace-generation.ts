@@ -9,6 +9,8 @@ import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import { getLocalBackend, type LocalBackend } from '../../backend/local-backend.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
+import { pageNodeBatches } from '../../media-generation/batches/node-batches.ts';
+import { readStored } from '../../media-generation/batches/video-queue.ts';
 import { compileConnectedMediaExecution } from '../../media-generation/connected/connected-execution.ts';
 import { pause } from '../../media-generation/executor/revision-retries.ts';
 import { failedNode, type NodePatch } from '../../media-generation/failures/failed-node.ts';
@@ -28,6 +30,7 @@ import {
   withExitGuard,
 } from '../../persistence/persistence-registry.ts';
 import { announceTaskCompletion } from '../../settings/completion-notices.ts';
+import { chooseFrom } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { Workspace } from '../workspace.ts';
 import { type ClipRuns, createClipRuns, isPendingClip } from './clip-runs.ts';
@@ -143,6 +146,14 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
       updateNodeOf({ open })(openCanvas(), nodeId, patch);
     },
     alert: (text) => showToast(text),
+    choose: chooseFrom,
+    batches: pageNodeBatches,
+    async readDocument({ projectId, canvasId }) {
+      const open = backend({ projectId, canvasId })?.projectOpen;
+      if (!open) return shownCanvas().getDocument();
+      return readStored(projectId, async () => (await open({ projectId })).document);
+    },
+    generateCard: (nodeId, document, options) => onGenerateMedia(nodeId, undefined, document, options),
     manager: createExecutionManagerHolder(async () => {
       const { createExecutionManager } = await import('../../media-generation/clips/execution-manager.ts');
       return createExecutionManager({
@@ -175,27 +186,33 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
       ),
     );
   }
+  const onGenerateMedia: NonNullable<CardHostOperations['onGenerateMedia']> = async (
+    nodeId,
+    node,
+    document,
+    options = {},
+  ) => {
+    const canvas = document ?? shownCanvas().getDocument();
+    const clip = node ?? canvas.nodes.find(({ id }) => id === nodeId);
+    // Its film belongs into the clip, and its task knows of it.
+    if (options.recoveryOnly && clip && isPendingClip(clip)) return clips.takeUpPendingClips();
+    if (!clip || options.recoveryOnly || !isMadeAsClip(canvas, clip)) {
+      return handleGenerateMedia(nodeId, node, document, options);
+    }
+    // The card tells what goes wrong, so it has to hear of it.
+    const shown = shownCanvas();
+    const { projectId, canvasId = projectId } = options.scope ?? shown;
+    // Another canvas is stored as it is.
+    const isShown = projectId === shown.projectId && canvasId === shown.canvasId;
+    const prepared = isShown ? await prepareDocument(canvas) : canvas;
+    // What the card asks with may not be stored yet.
+    const nodes = prepared.nodes.map((each) => (node?.id === each.id ? { ...each, data: node.data } : each));
+    return clips.handleGenerateSingleClip(nodeId, { projectId, document: { ...prepared, nodes } });
+  };
   return Object.freeze<WorkspaceGeneration>({
     clips,
     cardHost: Object.freeze<CardHostOperations>({
-      async onGenerateMedia(nodeId, node, document, options = {}) {
-        const canvas = document ?? shownCanvas().getDocument();
-        const clip = node ?? canvas.nodes.find(({ id }) => id === nodeId);
-        // Its film belongs into the clip, and its task knows of it.
-        if (options.recoveryOnly && clip && isPendingClip(clip)) return clips.takeUpPendingClips();
-        if (!clip || options.recoveryOnly || !isMadeAsClip(canvas, clip)) {
-          return handleGenerateMedia(nodeId, node, document, options);
-        }
-        // The card tells what goes wrong, so it has to hear of it.
-        const { projectId } = options.scope ?? shownCanvas();
-        // Another project is stored as it is.
-        const prepared = projectId === shownCanvas().projectId ? await prepareDocument(canvas) : canvas;
-        // What the card asks with may not be stored yet.
-        const nodes = prepared.nodes.map((each) =>
-          node?.id === each.id ? { ...each, data: node.data } : each,
-        );
-        return clips.handleGenerateSingleClip(nodeId, { projectId, document: { ...prepared, nodes } });
-      },
+      onGenerateMedia,
       async followRuns(scope) {
         const authority = backend(scope);
         if (!authority) return;

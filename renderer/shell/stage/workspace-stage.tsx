@@ -20,9 +20,9 @@ import { nodeMenuEntries } from '../../nodes/node-menu.ts';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import type { CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
 import { ContextSurface, type ContextView } from '../context/context-surface.tsx';
+import { BatchBanners } from '../generation/batch-banners.tsx';
 import { hasShots, ShotList } from '../generation/shot-list.tsx';
 import { useAwaitedRuns } from '../generation/use-awaited-runs.ts';
-import { VideoQueueBanner } from '../generation/video-queue-banner.tsx';
 import { createWorkspaceGeneration } from '../generation/workspace-generation.ts';
 import { useWorkspaceLayout } from '../layout/use-workspace-layout.ts';
 import { isPaneVisible } from '../layout/workspace-layout.ts';
@@ -152,7 +152,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
             backdropTone={canvasLook.canvasBackdropTone}
             connectionsShown={canvasLook.connectionsShown}
           />
-          <VideoQueueBanner projectId={projectId} />
+          <BatchBanners projectId={projectId} />
           {contextView && (
             <ContextSurface
               projectId={projectId}

@@ -4,7 +4,8 @@ import { Button } from '../controls/button.tsx';
 import { TextField } from '../controls/field.tsx';
 import { Dialog } from '../surfaces/dialog.tsx';
 import { useRetainedValue } from '../surfaces/presence.ts';
-import { type AlertRequest, pageAlerts } from './alerts.ts';
+import { type AlertRequest, type Choice, pageAlerts } from './alerts.ts';
+import './alert-choices.css';
 
 /** Draws the messages of `showAlert` and `confirmAction`. Stands once, in the shell root. */
 export function AlertHost() {
@@ -15,10 +16,13 @@ export function AlertHost() {
 
 function AlertDialog({ open, request }: { open: boolean; request: AlertRequest }) {
   const t = useTranslate();
-  const { title, text, confirmLabel, cancelLabel, danger, field, settle } = request;
+  const { title, text, confirmLabel, cancelLabel, danger, field, choices, settle } = request;
   const [written, setWritten] = useState(field?.value ?? '');
-  const confirm = () => settle(true, written.trim());
-  const isAnswered = !field || written.trim() !== '';
+  const [chosen, setChosen] = useState(() =>
+    (choices ?? []).filter(({ isChosen }) => isChosen).map(({ id }) => id),
+  );
+  const confirm = () => settle(true, written.trim(), chosen);
+  const isAnswered = (!field || written.trim() !== '') && (!choices || chosen.length > 0);
   return (
     <Dialog
       open={open}
@@ -39,12 +43,13 @@ function AlertDialog({ open, request }: { open: boolean; request: AlertRequest }
             onClick={confirm}
             data-initial-focus={danger || field ? undefined : ''}
           >
-            {t(confirmLabel)}
+            {t(confirmLabel, { count: chosen.length })}
           </Button>
         </>
       }
     >
       <p className="ui-message">{t(text)}</p>
+      {choices && <Choices choices={choices} chosen={chosen} onChange={setChosen} />}
       {field && (
         <form
           onSubmit={(event) => {
@@ -62,5 +67,31 @@ function AlertDialog({ open, request }: { open: boolean; request: AlertRequest }
         </form>
       )}
     </Dialog>
+  );
+}
+
+function Choices(props: {
+  choices: readonly Choice[];
+  chosen: readonly string[];
+  onChange: (chosen: string[]) => void;
+}) {
+  const t = useTranslate();
+  const { choices, chosen, onChange } = props;
+  return (
+    <ul className="alert-choices">
+      {choices.map(({ id, label, note }) => {
+        const isChosen = chosen.includes(id);
+        const toggled = isChosen ? chosen.filter((each) => each !== id) : [...chosen, id];
+        return (
+          <li key={id}>
+            <label>
+              <input type="checkbox" checked={isChosen} onChange={() => onChange(toggled)} />
+              <span>{t(label)}</span>
+              <small>{t(note)}</small>
+            </label>
+          </li>
+        );
+      })}
+    </ul>
   );
 }

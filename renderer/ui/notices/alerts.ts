@@ -10,7 +10,22 @@ export type AlertRequest = {
   danger: boolean;
   /** The answer is a text that the user writes. */
   field?: { label: string; value: string };
-  settle: (confirmed: boolean, written?: string) => void;
+  /** The answer is which of them the user chose. */
+  choices?: readonly Choice[];
+  settle: (confirmed: boolean, written?: string, chosen?: readonly string[]) => void;
+};
+
+export type Choice = {
+  id: string;
+  label: string;
+  note: string;
+  /** At first. */
+  isChosen: boolean;
+};
+
+/** The label of the answer may tell how many there are: `{count}`. */
+export type ChoiceOptions = Pick<ConfirmOptions, 'title' | 'text' | 'confirmLabel'> & {
+  choices: readonly Choice[];
 };
 
 export type ConfirmOptions = {
@@ -33,6 +48,8 @@ export type Alerts = {
   confirmAction: (options: ConfirmOptions) => Promise<boolean>;
   /** Answers null when the user thinks better of it. */
   askText: (options: QuestionOptions) => Promise<string | null>;
+  /** The ids of what was chosen, or null when the user thinks better of it. */
+  chooseFrom: (options: ChoiceOptions) => Promise<readonly string[] | null>;
   current: () => AlertRequest | null;
   subscribe: (listener: () => void) => () => void;
 };
@@ -47,12 +64,12 @@ export function createAlerts(): Alerts {
     for (const listener of listeners) listener();
   };
   const ask = (request: Omit<AlertRequest, 'id' | 'settle'>) =>
-    new Promise<{ confirmed: boolean; written: string }>((resolve) => {
+    new Promise<{ confirmed: boolean; written: string; chosen: readonly string[] }>((resolve) => {
       lastId += 1;
       const id = lastId;
-      const settle = (confirmed: boolean, written = '') => {
+      const settle: AlertRequest['settle'] = (confirmed, written = '', chosen = []) => {
         change(waiting.filter((other) => other.id !== id));
-        resolve({ confirmed, written });
+        resolve({ confirmed, written, chosen });
       };
       change([...waiting, { ...request, id, settle }]);
     });
@@ -68,6 +85,10 @@ export function createAlerts(): Alerts {
       const answer = await ask({ title, text, confirmLabel, cancelLabel, danger: false, field });
       return answer.confirmed ? answer.written : null;
     },
+    async chooseFrom({ title, text, confirmLabel = '确定', choices }) {
+      const answer = await ask({ title, text, confirmLabel, cancelLabel: '取消', danger: false, choices });
+      return answer.confirmed ? answer.chosen : null;
+    },
     current: () => waiting[0] ?? null,
     subscribe(listener) {
       listeners.add(listener);
@@ -78,7 +99,7 @@ export function createAlerts(): Alerts {
 
 /** The page's own messages, in place of the browser's. Callable from anywhere; `AlertHost` draws them. */
 export const pageAlerts = createAlerts();
-export const { showAlert, confirmAction, askText } = pageAlerts;
+export const { showAlert, confirmAction, askText, chooseFrom } = pageAlerts;
 
 /** Before something closes in which there are unsaved changes. */
 export const confirmDiscarding = (): Promise<boolean> =>

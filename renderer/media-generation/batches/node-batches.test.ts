@@ -1,0 +1,103 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { messageFor } from '../../../config/contracts/messages/message-for.ts';
+import type { ChoiceOptions } from '../../ui/notices/alerts.ts';
+import { planBatch } from './batch-plan.ts';
+import { batchFailure, createNodeBatches } from './node-batches.ts';
+
+const CLOUD = { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' };
+const LOCAL = { source: 'local', providerId: 'comfyui', modelId: 'w' };
+const card = (id: string, data: object = {}) =>
+  ({ id, type: 'video', data: { title: id, mediaRoute: LOCAL, ...data } }) as unknown as CanvasNode;
+
+/** Cards of which one has its film after it was made. */
+function board(links: readonly (readonly [string, string])[], ...ids: string[]) {
+  const made = new Set<string>();
+  const edges = links.map(([sourceNodeId, targetNodeId]) => ({
+    id: sourceNodeId,
+    sourceNodeId,
+    targetNodeId,
+  }));
+  const document = () =>
+    ({
+      nodes: ids.map((id) => card(id, made.has(id) ? { assetId: id } : {})),
+      edges,
+    }) as unknown as CanvasDocument;
+  return { made, readDocument: async () => document() };
+}
+
+test('a fault names its card and ends no other, except those that are made from it', async () => {
+  const { made, readDocument } = board([['bad', 'film']], 'one', 'bad', 'film', 'two');
+  const batches = createNodeBatches();
+  const shown: string[] = [];
+  batches.subscribeNodeBatches(() => {
+    const batch = batches.nodeBatchOf('b');
+    if (batch) shown.push(`${batch.done + 1}/${batch.nodeIds.length} ${batch.current}`);
+  });
+  const request = {
+    id: 'b',
+    projectId: 'p',
+    nodeIds: ['one', 'bad', 'film', 'two'],
+    again: new Set<string>(),
+    readDocument,
+    async generate(id: string) {
+      if (id === 'bad') throw new Error('comfy_unavailable');
+      made.add(id);
+    },
+  };
+  const [faults, second] = await Promise.all([batches.runNodeBatch(request), batches.runNodeBatch(request)]);
+  assert.deepEqual([[...made], second, batches.nodeBatches()], [['one', 'two'], [], []]);
+  assert.ok(shown.includes('4/4 two'));
+  const [first, other] = messageFor(batchFailure(faults)!, 'en').split('\n');
+  assert.match(first!, /^“bad”: /);
+  assert.match(other!, /^“film”: “bad” was not made/);
+});
+
+test('after a stop the card at work is finished, and what came meanwhile is not made again', async () => {
+  const { made, readDocument } = board([], 'one', 'two', 'three', 'four');
+  const batches = createNodeBatches();
+  const ordered: string[] = [];
+  await batches.runNodeBatch({
+    id: 'b',
+    projectId: 'p',
+    nodeIds: ['one', 'two', 'three', 'four'],
+    again: new Set(),
+    readDocument,
+    async generate(id) {
+      ordered.push(id);
+      made.add(id).add('two');
+      if (id === 'three') batches.stopNodeBatch('b');
+    },
+  });
+  assert.deepEqual(ordered, ['one', 'three']);
+});
+
+test('what is missing is made at once; finished cards and several paid orders are asked about', async () => {
+  const asked: ChoiceOptions[] = [];
+  const choose = async (options: ChoiceOptions) => {
+    asked.push(options);
+    return ['a'];
+  };
+  const plan = async (...nodes: CanvasNode[]) => {
+    const found = await planBatch({ nodes, edges: [] } as unknown as CanvasDocument, nodes, choose);
+    return [found?.nodeIds, [...(found?.again ?? [])], asked.length];
+  };
+  const done = { assetId: 'x' };
+  assert.deepEqual(await plan(card('a', done), card('b'), card('c', { mediaRoute: CLOUD })), [
+    ['b', 'c'],
+    [],
+    0,
+  ]);
+  assert.deepEqual(await plan(card('a', done), card('b', done)), [['a'], ['a'], 1]);
+  const paid = [card('a', { mediaRoute: CLOUD }), card('b', { mediaRoute: CLOUD }), card('c', done)];
+  assert.deepEqual(await plan(...paid), [['a'], [], 2]);
+  assert.deepEqual(
+    asked[1]!.choices.map(({ label, isChosen }) => [label, isChosen]),
+    [
+      ['a', true],
+      ['b', true],
+      ['c', false],
+    ],
+  );
+});
