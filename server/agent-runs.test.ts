@@ -174,8 +174,10 @@ test('one turn at a time for a request and for a conversation; stopping one ends
   await sleep(100);
   const same = await stream({ requestId: 'one' });
   assert.deepEqual([same.status, same.events[0]?.data.error], [409, 'AGENT_PROVIDER_REQUEST_BUSY']);
-  endpoint.play({ status: 500 });
-  await assert.doesNotReject(server.ask('/agent/cancel', { requestId: 'none' }));
+  const other = await stream({ threadKey: 'chat_busy' });
+  assert.deepEqual([other.status, other.events[0]?.data.error], [409, 'AGENT_PROVIDER_CONVERSATION_BUSY']);
+  const nobody = await server.ask('/agent/cancel', { requestId: 'none' });
+  assert.deepEqual([nobody.cancelled, nobody.alreadySettled], [false, true]);
   const stopped = performance.now();
   assert.equal((await server.ask('/agent/cancel', { requestId: 'one' })).cancelled, true);
   assert.equal(await ended, false);

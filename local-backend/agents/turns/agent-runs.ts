@@ -106,17 +106,26 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     };
   }
 
-  async function httpRun(request: AgentRunRequest, turn: RunningTurn, persistent: boolean): Promise<HttpRun> {
+  /** Also before the provider has given the conversation a name. */
+  const busy = new Set<string>();
+
+  async function withHttpRun<Answer>(
+    request: AgentRunRequest,
+    turn: RunningTurn,
+    persistent: boolean,
+    work: (run: HttpRun) => Promise<Answer>,
+  ): Promise<Answer> {
     const { planned, scope, conversationId, bind } = await plan(request, turn, persistent);
     if (!isHttp(planned)) throw programUnavailable(planned);
-    return {
-      plan: planned,
-      namespace: scope,
-      request,
-      turn,
-      ...(conversationId && { conversationId }),
-      bind,
-    };
+    const thread = request.threadKey && `${scope}:${request.threadKey}`;
+    if (thread && busy.has(thread)) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
+    if (thread) busy.add(thread);
+    try {
+      const known = conversationId ? { conversationId } : {};
+      return await work({ plan: planned, namespace: scope, request, turn, ...known, bind });
+    } finally {
+      if (thread) busy.delete(thread);
+    }
   }
 
   return Object.freeze({
@@ -124,12 +133,13 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     cancel: registry.cancel,
     cancelAll: registry.cancelAll,
     async run(request: AgentRunRequest, turn: RunningTurn) {
-      const answer = await runHttpAgent(await httpRun(request, turn, false), services);
+      const answer = await withHttpRun(request, turn, false, (run) => runHttpAgent(run, services));
       return { ...answer, provider: request.provider };
     },
-    async stream(request: AgentRunRequest, turn: RunningTurn, emit: Emit) {
-      await runHttpAgentStream(await httpRun(request, turn, Boolean(request.threadKey)), services, emit);
-    },
+    stream: (request: AgentRunRequest, turn: RunningTurn, emit: Emit) =>
+      withHttpRun(request, turn, Boolean(request.threadKey), (run) =>
+        runHttpAgentStream(run, services, emit),
+      ),
   });
 }
 
