@@ -104,8 +104,8 @@ test('a change in one window reaches the other once, and an old basis conflicts'
   assert.equal(await save(`${basis}`), `revision_conflict ${basis + 1}`);
   assert.deepEqual(await second.page.evaluate('workspace.changes'), [basis + 1]);
 
+  // The other one goes on: nothing ends, and nothing is asked.
   second.close();
-  await setup.answer('退出 Fabrio', 'Return');
   await until(() => second.destroyed, 'the close of one window');
   assert.equal(lifecycle.isCommitted(), false);
 });

@@ -219,10 +219,13 @@ export function createWindows(
   } satisfies WindowsHost);
 }
 
-function centred({ width, height, x, y }: Placement, area: Rect): Rect {
+/** A window that is larger than the screen still has its upper left corner there, or nobody could move or close it. */
+export function centred({ width, height, x, y }: Placement, area: Rect): Rect {
+  const middle = (start: number, room: number, size: number) =>
+    start + Math.max(0, Math.round((room - size) / 2));
   return {
-    x: x ?? Math.round(area.x + (area.width - width) / 2),
-    y: y ?? Math.round(area.y + (area.height - height) / 2),
+    x: x ?? middle(area.x, area.width, width),
+    y: y ?? middle(area.y, area.height, height),
     width,
     height,
   };

@@ -7,6 +7,7 @@ import type {
   CloseResult,
   ConfirmAnswer,
   PersistenceLifecycleOptions,
+  SavePurpose,
   SavingWindow,
 } from './save-handshake-types.ts';
 import {
@@ -33,6 +34,9 @@ interface Selection {
   windows: SavingWindow[];
   pages: Scope;
 }
+
+const purposeOf = ({ forUpdate }: Leaving, { exiting }: Selection): SavePurpose | undefined =>
+  forUpdate ? 'update' : exiting ? undefined : 'close';
 
 const STAYS: CloseResult = { closed: false };
 const GONE_UNSAVED: CloseResult = { closed: true, saved: false };
@@ -79,13 +83,16 @@ export function createCloseAttempts(options: PersistenceLifecycleOptions, attemp
   }
 
   async function ask(
-    { window, forUpdate }: Leaving,
-    { reason, pages }: Selection,
+    leaving: Leaving,
+    selection: Selection,
     asked: readonly SavingWindow[],
   ): Promise<ConfirmAnswer | 'not asked'> {
     if (!confirm || asked.length === 0) return 'not asked';
+    const { reason, pages, exiting } = selection;
     const { dirty, unverified } = await attempts.inspect(asked, reason, pages);
-    return step(confirm(window ?? asked[0], dirty, unverified, forUpdate ? 'update' : undefined));
+    // Where another window goes on, nothing ends with this one.
+    if (!exiting && !dirty && !unverified) return 'not asked';
+    return step(confirm(leaving.window ?? asked[0], dirty, unverified, purposeOf(leaving, selection)));
   }
 
   async function save(selection: Selection, asked: readonly SavingWindow[], prepared: Preparation[]) {
@@ -130,7 +137,7 @@ export function createCloseAttempts(options: PersistenceLifecycleOptions, attemp
     const message = humanMessage(error, SAVE_FAILED);
     preparations.conclude(prepared, { committed: false, error: message });
     const owner = leaving.window ?? alive(options.windows())[0];
-    const answer = await tell(owner, message, leaving.forUpdate ? 'update' : undefined, reasonWithin(error));
+    const answer = await tell(owner, message, purposeOf(leaving, select(leaving)), reasonWithin(error));
     if (hasCrashed()) return STAYS;
     if (answer === 'exit' && !leaving.forUpdate) return leaveUnsaved(leaving);
     await steps.workOn();

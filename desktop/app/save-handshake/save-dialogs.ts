@@ -83,6 +83,13 @@ const CHINESE: SaveTexts = {
     unsure: '暂时无法核实保存状态，是否尝试保存后重新加载？',
     buttons: { act: '重新加载', save: '保存并重新加载', discard: '不保存重新加载' },
   },
+  close: {
+    title: '关闭窗口',
+    sure: '确定关闭这个窗口吗？',
+    save: '这个窗口有尚未保存的更改，是否保存后关闭？',
+    unsure: '暂时无法核实保存状态，是否尝试保存后关闭？',
+    buttons: { act: '关闭', save: '保存并关闭', discard: '不保存关闭' },
+  },
   update: {
     title: '安装更新',
     sure: '退出 Fabrio并安装更新？',
@@ -96,6 +103,11 @@ const CHINESE: SaveTexts = {
       title: '重新加载前保存未完成',
       detail: '已写入的内容会保留，重新加载可能丢失尚未写入的更改。',
       buttons: ['仍然重新加载', '取消'],
+    },
+    close: {
+      title: '关闭前保存未完成',
+      detail: '已写入的内容会保留，关闭窗口可能丢失尚未写入的更改。',
+      buttons: ['仍然关闭', '取消'],
     },
     exit: {
       title: '退出前保存未完成',
@@ -123,6 +135,13 @@ const ENGLISH: SaveTexts = {
     unsure: 'It is not certain that everything is saved. Try to save and reload?',
     buttons: { act: 'Reload', save: 'Save and reload', discard: 'Reload without saving' },
   },
+  close: {
+    title: 'Close window',
+    sure: 'Close this window?',
+    save: 'Some changes in this window are not saved yet. Save them and close it?',
+    unsure: 'It is not certain that everything is saved. Try to save and close?',
+    buttons: { act: 'Close', save: 'Save and close', discard: 'Close without saving' },
+  },
   update: {
     title: 'Install update',
     sure: 'Quit Fabrio and install the update?',
@@ -136,6 +155,11 @@ const ENGLISH: SaveTexts = {
       title: 'Not everything was saved',
       detail: 'What is stored stays. Reloading may lose changes that are not stored yet.',
       buttons: ['Reload all the same', 'Cancel'],
+    },
+    close: {
+      title: 'Not everything was saved',
+      detail: 'What is stored stays. Closing the window may lose changes that are not stored yet.',
+      buttons: ['Close all the same', 'Cancel'],
     },
     exit: {
       title: 'Not everything was saved',

@@ -33,7 +33,8 @@ export interface RuntimeStopState {
 export type StoppedStates = RuntimeStopState | readonly RuntimeStopState[] | null | undefined;
 
 /** Absent when a window closes or the application quits. */
-export type SavePurpose = 'reload' | 'update';
+/** `close` ends one window, and the others go on. */
+export type SavePurpose = 'reload' | 'update' | 'close';
 export type ConfirmAnswer = 'save' | 'exit' | 'discard' | 'cancel';
 export type NotifyAnswer = 'exit' | 'cancel';
 

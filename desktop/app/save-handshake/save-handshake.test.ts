@@ -150,7 +150,8 @@ test('one of two windows closes alone; the other one never notices', async () =>
   const closed = lifecycle.request(closing);
   assert.equal(await lifecycle.track('project:transact', () => 'written', other!.page), 'written');
   assert.deepEqual(await closed, { closed: true });
-  assert.deepEqual(steps, ['ask', 'end 1']);
+  // Nothing ends with it, so nothing is asked.
+  assert.deepEqual(steps, ['end 1']);
   assert.deepEqual(lifecycle.snapshot(), {
     preparing: false,
     sealed: false,
@@ -158,6 +159,12 @@ test('one of two windows closes alone; the other one never notices', async () =>
     operations: 0,
     requests: 0,
   });
+});
+
+test('a window with unsaved edits asks about itself, not about the application', async () => {
+  const { lifecycle, windows, steps } = openHost([saves(true), silent]);
+  assert.deepEqual(await lifecycle.request(windows[0]), { closed: true });
+  assert.deepEqual(steps, ['ask close dirty', 'end 1']);
 });
 
 test('a page that never answers holds the exit for five seconds, then the application works on', async () => {
