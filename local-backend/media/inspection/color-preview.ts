@@ -13,14 +13,13 @@ import { colorAdjustImageGraph, withImageLook } from '../recipes/color-filters.t
 import { validateCubeData } from '../recipes/color-lut.ts';
 import { QUIET } from '../recipes/picture.ts';
 import { frameExtractionArgs } from '../recipes/video-frame.ts';
-import type { SourceMedia } from '../transform/media-action.ts';
 import { earlierFrameTimes, ONE_JPEG, type RenderPicture, type RunDecoder } from './visual-frames.ts';
 
 export interface FilmFacts {
   /** In seconds. The sound may go on when there is no picture any more. */
   readonly duration: number;
   readonly pictureEnd: number;
-  readonly colors: SourceMedia['colors'];
+  readonly colors: readonly string[];
 }
 
 /** Of one film; it counts as long as the signature does. */

@@ -10,7 +10,6 @@ import { withSingleFiles } from '../../processes/single-file.ts';
 import { plain } from '../recipes/filter-text.ts';
 import { QUIET } from '../recipes/picture.ts';
 import { lastFrameTimes } from '../recipes/video-frame.ts';
-import type { SourceMedia } from '../transform/media-action.ts';
 
 /** Answers what a program has printed; throws when it failed. */
 export type RunDecoder = (command: string, args: readonly string[]) => Promise<Buffer>;
@@ -20,7 +19,7 @@ export interface VisualFramesOptions {
   kind: 'image' | 'video';
   /** Of a video, in seconds: its sound may go on. */
   pictureEnd?: number;
-  colors?: SourceMedia['colors'];
+  colors?: readonly string[];
   times: readonly number[];
   maxDim: number;
   ffmpegCandidates: readonly string[];

@@ -19,7 +19,7 @@ export async function materializeSubtitleSource(
   await runPlans([plan], { ...runner, onDone() {} });
   const even = (side = 0) => side + (side % 2);
   const size = { width: even(source.width), height: even(source.height) };
-  return { ...source, ...size, file: plan.output, colors: [] };
+  return { ...source, ...size, file: plan.output, report: undefined };
 }
 
 /** For who needs only a moment of the film: what draws the subtitles into it. Nothing without any. */

@@ -5,6 +5,7 @@ import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts
 import { colorAdjustImageGraph, colorAdjustPlan, withImageLook } from './color-filters.ts';
 import { readColorAnalysisFrame, resolveMediaColorLut, validateCubeData } from './color-lut.ts';
 import { COLOR_MATCH_ALGORITHM } from './color-match.ts';
+import { filmColors } from './film-colors.ts';
 import { filteredPicture, h264Plan, inFilmForm } from './h264-video.ts';
 import { picturePlan } from './picture.ts';
 
@@ -22,14 +23,13 @@ export async function planImageColors(run: ActionRun): Promise<MediaTransformPla
 export async function planVideoColors(run: ActionRun): Promise<MediaTransformPlan[]> {
   const { settings, lutPath } = await resolvedColors(run);
   const plan = colorAdjustPlan(settings, lutPath);
-  const fromShown = (graph: string) =>
-    graph.replace('[0:v]', () => `[0:v]${(run.source.colors ?? []).map((filter) => `${filter},`).join('')}`);
+  const source = ['[0:v]null', ...filmColors(run.source.report)].join(',');
   const picture =
     'vf' in plan
       ? filteredPicture(run.source, plan.vf)
       : [
           '-filter_complex',
-          `${fromShown(plan.filterComplex)};${plan.mapVideo}${inFilmForm(run.source)}[film]`,
+          `${source}[shown];${plan.filterComplex.replace('[0:v]', '[shown]')};${plan.mapVideo}${inFilmForm(run.source)}[film]`,
           ...['-map', '[film]'],
         ];
   return [{ ...h264Plan(run, picture, 'color-adjust'), ...matchRecord(settings) }];

@@ -1,6 +1,6 @@
 // What every recipe has in common that writes a video anew: an MP4 that plays everywhere, with the sound it came with.
 import type { ActionRun, MediaTransformPlan, SourceMedia, TranscoderRun } from '../transform/media-action.ts';
-import { WRITTEN_COLORS } from './film-colors.ts';
+import { filmColors, WRITTEN_COLORS } from './film-colors.ts';
 import { QUIET } from './picture.ts';
 
 const H264 = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-preset', 'veryfast', '-crf', '20'];
@@ -54,7 +54,7 @@ export const withKnownSound = (written: (sound: readonly string[]) => string[]):
 });
 
 export const filteredPicture = (source: SourceMedia, filters: string): string[] => [
-  ...['-map', '0:v:0', '-vf', [...(source.colors ?? []), filters, inFilmForm(source)].join(',')],
+  ...['-map', '0:v:0', '-vf', [...filmColors(source.report), filters, inFilmForm(source)].join(',')],
 ];
 
 /** The last filters of a film. H.264 in this form has no odd sides: a video that has one gets a line of pixels more. */

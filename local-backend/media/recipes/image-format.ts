@@ -2,35 +2,50 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts';
 import { profileOfPng } from './color-profile.ts';
+import { STILL_COLORS } from './film-colors.ts';
 import { QUIET } from './picture.ts';
 import { withProfile } from './webp-file.ts';
 
-type Format = readonly [mimeType: string, ...encoder: string[]];
+type Format = readonly [mimeType: string, ...picture: string[]];
 
-const FORMATS: ReadonlyMap<unknown, Format> = new Map([
-  ['png', ['image/png', '-c:v', 'png', '-pix_fmt', 'rgba']],
-  ['jpg', ['image/jpeg', '-c:v', 'mjpeg', '-q:v', '2', '-pix_fmt', 'yuvj444p']],
-  ['webp', ['image/webp', '-c:v', 'libwebp', '-lossless', '1', '-pix_fmt', 'bgra']],
+const FIRST = ['-map', '0:v:0'];
+/** What was removed from a picture is still in its file, only transparent. */
+const ON_WHITE =
+  '[0:v]format=rgba,split[cut][sheet];[sheet]lutrgb=r=255:g=255:b=255:a=255[white];[white][cut]overlay=format=rgb';
+const graph = (text: string, ...outputs: string[]): string[] => [
+  ...['-filter_complex', text, ...outputs.flatMap((output) => ['-map', output])],
+];
+const OPAQUE = graph(`${ON_WHITE}[picture]`, '[picture]');
+const OF_256_COLORS = graph(
+  `${ON_WHITE},split[all][chosen];[chosen]palettegen[colors];[all][colors]paletteuse[picture]`,
+  '[picture]',
+);
+/** The transparency is a second picture. Programs that don't look at it see white where nothing is. */
+const WITH_ITS_OPACITY = graph(
+  [
+    '[0:v]format=rgba,split=3[picture][opacity][sheet]',
+    '[sheet]lutrgb=r=255:g=255:b=255:a=255[white]',
+    "[picture]lutrgb=a='if(val,255,0)'[there]",
+    `[white][there]overlay=format=rgb,${STILL_COLORS}[colors]`,
+    '[opacity]alphaextract,format=gray[alpha]',
+  ].join(';'),
+  ...['[colors]', '[alpha]'],
+);
+
+const FORMATS: ReadonlyMap<unknown, Format> = new Map<string, Format>([
+  ['png', ['image/png', ...FIRST, '-c:v', 'png', '-pix_fmt', 'rgba']],
+  ['jpg', ['image/jpeg', ...OPAQUE, '-c:v', 'mjpeg', '-q:v', '2', '-pix_fmt', 'yuvj444p']],
+  ['webp', ['image/webp', ...FIRST, '-c:v', 'libwebp', '-lossless', '1', '-pix_fmt', 'bgra']],
   [
     'avif',
     [
-      ...([
-        'image/avif',
-        '-c:v',
-        'libaom-av1',
-        '-still-picture',
-        '1',
-        '-cpu-used',
-        '6',
-        '-crf',
-        '18',
-      ] as const),
-      ...['-pix_fmt', 'yuv444p', '-f', 'avif'],
+      ...(['image/avif', ...WITH_ITS_OPACITY, '-c:v', 'libaom-av1'] as const),
+      ...['-still-picture', '1', '-cpu-used', '6', '-crf', '18', '-f', 'avif'],
     ],
   ],
-  ['bmp', ['image/bmp', '-c:v', 'bmp', '-pix_fmt', 'bgr24']],
-  ['gif', ['image/gif', '-c:v', 'gif']],
-] as const);
+  ['bmp', ['image/bmp', ...OPAQUE, '-c:v', 'bmp', '-pix_fmt', 'bgr24']],
+  ['gif', ['image/gif', ...OF_256_COLORS, '-c:v', 'gif']],
+]);
 
 export async function planImageFormat(run: ActionRun): Promise<MediaTransformPlan[]> {
   const { settings, source, place } = run;
@@ -59,7 +74,7 @@ export function imageFormatConversionPlan(
 ): { kind: 'image'; mimeType: string; args: string[] } {
   const found = FORMATS.get(format);
   if (!found) throw new Error('IMAGE_OUTPUT_FORMAT_UNSUPPORTED');
-  const [mimeType, ...encoder] = found;
-  const first = ['-map', '0:v:0', '-frames:v', '1', '-threads', '1'];
-  return { kind: 'image', mimeType, args: [...QUIET, '-y', '-i', file, ...first, ...encoder, output] };
+  const [mimeType, ...picture] = found;
+  const one = ['-frames:v', '1', '-threads', '1', output];
+  return { kind: 'image', mimeType, args: [...QUIET, '-y', '-i', file, ...picture, ...one] };
 }

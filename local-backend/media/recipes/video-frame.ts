@@ -2,7 +2,7 @@
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { linkedSubtitleFilter } from '../processing/linked-subtitles.ts';
 import type { ActionRun, MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
-import { PICTURE_COLORS } from './film-colors.ts';
+import { PICTURE_COLORS, shownColors } from './film-colors.ts';
 import { plain } from './filter-text.ts';
 import { pngResult, QUIET } from './picture.ts';
 
@@ -14,7 +14,8 @@ export async function planVideoFrame(run: ActionRun): Promise<MediaTransformPlan
   const output = place('frame.png');
   const subtitles = await linkedSubtitleFilter(run);
   const times = frameTimes(settings, source);
-  const at = (time: unknown) => frameExtractionArgs(time, source, output, subtitles);
+  const film = { file: source.file, colors: shownColors(source.report) };
+  const at = (time: unknown) => frameExtractionArgs(time, film, output, subtitles);
   const otherwise = (failure: string, attempts: number) => {
     const leftNothing = failure === 'MEDIA_TRANSFORM_OUTPUT_MISSING';
     if (attempts < times.length && (leftNothing || settings.position)) return at(times[attempts]);
@@ -33,7 +34,7 @@ export function requireFramePosition({ position }: JsonObject): void {
 /** `filter` is given the time that the frame has in the film. */
 export function frameExtractionArgs(
   atSec: unknown,
-  { file, colors = [] }: Pick<SourceMedia, 'file' | 'colors'>,
+  { file, colors = [] }: { file: string; colors?: readonly string[] },
   output: string,
   filter?: string,
 ): string[] {

@@ -29,6 +29,7 @@ import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import type { MediaKind } from '../../files/file-identity.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import type { FilmReport } from '../recipes/film-colors.ts';
 import type { MediaRuntimes } from '../runtimes/media-runtimes.ts';
 import type { RecognitionTelemetry } from '../runtimes/recognition.ts';
 import type { FreshWriteContext } from '../settlement/fresh-write.ts';
@@ -189,8 +190,8 @@ export interface SourceMedia {
   readonly pictureEnd?: number;
   /** Of a video: the kinds of its streams ("video", "audio", "subtitle"). */
   readonly streams?: readonly string[];
-  /** Of a video: the filters with which its colours are those that people see. */
-  readonly colors?: readonly string[];
+  /** Of a video: what ffprobe tells of it. */
+  readonly report?: FilmReport;
 }
 
 export type MediaStage = 'preparing' | 'transcribing' | 'processing' | 'committing' | 'completed';

@@ -7,7 +7,6 @@ import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { isPlaylistFile, pictureEndOf, streamKinds } from '../../assets/probe-report.ts';
 import type { MediaKind } from '../../files/file-identity.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
-import { shownColors } from '../recipes/film-colors.ts';
 import type { SourceMedia } from './media-action.ts';
 
 export interface AssetFiles {
@@ -62,7 +61,7 @@ export async function measuredSource(
     duration,
     pictureEnd: pictureEndOf(found),
     streams: streamKinds(found),
-    colors: shownColors(found),
+    report: found,
   };
 }
 
