@@ -74,7 +74,7 @@ export function AgentChatPanel({ service }: AgentChatPanelProps) {
                   look="primary"
                   onClick={() => window.dispatchEvent(new Event('quillion:open-language-model-settings'))}
                 >
-                  打开语言模型设置
+                  {t('打开语言模型设置')}
                 </Button>
               }
             />
