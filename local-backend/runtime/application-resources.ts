@@ -26,7 +26,13 @@ export function createApplicationResourceLayout(dataRoot: string, resources: str
     modelRoot: join(installationRoot(resourceRoot), 'models'),
     pythonRoot: folder('python', 'resources/app-python'),
     workerRoot: join(resourceRoot, 'workers'),
+    toolRoot: join(applicationData(resolve(dataRoot)), 'tools'),
   });
+}
+
+/** Where a person's own things lie: beside the projects. */
+export function applicationData(dataRoot: string): string {
+  return basename(dataRoot).toLowerCase() === 'projects' ? dirname(dataRoot) : dataRoot;
 }
 
 /** What is beside the application's own files outlasts an update. */

@@ -5,6 +5,7 @@ import { CANVAS_ENGLISH } from './english/canvas.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
 import { DIALOGUE_WORKSPACE_ENGLISH } from './english/dialogue-workspace.ts';
 import { DIALOGUES_ENGLISH } from './english/dialogues.ts';
+import { DOWNLOADS_ENGLISH } from './english/downloads.ts';
 import { DRAWING_ENGLISH } from './english/drawing.ts';
 import { FILES_ENGLISH } from './english/files.ts';
 import { GENERATION_ENGLISH } from './english/generation.ts';
@@ -54,6 +55,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     REFERENCES_ENGLISH,
     AGENT_CHAT_ENGLISH,
     DRAWING_ENGLISH,
+    DOWNLOADS_ENGLISH,
     SAVING_ENGLISH,
     CHECKS_ENGLISH,
     WEB_PAGES_ENGLISH,

@@ -1,11 +1,7 @@
+import { formatByteCount } from '../../config/contracts/values/byte-count.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { TaskProgressBar } from '../ui/controls/task-progress-bar.tsx';
-import {
-  type DownloadProgress,
-  downloadPercent,
-  formatByteCount,
-  STAGE_LABELS,
-} from './download-progress.ts';
+import { type DownloadProgress, downloadPercent, STAGE_LABELS } from './download-progress.ts';
 import './download-import-progress.css';
 
 const AT_START: DownloadProgress = { stage: 'preparing', receivedBytes: 0 };

@@ -2,6 +2,7 @@
 
 import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
 import type { CloudWorkflowConfig } from '../../config/contracts/cloud-workflow/binding.ts';
+import type { Said } from '../../config/contracts/messages/message-table.ts';
 import type { ListedLora, ListedProduct } from '../../config/contracts/models/registry/registry-catalog.ts';
 
 /** A product as the page holds it: with what its registry says about it. */
@@ -15,7 +16,9 @@ export type NodeModelProduct = ListedProduct & {
 export interface GenerationModelOption {
   readonly id: string;
   readonly label: string;
-  readonly detail?: string;
+  readonly detail?: Said;
+  /** Of the files that are still to be fetched. */
+  readonly missingBytes?: number;
   readonly category: CloudMediaKind;
   readonly providerId: string;
   readonly origin: 'local' | 'configured';

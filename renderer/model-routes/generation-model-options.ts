@@ -9,11 +9,13 @@ import {
   type MediaProviderDeclaration,
   mediaProviderProtocols,
 } from '../../config/contracts/cloud-media/provider-protocol.ts';
+import { finding } from '../../config/contracts/failure.ts';
 import { NATIVE_SPEECH } from '../../config/contracts/media/audio-voice-catalog.ts';
 import type { NativeImageCatalog } from '../../config/contracts/models/native-image-catalog.ts';
 import type { ModelProductRegistryCatalog } from '../../config/contracts/models/registry/registry-catalog.ts';
+import { formatByteCount } from '../../config/contracts/values/byte-count.ts';
 import mediaKinds from '../../config/media-kinds.json' with { type: 'json' };
-import { nodeModelProduct } from '../media-actions/products/product-readiness.ts';
+import { missingModelBytes, nodeModelProduct } from '../media-actions/products/product-readiness.ts';
 import { LOCAL_MEDIA_PRODUCT_BUNDLES } from '../media-actions/workflows/media-product-bundles.ts';
 import type { ModelCatalogState } from './catalog/catalog-sources.ts';
 import type { LocalModelRecord } from './catalog/local-model-scanner.ts';
@@ -105,10 +107,15 @@ function productChoices(registry: ModelProductRegistryCatalog | undefined): Choi
     const { id, label, nodeKind, status, executionProfile, compatibilityModelIds } = product;
     if (status === 'disabled' || !isMediaKind(nodeKind)) return [];
     const canRun = registry!.status === 'valid' && status === 'indexed';
+    const missingBytes = missingModelBytes(product);
+    const missing = missingBytes
+      ? finding('model_still_to_fetch', { size: formatByteCount(missingBytes) })
+      : '本机模型，文件尚未齐全';
     const option: GenerationModelOption = {
       id,
       label,
-      detail: canRun ? '本机模型' : '本机模型，文件尚未齐全',
+      detail: canRun ? '本机模型' : missing,
+      ...(!canRun && { missingBytes }),
       category: nodeKind,
       providerId: executionProfile.backend,
       origin: 'local',

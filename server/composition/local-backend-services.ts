@@ -48,6 +48,7 @@ import { createConfigurationResourceService } from '../../local-backend/services
 import { createComfyRunRepository } from '../../local-backend/services/comfy-runs/run-repository.ts';
 import { readComfyAudioVoiceCatalog } from '../../local-backend/services/comfy-runs/voice-catalog.ts';
 import { createSnapshotStagingService } from '../../local-backend/services/director/snapshot-staging.ts';
+import { createDownloads } from '../../local-backend/services/downloads/downloads.ts';
 import { createFileService } from '../../local-backend/services/files/file-service.ts';
 import { createGoalService } from '../../local-backend/services/goals/goal-service.ts';
 import { createHostApplicationRegistry } from '../../local-backend/services/host/host-application-registry.ts';
@@ -125,7 +126,7 @@ export function createLocalBackendServices(
   });
   const runtimePreparation = createReviewedComfyRuntimePreparation();
   const voiceLibrary = createVoiceLibraryRepository(projectRoot);
-  const { comfyKnowledge, ...models } = createModelServices(projectRoot, {
+  const { comfyKnowledge, modelFileSource, ...models } = createModelServices(projectRoot, {
     voiceLibrary,
     readWorkflowVoices: (modelId) =>
       readComfyAudioVoiceCatalog({
@@ -224,6 +225,10 @@ export function createLocalBackendServices(
     eventBus,
     ...models,
     ...catalogs,
+    downloads: createDownloads({
+      dataRoot: projectRoot,
+      sources: { ...(modelFileSource && { model: modelFileSource }) },
+    }),
     fileService,
     assetService: createAssetService(projectRepository, projectFileStorage, eventBus),
     artifactService: createArtifactService(projectRepository, { mediaProbe, storage: projectFileStorage }),

@@ -1,7 +1,8 @@
 // The models of this machine: their files, what runs them, and the products that are made of them.
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { failureOf } from '../../config/contracts/failure.ts';
+import type { ModelCatalogConfig } from '../../config/contracts/models/catalog-config.ts';
 import { MODEL_PRODUCT_CONFIGURATION_EVENT_ID } from '../../config/contracts/models/model-product.ts';
 import { matchArtifactFile } from '../../config/contracts/models/product-projection.ts';
 import type { ModelRuntimeEvidence } from '../../config/contracts/models/runtime/runtime-scene.ts';
@@ -87,6 +88,8 @@ import { createAdapterInvocation } from '../../local-backend/models/workers/invo
 import type { VoiceLibraryRepository } from '../../local-backend/repositories/voices/voice-library-repository.ts';
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
 import { createRuntimeStateStore } from '../../local-backend/runtime/runtime-state-store.ts';
+import type { DownloadSource } from '../../local-backend/services/downloads/downloads.ts';
+import { createModelFileSource, sourcedFile } from '../../local-backend/services/downloads/model-files.ts';
 import type { ProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
 import type { ComfyKnowledge } from './comfy-services.ts';
 
@@ -106,6 +109,8 @@ export interface ModelServices {
   prepareStartupRuntimes(signal: AbortSignal): Promise<void>;
   /** For ComfyUI, which looks for the models at the same places. */
   readonly comfyKnowledge: Pick<ComfyKnowledge, 'executionProfile' | 'modelFolders'>;
+  /** From where the missing files of products come. */
+  readonly modelFileSource?: DownloadSource;
 }
 
 export interface ModelServiceOptions {
@@ -291,7 +296,22 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       nativeAudioRuntime: cosyVoiceService.runtimeConfiguration,
     }),
     productExecutionService,
+    modelFileSource: createModelFileSource({
+      readConfiguration: () => productRegistryRepository.current().configuration,
+      readModels,
+      folder: () => comfyModelFolder(modelCatalogRepository.config()),
+      async onArrived() {
+        await refresh.refresh(true);
+        tellChange({ source: 'downloads' });
+      },
+    }),
     modelSourceService: createModelSourceService(modelCatalogRepository, {
+      pinOf(repoId, path) {
+        const artifacts = productRegistryRepository.current().configuration?.artifacts ?? [];
+        return artifacts
+          .flatMap(({ files }) => files.flatMap(sourcedFile))
+          .find(({ source }) => source.repoId === repoId && source.path === path)?.pin;
+      },
       reviewed: createReviewedInstalls({
         repository: modelCatalogRepository,
         adapters: modelAdapterService,
@@ -337,6 +357,11 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       },
     };
   }
+}
+
+/** A running ComfyUI sees at once what comes into its own folder; of another one it is told when it starts. */
+function comfyModelFolder({ roots, defaultRoot }: Pick<ModelCatalogConfig, 'roots' | 'defaultRoot'>): string {
+  return roots.find((root) => existsSync(join(dirname(root), 'main.py'))) ?? join(defaultRoot, 'comfyui');
 }
 
 /** What the user's adapters and the voice runtime are run with already. */

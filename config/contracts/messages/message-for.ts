@@ -13,6 +13,7 @@ import { COMFY_MESSAGES } from './comfy.ts';
 import { COMFY_RUN_MESSAGES } from './comfy-runs.ts';
 import { DESKTOP_MEDIA_MESSAGES } from './desktop-media.ts';
 import { DIALOGUE_MESSAGES } from './dialogues.ts';
+import { DOWNLOAD_MESSAGES } from './downloads.ts';
 import { DRAWING_MESSAGES } from './drawings.ts';
 import { FILE_MESSAGES } from './files.ts';
 import { GENERATION_MESSAGES } from './generation.ts';
@@ -49,6 +50,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   DIALOGUE_MESSAGES,
   DESKTOP_MEDIA_MESSAGES,
   CLIP_MESSAGES,
+  DOWNLOAD_MESSAGES,
   DRAWING_MESSAGES,
   FILE_MESSAGES,
   GENERATION_MESSAGES,

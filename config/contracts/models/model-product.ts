@@ -1,5 +1,6 @@
 // The registry of local model products: what can run, with which weights, through which reviewed workflow. All of it is
 // data. No rule here knows a model, a backend or a mode by its name.
+import type { License } from '../downloads/download-offer.ts';
 import type { JsonObject } from '../json-values.ts';
 import type { FrameMapping } from './frame-mapping.ts';
 import type { ControlValue, ControlValues, ModelControl } from './model-controls.ts';
@@ -63,6 +64,17 @@ export interface ArtifactFile {
   readonly runtimeName?: string;
   readonly runtimeCategories?: readonly string[];
   readonly inspection?: WeightInspectionRule;
+  /** Where it can be fetched. */
+  readonly source?: ModelFileSource;
+}
+
+export interface ModelFileSource {
+  readonly repoId: string;
+  readonly path: string;
+  readonly license?: License;
+  /** Of the file that lies there, where the product accepts others too. */
+  readonly bytes?: number;
+  readonly sha256?: string;
 }
 
 export interface CapabilityProfile {

@@ -29,6 +29,8 @@ export interface ArtifactAvailability {
   readonly modelIds: readonly string[];
   /** What isn't here, each below the folder in which ComfyUI looks for it. */
   readonly missingFiles?: readonly string[];
+  /** Their size, as far as it is known. */
+  readonly missingBytes?: number;
 }
 
 export interface ComponentResolution extends ArtifactAvailability {
@@ -154,12 +156,15 @@ function availabilityAmong(
   places: readonly LocatedModel[],
 ): ArtifactAvailability {
   const matches = files.map((file) => matchesOf(file, places));
-  const missingFiles = files.filter((_, index) => matches[index]!.length === 0).flatMap(placeInComfy);
+  const missing = files.filter((_, index) => matches[index]!.length === 0);
+  const missingFiles = missing.flatMap(placeInComfy);
+  const missingBytes = missing.reduce((sum, { bytes, source }) => sum + (bytes ?? source?.bytes ?? 0), 0);
   return {
     artifactId: id,
     status: worst(files.map((file, index) => fileStatus(file, matches[index]!))),
     modelIds: [...new Set(matches.flat().map((model) => model.id))],
     ...(missingFiles.length > 0 && { missingFiles }),
+    ...(missingBytes > 0 && { missingBytes }),
   };
 }
 

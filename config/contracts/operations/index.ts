@@ -6,6 +6,7 @@ import { CANVAS_ANCHORS, CANVAS_TEXTS } from './canvas-edits.ts';
 import { CANVASES } from './canvases.ts';
 import { COMFY, COMFY_CONNECTION } from './comfy.ts';
 import { CONNECTORS } from './connectors.ts';
+import { DOWNLOADS } from './downloads.ts';
 import { GENERATIONS } from './generations.ts';
 import { GOALS } from './goals.ts';
 import { MEDIA, VOICE_FILES } from './media.ts';
@@ -42,6 +43,7 @@ export const OPERATIONS = Object.freeze({
   ...PLUGINS,
   ...CANVAS_TEXTS,
   ...MODELS,
+  ...DOWNLOADS,
   ...CONNECTORS,
   ...MEDIA,
   ...RUNTIMES,

@@ -1,7 +1,7 @@
 // The model files of this machine: which folders to look into, and the index of what lies there. Readers get the stored
 // index; the folders are walked only when it no longer fits them, or when somebody asks for it.
 import { existsSync, mkdirSync, statSync } from 'node:fs';
-import { basename, dirname, join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import type { ModelCatalogConfig } from '../../../config/contracts/models/catalog-config.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { bindModelCatalogRoots } from '../../../config/contracts/models/catalog-roots.ts';
@@ -9,6 +9,7 @@ import { comparablePath } from '../../files/contained-path.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { type WatchFolder, watchFolder } from '../../files/folder-watch.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
+import { applicationData } from '../../runtime/application-resources.ts';
 import {
   configuredRootsOf,
   createCatalogStateFile,
@@ -377,10 +378,6 @@ function metadataNamesOf(declarations: readonly PackageDeclaration[]): ReadonlyS
 }
 
 /** The folder of the whole application: the projects have one of their own in it. */
-function applicationData(dataRoot: string): string {
-  return basename(dataRoot).toLowerCase() === 'projects' ? dirname(dataRoot) : dataRoot;
-}
-
 function requireFolder(root: string): void {
   let isFolder: boolean;
   try {

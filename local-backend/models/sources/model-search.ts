@@ -61,6 +61,17 @@ export async function searchModels(
   return { source: 'huggingface', query, results: results.filter((result) => result !== undefined) };
 }
 
+/** What its host says of a repository now. */
+export async function findRepository(
+  repoId: string,
+  fetchImpl: typeof fetch,
+): Promise<{ revision: string; gated: boolean }> {
+  const [item] = await ask(repoId, fetchImpl);
+  const { sha, gated } = objectOf(item);
+  if (!isRevision(sha)) throw failure('MODEL_SOURCE_RESPONSE_INVALID');
+  return { revision: sha, gated: Boolean(gated) };
+}
+
 async function ask(term: string, fetchImpl: typeof fetch): Promise<unknown[]> {
   const origin = modelHostOrigin();
   const isExact = isRepositoryId(term);

@@ -8,7 +8,12 @@ import type { ModelCatalogRepository } from '../catalogue/model-catalog-reposito
 import { modelHostOrigin } from './model-host.ts';
 import { type ModelSourceSearchResult, searchModels } from './model-search.ts';
 import { packageReceipt } from './package-receipt.ts';
-import { createPinnedDownload, type DownloadFile, type TransferProgress } from './pinned-download.ts';
+import {
+  createPinnedDownload,
+  type DownloadFile,
+  resumed,
+  type TransferProgress,
+} from './pinned-download.ts';
 import { isRepositoryId, isRevision, packageFolder, safeFile } from './source-names.ts';
 
 export type ModelDownloadProgress = TransferProgress & { readonly file?: string };
@@ -24,6 +29,8 @@ export interface ModelSourceOptions {
   readonly fetchImpl?: typeof fetch;
   readonly reviewed?: ReviewedInstalls;
   readonly downloadIdleMs?: number;
+  /** What is known of a file by whoever names it: such a large one goes on after a break. */
+  pinOf?(repoId: string, filename: string): { readonly bytes: number; readonly sha256: string } | undefined;
 }
 
 interface Tracked {
@@ -38,7 +45,7 @@ export type ModelSourceService = ReturnType<typeof createModelSourceService>;
 
 export function createModelSourceService(
   repository: Pick<ModelCatalogRepository, 'config' | 'scan'>,
-  { fetchImpl = fetch, reviewed, downloadIdleMs }: ModelSourceOptions = {},
+  { fetchImpl = fetch, reviewed, downloadIdleMs, pinOf }: ModelSourceOptions = {},
 ) {
   /** Ends what is under way when the program quits: it would hold the program up, and can go on later. */
   const life = new AbortController();
@@ -74,7 +81,12 @@ export function createModelSourceService(
     }
     await mkdir(dirname(destination), { recursive: true });
     const path = segments.map(encodeURIComponent).join('/');
-    const receipt = await download(`${modelHostOrigin()}/${repoId}/resolve/${revision}/${path}`, destination);
+    const pin = pinOf?.(repoId, segments.join('/'));
+    const receipt = await download(
+      `${modelHostOrigin()}/${repoId}/resolve/${revision}/${path}`,
+      destination,
+      pin && resumed(pin, destination),
+    );
     return {
       ...receipt,
       ...(await packageReceipt(repoId, revision, undefined, root)),

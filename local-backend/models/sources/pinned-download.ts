@@ -49,6 +49,21 @@ const MAX_BYTES = 200 * 1024 ** 3;
 const RANGED_FROM = 512 * 1024 ** 2;
 const OWN_PARTIAL = /^\.[0-9a-f-]{36}\.partial$/;
 
+/** The half-made file that the next attempt goes on with. */
+export const keptPartial = (destination: string): string => `${destination}.fabrio.partial`;
+
+export const comesInParts = (bytes: number): boolean => bytes >= RANGED_FROM;
+
+/** For a file that may go on where it was, with or without a token. Nobody else may fetch it to the same place. */
+export const resumed = (
+  pin: { readonly bytes: number; readonly sha256: string },
+  destination: string,
+): PinnedFileExpectation => ({
+  ...pin,
+  resumable: true,
+  ...(comesInParts(pin.bytes) && { partial: keptPartial(destination) }),
+});
+
 export function createPinnedDownload(
   fetchImpl: typeof fetch,
   { idleMs = DOWNLOAD_IDLE_MS }: { idleMs?: number } = {},
@@ -59,14 +74,14 @@ export function createPinnedDownload(
     const present = await presentFile(destination, minimum, expected, onProgress);
     if (present) return present;
 
-    const beside = anonymous ? `${destination}.fabrio.partial` : `${destination}.${randomUUID()}.partial`;
+    const beside = anonymous ? keptPartial(destination) : `${destination}.${randomUUID()}.partial`;
     const partial = expected.partial ?? beside;
     const headers = requestHeaders(anonymous);
     const isRanged =
       resumable &&
       sha256 !== undefined &&
       bytes !== undefined &&
-      bytes >= RANGED_FROM &&
+      comesInParts(bytes) &&
       new URL(url).origin === modelHostOrigin();
     if (isRanged) {
       const pin = { bytes, sha256 };

@@ -61,7 +61,11 @@ function preparing(graph: ComfyPromptGraph, schema: object) {
     workflowCatalog: {
       detail: async () => ({ ...detail, format: 'api', executable: true, agent_enabled: true }),
     },
-    frozenPolicy: { manifest: { workflows: {} }, verifyWorkflow: () => undefined },
+    frozenPolicy: {
+      manifest: { workflows: {} },
+      verifyWorkflow: () => undefined,
+      verifyCompiledWorkflow: () => undefined,
+    },
     audioSource: { prepare: async () => ({}) },
     endpoints: { json: async () => schema },
     connectedInputs: async () => ({ values: [], unusedSourceReferences: [] }),
@@ -76,6 +80,8 @@ test('what ComfyUI has left in a workflow that it saved is no reason to refuse i
   const schema = { LoadImage: { input: { required: { image: [['a.png'], { image_upload: true }] } } } };
   const prepare = preparing(saved, schema);
   assert.deepEqual((await prepare()).issues, []);
+  const productExecution = { snapshot: {}, modelFiles: [] };
+  assert.deepEqual((await prepare({ productExecution })).issues, []);
   const edited = { 1: { ...saved[1], inputs: { ...saved[1].inputs, mask: 'b.png' } } };
   const { issues } = await prepare({ workflowGraph: edited });
   assert.deepEqual(

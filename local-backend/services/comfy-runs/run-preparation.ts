@@ -255,7 +255,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       const staged = uploads.filter((value) => 'sourceReference' in value) as StagedInputValue[];
       const choices = availableChoices(schema);
       const names = modelFiles.length > 0 ? modelFiles : (detail.models ?? []);
-      const isOwn = !request.nativeNodeClass && !request.productExecution && !ruleOf(detail.id);
+      const isOwn = !request.nativeNodeClass && !ruleOf(detail.id);
       const issues = inspectPromptInputs(prompt, schema, staged)
         .filter((issue) => !(isOwn && isLeftOver(issue, detail.graph)))
         .map(namingMissingFile);
@@ -344,7 +344,10 @@ function modelsOf(prompt: ComfyPromptGraph): string[] {
 
 const fileNameOf = (path: string): string => path.split(/[\\/]/).at(-1)?.toLowerCase() ?? '';
 
-/** ComfyUI saves more with a node than the node declares, and passes over it when it runs. */
+/**
+ * ComfyUI saves more with a node than the node declares, and passes over it when it runs. The workflow of a product holds
+ * besides what only newer ones ask for.
+ */
 const isLeftOver = ({ code, node_id = '', parameter = '' }: ComfyInputIssue, saved: unknown): boolean =>
   code === 'input_not_supported' &&
   Object.hasOwn(objectOf(objectOf(objectOf(saved)[node_id]).inputs), parameter);

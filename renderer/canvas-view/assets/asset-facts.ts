@@ -1,5 +1,5 @@
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
-import { formatByteCount } from '../../media/download-progress.ts';
+import { formatByteCount } from '../../../config/contracts/values/byte-count.ts';
 
 /** What tells one file from another at a glance: how large, how long. */
 export const assetFacts = ({ width, height, duration, size }: ProjectAsset): string[] =>

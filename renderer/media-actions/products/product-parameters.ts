@@ -91,7 +91,12 @@ function wishesOf(
     );
   };
   const isMeasured = Boolean(assetId) && data.generatedMediaMetadata === undefined;
-  const none = isMeasured ? MEASURED.filter((fields) => fields.some(isNone)) : [];
+  // A new sound is 0 seconds long: that was no wish either.
+  const isUnset = (field: (typeof MEASURED)[number][number]) =>
+    data[field] === 0 && typed[field] === undefined;
+  const none = MEASURED.filter((fields) =>
+    fields.some((field) => isUnset(field) || (isMeasured && isNone(field))),
+  );
   return { ...data, ...Object.fromEntries(none.flat().map((field) => [field, undefined])) };
 }
 

@@ -58,6 +58,16 @@ export const missingModelFiles = ({
   ),
 ];
 
+/** How much there is to fetch; 0 where nobody knows. */
+export function missingModelBytes({
+  primary,
+  dependencies,
+}: Pick<NodeModelProduct, 'primary' | 'dependencies'>): number {
+  const missing = [primary, ...dependencies].filter(({ status }) => status === 'missing');
+  const sizes = new Map(missing.map(({ artifactId, missingBytes = 0 }) => [artifactId, missingBytes]));
+  return [...sizes.values()].reduce((sum, bytes) => sum + bytes, 0);
+}
+
 /** A listed product with what its registry says about it. */
 export const nodeModelProduct = (
   product: ListedProduct,

@@ -25,6 +25,7 @@ import {
   type VoiceReferenceSource,
 } from '../../voices/voice-selection.ts';
 import { MediaComposer, type MediaComposerProps } from '../composer/media-composer.tsx';
+import { MissingModelFilesPanel } from '../composer/missing-model-files-panel.tsx';
 import { ModelProductControlFields } from '../composer/model-product-control-fields.tsx';
 import { hasSettings, NodeSettings } from '../composer/node-settings.tsx';
 import { ProductSettings } from '../composer/product-settings.tsx';
@@ -150,6 +151,7 @@ function productParts({ option, catalog, ...props }: OfOption & { catalog: Voice
       />
     ),
     settingsSummary: mode === 'music' ? '音乐参数' : '模型参数',
+    children: <MissingModelFilesPanel product={product} disabled={disabled} />,
     sendDisabled: props.sendDisabled || cannotSend,
   };
 }

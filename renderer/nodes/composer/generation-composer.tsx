@@ -8,6 +8,7 @@ import { useModelMediaCapabilities } from '../../model-routes/capabilities/use-m
 import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
 import { GenerationNotices } from './generation-notices.tsx';
 import { MediaComposer } from './media-composer.tsx';
+import { MissingModelFilesPanel } from './missing-model-files-panel.tsx';
 import { ModelIndexPanel } from './model-index-panel.tsx';
 import { NodeComposer } from './node-composer.tsx';
 import { hasSettings, NodeSettings } from './node-settings.tsx';
@@ -80,7 +81,9 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
         onPromptChange={prompt.write}
         onPromptBlur={prompt.commit}
         onSend={() => void generation.generate()}
-      />
+      >
+        {option?.product && <MissingModelFilesPanel product={option.product} disabled={locked} />}
+      </MediaComposer>
       <GenerationNotices node={node} isBusy={isBusy} failure={generation.failure} />
     </NodeComposer>
   );

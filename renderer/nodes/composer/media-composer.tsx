@@ -22,7 +22,10 @@ import { MediaInputExpandButton } from './media-input-expand-button.tsx';
 import { SEND_SHORTCUT } from './send-shortcut.ts';
 import './composer.css';
 
-export type ComposerModelOption = Pick<GenerationModelOption, 'id' | 'label' | 'detail' | 'origin'>;
+export type ComposerModelOption = Pick<
+  GenerationModelOption,
+  'id' | 'label' | 'detail' | 'origin' | 'missingBytes'
+>;
 
 export interface MediaComposerProps {
   kind: string;
@@ -205,15 +208,17 @@ function ModelChoice({ actionId, ...props }: MediaComposerProps & { actionId: st
   );
 }
 
-/** Those of this machine first. */
+/** Those of this machine first, but at the end what has to be fetched. */
 function modelEntries(
   options: readonly ComposerModelOption[],
   chosen: string,
   onChoose: (modelId: string) => void,
 ): MenuEntry[] {
-  const groups = [true, false].map((isLocal) =>
+  const placeOf = ({ origin, missingBytes }: ComposerModelOption) =>
+    missingBytes !== undefined ? 'missing' : origin;
+  const groups = (['local', 'configured', 'missing'] as const).map((place) =>
     options
-      .filter(({ origin }) => (origin === 'local') === isLocal)
+      .filter((option) => placeOf(option) === place)
       .map(({ id, label, detail }) => ({
         id,
         label,

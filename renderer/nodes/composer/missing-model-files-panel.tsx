@@ -1,7 +1,9 @@
 import { FolderSearch } from 'lucide-react';
+import { modelDownloadId } from '../../../config/contracts/downloads/download-offer.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { DownloadControl } from '../../downloads/download-control.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
-import { missingModelFiles } from '../../media-actions/products/product-readiness.ts';
+import { missingModelBytes, missingModelFiles } from '../../media-actions/products/product-readiness.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { useAttempt } from '../../ui/controls/use-attempt.ts';
@@ -9,7 +11,7 @@ import { indexModelCatalogRoots } from './index-model-catalog-roots.ts';
 import './composer.css';
 
 export interface MissingModelFilesPanelProps {
-  product: Pick<NodeModelProduct, 'primary' | 'dependencies'>;
+  product: Pick<NodeModelProduct, 'id' | 'primary' | 'dependencies'>;
   disabled: boolean;
 }
 
@@ -23,15 +25,24 @@ export function MissingModelFilesPanel({ product, disabled }: MissingModelFilesP
   return (
     <div className="composer-notice">
       <p>{t('缺少模型文件：{files}。', { files: missing.join(t('、')) })}</p>
-      <Button
-        size="s"
-        icon={FolderSearch}
-        busy={isBusy}
-        disabled={disabled || !backend?.selectModelFiles}
-        onClick={() => void attempt(() => indexModelCatalogRoots(backend ?? {}, 'files'))}
-      >
-        {t('选择已有文件')}
-      </Button>
+      <div className="composer-notice-ways">
+        <DownloadControl
+          id={modelDownloadId(product.id)}
+          bytes={missingModelBytes(product)}
+          disabled={disabled}
+        />
+        {backend?.selectModelFiles && (
+          <Button
+            size="s"
+            icon={FolderSearch}
+            busy={isBusy}
+            disabled={disabled}
+            onClick={() => void attempt(() => indexModelCatalogRoots(backend, 'files'))}
+          >
+            {t('选择已有文件')}
+          </Button>
+        )}
+      </div>
       {problem && <p role="alert">{t(problem)}</p>}
     </div>
   );

@@ -16,7 +16,6 @@ import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { AspectRatioChoices } from './aspect-ratio-choices.tsx';
 import { LoraIndexPanel } from './lora-index-panel.tsx';
 import { LoraRows } from './lora-rows.tsx';
-import { MissingModelFilesPanel } from './missing-model-files-panel.tsx';
 import { ModelProductControlFields } from './model-product-control-fields.tsx';
 import { ModelProductPreparationPanel } from './model-product-preparation-panel.tsx';
 import { generatingModes, productControls, takesRatio } from './product-controls.ts';
@@ -57,7 +56,6 @@ export function ProductSettings(props: ProductSettingsProps) {
   );
   return (
     <>
-      <MissingModelFilesPanel product={product} disabled={disabled} />
       <ModelProductPreparationPanel
         product={product}
         selection={selection}

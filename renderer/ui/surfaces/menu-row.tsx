@@ -1,4 +1,5 @@
 import { Check, type LucideIcon } from 'lucide-react';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../controls/icon.tsx';
 import { focusQuietly } from './focus.ts';
@@ -7,7 +8,7 @@ import './menu.css';
 export interface MenuRowProps {
   label: string;
   /** Says more, where labels alone may be alike. */
-  detail?: string;
+  detail?: Said;
   icon?: LucideIcon;
   /** A colour that the row stands for, in place of an icon. */
   swatch?: string;

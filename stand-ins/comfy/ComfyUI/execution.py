@@ -133,9 +133,12 @@ class Run:
         known = self.queue.results.get(self.key(id))
         if known is None:
             node = self.graph[id]
+            declared = {**NODES[node["class_type"]]["required"], **NODES[node["class_type"]]["optional"]}
+            # It passes over what the node doesn't know.
             given = {
                 name: self.value(value[0])[value[1]] if is_link(value) else value
                 for name, value in node.get("inputs", {}).items()
+                if name in declared
             }
             self.stop_when_interrupted()
             self.node = id

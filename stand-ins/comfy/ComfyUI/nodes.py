@@ -110,12 +110,32 @@ def LoraLoader(run, model, clip, lora_name, strength_model, strength_clip):
     "loaders",
     {
         "clip_name": [lambda: folder_paths.models("text_encoders")],
-        "type": [["stable_diffusion", "stable_audio"]],
+        "type": [["stable_diffusion", "stable_audio", "wan"]],
     },
     ("CLIP",),
+    optional={"device": [["default", "cpu"]]},
 )
-def CLIPLoader(run, clip_name, type):
+def CLIPLoader(run, clip_name, type, device="default"):
     return (clip_name,)
+
+
+@node(
+    "loaders",
+    {"unet_name": [lambda: folder_paths.models("diffusion_models")], "weight_dtype": [["default", "fp8_e4m3fn"]]},
+    ("MODEL",),
+)
+def UNETLoader(run, unet_name, weight_dtype):
+    return (unet_name,)
+
+
+@node("loaders", {"vae_name": [lambda: folder_paths.models("vae")]}, ("VAE",))
+def VAELoader(run, vae_name):
+    return (vae_name,)
+
+
+@node("sampling", {"model": ["MODEL"], "shift": fraction(3.0, 0.0, 100.0)}, ("MODEL",))
+def ModelSamplingSD3(run, model, shift):
+    return (model,)
 
 
 @node("conditioning", {"text": ["STRING", {"multiline": True}], "clip": ["CLIP"]}, ("CONDITIONING",))
@@ -126,6 +146,17 @@ def CLIPTextEncode(run, text, clip):
 @node("latent", {"width": SIDE, "height": SIDE, "batch_size": whole(1, 1, 4096)}, ("LATENT",))
 def EmptyLatentImage(run, width, height, batch_size):
     return ({"width": width, "height": height, "count": batch_size, "seed": 0},)
+
+
+@node(
+    "latent",
+    {"vae": ["VAE"], "width": SIDE, "height": SIDE, "length": whole(49, 1, 16384, 4), "batch_size": whole(1, 1, 4096)},
+    ("LATENT",),
+    optional={"start_image": ["IMAGE"]},
+)
+def Wan22ImageToVideoLatent(run, vae, width, height, length, batch_size, start_image=None):
+    """An eighth of the frames shows as much."""
+    return ({"width": width, "height": height, "count": max(1, length // 8), "seed": 0},)
 
 
 @node(

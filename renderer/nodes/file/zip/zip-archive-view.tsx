@@ -1,7 +1,7 @@
 import { ChevronRight, File, Folder } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { formatByteCount } from '../../../../config/contracts/values/byte-count.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
-import { formatByteCount } from '../../../media/download-progress.ts';
 import { MotionDisclosure } from '../../../ui/controls/disclosure.tsx';
 import { Icon } from '../../../ui/controls/icon.tsx';
 import { Spinner } from '../../../ui/controls/spinner.tsx';

@@ -1,0 +1,44 @@
+// What Fabrio fetches for a person who has agreed to it: the files of a model, a tool, a program.
+import type { Failure } from '../failure.ts';
+
+export interface License {
+  readonly name: string;
+  /** What many don't expect of it: said before anything is fetched. */
+  readonly limit?: 'non-commercial' | 'revenue' | 'region';
+}
+
+export interface OfferedFile {
+  readonly name: string;
+  readonly bytes: number;
+  readonly license?: License;
+  /** Where its publisher tells of it. */
+  readonly page?: string;
+}
+
+/** What is still missing. */
+export interface DownloadOffer {
+  readonly id: string;
+  readonly label: string;
+  readonly files: readonly OfferedFile[];
+  readonly totalBytes: number;
+  /** Where it goes. */
+  readonly folder: string;
+  /** So much more room would be needed there. */
+  readonly lackingBytes?: number;
+}
+
+export interface Download {
+  readonly id: string;
+  readonly label: string;
+  /** One runs at a time. A broken one goes on by itself while that may help. */
+  readonly state: 'waiting' | 'running' | 'stopped' | 'failed' | 'done';
+  readonly receivedBytes: number;
+  readonly totalBytes: number;
+  /** What is being fetched. */
+  readonly file?: string;
+  /** Why it failed, or why it has paused. */
+  readonly problem?: Failure;
+}
+
+/** Ids say what it is, then which: "model:z-image-turbo". */
+export const modelDownloadId = (productId: string): string => `model:${productId}`;

@@ -1,0 +1,51 @@
+import type { MessageTable, Sentence } from './message-table.ts';
+
+const SOURCE_AWAY: Sentence = [
+  '连不上下载源。请检查网络，稍后会继续。',
+  'The source can’t be reached. Check the network; it can go on later.',
+];
+const BROKEN_OFF: Sentence = ['下载中断。', 'The download broke off.'];
+const WRONG_FILE: Sentence = [
+  '下载的文件与预期不符，已删除，没有交给 ComfyUI。请稍后重试。',
+  'What came is not the file that was expected, so it was deleted. Try again later.',
+];
+const IN_THE_WAY: Sentence = [
+  '原位置已有一个内容不同的同名文件。请先移走它，再继续。',
+  'Another file of the same name lies in its place. Move it away, then go on.',
+];
+const NOT_GIVEN: Sentence = ['下载源拒绝提供这个文件。', 'The source doesn’t give this file to everybody.'];
+const GONE: Sentence = ['下载源已没有这个文件。', 'The source no longer has this file.'];
+const BUSY: Sentence = ['下载源正忙，稍后会继续。', 'The source is busy; it can go on later.'];
+
+const answered = (status: number, sentence: Sentence) =>
+  ['DOWNLOAD', 'SEARCH'].map((what) => [`MODEL_SOURCE_${what}_FAILED_${status}`, sentence]);
+
+/** Models, tools and programs that are fetched on demand. */
+export const DOWNLOAD_MESSAGES: MessageTable = {
+  download_unknown: ['没有可下载的内容。', 'There is nothing to fetch for this.'],
+  model_still_to_fetch: ['本机模型，还需下载 {size}', 'On this computer, {size} to get first'],
+  download_ready: ['“{label}”已就绪。', '“{label}” is ready.'],
+  download_needs_room: [
+    '磁盘空间不足，还需要 {room}：{folder}。',
+    'The disk is too full: {room} more are needed at {folder}.',
+  ],
+  MODEL_SOURCE_GATED: [
+    '发布者要求先登录并同意条款，才能取得“{file}”。请在 {page} 下载，再放进 ComfyUI 的 models 文件夹；或在变量 HF_TOKEN 中填入你的令牌。',
+    'Its publisher gives “{file}” only to people who have signed in and agreed to terms. Fetch it at {page} and put it into the folder “models” of ComfyUI, or name your token in HF_TOKEN.',
+  ],
+  MODEL_SOURCE_LICENSE_APPROVAL_REQUIRED: ['请先同意许可条款。', 'First agree to the licence.'],
+  MODEL_SOURCE_NETWORK_UNAVAILABLE: SOURCE_AWAY,
+  MODEL_SOURCE_DOWNLOAD_IDLE_TIMEOUT: SOURCE_AWAY,
+  MODEL_SOURCE_RESPONSE_INVALID: SOURCE_AWAY,
+  MODEL_SOURCE_RANGE_UNAVAILABLE: BROKEN_OFF,
+  MODEL_SOURCE_SIZE_MISMATCH: BROKEN_OFF,
+  MODEL_SOURCE_HASH_MISMATCH: WRONG_FILE,
+  MODEL_SOURCE_SIZE_INVALID: WRONG_FILE,
+  MODEL_SOURCE_EXISTING_FILE_INVALID: IN_THE_WAY,
+  MODEL_SOURCE_EXISTING_HASH_MISMATCH: IN_THE_WAY,
+  ...Object.fromEntries([
+    ...[401, 403].flatMap((status) => answered(status, NOT_GIVEN)),
+    ...[404, 410].flatMap((status) => answered(status, GONE)),
+    ...[429, 500, 502, 503, 504].flatMap((status) => answered(status, BUSY)),
+  ]),
+};

@@ -1,0 +1,122 @@
+// What a person agreed to arrives, one thing after another, whatever happens meanwhile.
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Download } from '../../../config/contracts/downloads/download-offer.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { createDownloads, type DownloadStep, type Downloads } from './downloads.ts';
+
+type Fetch = DownloadStep['fetch'];
+
+/** Things of one file each: what is here is no longer planned. */
+function setUp(t: TestContext, fetching: Record<string, Fetch>, bytes = 10) {
+  const dataRoot = mkdtempSync(join(tmpdir(), 'fabrio-downloads-'));
+  const here = new Set<string>();
+  const order: string[] = [];
+  const source = {
+    async plan(name: string) {
+      const fetch = fetching[name];
+      if (!fetch) return undefined;
+      const step: DownloadStep = {
+        name: `${name}.bin`,
+        bytes,
+        async fetch(signal, tell) {
+          order.push(name);
+          await fetch(signal, tell);
+          here.add(name);
+        },
+      };
+      return { label: name, folder: join(dataRoot, 'not', 'there'), steps: here.has(name) ? [] : [step] };
+    },
+  };
+  const opened: Downloads[] = [];
+  const open = (): Downloads => {
+    const downloads = createDownloads({ dataRoot, sources: { thing: source }, pauses: [1, 1, 1] });
+    opened.push(downloads);
+    return downloads;
+  };
+  t.after(async () => {
+    for (const downloads of opened) await downloads.dispose();
+    rmSync(dataRoot, { recursive: true, force: true });
+  });
+  return { open, order };
+}
+
+async function settled(downloads: Downloads, id: string): Promise<Download> {
+  for (;;) {
+    const found = (await downloads.list()).downloads.find((each) => each.id === id);
+    if (found && !['waiting', 'running'].includes(found.state)) return found;
+    await sleep(5);
+  }
+}
+
+const agreed = (name: string) => ({ id: `thing:${name}`, licenseAccepted: true });
+
+test('one comes after another; a break is got over, a wrong file is not asked for again', async (t) => {
+  let breaks = 2;
+  const { open, order } = setUp(t, {
+    async broken() {
+      breaks -= 1;
+      if (breaks >= 0) throw failure('ECONNRESET');
+    },
+    async wrong() {
+      throw failure('MODEL_SOURCE_HASH_MISMATCH');
+    },
+    async away() {
+      throw failure('MODEL_SOURCE_NETWORK_UNAVAILABLE');
+    },
+  });
+  const downloads = open();
+  await assert.rejects(downloads.start({ id: 'thing:broken' }), {
+    code: 'MODEL_SOURCE_LICENSE_APPROVAL_REQUIRED',
+  });
+  await assert.rejects(downloads.offer('thing:unheard'), { code: 'download_unknown' });
+  await assert.rejects(downloads.offer('toString:x'), { code: 'download_unknown' });
+  for (const name of ['broken', 'wrong', 'away']) await downloads.start(agreed(name));
+  assert.deepEqual(
+    [await settled(downloads, 'thing:broken'), await settled(downloads, 'thing:wrong')].map(
+      ({ state, problem }) => [state, problem?.code],
+    ),
+    [
+      ['done', undefined],
+      ['failed', 'MODEL_SOURCE_HASH_MISMATCH'],
+    ],
+  );
+  assert.equal((await settled(downloads, 'thing:away')).state, 'failed');
+  assert.deepEqual(order, ['broken', 'broken', 'broken', 'wrong', 'away', 'away', 'away', 'away']);
+});
+
+test('what was stopped waits for the person, what the end of the program cut off does not', async (t) => {
+  let isSlow = true;
+  const slowly: Fetch = async (signal, tell) => {
+    tell(4);
+    if (isSlow) await sleep(60_000, undefined, { signal });
+  };
+  const { open } = setUp(t, { cut: slowly, stopped: slowly });
+  const first = open();
+  await first.start(agreed('stopped'));
+  await sleep(50);
+  assert.deepEqual(await first.stop('thing:stopped'), { stopped: true });
+  await first.start(agreed('cut'));
+  await sleep(50);
+  assert.equal((await first.list()).downloads.find(({ id }) => id === 'thing:cut')?.receivedBytes, 4);
+  await first.dispose();
+
+  isSlow = false;
+  const second = open();
+  assert.equal((await settled(second, 'thing:cut')).state, 'done');
+  assert.equal((await settled(second, 'thing:stopped')).state, 'stopped');
+  await second.start(agreed('stopped'));
+  assert.equal((await settled(second, 'thing:stopped')).state, 'done');
+});
+
+test('a disk without room is told before the first byte', async (t) => {
+  const { open, order } = setUp(t, { huge: async () => {} }, 2 ** 60);
+  const downloads = open();
+  assert.ok((await downloads.offer('thing:huge')).lackingBytes! > 2 ** 59);
+  await assert.rejects(downloads.start(agreed('huge')), { code: 'download_needs_room' });
+  assert.deepEqual(order, []);
+});

@@ -1,0 +1,83 @@
+// The page's view of what is being fetched. It asks again only while somebody watches and something is under way.
+import type { Download } from '../../config/contracts/downloads/download-offer.ts';
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+
+export interface DownloadsStore {
+  read(): readonly Download[];
+  subscribe(listener: () => void): () => void;
+  /** Of what a person has agreed to. */
+  start(id: string): Promise<void>;
+  stop(id: string): Promise<void>;
+}
+
+export interface DownloadsStoreOptions {
+  /** Something is there now that was missing. */
+  onArrived(download: Download): void;
+  readonly intervalMs?: number;
+}
+
+const NONE: readonly Download[] = [];
+const INTERVAL_MS = 1000;
+
+export const isUnderWay = ({ state }: Download): boolean => state === 'waiting' || state === 'running';
+
+export function createDownloadsStore(
+  backend: LocalBackend,
+  { onArrived, intervalMs = INTERVAL_MS }: DownloadsStoreOptions,
+): DownloadsStore {
+  const listeners = new Set<() => void>();
+  let downloads = NONE;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let reading: Promise<void> | undefined;
+
+  async function ask(): Promise<void> {
+    const answer = await backend.downloads?.();
+    const before = downloads;
+    downloads = answer?.downloads ?? NONE;
+    for (const listener of [...listeners]) listener();
+    for (const download of downloads) {
+      const isKnown = before.some((each) => each.id === download.id && isUnderWay(each));
+      if (isKnown && download.state === 'done') onArrived(download);
+    }
+  }
+
+  function refresh(): Promise<void> {
+    clearTimeout(timer);
+    reading ??= ask()
+      // The server may be starting anew: the next look will tell.
+      .catch(() => {})
+      .finally(() => {
+        reading = undefined;
+        clearTimeout(timer);
+        if (listeners.size > 0 && downloads.some(isUnderWay)) timer = setTimeout(refresh, intervalMs);
+      });
+    return reading;
+  }
+
+  /** What was asked for before the change may be answered without it. */
+  async function changed(): Promise<void> {
+    await reading;
+    await refresh();
+  }
+
+  return Object.freeze<DownloadsStore>({
+    read: () => downloads,
+    subscribe(listener) {
+      const own = () => listener();
+      listeners.add(own);
+      void refresh();
+      return () => {
+        listeners.delete(own);
+        if (listeners.size === 0) clearTimeout(timer);
+      };
+    },
+    async start(id) {
+      await backend.downloadStart?.({ id, licenseAccepted: true });
+      await changed();
+    },
+    async stop(id) {
+      await backend.downloadStop?.({ id });
+      await changed();
+    },
+  });
+}
