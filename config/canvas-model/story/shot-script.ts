@@ -52,7 +52,10 @@ export function splitScriptIntoClips(document: CanvasDocument, scriptId: string)
     const duration = isTimed ? shot.endSec! - startTime : lasting || CLIP_SECONDS;
     end = startTime + duration;
     const times = { clipIndex: others.length + at + 1, startTime, endTime: end };
-    if (clip) return corrected(clip, shot, { ...times, ...(lasting !== duration && { duration }) });
+    // A length that was chosen by hand gives way only to another one of the script.
+    const length =
+      dataOf(clip).durationSeconds === undefined ? { duration } : { duration, durationSeconds: duration };
+    if (clip) return corrected(clip, shot, { ...times, ...(lasting !== duration && length) });
     return places.next(kept.get(shots[at - 1]!), clipOf(shot, at, { ...times, duration }));
   });
   const changed = new Map(clips.map((clip) => [clip.id, clip]));

@@ -6,6 +6,10 @@ export const CLIP_MESSAGES: MessageTable = {
     '镜头「{title}」与其他镜头互相承接，无法确定先后。请断开其中一条尾帧连接。',
     'The shot “{title}” goes on from shots that go on from it. Remove one of these links.',
   ],
+  clip_length_fitted: [
+    '「{name}」的模型不能生成 {wished} 秒，已改为最接近的 {seconds} 秒。',
+    'The model of “{name}” can’t make {wished} s. The shot is now {seconds} s long, the nearest that it can.',
+  ],
   clip_predecessor_unclear: [
     '镜头「{title}」只能承接一个镜头的尾帧。',
     'The shot “{title}” can go on from the last frame of one shot only.',

@@ -8,6 +8,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { ratioAskedFor } from '../../../config/contracts/values/aspect-ratio.ts';
+import { wishedLength } from '../../model-routes/capabilities/wished-length.ts';
 import { generationPrompt } from '../executor/generation-prompt.ts';
 
 const TEXTS = ['negativePrompt', 'resolution', 'emotion', 'language', 'lyrics', 'quality'] as const;
@@ -27,7 +28,7 @@ export function modelInput(data: NodeData, kind: string): JsonObject {
 
 /** A film of ten seconds measures 10.04, and that has taken the place of what was asked for. */
 function durationAskedFor(data: NodeData): number {
-  const seconds = data.durationSeconds ?? data.duration;
+  const seconds = wishedLength(data);
   if (!isFiniteNumber(seconds) || seconds <= 0) return 0;
   const isMeasured = Boolean(data.assetId) && !Number.isInteger(seconds * 10);
   return isMeasured ? Math.round(seconds) : seconds;

@@ -39,6 +39,7 @@ function generation(
   const generate = createNodeGeneration({
     openCanvas: () => ({ ...scope, document: board(picture()) }),
     prepareDocument: async (document) => document,
+    fitted: async (_, node) => node,
     bindInputs: async (_, request) => request,
     execute,
     claim: async () => () => {},

@@ -28,6 +28,8 @@ export interface NodeGenerationCollaborators {
   /** The canvas that the window shows, with what is written on it. */
   openCanvas(): Scope & { document: CanvasDocument };
   prepareDocument(document: CanvasDocument): Promise<CanvasDocument>;
+  /** The node as its model can make it. */
+  fitted(scope: Scope, node: CanvasNode, document: CanvasDocument): Promise<CanvasNode>;
   /** Writes what is connected to the node into it. */
   bindInputs(document: CanvasDocument, request: MediaGenerationRequest): Promise<MediaGenerationRequest>;
   execute(request: MediaGenerationRequest): Promise<MediaGenerationResult>;
@@ -99,8 +101,9 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       const prepared = given && !isOpen ? given : await collaborators.prepareDocument(given ?? document);
       const stored = prepared.nodes.find(({ id }) => id === nodeId);
       // A card knows its node at another place than the canvas does.
-      const node = stored && replacement ? { ...stored, data: replacement.data } : (replacement ?? stored);
-      if (!node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
+      const asked = stored && replacement ? { ...stored, data: replacement.data } : (replacement ?? stored);
+      if (!asked) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
+      const node = recoveryOnly ? asked : await collaborators.fitted(scope, asked, prepared);
       const onCloudTask = async (cloudTask: CloudMediaTask) => {
         const generationFailure = collaborators.describeFailure({ cloudTask });
         return commitResult(scope, node.id, { generationFailure }).then(

@@ -9,6 +9,7 @@ import { pageNodeBatches } from '../../media-generation/batches/node-batches.ts'
 import { useNodeBatch } from '../../media-generation/batches/use-node-batch.ts';
 import { clipsByTime } from '../../media-generation/clips/clip-order.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
+import { wishedLength } from '../../model-routes/capabilities/wished-length.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { type ClipRuns, shotBatchId } from './clip-runs.ts';
 import './shot-list.css';
@@ -38,6 +39,7 @@ export function ShotList({
 }) {
   const t = useTranslate();
   const shots = useFromCanvas(canvas, useCallback(clipsByTime, []));
+  const times = timesOf(shots);
   const { notice } = useStore(clips.state);
   const id = shotBatchId(canvas);
   const batch = useNodeBatch(id);
@@ -73,7 +75,7 @@ export function ShotList({
           return (
             <li key={shot.id}>
               <button type="button" data-status={status} onClick={() => onShow(shot.id)}>
-                <time>{timesOf(shot)}</time>
+                <time>{times.get(shot.id)}</time>
                 <span>{shownNodeTitle(title || clipTitle || '视频片段', 'clip', t)}</span>
                 <small>{t(STATES[status] ?? '')}</small>
               </button>
@@ -85,11 +87,20 @@ export function ShotList({
   );
 }
 
-function timesOf(shot: CanvasNode): string {
-  const { startTime, endTime, duration } = dataOf(shot);
-  const at = (value: unknown) => {
-    const seconds = Math.max(0, Math.round(Number(value) || 0));
-    return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
-  };
-  return `${at(startTime)}–${at(endTime ?? Number(startTime) + Number(duration ?? 0))}`;
+/** A shot that became longer than its script says moves those after it. */
+function timesOf(shots: readonly CanvasNode[]): Map<string, string> {
+  let last = 0;
+  return new Map(
+    shots.map((shot) => {
+      const data = dataOf(shot);
+      const start = Math.max(last, Number(data.startTime) || 0);
+      last = start + (Number(wishedLength(data)) || 0);
+      return [shot.id, `${clock(start)}–${clock(last)}`];
+    }),
+  );
+}
+
+function clock(time: number): string {
+  const seconds = Math.max(0, Math.round(time));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }

@@ -3,14 +3,16 @@
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import { getLocalBackend, type LocalBackend } from '../../backend/local-backend.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
+import { cardName } from '../../media-generation/batches/batch-plan.ts';
 import { pageNodeBatches } from '../../media-generation/batches/node-batches.ts';
 import { readStored } from '../../media-generation/batches/video-queue.ts';
+import type { Clip } from '../../media-generation/clips/clip-order.ts';
 import { compileConnectedMediaExecution } from '../../media-generation/connected/connected-execution.ts';
 import { pause } from '../../media-generation/executor/revision-retries.ts';
 import { failedNode, type NodePatch } from '../../media-generation/failures/failed-node.ts';
@@ -23,6 +25,7 @@ import {
   clearMediaOperation,
   publishMediaOperation,
 } from '../../media-generation/operations/media-operations.ts';
+import { wishedLengthPatch } from '../../model-routes/capabilities/wished-length.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
 import {
   flushPersistenceScope,
@@ -106,6 +109,22 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     async onTold(scope, description) {
       const { noteToldFailure } = await import('../../media-generation/routes/comfy-run.ts');
       await noteToldFailure(backend(scope), scope.projectId, description);
+    },
+    async fitted(scope, node, document) {
+      const { operation = 'generate' } = dataOf(node);
+      if (node.type !== 'clip' || operation !== 'generate') return node;
+      const clip = node as Clip;
+      const route = resolveNodeMediaRoute(clip, objectOf(document.settings), 'video');
+      const { shotLength } = await import('../../media-generation/clips/shot-length.ts');
+      const length = await shotLength(backend(scope), clip, route);
+      if (!length) return node;
+      const { wished, seconds } = length;
+      const patch = wishedLengthPatch(seconds);
+      if (wished !== seconds) {
+        showToast(finding('clip_length_fitted', { name: cardName(node), wished, seconds }));
+        await commitResult(scope, node.id, patch);
+      }
+      return withData(node, patch);
     },
     async bindInputs(document, request) {
       const { node, kind, operation, route, projectId, clip } = request;
