@@ -68,7 +68,11 @@ test('colours stay what they are, whichever way they take', async (t) => {
     ['the small film, enlarged', sd, recipe('video.resize', { longEdge: 1280 })],
     ['what a browser has recorded, in a timeline', recorded, timeline],
     ['a frame of it', recorded, frame],
-    ['a cropped picture', picture, recipe('image.crop', { cropY: 50, cropHeight: 50 })],
+    [
+      'a cropped picture',
+      picture,
+      recipe('image.crop', { cropX: 0, cropY: 50, cropWidth: 100, cropHeight: 50 }),
+    ],
     ...['jpg', 'gif', 'bmp', 'avif', 'webp'].map((format): (typeof cases)[number] => [
       format,
       picture,
