@@ -6,5 +6,8 @@ import { nodeKind } from './kinds.ts';
 export const readyStatus = ({ type }: CanvasNode): string => nodeKind(type)?.media?.readyStatus ?? 'ready';
 
 /** As a node is while nothing is made for it. */
-export const restingStatus = (node: CanvasNode): string =>
-  dataOf(node).assetId ? readyStatus(node) : 'idle';
+export function restingStatus(node: CanvasNode): string {
+  if (dataOf(node).assetId) return readyStatus(node);
+  // A drawing is a file without one.
+  return node.type === 'file' ? 'missing' : 'idle';
+}

@@ -113,10 +113,11 @@ function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
       title={dataOf(node).title || '绘图动画'}
       projectId={projectId}
       scene={scene}
-      hasSourceVideo={film !== undefined}
+      film={film && { projectId, ...film }}
       disabled={document.canvasLocked === true}
       onChange={write}
       onSaveStill={async (file) => void (await bring(file))}
+      onSaveFilm={card.saveFilm}
       pictures={pictures}
       onImportPicture={editing.importFiles && bring}
       onUndo={steps.back > 0 ? () => void turn('undo') : undefined}

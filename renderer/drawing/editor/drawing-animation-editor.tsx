@@ -1,4 +1,4 @@
-import { ArrowDown, ArrowUp, ImageDown, Pause, Play, Redo2, Repeat, Trash2, Undo2 } from 'lucide-react';
+import { ArrowDown, ArrowUp, Film, ImageDown, Pause, Play, Redo2, Repeat, Trash2, Undo2 } from 'lucide-react';
 import { type ReactNode, useCallback, useDeferredValue, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { type DrawingScene, normalizeDrawingScene } from '../../../config/contracts/drawingAnimation.ts';
@@ -17,6 +17,7 @@ import { DrawingStage, type DrawingTool, type MarkShape } from './drawing-stage.
 import { drawingStill } from './drawing-still.ts';
 import { DrawingTimeline } from './drawing-timeline.tsx';
 import { EditorTools } from './editor-tools.tsx';
+import type { FilmUnderDrawing } from './film-below.tsx';
 import { layerUnder } from './layer-hit.ts';
 import { LayerPanel } from './layer-panel.tsx';
 import { MarkPanel } from './mark-panel.tsx';
@@ -41,12 +42,14 @@ export interface DrawingAnimationEditorProps {
   projectId: string;
   /** As it is stored, normalised. */
   scene: DrawingScene;
-  /** It lies over a film. */
-  hasSourceVideo?: boolean;
+  /** It lies over this film. */
+  film?: FilmUnderDrawing | undefined;
   /** The canvas may not be changed. */
   disabled: boolean;
   onChange: (scene: DrawingScene) => void;
   onSaveStill: (file: File, scene: DrawingScene, time: number) => Promise<void>;
+  /** Absent where no film can be made. */
+  onSaveFilm?: (scene: DrawingScene) => Promise<void>;
   /** The pictures that a layer can show. */
   pictures: readonly ImageSourceOption[];
   /** Brings a picture into the project; answers its asset. */
@@ -146,6 +149,13 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
       return { text: '已保存当前画面为图片，可在新图片节点使用 AI多宫格。', isError: false };
     });
 
+  const saveFilm = () =>
+    work(async () => {
+      editing.finish();
+      await props.onSaveFilm!(normalizeDrawingScene(latest));
+      return { text: '视频已保存在绘图旁边。', isError: false };
+    });
+
   useEffect(
     () =>
       registerPersistenceParticipant({
@@ -225,6 +235,18 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
           >
             {t('保存当前画面')}
           </Button>
+          {props.onSaveFilm && (
+            <Button
+              size="s"
+              icon={Film}
+              busy={isSaving}
+              disabled={disabled || latest.layers.length === 0}
+              actionId="canvas.drawing.film"
+              onClick={() => void saveFilm()}
+            >
+              {t('保存为视频')}
+            </Button>
+          )}
           <Button look="primary" size="s" actionId="canvas.drawing.close" onClick={onClose}>
             {t('完成')}
           </Button>
@@ -259,6 +281,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
         onMark={revision.setDraft}
         disabled={isLocked}
         isPlaying={isPlaying}
+        film={props.film}
         onSeek={seek}
         editing={editing}
         onWrite={write}
@@ -326,7 +349,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
         time={time}
         onSeek={seek}
         onSelect={select}
-        hasSourceVideo={props.hasSourceVideo}
+        hasSourceVideo={props.film !== undefined}
         layerControls={
           <div className="drawing-layer-controls">
             <IconButton

@@ -5,6 +5,7 @@ import { type DrawingScene, drawingFrame } from '../../../config/contracts/drawi
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { drawDrawingSceneFrame } from '../preview/drawingAnimationPreview.ts';
+import { FilmBelow, type FilmUnderDrawing } from './film-below.tsx';
 import { layerUnder } from './layer-hit.ts';
 import { type DrawingMarkDraft, type DrawingRevisionMark, markFrame } from './revision-marks.ts';
 import { beginStroke, continueStroke, type Pen, withStroke, withValuesAt } from './scene-edits.ts';
@@ -30,6 +31,8 @@ export interface DrawingStageProps {
   onMark: (draft: DrawingMarkDraft) => void;
   disabled: boolean;
   isPlaying: boolean;
+  /** Shows in place of the paper. */
+  film?: FilmUnderDrawing | undefined;
   onSeek: (time: number) => void;
   editing: SceneEditing;
   /** A double click asks for the text of the chosen layer, a mark for its note. */
@@ -51,6 +54,8 @@ const tidy = (value: number): number => Math.round(value * 10) / 10;
 
 export function DrawingStage(props: DrawingStageProps) {
   const { scene, time, pictures, selected, tool, marks, markDraft, disabled, isPlaying, children } = props;
+  const { film } = props;
+  const isOverFilm = film !== undefined;
   const t = useTranslate();
   const room = useRef<HTMLDivElement>(null);
   const surface = useRef<HTMLCanvasElement>(null);
@@ -60,8 +65,10 @@ export function DrawingStage(props: DrawingStageProps) {
   const { zoom, isFitted, fit, step } = useStageZoom(room, scene);
   const outlined = tool === 'draw' || isPlaying ? '' : selected;
   useLayoutEffect(() => {
-    if (surface.current) drawDrawingSceneFrame(surface.current, scene, time, pictures, outlined);
-  }, [scene, time, pictures, outlined]);
+    if (surface.current) {
+      drawDrawingSceneFrame(surface.current, scene, time, pictures, outlined, isOverFilm);
+    }
+  }, [scene, time, pictures, outlined, isOverFilm]);
   useEffect(() => {
     if (disabled) follow.current = null;
   }, [disabled]);
@@ -170,6 +177,7 @@ export function DrawingStage(props: DrawingStageProps) {
           data-theme="light"
           style={{ width: Math.round(scene.width * zoom), height: Math.round(scene.height * zoom) }}
         >
+          {film && <FilmBelow {...film} time={time} isPlaying={isPlaying} />}
           <canvas ref={surface} role="img" aria-label={t('绘图动画画面')} />
           {[...shown, ...(markDraft ? [markDraft] : [])].map((mark, index) => (
             <span

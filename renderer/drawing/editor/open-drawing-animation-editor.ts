@@ -14,6 +14,8 @@ export interface DrawingEditorCard {
   editing: CanvasEditing;
   /** Tells the pictures of the canvas. */
   inputs: ConnectedInputIndex;
+  /** Absent where no film can be made. */
+  saveFilm?: (scene: DrawingScene) => Promise<void>;
 }
 
 export type DrawingEditorMode = 'edit' | 'styles';

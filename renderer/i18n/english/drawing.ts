@@ -87,6 +87,8 @@ export const DRAWING_ENGLISH: Readonly<Record<string, string>> = {
   暖色纸纹: 'Warm paper grain',
 
   音效: 'Sounds',
+  保存为视频: 'Save as a film',
+  '视频已保存在绘图旁边。': 'The film stands beside the drawing.',
   在此刻添加: 'Add at this moment',
   音量: 'Volume',
   移除音效: 'Remove sound',

@@ -35,6 +35,7 @@ export const FILES_ENGLISH: Readonly<Record<string, string>> = {
 
   生成占位: 'Result to come',
   '生成中…': 'Generating…',
+  还没有结果在生成: 'Nothing is on its way yet',
   生成结果已就绪: 'The result is ready',
   生成结果无效: 'There is no usable result',
   '目标：{type} · 保留 node ID / 位置 / 尺寸': 'Becomes: {type}, in the same place and size',

@@ -103,6 +103,7 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   '本地 CPU（已验证）': 'This processor (tried)',
   模型超分工作流: 'A model that enlarges',
   '1080P（长边 1920）': '1080p (1920 wide)',
+  '720P（长边 1280）': '720p (1280 wide)',
   '2K（长边 2560）': '2K (2560 wide)',
   '4K（长边 3840）': '4K (3840 wide)',
   '将使用已验证的本地 CPU 运动补偿与高质量缩放':
@@ -119,8 +120,8 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   处理方式: 'How',
   输出分辨率: 'Size of the result',
   目标帧率: 'Frames per second',
-  '使用 FFmpeg Lanczos 将视频按原比例缩放到长边 2560 像素；保留原帧率、时序与音轨，完成后创建并连接派生节点。':
-    'The film gets a longer side of 2560 pixels and keeps its shape, frame rate, timing and sound. The result comes as a node of its own, linked to this one.',
+  '使用 FFmpeg Lanczos 将视频按原比例缩放到长边 {side} 像素；保留原帧率、时序与音轨，完成后创建并连接派生节点。':
+    'The film gets a longer side of {side} pixels and keeps its shape, frame rate, timing and sound. The result comes as a node of its own, linked to this one.',
 
   识别并去除画面里的字幕: 'Find and remove subtitles in the picture',
   修补选区: 'Mend the selection',

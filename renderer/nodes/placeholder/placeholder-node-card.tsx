@@ -1,7 +1,7 @@
 import { CircleCheck, Hourglass, TriangleAlert } from 'lucide-react';
 import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
@@ -25,6 +25,10 @@ const PREFIX = 'canvas.placeholder-canvas-node';
 const ICONS = { generating: Hourglass, ready: CircleCheck, failed: TriangleAlert };
 const NAME = '生成占位';
 
+/** One that a person has just put there waits for nobody yet. */
+const isUnderWay = ({ progress = 0, title, targetType, mediaType }: NodeData): boolean =>
+  progress > 0 || [title, targetType, mediaType].some(Boolean);
+
 /** Stands where a result will be: how far that is, the finished result, or why there is none. */
 export function PlaceholderNodeCard(props: NodeCardProps) {
   const { node } = props;
@@ -37,6 +41,7 @@ export function PlaceholderNodeCard(props: NodeCardProps) {
   const hasChat = useHasChat();
   useAutoNodeSize(node);
   const phase = status === 'generating' || status === 'ready' ? status : 'failed';
+  const isAwaited = phase === 'generating' && isUnderWay(dataOf(node));
   const percent = Math.min(100, Math.max(0, progress));
   const problem = errorMessage ? failureOf(errorMessage) : (failed ?? '生成结果无效');
 
@@ -57,8 +62,8 @@ export function PlaceholderNodeCard(props: NodeCardProps) {
   const contents = {
     generating: () => (
       <>
-        <Spinner size="hero" />
-        <p>{title || t('生成中…')}</p>
+        {isAwaited ? <Spinner size="hero" /> : <Icon icon={Hourglass} size="hero" />}
+        <p>{title || t(isAwaited ? '生成中…' : '还没有结果在生成')}</p>
         <TaskProgressBar label={NAME} value={percent} />
         <p>{progress}%</p>
       </>
@@ -106,6 +111,7 @@ export function PlaceholderNodeCard(props: NodeCardProps) {
   );
   return renderNodeFrame(props, title || NAME, ICONS[phase], body, 'placeholder', {
     actionId: `${PREFIX}.card`,
+    ...(phase === 'generating' && !isAwaited && { status: 'idle' }),
     renderToolbarTools: () => <NodeDeleteButton actionPrefix={PREFIX} disabled={locked} onDelete={remove} />,
   });
 }

@@ -271,7 +271,10 @@ const isFinal = (node: CanvasNode): boolean => {
 /** Something of an earlier attempt is left in the node. */
 const hasTrace = (node: CanvasNode): boolean => {
   const { errorMessage, generationFailure, status = '' } = dataOf(node);
-  return Boolean(errorMessage || generationFailure) || ![readyStatus(node), 'idle'].includes(status);
+  return (
+    Boolean(errorMessage || generationFailure) ||
+    ![readyStatus(node), restingStatus(node), 'idle'].includes(status)
+  );
 };
 
 /**

@@ -8,7 +8,7 @@ import {
   normalizeDrawingScene,
 } from '../../../../config/contracts/drawingAnimation.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
-import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import { isFiniteNumber, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { MAX_LAYER_PICTURE_BYTES } from '../../../../config/contracts/limits.ts';
 import type { MediaTransformResult } from '../../../../config/contracts/media/media-transform.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
@@ -87,11 +87,19 @@ export async function drawingAnimationPlans(
   }
   if (!renderer) throw failure('drawing_film_program_missing');
   const { images, imageHashes } = await picturesOf(scene, given);
+  const under = await filmUnder(given);
   await mkdir(workDir, { recursive: true });
 
   const sceneText = JSON.stringify(scene);
   const sceneSha256 = sha256(sceneText);
-  const key = JSON.stringify({ projectId, sourceNodeId, scene, imageHashes, ...(alpha && { format }) });
+  const key = JSON.stringify({
+    projectId,
+    sourceNodeId,
+    scene,
+    imageHashes,
+    ...(alpha && { format }),
+    under,
+  });
   const extension = alpha ? '.mov' : '.mp4';
   const entry = await takeExportEntry(dirname(workDir), sha256(key), extension);
   const provenance = { sceneSha256, engine: ENGINE };
@@ -99,7 +107,7 @@ export async function drawingAnimationPlans(
     if (!(await isComplete(entry, sceneText, sceneSha256))) {
       await writeFile(entry.sceneFile, sceneText);
       await renderer.render(
-        { scene, images, output: entry.video, workDir, alpha },
+        { scene, images, output: entry.video, workDir, alpha, under },
         { signal, onProgress: (percent) => progress('processing', percent) },
       );
       if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
@@ -138,6 +146,15 @@ export async function drawingAnimationPlans(
       ...drawn,
     },
   ];
+}
+
+/** What the drawing was made over; nothing for one that stands alone. */
+async function filmUnder({ settings, projectId, ...files }: DrawingExport) {
+  const { videoAssetId, start } = objectOf(settings.over);
+  if (typeof videoAssetId !== 'string' || !isFiniteNumber(start) || start < 0) return undefined;
+  const found = await readStoredAsset(files, projectId, videoAssetId);
+  if (found?.asset.kind !== 'video') throw new Error('MEDIA_TRANSFORM_SOURCE_UNAVAILABLE');
+  return { file: found.file, start };
 }
 
 /** Each picture once, however many layers show it. */

@@ -37,6 +37,8 @@ export interface DrawingRenderJob {
   readonly workDir: string;
   /** Without background and paper, for films that lie over others. */
   readonly alpha: boolean;
+  /** The film that the drawing lies over, from that second on. Its sound is heard. */
+  readonly under?: { readonly file: string; readonly start: number };
 }
 
 export interface DrawingRenderOptions {
@@ -51,7 +53,8 @@ const TIMED_OUT = 'drawing_film_timeout';
 const LONGEST_REASON = 4000;
 const QUIET = ['-hide_banner', '-loglevel', 'error', '-y'];
 const TRANSPARENT = ['-vf', WRITTEN_COLORS_AND_ALPHA, '-c:v', 'prores_ks', '-profile:v', '4'];
-const OPAQUE = ['-vf', WRITTEN_COLORS, '-c:v', 'libx264', '-preset', 'veryfast', '-crf', '18'];
+const H264 = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '18', '-pix_fmt', 'yuv420p'];
+const OPAQUE = ['-vf', WRITTEN_COLORS, ...H264];
 
 export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {}) {
   const { resourceRoot, pythonRoot, env = process.env } = options;
@@ -79,13 +82,14 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
   }
 
   async function render(
-    { scene, images, output, workDir, alpha }: DrawingRenderJob,
+    { scene, images, output, workDir, under, alpha: isAlone }: DrawingRenderJob,
     { signal, onProgress }: DrawingRenderOptions = {},
   ): Promise<{ frameCount: number }> {
     if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
     const { interpreter, worker, font, ffmpeg } = resolveRuntime(scene);
     const { width, height, fps, duration } = scene;
     const frameCount = Math.ceil(fps * duration);
+    const alpha = isAlone || under !== undefined;
 
     let paper: string | false | undefined = alpha ? false : undefined;
     const grain = alpha ? undefined : drawingPaperPixels(scene);
@@ -109,12 +113,27 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
           : (error ?? failure('drawing_program_ended', { exit: String(code) })),
     });
     const pixels = ['-f', 'rawvideo', '-pix_fmt', alpha ? 'rgba' : 'rgb24', '-s:v', `${width}x${height}`];
+    const length = ['-t', String(duration)];
+    const over = under && [
+      ...['-ss', String(under.start), ...length, '-i', under.file],
+      ...['-filter_complex', `${filmUnder(scene)}[film];[film][0:v]overlay=format=yuv420[seen]`],
+      ...['-map', '[seen]', '-map', '1:a:0?', '-c:a', 'aac', '-b:a', '160k', ...length],
+    ];
     const heard = ['-i', sound, '-map', '0:v:0', '-map', '1:a:0', '-c:a', 'aac', '-b:a', '160k', '-shortest'];
     try {
       await runFramePipe({
         encoder: program(ffmpeg, [
-          ...[...QUIET, ...pixels, '-r', String(fps), '-i', 'pipe:0', ...(samples ? heard : ['-an'])],
-          ...[...(alpha ? TRANSPARENT : OPAQUE), '-threads', '1', '-movflags', '+faststart', output],
+          ...[
+            ...QUIET,
+            ...pixels,
+            '-r',
+            String(fps),
+            '-i',
+            'pipe:0',
+            ...(over ?? (samples ? heard : ['-an'])),
+          ],
+          ...(over ? H264 : isAlone ? TRANSPARENT : OPAQUE),
+          ...['-threads', '1', '-movflags', '+faststart', output],
         ]),
         artist: program(interpreter, ['-I', '-B', '-X', 'utf8', worker, job]),
         lines: frameLines(scene, frameCount, onProgress),
@@ -132,6 +151,10 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
 
   return Object.freeze({ render });
 }
+
+/** The last picture of a film that ends sooner stays. */
+const filmUnder = ({ width, height, fps }: DrawingScene): string =>
+  `[1:v:0]fps=${fps},scale=${width}:${height},setsar=1,tpad=stop=-1:stop_mode=clone`;
 
 /** Where every layer stands, frame by frame; news of it once a second of the film. */
 function* frameLines(

@@ -1,4 +1,4 @@
-import { FileDown, PenLine } from 'lucide-react';
+import { FileDown, Film, PenLine } from 'lucide-react';
 import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
 import {
   DRAWING_ANIMATION_PRESET,
@@ -25,31 +25,35 @@ import { useAutoNodeSize } from '../../frame/use-auto-node-size.ts';
 import { NodeOperationStatus } from '../../media/node-operation-status.tsx';
 import { CardActionBar } from '../../toolbar/card-action-bar.tsx';
 import { NodeToolbarTools } from '../../toolbar/node-toolbar-tools.tsx';
+import { drawingFilmOf } from './save-drawing-film.ts';
 import './drawing-animation-node-card.css';
 
 const PREFIX = 'canvas.drawing';
-const TOOLS = [{ id: 'save-script', label: '下载脚本包', icon: FileDown, readOnlySafe: true }];
-const PINNED = TOOLS.map(({ id }) => id);
+const SAVE_SCRIPT = { id: 'save-script', label: '下载脚本包', icon: FileDown, readOnlySafe: true };
+const SAVE_FILM = { id: 'save-film', label: '保存为视频', icon: Film };
+const PINNED = [SAVE_SCRIPT.id, SAVE_FILM.id];
 
 /** A drawing at its first moment, and the way into its editor. */
 export function DrawingAnimationNodeCard(props: NodeCardProps) {
   const { node } = props;
   const t = useTranslate();
-  const { editing, inputs, locked } = useCanvasCards();
+  const { editing, inputs, host, locked } = useCanvasCards();
   const { projectId, canvasId } = editing;
-  const { drawingScene, motionProject, title: given } = dataOf(node);
+  const { drawingScene, motionProject, title: given, narrationSource } = dataOf(node);
+  const isOverFilm = narrationSource !== undefined;
   const { scene, refusal } = useMemo(() => shownScene(drawingScene), [drawingScene]);
   const { pictures, error } = useDrawingSceneImages(scene, projectId);
   const { isBusy, problem, attempt } = useAttempt();
   const surface = useRef<HTMLCanvasElement>(null);
   useAutoNodeSize(node);
   useLayoutEffect(() => {
-    if (surface.current) drawDrawingSceneFrame(surface.current, scene, 0, pictures);
-  }, [scene, pictures]);
+    if (surface.current) drawDrawingSceneFrame(surface.current, scene, 0, pictures, undefined, isOverFilm);
+  }, [scene, pictures, isOverFilm]);
 
+  const saveFilm = drawingFilmOf({ editing, host }, node);
   const open = () => {
     if (!locked && !refusal)
-      openDrawingAnimationEditor({ node, projectId, canvasId, editing, inputs }, scene);
+      openDrawingAnimationEditor({ node, projectId, canvasId, editing, inputs, saveFilm }, scene);
   };
   const { assetId: assetKey = '', name: scriptName = '' } = motionProject ?? {};
   const saveScript = () =>
@@ -62,6 +66,7 @@ export function DrawingAnimationNodeCard(props: NodeCardProps) {
           ref={surface}
           role="img"
           aria-label={t('绘图动画预览')}
+          data-over-film={isOverFilm || undefined}
           style={{ aspectRatio: `${scene.width} / ${scene.height}` }}
         />
       </div>
@@ -82,20 +87,21 @@ export function DrawingAnimationNodeCard(props: NodeCardProps) {
       </footer>
     </div>
   );
+  const offered = [...(assetKey && projectId ? [SAVE_SCRIPT] : []), ...(saveFilm ? [SAVE_FILM] : [])];
   const tools = (toolbar: RefObject<HTMLDivElement | null>) => (
     <>
-      {assetKey && projectId && (
+      {offered.length > 0 && (
         <NodeToolbarTools
           actionPrefix={PREFIX}
           owner="drawing"
-          tools={TOOLS}
+          tools={offered}
           pinned={PINNED}
           defaultPinned={PINNED}
           showNames
           toolbarRef={toolbar}
           disabled={locked || isBusy || refusal !== null}
           activeTool={null}
-          onPick={() => void saveScript()}
+          onPick={(tool) => void (tool === SAVE_FILM.id ? attempt(() => saveFilm!(scene)) : saveScript())}
         />
       )}
       <CardActionBar node={node} actionPrefix={PREFIX} content=".drawing-card-preview > canvas" />

@@ -3,6 +3,7 @@ import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { openDrawingAnimationEditor } from '../../../drawing/editor/open-drawing-animation-editor.ts';
+import { drawingFilmOf } from '../../file/drawing/save-drawing-film.ts';
 import { readLinkedCues, subtitleLinkOf } from '../linked-subtitles.ts';
 import { narrationNode } from './derived-nodes.ts';
 import { buildNarrationScene } from './narration-scene.ts';
@@ -14,7 +15,7 @@ export function useNarrationMotion(
   player: RefObject<HTMLVideoElement | null>,
   tell: (error: unknown) => void,
 ): () => Promise<void> {
-  const { editing, edits, inputs, locked } = useCanvasCards();
+  const { editing, edits, inputs, host, locked } = useCanvasCards();
   const newest = useRef(assetId);
   newest.current = assetId;
   const isRunning = useRef(false);
@@ -32,7 +33,8 @@ export function useNarrationMotion(
       const source = { videoAssetId: assetId, start };
       const { node: drawing, edges } = narrationNode(editing.getDocument(), node, source, scene);
       if (edits.addNodes([drawing], edges)) {
-        openDrawingAnimationEditor({ node: drawing, projectId, canvasId, editing, inputs }, scene);
+        const saveFilm = drawingFilmOf({ editing, host }, drawing);
+        openDrawingAnimationEditor({ node: drawing, projectId, canvasId, editing, inputs, saveFilm }, scene);
       }
     } catch (error) {
       tell(error);

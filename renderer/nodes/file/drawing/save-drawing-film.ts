@@ -1,0 +1,27 @@
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import type { DrawingScene } from '../../../../config/contracts/drawingAnimation.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import { type CanvasCards, generationHere } from '../../../canvas-view/cards/canvas-cards.ts';
+import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
+import { toolFailure } from '../../media/generation-failure.ts';
+
+const ACTION = 'video.draw-animation';
+
+/** Makes a film of the drawing, which lands beside it. Absent where nothing can be made. */
+export function drawingFilmOf(
+  cards: Pick<CanvasCards, 'editing' | 'host'>,
+  node: CanvasNode,
+): ((scene: DrawingScene) => Promise<void>) | undefined {
+  if (!cards.host.onGenerateMedia) return undefined;
+  return async (scene) => {
+    // Who has put it over a film means to see both.
+    const over = dataOf(node).narrationSource;
+    const editorSettings = { scene, ...(over && { over }) };
+    const data = { ...node.data, ...mediaActionNodePatch(ACTION), editorSettings };
+    try {
+      await generationHere(cards)!(node.id, { ...node, data });
+    } catch (error) {
+      throw toolFailure(error);
+    }
+  };
+}
