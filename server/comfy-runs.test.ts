@@ -1,6 +1,14 @@
 // Generations on ComfyUI through the running server. What a person pays for comes once, whoever dies in between.
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -287,6 +295,56 @@ test('a run whose ComfyUI came back without it is known to be lost', options, as
   assert.equal((await wait(run)).error, 'comfy_runtime_exited_before_terminal_receipt');
   for (const _ of [1, 2]) await ask('/api/runtime/release', { kind: 'comfyui' });
   assert.equal(await leases(), 0);
+});
+
+test('what a workflow only shows comes to its node also after its ComfyUI has ended', options, async () => {
+  const graph = textToImage({ seed: 31 });
+  graph.save = { class_type: 'PreviewImage', inputs: { images: ['picture', 0] } };
+  const workflowId = await importWorkflow('shown.json', graph);
+  const { inputValues: _, ...request } = await openCanvas('shown');
+  const run = await queued({ ...request, workflowId });
+  assert.equal((await wait(run)).status, 'succeeded');
+  const { pid } = await comfyBehaviour(PORT);
+  process.kill(pid, 'SIGKILL');
+  while ((await ask('/api/runtime/status')).helpers[1].status === 'ready') await sleep(20);
+  const { ok, error } = await promote(run);
+  assert.ok(ok, error);
+  assert.equal((await picturesOf('shown')).length, 1);
+  const folder = join(dataRoot, '.quillion', 'comfy-runs', 'shown');
+  assert.deepEqual(
+    readdirSync(folder).filter((name) => name.endsWith('.kept')),
+    [],
+  );
+});
+
+test('a hundred nodes start from a mask that ComfyUI’s own editor has saved', options, async () => {
+  const folder = join(root, 'ComfyUI', 'input', 'clipspace');
+  mkdirSync(folder, { recursive: true });
+  const exported = join(dataRoot, 'once', 'exports');
+  copyFileSync(join(exported, readdirSync(exported)[0]!), join(folder, 'mask 1.png'));
+  const scale = (index: number) => [
+    `scale${index}`,
+    {
+      class_type: 'ImageScale',
+      inputs: {
+        image: [index === 0 ? 'load' : `scale${index - 1}`, 0],
+        upscale_method: 'lanczos',
+        // As text, which ComfyUI takes as well.
+        width: '64',
+        height: 64,
+        crop: 'disabled',
+      },
+    },
+  ];
+  const workflowId = await importWorkflow('hundred.json', {
+    load: { class_type: 'LoadImage', inputs: { image: 'clipspace/mask 1.png [input]' } },
+    ...Object.fromEntries(Array.from({ length: 98 }, (_, index) => scale(index))),
+    save: { class_type: 'SaveImage', inputs: { images: ['scale97', 0], filename_prefix: 'hundred' } },
+  });
+  const { inputValues: _, ...request } = await openCanvas('hundred');
+  const run = await queued({ ...request, workflowId });
+  assert.equal((await wait(run)).status, 'succeeded');
+  assert.equal(Object.keys(run.executionSnapshot).length, 100);
 });
 
 test('a settlement that was cut off goes on with what is missing', options, async () => {

@@ -39,8 +39,15 @@ export function copyComfyFolder(atStart: Partial<ComfyBehaviour> = {}): ComfyFol
   writeFileSync(join(root, 'ComfyUI', 'behaviour.json'), JSON.stringify(atStart));
   const launchArgs = join(root, 'launch-args.json');
   writeFileSync(launchArgs, JSON.stringify({ args: ['--cpu'] }));
+  const { QUILLION_COMFY_LAUNCH_ARGS_FILE: before = '' } = process.env;
   process.env.QUILLION_COMFY_LAUNCH_ARGS_FILE = launchArgs;
-  return { root, remove: () => rmSync(root, { recursive: true, force: true, maxRetries: 3 }) };
+  return {
+    root,
+    remove() {
+      process.env.QUILLION_COMFY_LAUNCH_ARGS_FILE = before;
+      rmSync(root, { recursive: true, force: true, maxRetries: 3 });
+    },
+  };
 }
 
 /** Changes and answers how the ComfyUI on a port behaves. */

@@ -80,6 +80,23 @@ export const isComfyAutogrow = (field: unknown): boolean => typeOf(field) === AU
 export const isUploadField = (field: unknown): boolean =>
   UPLOADS.some((upload) => optionsOf(field)[upload] === true);
 
+const NUMBER_TEXTS: Readonly<Record<string, RegExp>> = {
+  INT: /^\s*[+-]?\d+\s*$/,
+  FLOAT: /^\s*[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?\s*$/i,
+};
+
+/** Some workflows keep numbers as text, and ComfyUI takes them so. */
+export function readNumberTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue): void {
+  for (const { class_type, inputs } of Object.values(graph)) {
+    for (const [name, value] of Object.entries(inputs)) {
+      if (typeof value !== 'string') continue;
+      const type = String(typeOf(comfyInputField(catalogue, class_type, name)));
+      const isNumber = Object.hasOwn(NUMBER_TEXTS, type) && NUMBER_TEXTS[type]!.test(value);
+      if (isNumber) inputs[name] = Number(value);
+    }
+  }
+}
+
 export function inspectPromptInputs(
   graph: ComfyPromptGraph,
   catalogue: NodeCatalogue,

@@ -10,6 +10,7 @@ import {
   inspectIntegerInputs,
   inspectPromptInputs,
   type NodeCatalogue,
+  readNumberTexts,
   type StagedInputValue,
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type {
@@ -241,6 +242,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       const given = request.inputValues === undefined ? [] : request.inputValues;
       if (!Array.isArray(given)) throw new Error('comfy_input_values_invalid');
       const prompt = applyInputValues(graph, [...given, ...uploads]);
+      readNumberTexts(prompt, schema);
 
       const { snapshot, modelFiles = [] } = request.productExecution ?? {};
       const runtimeModelBindings = [
@@ -305,6 +307,7 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       if (!review) issues.push({ code: 'comfy_workflow_not_frozen' });
       const { schema, missing } = reviewedSchema(graph, review?.integerInputConstraints ?? {});
       const prompt = applyInputValues(graph, request.inputValues);
+      readNumberTexts(prompt, schema);
       issues.push(...missing, ...inspectIntegerInputs(prompt, schema));
 
       const managedRoot = await collaborators.resolveStoredManagedRoot(request);

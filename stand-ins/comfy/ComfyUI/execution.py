@@ -1,4 +1,5 @@
 """The queue of prompts and the one worker that runs them. Queue, history and results in memory die with the process."""
+import hashlib
 import json
 import os
 import re
@@ -95,6 +96,7 @@ class Run:
         self.done = {}
         self.shown = {}
         self.messages = []
+        self.keys = {}
 
     def execute(self):
         self.record("execution_start")
@@ -119,13 +121,17 @@ class Run:
         return {"status_str": "error", "completed": False, "messages": self.messages}
 
     def key(self, id):
-        """Equal for two nodes that would do the same."""
+        """Equal for two nodes that would do the same. As short for the last of a hundred as for the first."""
+        if id in self.keys:
+            return self.keys[id]
         node = self.graph[id]
         given = {
             name: [self.key(value[0]), value[1]] if is_link(value) else value
             for name, value in node.get("inputs", {}).items()
         }
-        return json.dumps([node["class_type"], given], sort_keys=True)
+        told = json.dumps([node["class_type"], given], sort_keys=True)
+        self.keys[id] = hashlib.sha256(told.encode()).hexdigest()
+        return self.keys[id]
 
     def value(self, id):
         if id in self.done:
