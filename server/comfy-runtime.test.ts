@@ -1,6 +1,6 @@
 // A ComfyUI that the server starts, frees and ends. Its port is fixed, so the tests have a network of their own.
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -78,6 +78,43 @@ test(
   },
 );
 
+test('a clone with an environment of its own is started like a portable ComfyUI', options, async () => {
+  const clone = join(root, 'clone');
+  cpSync(join(root, 'ComfyUI'), clone, { recursive: true });
+  mkdirSync(join(clone, 'venv', 'bin'), { recursive: true });
+  symlinkSync(join(root, 'python_embeded', 'python.exe'), join(clone, 'venv', 'bin', 'python'));
+  const server = await openServer({ QUILLION_COMFY_ROOT: clone });
+  const { status, pid, error } = await ensure(server);
+  assert.equal(status, 'ready', error);
+  assert.equal(readlinkSync(`/proc/${pid}/cwd`), clone);
+  await release(server);
+  await soon(() => !isProcessAlive(pid));
+});
+
+test('twenty pictures in a row are made by one ComfyUI, also without the desktop', options, async () => {
+  const projectId = 'twenty';
+  const server = await openServer({
+    QUILLION_COMFY_IDLE_MS: '',
+    QUILLION_PROJECTS_ROOT: join(root, 'twenty'),
+  });
+  const initialDocument = { nodes: [], edges: [] };
+  await server.ask('/api/projects', { projectId, initialDocument });
+  const request = { projectId, canvasId: projectId, workflowId: 'bundled:text-to-image.json' };
+  const processes = new Set<number>();
+  for (let made = 0; made < 20; made += 1) {
+    const { runId, ...run } = await server.ask('/api/comfyui/runs', request);
+    assert.ok(runId, JSON.stringify(run).slice(0, 300));
+    const wait = { projectId, timeoutMs: 30_000 };
+    assert.equal((await server.ask(`/api/comfyui/runs/${runId}/wait`, wait)).status, 'succeeded');
+    const { ok, error } = await server.ask('/api/comfyui/outputs/promote', { projectId, runId });
+    assert.ok(ok, error);
+    processes.add((await comfyBehaviour(PORT)).pid);
+  }
+  assert.equal(processes.size, 1);
+  await server.stop();
+  await server.start();
+});
+
 test(
   'whoever asks for ComfyUI gets it from the saved folder, with the saved arguments',
   options,
@@ -88,7 +125,8 @@ test(
       QUILLION_COMFY_LAUNCH_ARGS_FILE: '',
       QUILLION_PROJECTS_ROOT: join(root, 'saved'),
     });
-    await server.ask('/api/comfyui/managed-root', { root: saved.root });
+    // Many name the folder that is called so.
+    await server.ask('/api/comfyui/managed-root', { root: join(saved.root, 'ComfyUI') });
     const { args, error: refused } = await server.ask('/api/comfyui/launch-args', { text: '--cpu' });
     assert.deepEqual(args, ['--cpu'], refused);
     const { status, pid, error } = await ensure(server);

@@ -65,7 +65,13 @@ const SEARCH_MS = 5000;
 const LEGACY_MS = 1200;
 const MAX_JSON_BYTES = 20 * 1024 ** 2;
 const MAX_REFUSAL_BYTES = 65_536;
-const REFUSALS = ['prompt_outputs_failed_validation', 'prompt_no_outputs'];
+/** The last two name a class that ComfyUI doesn't have: older and newer versions say it in another way. */
+const REFUSALS = [
+  'prompt_outputs_failed_validation',
+  'prompt_no_outputs',
+  'invalid_prompt',
+  'missing_node_type',
+];
 const MAX_TEXT = 2000;
 
 export function createComfyRunEndpoints(collaborators: RunEndpointCollaborators) {

@@ -33,6 +33,8 @@ export interface RefreshCollaborators {
   /** Tells of the run, and has it looked after while it isn't finished. */
   project(run: ComfyRunReceipt): void;
   collectorOf(runId: string): RunTelemetry | undefined;
+  /** Of a run that has succeeded, before its ComfyUI may end. */
+  keepResults(run: ComfyRunReceipt): Promise<void>;
   /** Gives back what the run held. */
   release(run: ComfyRunReceipt, isFailed: boolean): Promise<void>;
 }
@@ -162,6 +164,11 @@ export function createRunRefresh(collaborators: RefreshCollaborators) {
     );
     const isFailed = settled.status !== 'succeeded';
     try {
+      if (!isFailed) {
+        await collaborators
+          .keepResults(settled)
+          .catch((error) => console.error('[comfyui] a preview could not be kept:', error));
+      }
       await keepTelemetry(settled, promptId, history, collector);
       collaborators.project(settled);
       const { status, outputs } = settled;

@@ -8,6 +8,7 @@ import { readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   awaitsItsNode,
+  type ComfyRunOutput,
   type ComfyRunReceipt,
   isTerminalRun,
   readComfyRun,
@@ -16,6 +17,7 @@ import { COMFY_RUN_ID } from '../../../config/contracts/comfy/run-requests.ts';
 import { PROJECT_ID, requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { clone, isObject, isSameText } from '../../../config/contracts/json-values.ts';
 import { atomicJson, readJson, renameWithSharingRetry } from '../../files/atomic-file.ts';
+import { sha256 } from '../../files/catalog-files.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { optionalNames } from '../../files/optional-file.ts';
 import { rewriteProjectPaths } from '../../files/project-paths.ts';
@@ -224,6 +226,10 @@ export function createComfyRunRepository(
         if (errorCode(error) === 'ENOENT') return null;
         throw error;
       }
+    },
+    /** Where a result is kept that ComfyUI won't keep. */
+    fileOfOutput({ projectId, runId }: ComfyRunReceipt, { filename, subfolder }: ComfyRunOutput): string {
+      return fileOf(projectId, runId, `.${sha256(`${subfolder}/${filename}`).slice(0, 16)}.kept`);
     },
     recentProductUses: usage.recentProductUses,
     dispose: () => lock.dispose(),

@@ -29,6 +29,7 @@ import {
 } from './inputs/image-source-preparation.ts';
 import { createSourceStaging, type StagingCollaborators } from './inputs/source-staging.ts';
 import type { createAudioSource } from './outputs/audio-source.ts';
+import { keepShownFiles } from './outputs/shown-files.ts';
 import { createRunActivity } from './run-activity.ts';
 import { createComfyRunControl } from './run-control.ts';
 import {
@@ -173,6 +174,7 @@ export function createComfyRunService(collaborators: RunServiceCollaborators) {
     },
     inspectProcess: collaborators.inspectProcess ?? readProcessIdentity,
     collectorOf: (runId) => collectors.get(runId),
+    keepResults: (run) => keepShownFiles(runRepository, endpoints, fetchImpl, run),
   });
   const control = createComfyRunControl({
     runRepository,

@@ -128,6 +128,8 @@ const SELF_EXPLAINED = [
   'custom_validation_failed',
   'prompt_outputs_failed_validation',
   'prompt_no_outputs',
+  'invalid_prompt',
+  'missing_node_type',
 ];
 
 function describedIssue(issue: ComfyInputIssue): string {

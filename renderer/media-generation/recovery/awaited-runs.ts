@@ -85,3 +85,14 @@ export async function followNodeRun(
     clearMediaOperation(node.id, comfyOperationId(runId));
   }
 }
+
+/** Whoever opens the canvas later is told of no failure twice. */
+export async function noteToldFailure(
+  backend: LocalBackend | undefined,
+  projectId: string,
+  description: Record<string, unknown> | undefined,
+): Promise<void> {
+  const { providerId, runId } = description ?? {};
+  if (providerId !== 'comfyui' || typeof runId !== 'string') return;
+  await backend?.comfyRunWait?.({ projectId, runId, timeoutMs: 0, isTold: true }).catch(() => {});
+}

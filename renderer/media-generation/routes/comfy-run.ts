@@ -59,17 +59,6 @@ export async function awaitComfyRun(
   }
 }
 
-/** Whoever opens the canvas later is told of no failure twice. */
-export async function noteToldFailure(
-  backend: LocalBackend | undefined,
-  projectId: string,
-  description: Record<string, unknown> | undefined,
-): Promise<void> {
-  const { providerId, runId } = description ?? {};
-  if (providerId !== 'comfyui' || typeof runId !== 'string') return;
-  await backend?.comfyRunWait?.({ projectId, runId, timeoutMs: 0, isTold: true }).catch(() => {});
-}
-
 /** Repeated while others edit the canvas: the same run always settles under the same names. */
 export async function promoteComfyRun(
   { backend, projectId, runId }: FollowedRun,

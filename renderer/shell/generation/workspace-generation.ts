@@ -107,7 +107,7 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     backend,
     commitResult,
     async onTold(scope, description) {
-      const { noteToldFailure } = await import('../../media-generation/routes/comfy-run.ts');
+      const { noteToldFailure } = await import('../../media-generation/recovery/awaited-runs.ts');
       await noteToldFailure(backend(scope), scope.projectId, description);
     },
     async fitted(scope, node, document) {
@@ -237,8 +237,9 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
         if (!authority) return;
         const { projectId } = scope;
         const cloudWork = takeUpCloudWork(scope, authority);
-        const { settleAwaitedRuns } = await import('../../media-generation/recovery/awaited-runs.ts');
-        const { noteToldFailure } = await import('../../media-generation/routes/comfy-run.ts');
+        const { noteToldFailure, settleAwaitedRuns } = await import(
+          '../../media-generation/recovery/awaited-runs.ts'
+        );
         await settleAwaitedRuns(scope, {
           backend: authority,
           onSettled: (taskId) => void announceTaskCompletion({ kind: 'media', projectId, taskId }),

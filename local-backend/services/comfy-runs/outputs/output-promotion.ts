@@ -3,6 +3,7 @@
  * exactly once, also when the call is repeated or an earlier one was cut off.
  */
 import { randomUUID } from 'node:crypto';
+import { createReadStream } from 'node:fs';
 import { canvasModeOf } from '../../../../config/canvas-model/geometry/node-geometry.ts';
 import { findPositionBeside, rectsInMode } from '../../../../config/canvas-model/geometry/node-placement.ts';
 import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-sizing.ts';
@@ -53,6 +54,7 @@ import {
   materialized,
   type SettlementCollaborators,
 } from './settled-output.ts';
+import { forgetShownFiles, keptShownFile, viewPath } from './shown-files.ts';
 
 const UNSIZED: Size = { width: 360, height: 280 };
 
@@ -69,7 +71,7 @@ export interface OutputEdit extends AppliedEdit {
 
 export interface PromotionCollaborators extends SettlementCollaborators, LocalEditPorts {
   runService: Pick<ComfyRunService, 'status' | 'withOutputRuntime' | 'recordPerformanceMilestone'>;
-  runRepository: Pick<ComfyRunRepository, 'update'>;
+  runRepository: Pick<ComfyRunRepository, 'update' | 'fileOfOutput'>;
   fileService: {
     commit(request: OnCanvas & UploadCommit, options?: CommitOptions): Promise<UploadCommitAnswer>;
   };
@@ -107,13 +109,19 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
 
   async function download(
     run: ComfyRunReceipt,
-    { filename, type, subfolder }: ComfyRunOutput,
+    output: ComfyRunOutput,
     maxBytes = MAX_STREAM_STAGING_BYTES,
   ): Promise<StagedOutput> {
-    const query = new URLSearchParams({ filename, type: type || 'output', ...(subfolder && { subfolder }) });
+    const { filename } = output;
+    const kept = keptShownFile(runRepository, run, output);
+    if (kept) {
+      return fileStorage.stageStream(run.projectId, exportedName(filename), createReadStream(kept), {
+        maxBytes,
+      });
+    }
     return runService.withOutputRuntime(run, async (endpoint) => {
       const signal = AbortSignal.timeout(DOWNLOAD_MS);
-      const response = await comfyFetch(fetchImpl, endpoint, `/view?${query}`, { signal });
+      const response = await comfyFetch(fetchImpl, endpoint, viewPath(output), { signal });
       const isTooLarge = Number(response.headers.get('content-length') ?? 0) > maxBytes;
       if (!response.ok || isTooLarge || !response.body) {
         await response.body?.cancel();
@@ -408,6 +416,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       ...(attachClipId && { attachmentClipId: attachClipId }),
       updatedAt: Date.now(),
     }));
+    await forgetShownFiles(runRepository, run);
     await runService.recordPerformanceMilestone({ projectId, runId, stage: 'promotion_complete' });
     return { ok: true, projectId, runId, outputs: done, run: updated, ...(await soundState(run, done)) };
   }

@@ -1,0 +1,100 @@
+// What a person reads on a card whose picture did not come, whoever failed and whoever was there to see it.
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { type ComfyFolder, comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { until } from './until.ts';
+
+const PORT = 18188;
+const PROJECT = 'failures';
+const options = {
+  skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }),
+  timeout: 180_000,
+};
+let comfy: ComfyFolder;
+let setup: BrowserSetup;
+let page: Page;
+
+before(async () => {
+  if (options.skip) return;
+  comfy = copyComfyFolder();
+  process.env.QUILLION_COMFY_ROOT = comfy.root;
+  setup = await openBrowserSetup();
+  const modelId = 'text-to-image';
+  const mediaRoute = {
+    source: 'local',
+    providerId: 'comfyui',
+    modelId,
+    workflowId: `bundled:${modelId}.json`,
+  };
+  const node = (id: string, x: number) => ({
+    id,
+    type: 'image',
+    position: { x, y: 0 },
+    size: { width: 350, height: 300 },
+    data: { title: id, status: 'idle', slots: [], currentSlotIndex: 0, prompt: `a ${id}`, mediaRoute },
+  });
+  const initialDocument = {
+    version: 1,
+    title: 'Failures',
+    nodes: [node('fox', 0), node('owl', 500)],
+    edges: [],
+  };
+  await setup.request('/api/projects', { projectId: PROJECT, initialDocument });
+  await open();
+});
+after(async () => {
+  await setup?.close();
+  comfy?.remove();
+});
+
+async function open(): Promise<void> {
+  page = await setup.open({ search: `?project=${PROJECT}`, look: { language: 'en' }, inPrivate: true });
+  page.on('dialog', (dialog) => void dialog.accept());
+}
+const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
+async function generate(id: string): Promise<void> {
+  await page.locator(`${card(id)} .node-card-header`).click();
+  await page.locator('[data-action-ui-id="canvas.image-node.generate"]:enabled').click();
+}
+/** What the card says, once it says so. */
+async function reads(id: string, words: RegExp, name: string): Promise<void> {
+  await until(async () => {
+    const text = await page.$eval(card(id), (element) => element.textContent!);
+    return words.test(text) && text;
+  }, `the words of ${name}`);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+}
+const isWorking = () => until(() => page.$('.media-operation-percent'), 'the percentage');
+const runs = async () =>
+  ((await setup.request(`/api/comfyui/runs?projectId=${PROJECT}`)) as { runs: { status: string }[] }).runs;
+
+test('too little memory: a smaller size helps', options, async () => {
+  await generate('fox');
+  await until(() => page.$(`${card('fox')} img`), 'a first picture');
+  await comfyBehaviour(PORT, { outOfMemory: true });
+  await generate('owl');
+  await reads('owl', /smaller size/, 'memory');
+  await comfyBehaviour(PORT, { outOfMemory: false, stepMs: 1000 });
+});
+
+test('what fails while nobody looks is told to who comes next, and once', options, async () => {
+  await generate('owl');
+  await isWorking();
+  const { pid } = await comfyBehaviour(PORT);
+  await page.close();
+  await setup.stopServer('SIGKILL');
+  process.kill(pid, 'SIGKILL');
+  await setup.startServer();
+  await open();
+  await reads('owl', /ended while it was generating/, 'closed');
+  const { document } = (await setup.request(`/api/projects/${PROJECT}`)) as ProjectSnapshot;
+  const owl = document.nodes.find(({ id }) => id === 'owl')!;
+  assert.equal((owl.data.generationFailure as { status: string }).status, 'failed');
+  const awaited = await setup.request(`/api/comfyui/runs?projectId=${PROJECT}&awaited=true`);
+  assert.deepEqual((awaited as { runs: object[] }).runs, []);
+  assert.equal((await runs())[0]!.status, 'failed');
+});
