@@ -35,7 +35,7 @@ test('what the chosen ComfyUI is doing is told apart', async () => {
     ['ready', { probe: async () => READY }],
     ['busy', { probe: async () => ({ ...READY, busy: true }) }],
     ['busy', { probe: async () => ({ ready: false, isSilent: true }) }],
-    ['too-old', { probe: async () => ({ ready: false, busy: false }) }],
+    ['too-old', { probe: async () => ({ ready: false, busy: false, isTooOld: true }) }],
     ['away', { ...folder, ...elsewhere }],
     ['away', remote],
     ['busy', { ...remote, ask: async ({ path }) => answers[path]! }],

@@ -42,7 +42,7 @@ function ownState(
 }
 
 const foreignState = (health: ComfyHealth): ComfyStateName =>
-  'isSilent' in health ? 'busy' : health.busy === undefined ? 'away' : 'too-old';
+  'isTooOld' in health ? 'too-old' : 'isSilent' in health || health.busy !== undefined ? 'busy' : 'away';
 
 async function askRemote(ask: ComfyStateSources['ask']): Promise<Pick<ComfyState, 'state' | 'version'>> {
   try {

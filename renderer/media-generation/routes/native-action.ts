@@ -30,7 +30,7 @@ export async function runNativeAction(
   settings: JsonObject,
 ): Promise<MediaGenerationResult> {
   const { backend, request, sourceNodeId } = run;
-  const { projectId, canvasId, node, route } = request;
+  const { projectId, canvasId, route } = request;
   const assetId = sourceAssetOf(run);
   if (!sourceNodeId || !(assetId || actionId === WITHOUT_SOURCE)) {
     throw failure('MEDIA_SOURCE_ASSET_REQUIRED');

@@ -70,11 +70,13 @@ export function splitSlots(document: CanvasDocument, nodeId: string, mode: Split
   const left = withoutSlots(source, slots, current, chosen);
   if (!left) return document;
   const canvasMode = canvasModeOf(document);
-  const split = chosen.reduce((grown, slotIndex, order) => {
+  let split = document;
+  for (const [order, slotIndex] of chosen.entries()) {
     const made = nodeOfSlot(source, slots[slotIndex]!, slotIndex, order);
-    const node = placedNode(made, canvasMode, { position: placeDerived(grown, source) });
-    return { ...grown, nodes: [...grown.nodes, node], edges: [...grown.edges, edgeTo(node, source)] };
-  }, document);
+    // Each finds the one before it.
+    const node = placedNode(made, canvasMode, { position: placeDerived(split, source) });
+    split = { ...split, nodes: [...split.nodes, node], edges: [...split.edges, edgeTo(node, source)] };
+  }
   return {
     ...split,
     nodes: split.nodes.map((node) => (node === source ? left : node)),

@@ -49,6 +49,7 @@ function generation(
     backend: () => ({ projectOpen: (async () => ({ projectId: 'film', ...stored() })) as never }),
     commitResult: async (_, nodeId, patch) => void written.push([nodeId, patch]),
     expectResults: () => () => {},
+    arrange: async () => {},
     onCanonicalResult: ({ revision }) => taken.push(revision),
     publishOperation: (_, __, { operationId, stage }) => shown.push(`${operationId} ${stage}`),
     clearOperation: (_, operationId) => shown.push(`${operationId} ended`),

@@ -5,7 +5,7 @@ import { readyStatus, restingStatus } from '../../../config/canvas-model/kinds/r
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaTask } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isNonEmptyText, objectOf } from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { dataOf, readNodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
@@ -46,6 +46,8 @@ export interface NodeGenerationCollaborators {
   onTold?(scope: Scope, description: Record<string, unknown> | undefined): unknown;
   /** The canvas may show results soon that this window has ordered; the answer ends that. */
   expectResults(scope: Scope): () => void;
+  /** Several results of one edit may belong side by side. Never fails. */
+  arrange(scope: Scope, sourceId: string, nodeIds: readonly string[]): Promise<void>;
   /** Takes over a result that is on the canvas already. */
   onCanonicalResult(result: { document: CanvasDocument; revision: number; canvasId: string }): void;
   publishOperation(nodeId: string, scope: Scope, update: MediaOperationUpdate): void;
@@ -163,6 +165,8 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       result = kept;
     }
     if (result.status !== 'submitted') await land(scope, node, result);
+    const made = listOf(objectOf(result.response).outputs).map((output) => textOf(objectOf(output).nodeId));
+    if (made.length > 1) await collaborators.arrange(scope, node.id, made);
     return result;
   }
 

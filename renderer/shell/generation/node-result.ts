@@ -26,7 +26,7 @@ const REST_MS = 30;
 const UNDER_WAY: readonly unknown[] = ['generating', 'queued'];
 
 type Stored = Omit<NodeResultCollaborators, 'updateOpenNode'>;
-type StoredPatch = Pick<CanonicalPatchRequest, 'patch' | 'action' | 'summary' | 'payload'>;
+export type StoredPatch = Pick<CanonicalPatchRequest, 'patch' | 'action' | 'summary' | 'payload'>;
 
 export function createNodeResults({ updateOpenNode, ...stored }: NodeResultCollaborators) {
   return async function commitMediaNodeResult(
@@ -51,18 +51,20 @@ export function createNodeResults({ updateOpenNode, ...stored }: NodeResultColla
   };
 }
 
-/** On the newest revision, however often others are faster. Answers why nothing was written. */
+/** On the newest revision, however often others are faster. Answers why nothing could be written. */
 export async function writeStored(
   { backend, storing, pause }: Stored,
   scope: Scope,
-  changeOf: (document: CanvasDocument) => StoredPatch,
+  changeOf: (document: CanvasDocument) => StoredPatch | false,
 ): Promise<true | Failure> {
   const { projectOpen, projectCanonicalPatch } = backend(scope) ?? {};
   if (!projectOpen || !projectCanonicalPatch) return finding('MEDIA_NODE_RESULT_AUTHORITY_UNAVAILABLE');
   for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
     const { projectId } = scope;
     const { document, revision: expectedRevision } = await projectOpen({ projectId });
-    const request = { projectId, expectedRevision, ...changeOf(document) };
+    const change = changeOf(document);
+    if (!change) return true;
+    const request = { projectId, expectedRevision, ...change };
     const answer = await storing(scope, () => projectCanonicalPatch(request)).catch((error) => ({
       ok: false as const,
       failure: failureOf(error),

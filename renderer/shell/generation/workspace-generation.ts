@@ -36,12 +36,18 @@ import { announceTaskCompletion } from '../../settings/completion-notices.ts';
 import { chooseFrom } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { Workspace } from '../workspace.ts';
+import { arrangement, cellPlaces } from './cell-places.ts';
 import { type ClipRuns, createClipRuns, isPendingClip } from './clip-runs.ts';
 import { createExecutionManagerHolder } from './execution-manager-holder.ts';
 import { canPrepareGeneration, createGenerationDocuments } from './generation-document.ts';
 import { claimNode } from './node-claim.ts';
 import { createNodeGeneration } from './node-generation.ts';
-import { type CommitNodeResult, createNodeResults } from './node-result.ts';
+import {
+  type CommitNodeResult,
+  createNodeResults,
+  type NodeResultCollaborators,
+  writeStored,
+} from './node-result.ts';
 import { createWebAsyncLifecycle } from './web-async-lifecycle.ts';
 
 const NOTHING_TO_NOTE = ['NOT_ASYNC_LIFECYCLE', 'WEB_LIFECYCLE_UNAVAILABLE'];
@@ -65,14 +71,15 @@ const updateNodeOf =
       payload: { nodeId },
     }) ?? false;
 
+const storeOf = ({ open }: OpenCanvas): Omit<NodeResultCollaborators, 'updateOpenNode'> => ({
+  backend,
+  storing: (scope, work) => shownCanvasOf({ open }, scope)?.storing(work) ?? work(),
+  pause,
+});
+
 /** Writes into the node of any canvas, the open one or not. */
 function createResultWriter({ open }: OpenCanvas): CommitNodeResult {
-  const commitResult = createNodeResults({
-    backend,
-    storing: (scope, work) => shownCanvasOf({ open }, scope)?.storing(work) ?? work(),
-    updateOpenNode: updateNodeOf({ open }),
-    pause,
-  });
+  const commitResult = createNodeResults({ ...storeOf({ open }), updateOpenNode: updateNodeOf({ open }) });
   // The work itself goes on without this window; what it says of the node does not.
   return (...result) =>
     (isPersistencePreparing() ? commitResult : withExitGuard(commitResult, EXIT_GUARD))(...result);
@@ -150,6 +157,12 @@ export function createWorkspaceGeneration({ open }: OpenCanvas): WorkspaceGenera
     },
     recordFailure: recordGenerationFailure,
     describeFailure: describeGenerationFailure,
+    async arrange(scope, sourceId, nodeIds) {
+      await writeStored(storeOf({ open }), scope, (document) => {
+        const places = cellPlaces(document, sourceId, nodeIds);
+        return places.size > 0 && arrangement(document, places);
+      }).catch((reason) => console.warn('[generation] the cells stay where they came in', reason));
+    },
     expectResults: (scope) => shownCanvasOf({ open }, scope)?.expectResults() ?? (() => {}),
     onCanonicalResult: (result) => shownCanvas().applyProjectChange({ ...result, kind: 'document' }),
     publishOperation: (nodeId, { projectId, canvasId }, update) =>

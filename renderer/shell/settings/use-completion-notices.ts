@@ -10,6 +10,15 @@ const LABELS: Readonly<Record<string, string>> = {
   test: '完成通知测试',
 };
 
+/** Whoever looks at the result needs no way there. */
+function isInSight(nodeId: string): boolean {
+  const card = document.querySelector(`[data-node-id="${CSS.escape(nodeId)}"]`)?.getBoundingClientRect();
+  const area = document.getElementById('canvas-viewport')?.getBoundingClientRect();
+  if (!card || !area) return false;
+  const isAcross = card.left >= area.left && card.right <= area.right;
+  return isAcross && card.top >= area.top && card.bottom <= area.bottom;
+}
+
 /** While the window is in front, the page itself tells of finished tasks, and leads to what came of them. */
 export function useCompletionNotices(
   goToNode: (place: { projectId: string; canvasId: string; nodeId: string }) => void,
@@ -22,7 +31,7 @@ export function useCompletionNotices(
         const run = () => newest.current({ projectId, ...result! });
         showToast(LABELS[kind] ?? '完成通知测试', {
           tone: 'success',
-          ...(result && { action: { label: '查看', run } }),
+          ...(result && !isInSight(result.nodeId) && { action: { label: '查看', run } }),
         });
       }),
       installCompletionAudioUnlock(() => readCompletionPreferences(readApplicationSettings({})).sound),
