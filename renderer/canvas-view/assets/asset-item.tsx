@@ -1,5 +1,6 @@
 import { Ellipsis, LocateFixed, SquarePlus } from 'lucide-react';
 import type { MouseEvent } from 'react';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { MenuButton } from '../../ui/surfaces/menu.tsx';
@@ -22,7 +23,8 @@ export interface AssetItemProps {
 /** One asset: as a line of the list, or as a picture with its name below. */
 export function AssetItem({ row, projectId, look, isChosen, readOnly, actions, onToggle }: AssetItemProps) {
   const t = useTranslate();
-  const { assetId, mediaNode, label, kind, asset } = row;
+  const { assetId, mediaNode, kind, asset } = row;
+  const label = shownNodeTitle(row.label, kind, t);
   const stored = assetId === undefined ? undefined : ({ ...row, assetId } satisfies StoredRow);
   const { onLocate, onPlace } = actions;
   const picture = <AssetRowThumbnail row={row} projectId={projectId} />;

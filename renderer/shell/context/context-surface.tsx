@@ -1,5 +1,6 @@
 import { Activity, Boxes, FolderInput, HardDrive, ListTodo, type LucideIcon, X } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { thrown } from '../../../config/contracts/failure.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
@@ -131,7 +132,7 @@ function TaskQueue({
     <ul className="context-tasks">
       {tasks.map((task) => (
         <li key={task.taskId} data-status={task.status}>
-          <span title={task.title}>{task.title}</span>
+          <span title={task.title}>{shownNodeTitle(task.title, '', t)}</span>
           <small>{t(TASK_STATES[task.status] ?? task.status)}</small>
           {canCancelQueuedGenerationTask(models.byTaskId[task.taskId] ?? {}) && (
             <IconButton icon={X} label="取消任务" onClick={() => void cancel(task.taskId)} />
@@ -188,7 +189,7 @@ function Outputs({ projectId, models }: { projectId: string; models: ReadModelSt
         {outputs.map((output) => (
           <li key={output.assetId}>
             <OutputThumbnail asset={output} projectId={projectId} onOpen={() => setShown(output)} />
-            <span title={output.label}>{output.label || t('输出')}</span>
+            <span title={output.label}>{shownNodeTitle(output.label, output.kind, t) || t('输出')}</span>
             {output.available ? (
               <IconButton
                 icon={FolderInput}

@@ -48,7 +48,7 @@ export function useInitialFocus(active: boolean, container: Container, selector 
     queueMicrotask(() => {
       const root = container.current;
       if (!waiting || !root?.isConnected || root.contains(document.activeElement)) return;
-      const below = `:is(${selector}):not(:scope > header *)`;
+      const below = `:is(${selector}):not([hidden], :scope > header *)`;
       const first = ['[data-initial-focus]', WRITTEN_FIRST, below, selector];
       focusQuietly(first.map((each) => root.querySelector(each)).find((each) => each !== null) ?? root);
     });

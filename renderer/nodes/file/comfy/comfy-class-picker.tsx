@@ -42,7 +42,9 @@ export function ComfyNativeClassPicker(props: ComfyNativeClassPickerProps) {
         placeholder="搜索节点或分类"
         value={text}
         onValueChange={setText}
-        data-initial-focus=""
+        // The list comes after its dialog.
+        // biome-ignore lint/a11y/noAutofocus: it was opened to search in
+        autoFocus
       />
       {!isSearch && (
         <nav aria-label={t('ComfyUI 节点分类路径')}>
