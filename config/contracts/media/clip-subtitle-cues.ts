@@ -29,6 +29,7 @@ export interface ProjectedCaption {
   readonly cropEnd: number;
   readonly transition: 'cut';
   readonly color: string;
+  readonly subtitleStyle?: { readonly position: 'top' | 'center' };
 }
 
 /** In the order of the cues, also for a clip that plays backwards. */
@@ -38,7 +39,7 @@ export function projectClipSubtitleCues(cues: readonly TimedText[], clip: Subtit
   const end = isFiniteNumber(clip.cropEnd)
     ? clip.cropEnd
     : start + finiteTimelineNumber(clip.duration) * speed;
-  return cues.flatMap(({ text, startTime, endTime }, index) => {
+  return cues.flatMap(({ text, startTime, endTime, position }, index) => {
     const [from, to] = [Math.max(start, startTime), Math.min(end, endTime)];
     if (!(to > from)) return [];
     const offset = (clip.reverse === true ? end - to : from - start) / speed;
@@ -56,6 +57,7 @@ export function projectClipSubtitleCues(cues: readonly TimedText[], clip: Subtit
       cropEnd: duration,
       transition: 'cut',
       color: textOf(clip.color) || '#ffffff',
+      ...(position && { subtitleStyle: { position } }),
     };
   });
 }

@@ -17,7 +17,10 @@ export interface SubtitleCue {
   style: SubtitleStyle;
 }
 
-export type TimedText = Pick<SubtitleCue, 'text' | 'startTime' | 'endTime'>;
+export interface TimedText extends Pick<SubtitleCue, 'text' | 'startTime' | 'endTime'> {
+  /** Where it stands; at the bottom unless its file says something else. */
+  position?: 'top' | 'center';
+}
 
 export interface SubtitleFault {
   /** Exact where single blank lines part the blocks. */
@@ -67,6 +70,9 @@ function style(
 const TIMESTAMP = /^(?:(\d{1,3}):)?(\d{2}):(\d{2})[,.](\d{1,3})$/;
 const TIMING = /^(.+?)\s*-->\s*(.+?)(?:\s.*)?$/;
 const COMMENT = /^(?:(?:WEBVTT|NOTE)(?:\s|$)|(?:STYLE|REGION)$)/i;
+/** SubRip files may hold commands of another format, such as "{\an8}". */
+const COMMANDS = /\{\\[^{}]*\}/g;
+const PLACE = /\{[^{}]*\\an([4-9])[^{}]*\}/;
 const REFERENCES: Readonly<Record<string, string>> = {
   nbsp: ' ',
   amp: '&',
@@ -106,11 +112,17 @@ export function parseSRT(content: string): ParsedSubtitles {
   for (const { lines, cue } of readSubtitleBlocks(content)) {
     segment += 1;
     if (cue && 'fault' in cue) errors.push({ line: line + cue.at, message: cue.fault, segment });
-    else if (cue) subtitles.push({ id: generateSubtitleId(), ...cue, style: DEFAULT_SUBTITLE_STYLE });
+    else if (cue) subtitles.push(cueOf(cue));
     line += lines.length + 1;
   }
   return { success: errors.length === 0, subtitles, errors };
 }
+
+export const cueOf = (cue: TimedText): SubtitleCue & TimedText => ({
+  id: generateSubtitleId(),
+  ...cue,
+  style: cue.position ? { ...DEFAULT_SUBTITLE_STYLE, position: cue.position } : DEFAULT_SUBTITLE_STYLE,
+});
 
 /** In the order of their times; cues that begin together keep theirs. */
 export function exportSRT(cues: readonly TimedText[]): string {
@@ -151,8 +163,9 @@ export function formatSRTTimestamp(seconds: number): string {
 }
 
 export function subtitleMarkupToText(markup: string): string {
-  if (!/[<&]/.test(markup)) return markup.trim();
+  if (!/[<&{]/.test(markup)) return markup.trim();
   return markup
+    .replaceAll(COMMANDS, '')
     .replaceAll(/<br\s*\/?>/gi, '\n')
     .replaceAll(/<[^>]+>/g, '')
     .replaceAll(/&(nbsp|amp|lt|gt|quot|#39|apos);/gi, (_, name: string) => REFERENCES[name.toLowerCase()]!)
@@ -229,6 +242,10 @@ function readBlock(
   const endTime = parseSRTTimestamp(end);
   if (endTime === null) return { fault: `Invalid end timestamp: "${end}"`, at };
   if (endTime <= startTime) return { fault: 'End time must be greater than start time', at };
-  const text = subtitleMarkupToText(lines.slice(at + 1).join('\n'));
-  return text === '' ? { fault: 'Empty subtitle text', at: at + 1 } : { text, startTime, endTime };
+  const markup = lines.slice(at + 1).join('\n');
+  const text = subtitleMarkupToText(markup);
+  if (text === '') return { fault: 'Empty subtitle text', at: at + 1 };
+  // As on the keys for numbers: the upper three stand on top.
+  const place = Number(PLACE.exec(markup)?.[1]);
+  return { text, startTime, endTime, ...(place && { position: place > 6 ? 'top' : 'center' }) };
 }

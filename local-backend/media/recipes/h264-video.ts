@@ -1,6 +1,7 @@
 // What every recipe has in common that writes a video anew: an MP4 that plays everywhere, with the sound it came with.
+import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ActionRun, MediaTransformPlan, SourceMedia, TranscoderRun } from '../transform/media-action.ts';
-import { filmColors, WRITTEN_COLORS } from './film-colors.ts';
+import { type FilmReport, filmColors, WRITTEN_COLORS } from './film-colors.ts';
 import { QUIET } from './picture.ts';
 
 const H264 = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-preset', 'veryfast', '-crf', '20'];
@@ -25,30 +26,39 @@ export function h264Plan(
     extension: '.mp4',
     output,
     suffix,
-    ...h264Run(source.file, picture, output),
+    ...h264Run(source, picture, output),
   };
 }
 
 /** Every frame at its time, with all the sound there is. */
 export const reencodedVideo = (source: SourceMedia, filters: string, output: string): TranscoderRun =>
-  h264Run(source.file, [...filteredPicture(source, filters), '-fps_mode', 'passthrough'], output, '0:a?');
+  h264Run(source, [...filteredPicture(source, filters), '-fps_mode', 'passthrough'], output, '0:a?');
 
 function h264Run(
-  file: string,
+  source: SourceMedia,
   picture: readonly string[],
   output: string,
   streams = '0:a:0?',
 ): TranscoderRun {
   const written = (sound: readonly string[]) => [
-    ...[...QUIET, '-y', '-i', file, ...picture, '-map', streams],
+    ...[...QUIET, '-y', '-i', source.file, ...picture, '-map', streams],
     ...[...H264, '-c:a', ...sound, '-movflags', '+faststart', output],
   ];
-  return withKnownSound(written);
+  return withKnownSound(source, written);
 }
 
-/** The sound stays as it is where an MP4 can hold it. */
-export const withKnownSound = (written: (sound: readonly string[]) => string[]): TranscoderRun => ({
-  args: written(['copy']),
+/** What an MP4 can hold, but browsers and phones stay silent at. */
+const SELDOM_HEARD: ReadonlySet<unknown> = new Set(['ac3', 'eac3', 'dts', 'truehd', 'mlp', 'mp2', 'alac']);
+
+const isHeardEverywhere = (report: FilmReport): boolean =>
+  !listOf(report?.raw.streams).some((stream) => SELDOM_HEARD.has(objectOf(stream).codec_name));
+
+/** The sound stays as it is where an MP4 can hold it and players know it. */
+export const withKnownSound = (
+  { report }: Pick<SourceMedia, 'report'>,
+  written: (sound: readonly string[]) => string[],
+): TranscoderRun => ({
+  args: written(isHeardEverywhere(report) ? ['copy'] : AAC),
   otherwise: (failure, attempts) =>
     attempts === 1 && SOUND_REFUSED.test(failure) ? written(AAC) : undefined,
 });

@@ -24,7 +24,9 @@ test('a video comes out in its new size, with its sound; odd sides and the sound
     ...['-f', 'lavfi', '-i', 'testsrc=s=161x91:d=0.4:r=10', '-f', 'lavfi', '-i', 'sine=440:d=0.4'],
     ...['-c:v', 'mjpeg', '-c:a', 'pcm_s16le'],
   );
+  const cinema = media.make('cinema.mkv', '-i', film, '-c:v', 'copy', '-c:a', 'ac3');
   const cases: [id: string, file: string, settings: object, size: [number, number]][] = [
+    ['video.resize', cinema, { longEdge: 64 }, [64, 36]],
     ['video.resize', film, { longEdge: 640 }, [640, 360]],
     ['video.resize', camera, { longEdge: 64 }, [64, 36]],
     ['video.color-adjust', camera, {}, [162, 92]],
@@ -37,7 +39,7 @@ test('a video comes out in its new size, with its sound; odd sides and the sound
     const source = await mediaProbe.probe(file);
     assert.deepEqual([width, height], size, id);
     assert.ok(Math.abs(duration - source.duration) < 0.1, `${id}: ${duration}`);
-    assert.match(JSON.stringify(raw), /"codec_type":"audio"/, id);
+    assert.match(JSON.stringify(raw), /"codec_name":"(?:aac|mp3)"/, id);
   }
 });
 

@@ -104,6 +104,6 @@ function withoutSubtitleTrack({ source, place }: ActionRun): MediaTransformPlan 
     extension: '.mp4',
     output,
     suffix: '无字幕轨',
-    ...withKnownSound(written),
+    ...withKnownSound(source, written),
   };
 }

@@ -42,10 +42,14 @@ const ZIP_DIRECTORY_HEADER_BYTES = 46;
 const ZIP_END_BYTES = 22;
 const ZIP_UTF8 = 0x0800;
 const ZIP_VERSION = 20;
+/** Of a Unix system: where the mark alone says that names are UTF-8, some programs don't believe it. */
+const MADE_BY = (3 << 8) | ZIP_VERSION;
 const LOCAL_HEADER = 0x04034b50;
 const DIRECTORY_HEADER = 0x02014b50;
 const END_RECORD = 0x06054b50;
-const FOLDER_ATTRIBUTE = 0x10;
+/** The rights that a Unix system gives them, above the mark of a folder. */
+const FOLDER_ATTRIBUTES = 0o40755 * 0x10000 + 0x10;
+const FILE_ATTRIBUTES = 0o100644 * 0x10000;
 /** A third one would take longer to start than it saves. */
 const MOST_THREADS = 2;
 
@@ -89,10 +93,10 @@ export async function writeStoredZip(
       [2, 0],
       [2, 0],
       [2, 0],
-      [4, isFolder ? FOLDER_ATTRIBUTE : 0],
+      [4, isFolder ? FOLDER_ATTRIBUTES : FILE_ATTRIBUTES],
       [4, offset],
     ];
-    headers.push(packed([4, DIRECTORY_HEADER], [2, ZIP_VERSION], ...facts, ...place), name);
+    headers.push(packed([4, DIRECTORY_HEADER], [2, MADE_BY], ...facts, ...place), name);
   }
   const counts: Field[] = [
     [2, files.length],

@@ -4,6 +4,7 @@ import {
   parseSubtitleDocument,
   serializeSubtitleDocument,
   setSubtitleTimePart,
+  subtitleWebVtt,
   validateSubtitleCues,
 } from './subtitle-document.ts';
 
@@ -33,6 +34,15 @@ test('changing one cue leaves what the editor doesn’t show of the others', () 
   const page = (timing: string) =>
     `WEBVTT - harbour\n\nSTYLE\n::cue { color: red }\n\nintro\n${timing} align:start\n<v Ann>Dawn</v>\n\nNOTE end\n`;
   assert.equal(changed(page('00:01.000 --> 00:02.000'), 'Dawn', 5), page('00:00:01.000 --> 00:00:05.000'));
+});
+
+test('a place at the top is no part of the words, and stays when they change', () => {
+  const file = '1\n00:00:01,000 --> 00:00:02,000\n{\\an8}海港\n';
+  const document = parseSubtitleDocument(file);
+  assert.equal(document.cues[0]!.text, '海港');
+  assert.match(subtitleWebVtt(document.cues), /02.000 line:8%\n海港/);
+  const cues = [{ ...document.cues[0]!, text: '灯塔' }];
+  assert.equal(serializeSubtitleDocument({ ...document, cues }), file.replace('海港', '灯塔'));
 });
 
 test('an empty line before or after the text doesn’t make the file unreadable', () => {

@@ -2,9 +2,8 @@
 // editor doesn't show (fonts, places on the screen, comments) stays with the cue that it belongs to.
 import { failure } from '../../../config/contracts/failure.ts';
 import {
-  DEFAULT_SUBTITLE_STYLE,
+  cueOf,
   formatSRTTimestamp,
-  generateSubtitleId,
   readSubtitleBlocks,
   type SubtitleCue,
   subtitleMarkupToText,
@@ -36,6 +35,7 @@ const PART_MS = { hours: 3_600_000, minutes: 60_000, seconds: 1000, milliseconds
 export const SUBTITLE_TIME_PARTS = Object.keys(PART_MS) as readonly SubtitleTimePart[];
 /** No file can tell of a later moment: hours have three digits at most. */
 const SUBTITLE_TIME_END = 3_600_000;
+const LINES = { top: ' line:8%', center: ' line:50%,center' };
 const BYTE_ORDER_MARK = '\uFEFF';
 const WEBVTT = /^\uFEFF?\s*WEBVTT/;
 
@@ -52,10 +52,10 @@ export function parseSubtitleDocument(text: string): SubtitleDocument {
       comments.push(lines.join('\n'));
       continue;
     }
-    const id = generateSubtitleId();
     const at = lines.findIndex((line) => line.includes('-->'));
-    cues.push({ id, ...cue, style: DEFAULT_SUBTITLE_STYLE });
-    written.set(id, {
+    const read = cueOf(cue);
+    cues.push(read);
+    written.set(read.id, {
       cue,
       comments,
       name: lines.slice(0, at).join('\n'),
@@ -104,19 +104,20 @@ const keepsText = ({ text }: TimedText, before: WrittenCue | undefined): before 
   before?.cue.text === text.trim();
 
 function markupOf(format: string, cue: TimedText, before: WrittenCue | undefined): string {
+  const place = /^\s*(\{\\an[1-9]\})/.exec(before?.markup ?? '')?.[1] ?? '';
   if (keepsText(cue, before)) return before.markup;
   // An empty line below the times would end the cue before its text.
   const text = cue.text.trim();
   // Most players show a reference as it stands, so only text that would be taken for markup has any.
-  return format === 'srt' && subtitleMarkupToText(text) === text ? text : withReferences(text);
+  return place + (format === 'srt' && subtitleMarkupToText(text) === text ? text : withReferences(text));
 }
 
 export function subtitleWebVtt(cues: readonly TimedText[]): string {
   const blocks = cues
     .toSorted((one, other) => one.startTime - other.startTime)
     .map(
-      ({ text, startTime, endTime }) =>
-        `${webVttTime(startTime)} --> ${webVttTime(endTime)}\n${withReferences(text)}`,
+      ({ text, startTime, endTime, position }) =>
+        `${webVttTime(startTime)} --> ${webVttTime(endTime)}${position ? LINES[position] : ''}\n${withReferences(text)}`,
     );
   return `${['WEBVTT', ...blocks].join('\n\n')}\n`;
 }

@@ -1,8 +1,11 @@
-// The files of everything in a group, taken out of the program one after another.
+// The files of everything in a group, taken out of the program: one as it is, several in an archive.
 import { withDescendants } from '../../../config/canvas-model/document/document-index.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { distinctNames, fileArchive, plainFileName } from '../../media/file-archive.ts';
+import { mediaFileName } from '../../media/media-file-name.ts';
 import { readWrittenAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
 
@@ -11,10 +14,30 @@ export function groupFiles(document: CanvasDocument, groupId: string): CanvasNod
   return document.nodes.filter((node) => members.has(node.id) && currentProjectMediaAssetId(node) !== '');
 }
 
-export async function downloadGroupFiles(projectId: string, files: readonly CanvasNode[]): Promise<void> {
-  for (const [index, node] of files.entries()) {
-    const { filename, title } = dataOf(node);
-    const name = filename || title || `分组文件-${index + 1}`;
-    saveFile(await readWrittenAssetBlob({ projectId, assetKey: currentProjectMediaAssetId(node) }), name);
+/** Everything is called as its card is on the screen. */
+export async function downloadGroupFiles(
+  projectId: string,
+  group: CanvasNode,
+  files: readonly CanvasNode[],
+  translate: (text: string) => string,
+): Promise<void> {
+  const titleOf = (node: CanvasNode) => {
+    const { title, filename } = dataOf(node);
+    return plainFileName(shownNodeTitle(title || filename || '', node.type, translate));
+  };
+  const contents: Blob[] = [];
+  for (const node of files) {
+    const assetKey = currentProjectMediaAssetId(node);
+    contents.push(await readWrittenAssetBlob({ projectId, assetKey }));
   }
+  const names = distinctNames(
+    files.map((node, index) =>
+      mediaFileName(titleOf(node) || `${translate('文件')} ${index + 1}`, contents[index]!.type),
+    ),
+  );
+  const [only, ...others] = contents;
+  if (!only) return;
+  if (others.length === 0) return saveFile(only, names[0]!);
+  const entries = names.map((name, index) => ({ name, read: async () => contents[index]! }));
+  saveFile(await fileArchive(entries), `${titleOf(group) || translate('分组')}.zip`);
 }

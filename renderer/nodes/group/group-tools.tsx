@@ -49,7 +49,7 @@ export function GroupTools({ node }: { node: CanvasNode }) {
   const download = async () => {
     setDownloading(true);
     try {
-      await downloadGroupFiles(editing.projectId, files);
+      await downloadGroupFiles(editing.projectId, node, files, t);
     } catch (error) {
       void showAlert(failureOf(error));
     } finally {

@@ -10,9 +10,14 @@ const outline = (nodes: readonly ZipTreeNode[]): unknown[] =>
   );
 
 test('names and sizes are read, whatever wrote them', () => {
-  const large = new Uint8Array(12);
-  new DataView(large.buffer).setUint16(0, 1, true);
-  new DataView(large.buffer).setBigUint64(4, 2n ** 33n, true);
+  // After the owner of the file.
+  const large = new Uint8Array(18);
+  const fields = new DataView(large.buffer);
+  fields.setUint16(0, 0x7875, true);
+  fields.setUint16(2, 2, true);
+  fields.setUint16(6, 1, true);
+  fields.setUint16(8, 8, true);
+  fields.setBigUint64(10, 2n ** 33n, true);
   const zip = testZip(
     [
       { name: './a\\b.txt', size: 3 },

@@ -26,6 +26,7 @@ const UTF8_FLAG = 1 << 11;
 /** Stands where a number did not fit; a longer one is found elsewhere. */
 const LARGE_16 = 0xffff;
 const LARGE_32 = 0xffffffff;
+const LARGE_SIZES = 1;
 
 export function readZipDirectory(bytes: ArrayBuffer | Uint8Array): ZipEntry[] {
   const array = bytes instanceof Uint8Array ? bytes : new Uint8Array(bytes);
@@ -92,8 +93,12 @@ function largePlace(view: DataView, end: number): { count: number; offset: numbe
 
 function sizeOf(view: DataView, header: number, extraAt: number, extraEnd: number): number {
   const size = view.getUint32(header + 24, true);
-  const isLarge = size === LARGE_32 && extraEnd - extraAt >= 12 && view.getUint16(extraAt, true) === 1;
-  return isLarge ? Number(view.getBigUint64(extraAt + 4, true)) : size;
+  if (size !== LARGE_32) return size;
+  // Programs may note times and owners before it.
+  for (let at = extraAt; at + 12 <= extraEnd; at += 4 + view.getUint16(at + 2, true)) {
+    if (view.getUint16(at, true) === LARGE_SIZES) return Number(view.getBigUint64(at + 4, true));
+  }
+  return size;
 }
 
 /** Without the mark, a name is often UTF-8 all the same, or in the letters of a Chinese system. */
