@@ -1,19 +1,7 @@
 // A card takes the size of its content, and notes how large its picture or film is. Nobody did that by hand.
-import type { CanvasDocument, CanvasMode, CanvasNode } from '../../contracts/canvas-document.ts';
+import type { CanvasMode, CanvasNode } from '../../contracts/canvas-document.ts';
 import { equalJson, isObject, listOf, objectOf } from '../../contracts/json-values.ts';
 import { nodePosition } from '../geometry/node-geometry.ts';
-import type { CanvasDelta } from './canvas-delta.ts';
-import { nodesById } from './document-index.ts';
-
-/** Whether nothing else has changed since `before`. */
-export function onlyMeasuresCards(delta: CanvasDelta, before: CanvasDocument): boolean {
-  const { updatedNodes, addedNodes, removedNodeIds, addedEdges, removedEdgeIds } = delta;
-  const others = [addedNodes, removedNodeIds, addedEdges, removedEdgeIds];
-  if (others.some(({ length }) => length > 0)) return false;
-  const earlier = nodesById(before);
-  const isMeasured = (node: CanvasNode) => isMeasurement(earlier.get(node.id)!, node);
-  return updatedNodes.some(({ type }) => type !== 'group') && updatedNodes.every(isMeasured);
-}
 
 const MODES: readonly CanvasMode[] = ['freeform', 'workflow'];
 
@@ -27,8 +15,14 @@ function isSized(before: CanvasNode, after: CanvasNode): boolean {
     before.sizeMode !== 'manual' &&
     after.sizeMode !== 'manual' &&
     MODES.every((mode) => equalJson(nodePosition(before, mode), nodePosition(after, mode))) &&
-    equalJson(withoutMeasures(before), withoutMeasures(after))
+    equalJson(withoutLength(before, after), withoutLength(after, before))
   );
+}
+
+/** How long a film is, its card finds out with how large it is. */
+function withoutLength(node: CanvasNode, other: CanvasNode): object {
+  const isSameFilm = equalJson(node.data.mediaDimensions, other.data.mediaDimensions);
+  return withoutMeasures(isSameFilm ? node : { ...node, data: { ...node.data, duration: null } });
 }
 
 function isFitted(before: CanvasNode, after: CanvasNode): boolean {

@@ -5,7 +5,7 @@ import { equalJson, type JsonObject, objectOf } from '../../contracts/json-value
 import { dataOf, type NodeData } from '../../contracts/node-data/node-data.ts';
 import { nodeKind } from '../kinds/kinds.ts';
 import { restingStatus } from '../kinds/resting-status.ts';
-import type { CanvasDelta } from './canvas-delta.ts';
+import { type CanvasDelta, sameDocumentOutsideNodes } from './canvas-delta.ts';
 import { sameOrder } from './canvas-values.ts';
 import { nodesById } from './document-index.ts';
 import { isMeasurement } from './measured-cards.ts';
@@ -16,20 +16,25 @@ const NOTES = [
 ] satisfies (keyof NodeData)[];
 const UNDER_WAY: readonly unknown[] = ['queued', 'pending', 'generating', 'rendering', 'running', 'loading'];
 
-/** Whether cards did no more since `before` than note the state of their work, or take the size of their content. */
-export function onlyNotesWork(
-  { updatedNodes, addedEdges, removedEdgeIds }: CanvasDelta,
-  before: CanvasDocument,
-  after: CanvasDocument,
-): boolean {
-  if (addedEdges.length + removedEdgeIds.length > 0 || !sameOrder(before.nodes, after.nodes)) return false;
+/**
+ * Whether cards did no more since `before` than note the state of their work or from what it was made, or take the size of their
+ * content.
+ */
+export function onlyNotesWork(before: CanvasDocument, after: CanvasDocument, delta: CanvasDelta): boolean {
+  const { updatedNodes, addedEdges, removedEdgeIds } = delta;
+  const isLinked = removedEdgeIds.length > 0 || addedEdges.some(({ purpose }) => purpose !== 'provenance');
+  if (isLinked || !sameOrder(before.nodes, after.nodes)) return false;
   // Groups alone are moved by hand.
   if (updatedNodes.length > 0 && updatedNodes.every(({ type }) => type === 'group')) return false;
   const earlier = nodesById(before);
-  return updatedNodes.every((node) => {
+  const isNoted = (node: CanvasNode) => {
     const [old, now] = [withoutNotes(earlier.get(node.id)!), withoutNotes(node)];
     return equalJson(old, now) || isMeasurement(old, now);
-  });
+  };
+  if (!updatedNodes.every(isNoted)) return false;
+  const added = new Set(addedEdges.map(({ id }) => id));
+  const edges = added.size > 0 ? after.edges.filter(({ id }) => !added.has(id)) : after.edges;
+  return sameDocumentOutsideNodes(before, { ...after, edges });
 }
 
 /**

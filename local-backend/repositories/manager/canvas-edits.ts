@@ -8,8 +8,8 @@ import {
   sameDocumentOutsideNodes,
 } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
-import { onlyMeasuresCards } from '../../../config/canvas-model/document/measured-cards.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
+import { onlyNotesWork } from '../../../config/canvas-model/document/work-notes.ts';
 import {
   addEdge,
   addNode,
@@ -123,18 +123,18 @@ function routingOf({ mediaRoutes, agentProvider }: CanvasDocument): CanvasRoutin
   return { mediaRoutes, agentProvider };
 }
 
-/** Whether the write only notes what cards have measured, or opens, closes or switches the tool panel of one node. */
+/** Whether the write only notes what cards have measured or made, or opens, closes or switches the tool panel of one node. */
 function isTransientPresentation(
   scope: CanvasEdit['scope'],
   before: CanvasDocument,
   after: CanvasDocument,
   delta: CanvasDelta,
 ): boolean {
+  if (onlyNotesWork(before, after, delta)) return true;
   const [updated] = delta.updatedNodes;
   if (!scope || !updated) return false;
   // The cheap tests come first.
   const isSameOutside = () => scope === 'node' || sameDocumentOutsideNodes(before, after);
-  if (onlyMeasuresCards(delta, before)) return isSameOutside();
   const find = ({ nodes }: CanvasDocument) => nodes.find(({ id }) => id === updated.id);
   const [old, now] = [find(before), find(after)];
   return (

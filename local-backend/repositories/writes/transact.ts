@@ -238,10 +238,10 @@ function asOpened(store: ProjectStore, document: CanvasDocument): CanvasDocument
 /** Judged by the two documents alone: what a write says of itself proves nothing. */
 function changesPresentationOnly(before: CanvasDocument, after: CanvasDocument): boolean {
   const delta = buildCanvasDelta(before, after);
+  if (onlyNotesWork(before, after, delta)) return true;
   const id = delta.updatedNodes[0]?.id ?? '';
   const [old, now] = [before, after].map((document) => nodesById(document).get(id));
-  const isPresentation = onlyNotesWork(delta, before, after) || isPresentationOnlyNodeUpdate(delta, old, now);
-  return isPresentation && sameDocumentOutsideNodes(before, after);
+  return isPresentationOnlyNodeUpdate(delta, old, now) && sameDocumentOutsideNodes(before, after);
 }
 
 function writeNodeText(store: ProjectStore, document: CanvasDocument, write: TextDocumentWrite): void {
