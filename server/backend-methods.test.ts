@@ -47,6 +47,7 @@ const resize = {
 /** Filled in by the answer to its start. */
 const started: { operationId?: string } = {};
 const kept: { id?: string } = {};
+const draft = { conversationId: 'chat', view: { draft: 'x' } };
 const noteAsset = { assetId: 'asset:note' };
 const base64 = (content: string | Uint8Array) => Buffer.from(content).toString('base64');
 const jpeg = `data:image/jpeg;base64,${base64(Uint8Array.of(0xff, 0xd8, ...Array(12).fill(0), 0xff, 0xd9))}`;
@@ -304,8 +305,9 @@ const ROWS: Row[] = [
   [
     'projectUpsertAgentConversation',
     { conversation: { id: 'chat', projectId: 'film', messages: [] } },
-    ({ bodyHash }) => Object.assign(kept, { bodyHash }).bodyHash !== '',
+    ({ bodyHash, revision }) => Object.assign(draft, { bodyHash, expectedRevision: revision }).bodyHash,
   ],
+  ['projectUpdateAgentConversationView', draft, ({ view }) => view.draft === 'x'],
   ['projectAgentSessionIndex', {}, ({ conversations }) => conversations.length === 1],
   ['projectAgentConversation', { conversationId: 'chat' }, ({ id }) => id === 'chat'],
   ['projectAgentConversations', {}, (conversations) => conversations.length === 1],
@@ -325,6 +327,21 @@ const ROWS: Row[] = [
   ],
   ['projectAgentRun', { requestId: 'turn' }, ({ status }) => status === 'running'],
   ['projectAgentRuns', { threadKey: 'chat' }, (runs) => runs.length === 1],
+  [
+    'projectUpsertAgentRun',
+    {
+      run: {
+        kind: 'provider-request',
+        requestId: 'turn',
+        projectId: 'film',
+        provider: 'local',
+        threadKey: 'chat',
+        status: 'completed',
+      },
+    },
+    isOk,
+  ],
+  ['projectDeleteAgentConversation', { conversationId: 'chat' }, ({ deleted }) => deleted],
 
   ['projectUpsertGenerationTask', { taskId: 'old', state: { status: 'queued' } }, isOk],
   ['projectGenerationCreate', { taskId: 'new', state: {} }, isOk],

@@ -13,6 +13,8 @@ export type AgentSessionStore = Pick<
   | 'agentSessionIndex'
   | 'getAgentConversation'
   | 'upsertAgentConversation'
+  | 'updateAgentConversationView'
+  | 'deleteAgentConversation'
   | 'listAgentConversations'
   | 'upsertAgentRun'
   | 'getAgentRun'
@@ -27,6 +29,8 @@ export interface AgentSessionService {
   sessionIndex(projectId: unknown): Promise<unknown>;
   getConversation(projectId: unknown, conversationId: unknown): Promise<unknown>;
   upsertConversation(payload: JsonObject): Promise<unknown>;
+  updateConversationView(payload: JsonObject): Promise<unknown>;
+  deleteConversation(payload: JsonObject): Promise<unknown>;
   listConversations(projectId: unknown, limit?: unknown): Promise<unknown>;
   getRun(projectId: unknown, requestId: unknown): Promise<unknown>;
   listRuns(projectId: unknown, query?: unknown): Promise<AgentRunRecord[]>;
@@ -73,6 +77,10 @@ export function createAgentSessionService({
     getConversation: async (projectId, conversationId) =>
       store.getAgentConversation(projectOf(projectId), conversationId),
     listConversations: async (projectId, limit) => store.listAgentConversations(projectOf(projectId), limit),
+    updateConversationView: async (payload) =>
+      store.updateAgentConversationView(projectOf(payload.projectId), payload as never),
+    deleteConversation: async (payload) =>
+      store.deleteAgentConversation(projectOf(payload.projectId), payload as never),
     async upsertConversation(payload) {
       const projectId = projectOf(payload.projectId);
       const answer = await store.upsertAgentConversation(projectId, payload as never);

@@ -1,5 +1,6 @@
 // The conversations of a project as people see them. Each write names what it was based on, so that no window overwrites the
 // words of another.
+import { randomUUID } from 'node:crypto';
 import { isSettledRun } from '../../../config/contracts/agents/run-records.ts';
 import {
   isFiniteNumber,
@@ -10,9 +11,11 @@ import {
 import type { RecordedWrite, RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { readMeta } from '../database/meta-table.ts';
+import { forgetInBackup } from '../portable/project-backups.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { recordedWrite, revisionConflict } from '../writes/revisioned-write.ts';
 import { deletedSessionIds } from './deleted-sessions.ts';
+import { cleanupDeletedSession, removeSessionRows } from './deletion-sweep.ts';
 import { DELETED_SESSION } from './session-journals.ts';
 
 export interface ConversationWrite {
@@ -36,6 +39,7 @@ export interface AgentSessionIndex {
 }
 
 const MAX_CONVERSATION_BYTES = 50 * 1024 ** 2;
+const MAX_ID = 240;
 
 interface ConversationRow {
   conversation_json: string;
@@ -95,6 +99,81 @@ export function getAgentConversation(store: ProjectStore, wanted: unknown): unkn
   const conversation = store.payloadFiles.readConversation(row.conversation_json);
   if (includeMetadata !== true) return conversation;
   return { conversation, bodyHash: store.payloadFiles.conversationBodyHash(row.conversation_json) };
+}
+
+export interface ConversationViewWrite {
+  conversationId: string;
+  view: unknown;
+  /** Of the body that the view belongs to. */
+  bodyHash?: string;
+  expectedRevision: unknown;
+}
+
+/** What changes while one reads and types. The messages are neither read nor written. */
+export function updateAgentConversationView(
+  store: ProjectStore,
+  { conversationId: id, view, bodyHash, expectedRevision }: ConversationViewWrite,
+) {
+  const { payloadFiles, image } = store;
+  const current = requireSnapshot(store);
+  requireNotDeleted(store, id);
+  if (expectedRevision !== current.revision) return revisionConflict(store, current);
+  const row = isNonBlank(id) ? rowOf(store, id) : undefined;
+  if (!row) throw new Error('agent_conversation_not_found');
+  if (!bodyHash || bodyHash !== payloadFiles.conversationBodyHash(row.conversation_json)) {
+    return { ok: false, error: 'conversation_body_conflict' } as const;
+  }
+  let column = '';
+  const answer = recordedWrite(store, expectedRevision, ({ now }) => {
+    column = payloadFiles.patchConversationView(row.conversation_json, view);
+    image.db.run(
+      'UPDATE agent_conversations SET conversation_json = ?, updated_at = ? WHERE conversation_id = ?',
+      column,
+      now,
+      id,
+    );
+    const payload = { conversationId: id, viewOnly: true };
+    return { action: 'agent.conversation.upsert', summary: `更新 Agent 对话视图 ${id}`, payload };
+  });
+  if (!answer.ok) return answer;
+  const { ledgerId: _, ...written } = answer;
+  return { ...written, bodyHash, view: payloadFiles.readConversationView(column) };
+}
+
+export interface ConversationDeletion {
+  conversationId: string;
+  expectedRevision: unknown;
+}
+
+/** For good: also from the copies that stand by. Once more, it finishes what was cut short. */
+export function deleteAgentConversation(
+  store: ProjectStore,
+  { conversationId: id, expectedRevision }: ConversationDeletion,
+) {
+  if (!isNonBlank(id) || id.length > MAX_ID) throw new Error('agent_conversation_invalid');
+  const current = requireSnapshot(store);
+  if (expectedRevision !== current.revision) return revisionConflict(store, current);
+  if (isAtWork(store, id)) throw new Error('agent_conversation_active_request');
+  const { db } = store.image;
+  const isThere = rowOf(store, id) !== undefined;
+  if (!isThere && readMeta(db, DELETED_SESSION + id) === undefined)
+    throw new Error('agent_conversation_not_found');
+  if (isThere) {
+    const usual = readMeta(db, 'default_session_id') ?? `chat_default_${store.projectId}`;
+    const defaultSessionId = usual === id ? `chat_default_${randomUUID()}` : usual;
+    const deleted = recordedWrite(store, expectedRevision, ({ now }) => {
+      // Else the database would keep the words in its free pages, and hand them on to the next copy.
+      db.exec('PRAGMA secure_delete = ON');
+      removeSessionRows(db, { conversationId: id, deletedAt: String(now), defaultSessionId });
+      return { action: 'agent.conversation.delete', summary: '删除对话', payload: { conversationId: id } };
+    });
+    if (!deleted.ok) return deleted;
+  }
+  store.payloadFiles.removeSession(id);
+  forgetInBackup(store, id);
+  cleanupDeletedSession(store, id, agentSessionIndex(store).defaultSessionId);
+  const { revision } = requireSnapshot(store);
+  return { ok: true, projectId: store.projectId, revision, deleted: true, idempotent: !isThere } as const;
 }
 
 /** From the rows alone: no message is read. */

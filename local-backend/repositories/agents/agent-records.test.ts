@@ -1,11 +1,20 @@
 import assert from 'node:assert/strict';
+import { appendFileSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { AgentRunRecord } from '../../../config/contracts/agents/run-records.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { openAgain, openTestProject } from '../database/test-project.ts';
+import { saveProjectBackup } from '../portable/project-backups.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { transact } from '../writes/transact.ts';
-import { agentSessionIndex, getAgentConversation, upsertAgentConversation } from './agent-conversations.ts';
+import {
+  agentSessionIndex,
+  deleteAgentConversation,
+  getAgentConversation,
+  updateAgentConversationView,
+  upsertAgentConversation,
+} from './agent-conversations.ts';
 import { upsertAgentRun } from './agent-runs.ts';
 import { admitAgentProviderDispatch } from './dispatch-admission.ts';
 import { getAgentRun, listAgentRuns } from './stored-runs.ts';
@@ -160,4 +169,52 @@ test('a change counts as made only with the entry that the project has of it', (
   assert.equal(answer.settlement?.historyRef, `project-ledger:${edit.ledgerId}`);
   assert.equal(answer.settlement?.auditHistoryRef, `project-ledger:${answer.ledgerId}`);
   assert.ok('idempotent' in write(store, completed(edit.ledgerId)));
+});
+
+test('a view changes without its words, and a deleted conversation is gone from every file', (t) => {
+  const store = openTestProject(t);
+  const words = 'Xylophon am Strand';
+  const put = (members: object) =>
+    upsertAgentConversation(store, { conversation: chat(members) as never, expectedRevision: now(store) });
+  const kept = { id: 'chat_2', title: 'Kept', messages: [{ text: 'still here' }] };
+  put(kept);
+  const written = put({ title: words, messages: [{ text: words }], draft: 'x' });
+  assert.ok(written.ok && 'bodyHash' in written);
+  const view = (members: object, bodyHash?: string) =>
+    updateAgentConversationView(store, {
+      conversationId: 'chat_1',
+      view: members,
+      expectedRevision: now(store),
+      ...(bodyHash && { bodyHash }),
+    });
+  assert.deepEqual(view({}), { ok: false, error: 'conversation_body_conflict' });
+  const viewed = view({ scrollTop: 4 }, written.bodyHash);
+  assert.deepEqual('view' in viewed && viewed.view, { scrollTop: 4 });
+  assert.throws(() => view({ messages: [] }, written.bodyHash), {
+    message: 'project_conversation_view_invalid',
+  });
+
+  write(store, request());
+  const remove = () =>
+    deleteAgentConversation(store, { conversationId: 'chat_1', expectedRevision: now(store) });
+  assert.throws(remove, { message: 'agent_conversation_active_request' });
+  write(store, request({ status: 'outcome-unknown', prompt: words }));
+  // A line that a crash has torn stops no deletion.
+  const journal = store.payloadFiles.folder(`${store.payloadFiles.sessionDirectory('chat_2')}/events`);
+  appendFileSync(join(journal, readdirSync(journal)[0]!), '{"checkpoint":');
+  saveProjectBackup(store);
+  const filesWith = (text: string) =>
+    readdirSync(store.projectDirectory, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => join(entry.parentPath, entry.name))
+      .filter((path) => readFileSync(path).includes(text));
+  assert.notDeepEqual(filesWith(words), []);
+  const deleted = remove();
+  assert.ok('deleted' in deleted && !deleted.idempotent);
+  assert.deepEqual(filesWith(words), []);
+  assert.notDeepEqual(filesWith('still here'), []);
+  assert.ok('idempotent' in remove());
+  assert.throws(() => put({}), { message: 'agent_conversation_deleted' });
+  assert.throws(() => write(store, request({ requestId: 'r2' })), { message: 'agent_conversation_deleted' });
+  assert.deepEqual(agentSessionIndex(openAgain(t, store)).deleted, ['chat_1']);
 });

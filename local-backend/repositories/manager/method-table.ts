@@ -10,8 +10,12 @@ import type { WrittenTextDocument } from '../../../config/contracts/text-answers
 import { createMediaProbeService } from '../../assets/media-probe-service.ts';
 import {
   agentSessionIndex,
+  type ConversationDeletion,
+  type ConversationViewWrite,
   type ConversationWrite,
+  deleteAgentConversation,
   getAgentConversation,
+  updateAgentConversationView,
   upsertAgentConversation,
 } from '../agents/agent-conversations.ts';
 import { type RunWrite, upsertAgentRun } from '../agents/agent-runs.ts';
@@ -341,9 +345,17 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
       return announce(store, upsertAgentConversation(store, payload), 'agent-conversation', { details });
     }),
     agentSessionIndex: reads(onProject(agentSessionIndex)),
-    updateAgentConversationView: notBuilt('updateAgentConversationView'),
+    updateAgentConversationView: onProject((store, payload: ConversationViewWrite) =>
+      announce(store, updateAgentConversationView(store, payload), 'agent-conversation', {
+        details: { conversationId: payload.conversationId },
+      }),
+    ),
     getAgentConversation: reads(onProject(getAgentConversation)),
-    deleteAgentConversation: notBuilt('deleteAgentConversation'),
+    deleteAgentConversation: onProject((store, payload: ConversationDeletion) => {
+      const details = { conversationId: payload.conversationId, conversationBodyChanged: true };
+      const announcement = { whenIdempotent: false, details };
+      return announce(store, deleteAgentConversation(store, payload), 'agent-conversation', announcement);
+    }),
     upsertAgentRun: async (projectId: string, payload: RunWrite) => {
       const store = canvasView(access.accessProject(projectId), objectOf(payload.run).action);
       return announce(store, upsertAgentRun(store, payload), 'agent-run', { whenIdempotent: false });

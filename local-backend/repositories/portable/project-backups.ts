@@ -3,10 +3,11 @@ import { randomUUID } from 'node:crypto';
 import { closeSync, existsSync, lstatSync, mkdirSync, openSync, realpathSync, rmSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { hasControlCharacter } from '../../../config/contracts/json-values.ts';
+import { hasControlCharacter, listOf, objectOf, parsedJson } from '../../../config/contracts/json-values.ts';
 import type { BackupDirectory, ProjectBackup } from '../../../config/contracts/project-answers.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { errorCode } from '../../files/error-code.ts';
+import { optionalBytes } from '../../files/optional-file.ts';
 import { isFile } from '../../files/path-facts.ts';
 import { DATABASE_NAME } from '../database/database-image.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -32,13 +33,25 @@ export function saveProjectBackup(
   const { directory } = resolveBackupDirectory(options.directory, store);
   return namingFailures(() => {
     const { content, fileName: _, ...exported } = exportProjectFile(store, options);
-    const fileName = `${store.projectId}-latest.fbos`;
+    const fileName = backupName(store.projectId);
     const filePath = join(directory, fileName);
     const found = lstatSync(filePath, { throwIfNoEntry: false });
     if (found && !found.isFile()) throw failure('project_backup_name_taken');
     replaceFileSync(filePath, content, join(directory, `.${fileName}.${randomUUID()}.tmp`));
     return { ...exported, directory, filePath, fileName };
   });
+}
+
+const backupName = (projectId: string) => `${projectId}-latest.fbos`;
+
+/** A conversation that was deleted leaves the project's own backup as well; all else in it stays. */
+export function forgetInBackup({ projectId, projectDirectory }: ProjectStore, conversationId: string): void {
+  const path = join(projectDirectory, USUAL_FOLDER, backupName(projectId));
+  const file = parsedJson(optionalBytes(path)?.toString('utf8') ?? '');
+  const summaries = listOf(objectOf(file).chatSummaries);
+  const chatSummaries = summaries.filter((summary) => objectOf(summary).id !== conversationId);
+  if (chatSummaries.length === summaries.length) return;
+  replaceFileSync(path, JSON.stringify({ ...objectOf(file), chatSummaries }));
 }
 
 /** Where backups of a project go. Without a choice, into the project itself; its folder is named once there is a project. */
