@@ -43,7 +43,7 @@ export function DownloadOfferDialog({
   return (
     <Dialog
       open={open}
-      title={offer ? t('下载“{label}”', { label: offer.label }) : '下载'}
+      title={offer ? t('下载“{label}”', { label: t(offer.label) }) : '下载'}
       onClose={onClose}
       actionId="download.dialog"
       footer={

@@ -17,9 +17,9 @@ export function currentDownloads(): DownloadsStore | undefined {
   const store =
     stores.get(backend) ??
     createDownloadsStore(backend, {
-      onArrived({ label }) {
+      onArrived() {
         window.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
-        showToast(finding('download_ready', { label }), { tone: 'success' });
+        showToast(finding('download_ready'), { tone: 'success' });
       },
     });
   stores.set(backend, store);

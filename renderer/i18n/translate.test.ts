@@ -66,6 +66,22 @@ test('the settings of picture tools that are shown as they are declared have Eng
   );
 });
 
+test('the models that come along have English names, and so have their settings', () => {
+  const folder = join(import.meta.dirname, '..', '..', 'config', 'model-products');
+  const texts = globSync('*.json', { cwd: folder }).flatMap((name) =>
+    [
+      ...readFileSync(join(folder, name), 'utf8').matchAll(
+        /"(?:label|unit)": "([^"]*[\u4e00-\u9fff][^"]*)"/g,
+      ),
+    ].map(([, text]) => text!),
+  );
+  assert.ok(texts.length > 20);
+  assert.deepEqual(
+    texts.filter((text) => !ENGLISH_DICTIONARY.has(text)),
+    [],
+  );
+});
+
 test('the sounds that come along have English names', () => {
   const names = soundLibrary.flatMap(({ name, category }) => [name!, category]);
   assert.ok(names.length > 0);

@@ -49,6 +49,7 @@ import { createComfyRunRepository } from '../../local-backend/services/comfy-run
 import { readComfyAudioVoiceCatalog } from '../../local-backend/services/comfy-runs/voice-catalog.ts';
 import { createSnapshotStagingService } from '../../local-backend/services/director/snapshot-staging.ts';
 import { createDownloads } from '../../local-backend/services/downloads/downloads.ts';
+import { createToolFileSource } from '../../local-backend/services/downloads/tool-files.ts';
 import { createFileService } from '../../local-backend/services/files/file-service.ts';
 import { createGoalService } from '../../local-backend/services/goals/goal-service.ts';
 import { createHostApplicationRegistry } from '../../local-backend/services/host/host-application-registry.ts';
@@ -227,7 +228,10 @@ export function createLocalBackendServices(
     ...catalogs,
     downloads: createDownloads({
       dataRoot: projectRoot,
-      sources: { ...(modelFileSource && { model: modelFileSource }) },
+      sources: {
+        ...(modelFileSource && { model: modelFileSource }),
+        tool: createToolFileSource(layout),
+      },
     }),
     fileService,
     assetService: createAssetService(projectRepository, projectFileStorage, eventBus),

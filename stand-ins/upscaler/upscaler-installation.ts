@@ -31,7 +31,7 @@ export function installUpscaler(): UpscalerInstallation {
     place(`models/realesrgan-x4plus.${ending}`, `realesrgan-x4plus.${ending}`, `the ${ending}`);
   const superResolution = {
     installationDirectories: [NAME],
-    executable: place(NAME, `${NAME}.exe`, `#!/usr/bin/python3\n${program}`),
+    executable: { [process.platform]: place(NAME, NAME, `#!/usr/bin/python3\n${program}`) },
     param: model('param'),
     weights: model('bin'),
   };

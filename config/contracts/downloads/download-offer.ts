@@ -40,5 +40,15 @@ export interface Download {
   readonly problem?: Failure;
 }
 
+/** What is missing by the failure that tells so. */
+const AGAINST: Readonly<Record<string, string>> = {
+  VIDEO_SUPER_RESOLUTION_RUNTIME_UNAVAILABLE: 'tool:upscaler',
+  image_repair_model_required: 'tool:picture-repair',
+};
+
+/** What would help, where it can be fetched. */
+export const downloadAgainst = ({ code }: Failure): string | undefined =>
+  Object.hasOwn(AGAINST, code) ? AGAINST[code] : undefined;
+
 /** Ids say what it is, then which: "model:z-image-turbo". */
 export const modelDownloadId = (productId: string): string => `model:${productId}`;

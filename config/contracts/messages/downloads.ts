@@ -24,7 +24,7 @@ const answered = (status: number, sentence: Sentence) =>
 export const DOWNLOAD_MESSAGES: MessageTable = {
   download_unknown: ['没有可下载的内容。', 'There is nothing to fetch for this.'],
   model_still_to_fetch: ['本机模型，还需下载 {size}', 'On this computer, {size} to get first'],
-  download_ready: ['“{label}”已就绪。', '“{label}” is ready.'],
+  download_ready: ['下载已完成，可以使用了。', 'The download is finished and can be used.'],
   download_needs_room: [
     '磁盘空间不足，还需要 {room}：{folder}。',
     'The disk is too full: {room} more are needed at {folder}.',

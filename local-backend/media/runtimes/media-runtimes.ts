@@ -49,13 +49,13 @@ export interface MediaRuntimeOptions
 export function createMediaRuntimes(
   layout: Pick<
     ApplicationResourceLayout,
-    'resourceRoot' | 'workerRoot' | 'modelRoot' | 'configRoot' | 'pythonRoot'
+    'resourceRoot' | 'workerRoot' | 'modelRoot' | 'toolRoot' | 'configRoot' | 'pythonRoot'
   >,
   { getModelIndex, hostApplications, getManagedRootCandidates, ...given }: MediaRuntimeOptions,
 ) {
-  const { resourceRoot, workerRoot, modelRoot, configRoot, pythonRoot } = layout;
+  const { resourceRoot, workerRoot, modelRoot, toolRoot, configRoot, pythonRoot } = layout;
   const { getManagedRoot } = given;
-  const folders = { resourceRoot, workerRoot, modelRoot, getManagedRoot };
+  const folders = { resourceRoot, workerRoot, modelRoot, toolRoot, getManagedRoot };
   const subtitleTranscriber = createVideoSubtitleRuntime({ ...folders, configRoot });
   const models = { ...folders, ...given };
   const operationBackends = createImageOperationBackends({

@@ -1,5 +1,5 @@
 // Where the programs of local models are looked for: the user's own choice first, then the managed ComfyUI, then what came
-// with the application. Nothing is ever downloaded.
+// with the application, then what the user has had fetched. Nothing is downloaded here.
 import { isAbsolute, join, resolve } from 'node:path';
 import { embeddedPython } from '../../comfy/comfy-folders.ts';
 import { isFile } from '../../files/path-facts.ts';
@@ -9,6 +9,8 @@ export interface WorkerFolders {
   readonly resourceRoot?: string;
   readonly workerRoot?: string;
   readonly modelRoot?: string;
+  /** What was fetched for the user: programs, and their models. */
+  readonly toolRoot?: string;
   /** Of the managed ComfyUI; empty without one. */
   getManagedRoot?(): string | undefined;
   readonly env?: NodeJS.ProcessEnv;
@@ -64,12 +66,13 @@ export function findModel(
   folders: WorkerFolders,
   more: readonly Place[] = [],
 ): string | undefined {
-  const { modelRoot, env = process.env } = folders;
+  const { modelRoot, toolRoot, env = process.env } = folders;
   return firstFile([
     variable && env[variable],
     within(featureModelDirectory(category, env), fileName),
     within(modelRoot, category, fileName),
     within(managedRootOf(folders), 'ComfyUI', 'models', category, fileName),
     ...more,
+    within(toolRoot, 'models', category, fileName),
   ]);
 }

@@ -26,6 +26,7 @@ import { SettingsGroup, SettingsRow } from '../widgets.tsx';
 import { CloudWorkflowApiField } from './cloud-workflow-api-field.tsx';
 import { createGenerationModels, type GenerationModels, type LocalService } from './generation-models.ts';
 import { cloudProvidersFor, localOffers } from './media-route-rules.ts';
+import { MissingModelsSection } from './missing-models-section.tsx';
 import { ModelFoldersSection } from './model-folders-section.tsx';
 import { ProviderCredential } from './provider-credential.tsx';
 import { VoiceRuntimesSection } from './voice-runtimes-section.tsx';
@@ -101,6 +102,7 @@ export function GenerationModelsSection() {
           />
         </SettingsRow>
       </SettingsGroup>
+      <MissingModelsSection kind={kind} options={options} />
       <ModelFoldersSection kind={kind} />
       {kind === 'audio' && <VoiceRuntimesSection />}
     </div>

@@ -17,7 +17,8 @@ export interface RepairFolders extends WorkerFolders {
   readonly configRoot?: string;
 }
 
-const CATEGORY = 'subtitle-removal';
+/** It also repairs films whose subtitles are taken out. */
+export const REPAIR_CATEGORY = 'subtitle-removal';
 const PROJECTION_FILES = ['cutout.py', 'math.py', 'stickers.py'];
 
 /** `declaration` is a path into `media-tools.json`, with dots. */
@@ -35,11 +36,12 @@ export function findRepairModel(
   const isNamed =
     isNonEmptyText(fileName) && basename(fileName) === fileName && !/[\\/]|^\.\.?$/.test(fileName);
   if (!isNamed || !isCount(size)) throw failure('image_repair_model_undeclared');
-  const { modelRoot, resourceRoot } = folders;
+  const { modelRoot, resourceRoot, toolRoot } = folders;
   const weights = firstFile([
-    within(modelRoot, CATEGORY, fileName),
-    within(managedRoot, 'ComfyUI', 'models', CATEGORY, fileName),
-    within(resourceRoot, 'models', CATEGORY, fileName),
+    within(modelRoot, REPAIR_CATEGORY, fileName),
+    within(managedRoot, 'ComfyUI', 'models', REPAIR_CATEGORY, fileName),
+    within(resourceRoot, 'models', REPAIR_CATEGORY, fileName),
+    within(toolRoot, 'models', REPAIR_CATEGORY, fileName),
   ]);
   const module = findWorker('video-subtitle-removal/models.py', folders);
   if (!weights || !module || statSync(weights).size !== size) {

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
-import { isNonEmptyText, objectOf } from '../../../../config/contracts/json-values.ts';
+import { isNonEmptyText, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import { isFile, isFolder, stampOf } from '../../../files/path-facts.ts';
 import { mediaToolsSection } from '../../../processes/media-binaries.ts';
@@ -36,7 +36,10 @@ const VARIABLES = ['ROOT', 'EXECUTABLE', 'MODEL_ROOT'].map((name) => `FABRIO_REA
 
 /** As the shipped file names it. */
 export function readPinnedRelease(configRoot?: string): PinnedRelease | undefined {
-  const { installationDirectories, ...files } = mediaToolsSection('superResolution', configRoot);
+  const { installationDirectories, ...declared } = mediaToolsSection('superResolution', configRoot);
+  // Each system has a program of its own, with a digest of its own.
+  const executable = objectOf(declared.executable)[process.platform];
+  const files: JsonObject = { ...declared, executable };
   const isNamed = ['executable', 'param', 'weights'].every((name) =>
     isNonEmptyText(objectOf(files[name]).fileName),
   );
@@ -53,9 +56,9 @@ export async function verified(file: string, { size, sha256 }: PinnedFile): Prom
 export async function findUpscaler(
   chosenRoot: unknown,
   pinned: PinnedRelease,
-  { resourceRoot, workerRoot, modelRoot, env = process.env }: WorkerFolders,
+  { resourceRoot, workerRoot, modelRoot, toolRoot, env = process.env }: WorkerFolders,
 ): Promise<ResolvedUpscaler> {
-  const program = process.platform === 'win32' ? pinned.executable.fileName : ENGINE;
+  const program = pinned.executable.fileName;
   const firstThat = (places: readonly (string | undefined)[]) =>
     places.find((place): place is string => Boolean(place) && existsSync(place!));
   const own = chosenRoot === undefined ? undefined : await runtimeFolder(chosenRoot);
@@ -67,6 +70,7 @@ export async function findUpscaler(
         within(workerRoot, ENGINE),
         within(resourceRoot, 'workers', ENGINE),
         within(resourceRoot, ENGINE),
+        within(toolRoot, ENGINE),
       ];
   const executable = firstThat([own ? undefined : ownProgram, ...roots.map((root) => within(root, program))]);
   const modelDirectory = firstThat([
