@@ -5,7 +5,7 @@ import {
   connectorCredentialEnvironmentName,
   isCatalogAdapterId,
 } from '../../config/contracts/agents/connector-contract.ts';
-import { failure } from '../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../config/contracts/failure.ts';
 import {
   isNonEmptyText,
   isObject,
@@ -16,6 +16,7 @@ import {
 import { replacePrivateFileSync } from '../../local-backend/files/atomic-file.ts';
 import { sha256 } from '../../local-backend/files/catalog-files.ts';
 import { errorCode } from '../../local-backend/files/error-code.ts';
+import { keepDamagedSettings } from '../../local-backend/files/settings-file.ts';
 import type { SecretStorage } from '../runtime/system/secrets.ts';
 
 /** By connector; null after its key was cleared. */
@@ -29,12 +30,12 @@ const STORAGE_TAG = 'desktop-safe-storage';
 export function createConnectorCredentialSettings(userDataPath: string, secrets: SecretStorage) {
   const filePath = join(userDataPath, 'connector-credentials.json');
 
+  /** One that was cut off holds no key any more, and is put aside by the next one; another version's stays untouched. */
   function read(): Credentials {
     const bytes = bytesOf(filePath);
-    if (!bytes) return {};
-    const file = parsedJson(bytes.toString('utf8'));
+    const file = bytes && parsedJson(bytes.toString('utf8'));
+    if (!isObject(file)) return {};
     const isValid =
-      isObject(file) &&
       file.version === 1 &&
       isObject(file.credentials) &&
       Object.entries(file.credentials).every(
@@ -42,6 +43,12 @@ export function createConnectorCredentialSettings(userDataPath: string, secrets:
       );
     if (!isValid) throw failure('CONNECTOR_CREDENTIAL_FILE_INVALID');
     return file.credentials as Credentials;
+  }
+
+  function write(credentials: Credentials): void {
+    mkdirSync(dirname(filePath), { recursive: true });
+    keepDamagedSettings(filePath);
+    replacePrivateFileSync(filePath, `${JSON.stringify({ version: 1, credentials })}\n`);
   }
 
   function publicState() {
@@ -90,18 +97,32 @@ export function createConnectorCredentialSettings(userDataPath: string, secrets:
       if (payload.clearCredential === true) credentials[id] = null;
       else if (key) credentials[id] = encrypted(key);
       else if (!credentials[id]) throw failure('CONNECTOR_CREDENTIAL_REQUIRED');
-      mkdirSync(dirname(filePath), { recursive: true });
-      replacePrivateFileSync(filePath, `${JSON.stringify({ version: 1, credentials })}\n`);
+      write(credentials);
       return { id, environmentName: connectorCredentialEnvironmentName(id), ...publicState() };
     },
-    /** A key that is gone is there as an empty text: one that the host itself was started with must not take its place. */
-    runtimeEnvironment: (): Record<string, string> =>
-      Object.fromEntries(
-        Object.entries(read()).map(([id, stored]) => [
+    /** Of a connector that is gone: a later one of that name must not get its key. */
+    forget(id: string): void {
+      const credentials = read();
+      if (credentials[id]) write({ ...credentials, [id]: null });
+    },
+    /**
+     * A key that is gone is there as an empty text: one that the host itself was started with must not take its place.
+     * Without any of them the server still starts.
+     */
+    runtimeEnvironment(): Record<string, string> {
+      let credentials: Credentials = {};
+      try {
+        credentials = read();
+      } catch (error) {
+        console.error('[desktop] the keys of connectors can’t be read:', failureOf(error).code);
+      }
+      return Object.fromEntries(
+        Object.entries(credentials).map(([id, stored]) => [
           connectorCredentialEnvironmentName(id),
           decrypted(stored),
         ]),
-      ),
+      );
+    },
   });
 }
 

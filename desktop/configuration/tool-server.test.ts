@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -108,7 +108,7 @@ test('the key of a connector reaches the server’s environment and nothing else
   assert.throws(() => connectors.save({ id: 'My_Shop' }), { code: 'connector_config_invalid' });
 });
 
-test('a damaged file of keys is named to the tool, and stays as it is', async () => {
+test('a file of keys in another form is named to the tool, and stays; one that was cut off makes way', async () => {
   const file = join(directory, 'connector-credentials.json');
   const stored = readFileSync(file, 'utf8');
   writeFileSync(file, '{"version": 2}');
@@ -117,6 +117,15 @@ test('a damaged file of keys is named to the tool, and stays as it is', async ()
   const change = { value: { id: 'my-shop', apiKey: 'k' }, expectedDigest: connectors.sourceDigest() };
   assert.deepEqual(await ask('PUT', 'mcp-credentials', change), refused);
   assert.equal(readFileSync(file, 'utf8'), '{"version": 2}');
+  assert.deepEqual(connectors.runtimeEnvironment(), {}, 'the server starts all the same');
+
+  writeFileSync(file, stored.slice(0, -9));
+  assert.deepEqual(connectors.runtimeEnvironment(), {});
+  connectors.save({ id: 'my-shop', apiKey: 'k-2' });
+  assert.deepEqual(connectors.runtimeEnvironment(), { FABRIO_MCP_MY_SHOP_KEY: 'k-2' });
+  connectors.forget('my-shop');
+  assert.deepEqual(connectors.runtimeEnvironment(), { FABRIO_MCP_MY_SHOP_KEY: '' });
+  assert.equal(readdirSync(directory).filter((name) => name.includes('.damaged-')).length, 1);
   writeFileSync(file, stored);
 });
 

@@ -6,6 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { Protocol } from 'devtools-protocol';
 import { type BrowserPipe, type BrowserSession, createBrowserPipe } from './browser-pipe.ts';
+import { lacksKeyring } from './system/keyring-presence.ts';
 
 export interface BrowserOptions {
   executable: string;
@@ -52,9 +53,10 @@ const PROFILE_WAIT_MS = 8000;
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   mkdirSync(options.profile, { recursive: true });
+  const keepsOwnKeys = await lacksKeyring();
   const deadline = Date.now() + PROFILE_WAIT_MS;
   for (;;) {
-    const browser = launch(options);
+    const browser = launch({ ...options, keepsOwnKeys });
     const first = await Promise.race([
       browser.pipe.send('Target.setDiscoverTargets', { discover: true }).then(() => null),
       browser.exited,
@@ -75,7 +77,12 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   }
 }
 
-function launch(options: BrowserOptions): Browser {
+interface LaunchOptions extends BrowserOptions {
+  /** No keyring of the desktop keeps them for it. */
+  keepsOwnKeys: boolean;
+}
+
+function launch(options: LaunchOptions): Browser {
   const child = spawn(
     options.executable,
     [
@@ -131,7 +138,7 @@ function launch(options: BrowserOptions): Browser {
   });
 }
 
-function sharedArguments({ profile, name, gpu }: BrowserOptions): string[] {
+function sharedArguments({ profile, name, gpu, keepsOwnKeys }: LaunchOptions): string[] {
   return [
     `--user-data-dir=${profile}`,
     `--class=${name}`,
@@ -152,6 +159,7 @@ function sharedArguments({ profile, name, gpu }: BrowserOptions): string[] {
     '--hide-crash-restore-bubble',
     // The page is loaded from a file and shows media by their file addresses.
     '--allow-file-access-from-files',
+    ...(keepsOwnKeys ? ['--password-store=basic'] : []),
     ...(gpu ? [] : ['--disable-gpu']),
     // Models and panoramas are then drawn by the processor.
     ...(gpu && hasGraphicsCard() ? [] : ['--enable-unsafe-swiftshader']),

@@ -41,6 +41,7 @@ import { createTaskCompletionNotifications } from '../task-completion-notificati
 import { desktopRendererSource } from '../workspace-windows.ts';
 import { registerDesktopProviderIpc } from './agent-provider-ipc.ts';
 import { answerOperation } from './answer-operation.ts';
+import { registerConnectorIpc } from './connector-ipc.ts';
 import { registerForwardedIpc } from './forwarded-ipc.ts';
 import { registerDesktopGoalIpc } from './goal-ipc.ts';
 import type { KnowingIpc } from './knowing-ipc.ts';
@@ -161,6 +162,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   });
   installLocalInferenceActivityIpc(ipc, collaborators.requests.invoke, services.projectsRoot);
   collaborators.browserImports.registerIpc(ipc);
+  registerConnectorIpc(collaborators);
   registerForwardedIpc(collaborators);
   refuseTheRest(ipc);
 }

@@ -1,12 +1,7 @@
 // The tray of Linux desktops: an item that the panel's watcher is told of, and its menu, both read over D-Bus.
 import { basename, dirname, extname } from 'node:path';
-import {
-  interface as dbusInterface,
-  Message,
-  type MessageBus,
-  sessionBus,
-  Variant,
-} from '@jellybrick/dbus-next';
+import { interface as dbusInterface, Message, Variant } from '@jellybrick/dbus-next';
+import { openSessionBus } from './session-bus.ts';
 import type { TrayIcon, TrayOptions } from './tray.ts';
 
 const WATCHER = 'org.kde.StatusNotifierWatcher';
@@ -15,14 +10,15 @@ const MENU_PATH = '/MenuBar';
 const READ = dbusInterface.ACCESS_READ;
 
 export async function showStatusItem(name: string, options: TrayOptions): Promise<TrayIcon | null> {
-  const bus = openBus();
-  if (!bus) return null;
+  const session = openSessionBus();
+  if (!session) return null;
+  const { bus, inTime, call } = session;
   try {
     bus.export(ITEM_PATH, createItem(name, options));
     bus.export(MENU_PATH, createMenu(options.menu));
     const own = `org.kde.StatusNotifierItem-${process.pid}-1`;
-    await bus.requestName(own, 0);
-    await bus.call(
+    await inTime(bus.requestName(own, 0));
+    await call(
       new Message({
         destination: WATCHER,
         path: '/StatusNotifierWatcher',
@@ -35,19 +31,6 @@ export async function showStatusItem(name: string, options: TrayOptions): Promis
     return { remove: () => bus.disconnect() };
   } catch {
     bus.disconnect();
-    return null;
-  }
-}
-
-/** Nothing without a session: a server has no panels. */
-function openBus(): MessageBus | null {
-  if (!process.env.DBUS_SESSION_BUS_ADDRESS) return null;
-  try {
-    const bus = sessionBus();
-    // A panel that goes takes the item with it, not the host.
-    bus.on('error', () => {});
-    return bus;
-  } catch {
     return null;
   }
 }

@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer, type Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { sessionBus } from '@jellybrick/dbus-next';
+import { lacksKeyring } from './keyring-presence.ts';
 import { createPower } from './power.ts';
 import { exported } from './status-item.ts';
 import { startBus, startPowerService, type TestBus } from './test-power-service.ts';
@@ -64,6 +70,46 @@ test('a tray shows the icon with its menu, and tells of clicks', async () => {
   assert.deepEqual(told, ['quit', 'click']);
   icon.remove();
   panel.disconnect();
+});
+
+test('a session bus that is gone, or silent, keeps nobody waiting', async (t) => {
+  const sockets: Socket[] = [];
+  const silent = createServer((socket) => sockets.push(socket.on('error', () => {})));
+  const path = join(mkdtempSync(join(tmpdir(), 'fabrio-bus-')), 'bus');
+  silent.listen(path);
+  await once(silent, 'listening');
+  const { DBUS_SESSION_BUS_ADDRESS: address } = process.env;
+  t.after(() => {
+    process.env.DBUS_SESSION_BUS_ADDRESS = address;
+    for (const socket of sockets) socket.destroy();
+    silent.close();
+    rmSync(dirname(path), { recursive: true });
+  });
+  const options = { icon: '/fabrio.png', tooltip: 'Fabrio', menu: [], onClick() {} };
+  for (const each of ['/nowhere', path]) {
+    process.env.DBUS_SESSION_BUS_ADDRESS = `unix:path=${each}`;
+    assert.equal(await createTray('Fabrio').show(options), null);
+    assert.equal(await lacksKeyring(), false, 'nobody has said so');
+  }
+});
+
+test('only where nobody keeps keys the browser keeps its own', async (t) => {
+  const bus = await openBus();
+  const { DBUS_SESSION_BUS_ADDRESS: address } = process.env;
+  t.after(() => {
+    process.env.DBUS_SESSION_BUS_ADDRESS = address;
+  });
+  process.env.DBUS_SESSION_BUS_ADDRESS = bus.address;
+  const keyring = sessionBus();
+  let collection = '/';
+  const members = { methods: { ReadAlias: { inSignature: 's', outSignature: 'o' } } };
+  const service = exported('org.freedesktop.Secret.Service', { ReadAlias: () => collection }, members);
+  keyring.export('/org/freedesktop/secrets', service);
+  await keyring.requestName('org.freedesktop.secrets', 0);
+  assert.equal(await lacksKeyring(), true, 'it would ask for the password of a new one');
+  collection = '/org/freedesktop/secrets/collection/login';
+  assert.equal(await lacksKeyring(), false);
+  keyring.disconnect();
 });
 
 test('the system stays awake until the lock is released', async () => {
