@@ -16,7 +16,8 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import { changeTogether, writeSettingsFile } from '../../files/settings-file.ts';
+import { changeTogether, undoCutChange } from '../../files/change-together.ts';
+import { writeSettingsFile } from '../../files/settings-file.ts';
 import {
   type CliDiscoveryResult,
   type CliProvider,
@@ -98,7 +99,8 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
     bundledConfigPath: bundledConfigPath && resolve(bundledConfigPath),
   };
   const keys = createProviderKeys(join(folder, 'provider-credentials.json'), options.secureStorage);
-  const files = [places.overridePath, keys.file];
+  const files = [places.overridePath, keys.file] as const;
+  undoCutChange(files);
   const discovered = new Map<string, CliDiscoveryResult>();
 
   /** Where it was shipped with: what the system knows as its key is for that place. */
