@@ -1,13 +1,17 @@
 // What it costs to check the registry of model products and to lay the user's changes over it, against parsing its text.
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { mergeModelProductConfigurations } from '../config/contracts/models/product-merge.ts';
 import { exampleRegistry } from '../config/contracts/models/registry/example-registry.ts';
 import { settledConfiguration } from '../config/contracts/models/registry/registry-check.ts';
+import { openBrowserSetup } from '../journeys/browser-setup.ts';
 import { createModelProductRegistryRepository } from '../local-backend/models/products/registry-repository.ts';
+import { copyShippedConfiguration } from '../stand-ins/shipped-configuration.ts';
 
 const ROUNDS = 101;
+const MENU_ROUNDS = 31;
+const APPLICATION = join(import.meta.dirname, '..');
 
 /** Each product has its own profiles, as real ones do. */
 function registryOf(count: number): ReturnType<typeof exampleRegistry> {
@@ -71,6 +75,59 @@ console.log(
     ` after a later change ${(large.later / large.parse).toFixed(2)}, and ${(large.merge / small.merge).toFixed(1)} times as long as for 30 (at most 15); reading them again unchanged takes` +
     ` ${(again / large.parse).toFixed(3)} (at most 0.1)`,
 );
+
+const empty = mkdtempSync(join(tmpdir(), 'fabrio-no-products-'));
+const bare = join(copyShippedConfiguration(empty), 'model-products.json');
+writeFileSync(bare, JSON.stringify({ ...JSON.parse(readFileSync(bare, 'utf8')), bundledFragments: [] }));
+cpSync(join(APPLICATION, 'workflows'), join(empty, 'workflows'), { recursive: true });
+const [withModels, without] = [await openedMenu(APPLICATION), await openedMenu(empty)];
+rmSync(empty, { recursive: true });
+console.log(
+  `the menu of models opens in ${withModels.ms.toFixed(1)} ms with ${withModels.choices} choices, ` +
+    `${(withModels.ms / without.ms).toFixed(2)} times as long as without the shipped products (${without.choices}; at most 1.5)`,
+);
+
+/** From the press to the picture, in the running workspace. */
+async function openedMenu(resources: string): Promise<{ ms: number; choices: number }> {
+  process.env.QUILLION_RESOURCE_ROOT = resources;
+  const setup = await openBrowserSetup();
+  try {
+    const page = await setup.open();
+    const data = { status: 'idle', slots: [], currentSlotIndex: 0 };
+    const value = {
+      id: 'image',
+      type: 'image',
+      position: { x: 0, y: 0 },
+      size: { width: 350, height: 200 },
+      data,
+    };
+    await setup.edit('/api/canvas/patch', { patch: [{ op: 'add', path: '/nodes/-', value }] });
+    await page.locator('[data-node-id="image"] .node-card-header').click();
+    const button = '[data-action-ui-id="canvas.image-node.model"]';
+    await page.waitForSelector(`${button}:enabled`);
+    const times: number[] = [];
+    let choices = 0;
+    for (let round = 0; round < MENU_ROUNDS; round += 1) {
+      times.push(
+        await page.$eval(button, async (trigger) => {
+          const start = performance.now();
+          (trigger as HTMLElement).click();
+          const nextFrame = () => new Promise(requestAnimationFrame);
+          while (!document.querySelector('[role="menuitemradio"]')) await nextFrame();
+          // Drawn once the frame after it begins.
+          await nextFrame();
+          return performance.now() - start;
+        }),
+      );
+      choices = (await page.$$('[role="menuitemradio"]')).length;
+      await page.keyboard.press('Escape');
+      await page.waitForSelector('[role="menuitemradio"]', { hidden: true });
+    }
+    return { ms: times.sort((one, other) => one - other)[Math.floor(MENU_ROUNDS / 2)]!, choices };
+  } finally {
+    await setup.close();
+  }
+}
 
 interface Measured {
   readonly text: string;

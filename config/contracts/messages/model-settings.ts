@@ -56,9 +56,14 @@ export const MODEL_SETTING_MESSAGES: MessageTable = {
     '模型配置文件无效，请修复后再生成；原文件和节点参数已保留。',
     'The model’s configuration file is damaged. Mend it, then generate. Nothing was changed.',
   ],
-  model_files_missing: [
-    '缺少模型文件：{files}。请把它们放进 ComfyUI 的 models 文件夹。',
-    'Files of this model are missing: {files}. Put them into the folder “models” of ComfyUI.',
+  model_files_missing: ['缺少模型文件：\n{files}', 'Files of this model are missing:\n{files}'],
+  model_files_same_name: [
+    '有同名的模型文件，无法确定用哪一个。请移走其中一个：\n{files}',
+    'Files have the same name, so nobody knows which is meant. Move one of them away:\n{files}',
+  ],
+  model_files_others: [
+    '这些文件的名称相符，但大小不同，不是这个模型的文件：\n{files}',
+    'These have the right names, but another size, so they aren’t this model’s:\n{files}',
   ],
   model_not_prepared: ['这个模型尚未准备好。', 'This model is not ready yet.'],
   clip_model_required: ['请先为这个镜头选择视频模型。', 'First choose a video model for this shot.'],

@@ -63,6 +63,13 @@ test('what is missing is named with the folder that ComfyUI looks in', () => {
   assert.deepEqual(missingAmong(model('/m|b.gguf')), ['vae/a.gguf', 'unet/c.gguf']);
 });
 
+test('files that nobody can tell apart, or that are others, are named with their places', () => {
+  const files = [{ relativePath: 'a.gguf' }, { relativePath: 'b.gguf', bytes: 5 }];
+  const models = [model('/m|a.gguf'), model('/n|x/a.gguf'), model('/m|b.gguf', { fileSizeBytes: 6 })];
+  const { sameNamedFiles, otherFiles } = artifactAvailability({ id: 'a', files }, models);
+  assert.deepEqual([sameNamedFiles, otherFiles], [['/m/a.gguf', '/n/x/a.gguf'], ['/m/b.gguf']]);
+});
+
 test('a product says whether its weights are there; only a missing part gives way to another', () => {
   const registry = exampleRegistry() as unknown as ModelProductConfiguration;
   const project = (...names: string[]) =>

@@ -31,6 +31,10 @@ export interface ArtifactAvailability {
   readonly missingFiles?: readonly string[];
   /** Their size, as far as it is known. */
   readonly missingBytes?: number;
+  /** Where there are several of one name: nobody can tell which is meant. */
+  readonly sameNamedFiles?: readonly string[];
+  /** They have the name, but not the size. */
+  readonly otherFiles?: readonly string[];
 }
 
 export interface ComponentResolution extends ArtifactAvailability {
@@ -159,14 +163,23 @@ function availabilityAmong(
   const missing = files.filter((_, index) => matches[index]!.length === 0);
   const missingFiles = missing.flatMap(placeInComfy);
   const missingBytes = missing.reduce((sum, { bytes, source }) => sum + (bytes ?? source?.bytes ?? 0), 0);
+  const statuses = files.map((file, index) => fileStatus(file, matches[index]!));
+  const filesThatAre = (status: ArtifactStatus) =>
+    matches.filter((_, index) => statuses[index] === status).flatMap((found) => found.map(pathOf));
+  const sameNamedFiles = filesThatAre('ambiguous');
+  const otherFiles = filesThatAre('mismatch');
   return {
     artifactId: id,
-    status: worst(files.map((file, index) => fileStatus(file, matches[index]!))),
+    status: worst(statuses),
     modelIds: [...new Set(matches.flat().map((model) => model.id))],
     ...(missingFiles.length > 0 && { missingFiles }),
     ...(missingBytes > 0 && { missingBytes }),
+    ...(sameNamedFiles.length > 0 && { sameNamedFiles }),
+    ...(otherFiles.length > 0 && { otherFiles }),
   };
 }
+
+const pathOf = ({ filePath, relativePath, id }: IndexedModel): string => filePath ?? relativePath ?? id;
 
 function placeInComfy({ relativePath, runtimeCategories }: ArtifactFile): string[] {
   if (relativePath === undefined) return [];

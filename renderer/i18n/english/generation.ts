@@ -161,7 +161,6 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '{label}（文件不可用）': '{label} (file missing)',
   '{label}（兼容配置不可用）': '{label} (no longer fits)',
 
-  '缺少模型文件：{files}。': 'Model files are missing: {files}.',
   选择已有文件: 'Choose the files',
   '模型配置文件无效，原参数已保留；修复文件后会自动同步。':
     'The file of the model products is damaged. Your settings are kept and come back once it is repaired.',

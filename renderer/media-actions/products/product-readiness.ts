@@ -1,6 +1,6 @@
 // Whether a model product can run, and what still keeps it from running.
 
-import { finding } from '../../../config/contracts/failure.ts';
+import { type Failure, finding } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { loraFits } from '../../../config/contracts/models/lora-choices.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
@@ -57,6 +57,24 @@ export const missingModelFiles = ({
       .flatMap(({ artifactId, missingFiles }) => missingFiles ?? [artifactId]),
   ),
 ];
+
+/** What is wrong with the files of a model, each with their names. */
+export function modelFileFaults(product: Pick<NodeModelProduct, 'primary' | 'dependencies'>): Failure[] {
+  const parts = [product.primary, ...product.dependencies];
+  const named = (code: string, files: readonly string[]) =>
+    files.length > 0 ? [finding(code, { files: [...new Set(files)].join('\n') })] : [];
+  return [
+    ...named('model_files_missing', missingModelFiles(product)),
+    ...named(
+      'model_files_same_name',
+      parts.flatMap(({ sameNamedFiles = [] }) => sameNamedFiles),
+    ),
+    ...named(
+      'model_files_others',
+      parts.flatMap(({ otherFiles = [] }) => otherFiles),
+    ),
+  ];
+}
 
 /** How much there is to fetch; 0 where nobody knows. */
 export function missingModelBytes({

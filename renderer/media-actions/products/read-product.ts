@@ -5,7 +5,7 @@ import type { ModelProductInspection } from '../../../config/contracts/models/re
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
-import { missingModelFiles, modelProductWeightFiles, nodeModelProduct } from './product-readiness.ts';
+import { modelFileFaults, modelProductWeightFiles, nodeModelProduct } from './product-readiness.ts';
 
 type Inspecting = Map<string, Promise<ModelProductInspection>>;
 
@@ -23,8 +23,7 @@ export async function readNodeModelProduct(
   }
   const product = registry?.products.find(({ id }) => id === productId);
   if (!registry || !product || (product.status !== 'indexed' && !forPreparation)) {
-    const files = product ? missingModelFiles(product).join(', ') : '';
-    const reason = files ? finding('model_files_missing', { files }) : finding('model_not_prepared');
+    const [reason = finding('model_not_prepared')] = product ? modelFileFaults(product) : [];
     throw failure('MODEL_PRODUCT_PREPARATION_REQUIRED', { reason });
   }
   return nodeModelProduct(product, registry);

@@ -3,7 +3,11 @@ import { modelDownloadId } from '../../../config/contracts/downloads/download-of
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { DownloadControl } from '../../downloads/download-control.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
-import { missingModelBytes, missingModelFiles } from '../../media-actions/products/product-readiness.ts';
+import {
+  missingModelBytes,
+  missingModelFiles,
+  modelFileFaults,
+} from '../../media-actions/products/product-readiness.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { useAttempt } from '../../ui/controls/use-attempt.ts';
@@ -15,23 +19,28 @@ export interface MissingModelFilesPanelProps {
   disabled: boolean;
 }
 
-/** Which files a model lacks, and the way to those that lie elsewhere. */
+/** Which files a model lacks, and the ways to them. */
 export function MissingModelFilesPanel({ product, disabled }: MissingModelFilesPanelProps) {
   const t = useTranslate();
   const { isBusy, problem, attempt } = useAttempt();
-  const missing = missingModelFiles(product);
-  if (missing.length === 0) return null;
+  const faults = modelFileFaults(product);
+  if (faults.length === 0) return null;
+  const isMissing = missingModelFiles(product).length > 0;
   const backend = getLocalBackend();
   return (
     <div className="composer-notice">
-      <p>{t('缺少模型文件：{files}。', { files: missing.join(t('、')) })}</p>
+      {faults.map((fault) => (
+        <p key={fault.code}>{t(fault)}</p>
+      ))}
       <div className="composer-notice-ways">
-        <DownloadControl
-          id={modelDownloadId(product.id)}
-          bytes={missingModelBytes(product)}
-          disabled={disabled}
-        />
-        {backend?.selectModelFiles && (
+        {isMissing && (
+          <DownloadControl
+            id={modelDownloadId(product.id)}
+            bytes={missingModelBytes(product)}
+            disabled={disabled}
+          />
+        )}
+        {isMissing && backend?.selectModelFiles && (
           <Button
             size="s"
             icon={FolderSearch}
