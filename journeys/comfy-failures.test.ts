@@ -1,7 +1,11 @@
 // What a person reads on a card whose picture did not come, whoever failed and whoever was there to see it.
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
+import type { ComfyRunReceipt } from '../config/contracts/comfy/comfy-run.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { type ComfyFolder, comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
@@ -21,6 +25,10 @@ let page: Page;
 before(async () => {
   if (options.skip) return;
   comfy = copyComfyFolder();
+  // In the order of ComfyUI's list.
+  for (const name of ['ltx-video', 'zebra']) {
+    writeFileSync(join(comfy.root, 'ComfyUI', 'models', 'checkpoints', `${name}.safetensors`), name);
+  }
   process.env.QUILLION_COMFY_ROOT = comfy.root;
   setup = await openBrowserSetup();
   const modelId = 'text-to-image';
@@ -70,11 +78,31 @@ async function reads(id: string, words: RegExp, name: string): Promise<void> {
 }
 const isWorking = () => until(() => page.$('.media-operation-percent'), 'the percentage');
 const runs = async () =>
-  ((await setup.request(`/api/comfyui/runs?projectId=${PROJECT}`)) as { runs: { status: string }[] }).runs;
+  ((await setup.request(`/api/comfyui/runs?projectId=${PROJECT}`)) as { runs: ComfyRunReceipt[] }).runs;
 
-test('too little memory: a smaller size helps', options, async () => {
+test('a picture is made by a model for pictures, or by the one that was chosen', options, async () => {
   await generate('fox');
   await until(() => page.$(`${card('fox')} img`), 'a first picture');
+  const modelFiles = async () =>
+    (await runs()).map(({ executionSnapshot = {} }) =>
+      Object.values(executionSnapshot)
+        .map(({ inputs }) => inputs.ckpt_name)
+        .find(Boolean),
+    );
+  assert.deepEqual(await modelFiles(), ['stand-in.safetensors']);
+  await page.locator('[data-action-ui-id="canvas.image-node.settings"]').click();
+  const choice = await page.waitForSelector('::-p-aria([name="Model file"])');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/model-file.png` });
+  await choice!.click();
+  await page.locator('::-p-text(zebra.safetensors)').click();
+  await page.keyboard.press('Escape');
+  await page.locator('[data-action-ui-id="canvas.image-node.generate"]:enabled').click();
+  await until(async () => (await modelFiles()).length === 2, 'the second run');
+  assert.equal((await modelFiles())[0], 'zebra.safetensors');
+  await until(async () => (await runs())[0]!.status === 'succeeded', 'the second picture');
+});
+
+test('too little memory: a smaller size helps', options, async () => {
   await comfyBehaviour(PORT, { outOfMemory: true });
   await generate('owl');
   await reads('owl', /smaller size/, 'memory');
@@ -97,4 +125,17 @@ test('what fails while nobody looks is told to who comes next, and once', option
   const awaited = await setup.request(`/api/comfyui/runs?projectId=${PROJECT}&awaited=true`);
   assert.deepEqual((awaited as { runs: object[] }).runs, []);
   assert.equal((await runs())[0]!.status, 'failed');
+});
+
+test('who started ComfyUI himself and lost it can cancel what it was making', options, async () => {
+  await setup.request('/api/comfyui/connection', { localComfyUrl: 'http://127.0.0.1:8188' }, 'PUT');
+  const program = join(comfy.root, 'ComfyUI', 'main.py');
+  const byHand = spawn(join(comfy.root, 'python_embeded', 'python.exe'), [program, '--cpu']);
+  await until(async () => (await fetch('http://127.0.0.1:8188/queue')).ok, 'the ComfyUI started by hand');
+  await comfyBehaviour(8188, { stepMs: 2000 });
+  await generate('owl');
+  await isWorking();
+  byHand.kill('SIGKILL');
+  await page.locator('[data-action-ui-id="canvas.media-operation.cancel"]').click();
+  await reads('owl', /Cancelled/, 'by-hand');
 });
