@@ -1,7 +1,10 @@
 // The conversation as the project knows it, and the history that a provider keeps of it: a request in the background has one
 // of its own.
 import { failure } from '../failure.ts';
+import type { AgentControllerRun } from './controller-runs.ts';
+import { canRetrySettledDirectVerifier } from './drawing-readback.ts';
 import type { ProviderDispatchRoot } from './run-request.ts';
+import { verificationRecoveryCandidate } from './verifier-supplement.ts';
 
 const background = (requestId: string) => `background-${requestId}`;
 
@@ -26,4 +29,20 @@ export function providerDispatchThreadKey(
     return root.threadKey;
   }
   return root && isRoot && providerKey === background(requestId) ? root.threadKey : providerKey;
+}
+
+const OWN_QUESTIONS: readonly unknown[] = ['short-video-plan', 'bare-video-route', 'stage-confirmation'];
+
+/** Whether a request that stopped may go on with another provider: not while it hangs on something of the first one. */
+export function canContinueWithProvider(run: AgentControllerRun | undefined): boolean {
+  if (!run) return false;
+  const { actionId, questionTransport: transport, kind } = run.pending ?? {};
+  const hasOwnWay =
+    run.verifierSupplement || canRetrySettledDirectVerifier(run) || verificationRecoveryCandidate(run);
+  if (hasOwnWay || actionId || transport === 'native-live-slot' || transport === 'native-returned-call') {
+    return false;
+  }
+  if (run.status === 'failed' || run.status === 'outcome-unknown') return true;
+  if (run.status !== 'waiting-question') return false;
+  return transport ? transport === 'compatibility' : OWN_QUESTIONS.includes(kind);
 }

@@ -1,6 +1,6 @@
 // What agents leave in a project, which providers they use, and what they may do on this machine.
 import { projectIdFrom } from '../identifiers.ts';
-import { type JsonObject, objectOf } from '../json-values.ts';
+import { type JsonObject, objectOf, withoutAbsent } from '../json-values.ts';
 import { loose, object } from '../schema.ts';
 import { type InProject, inProject, nothing, perhapsInProject, projectAlone } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
@@ -65,7 +65,7 @@ export const AGENTS = {
     route: 'GET /api/agent/runs?projectId&limit&kind&threadKey&actionThreadKey&callIds&summary',
     input: perhapsInProject(object),
     store: { method: 'listAgentRuns', with: wantedRuns },
-    service: { method: 'agentSessionService.listRuns', with: wantedRuns },
+    service: { method: 'agentSessionService.listRuns', with: queriedRuns },
   }),
   projectAgentRun: operation({
     channel: 'project:agent-run',
@@ -79,7 +79,10 @@ export const AGENTS = {
     route: 'GET /api/agent/conversations?projectId&limit',
     input: perhapsInProject(loose<{ limit?: number }>()),
     store: { method: 'listAgentConversations', with: newestConversations },
-    service: { method: 'agentSessionService.listConversations', with: newestConversations },
+    service: {
+      method: 'agentSessionService.listConversations',
+      with: ({ projectId, limit }) => [projectId, Number(limit) || 30],
+    },
   }),
 };
 
@@ -151,15 +154,27 @@ export const AGENT_SETTINGS = {
 export const AGENT_SESSION_ROUTES = {
   agentSessions: serverOperation({
     route: 'GET /api/agent/sessions?projectId&limit',
-    service: 'agentSessionService.listSessions',
+    service: {
+      method: 'agentSessionService.listSessions',
+      with: (query) => [objectOf(query).projectId, Number(objectOf(query).limit) || 100],
+    },
   }),
   agentSessionEvents: serverOperation({
     route: 'GET /api/agent/sessions/:requestId/events?projectId&after_seq&event_epoch',
-    service: 'agentSessionService.resume',
+    service: {
+      method: 'agentSessionService.resume',
+      with(query) {
+        const { projectId, requestId, after_seq, event_epoch } = objectOf(query);
+        return [projectId, requestId, after_seq, event_epoch];
+      },
+    },
   }),
   agentSession: serverOperation({
     route: 'GET /api/agent/sessions/:requestId?projectId',
-    service: 'agentSessionService.getSession',
+    service: {
+      method: 'agentSessionService.getSession',
+      with: (query) => [objectOf(query).projectId, objectOf(query).requestId],
+    },
   }),
 };
 
@@ -177,6 +192,20 @@ function wantedRun(payload: InProject & { requestId: string }): unknown[] {
 
 function wantedRuns(payload: InProject & JsonObject): unknown[] {
   return withArgument(payload, runQuery(payload));
+}
+
+/** The same out of an address, where everything is a text. */
+function queriedRuns(payload: InProject & JsonObject): unknown[] {
+  const { limit, summary, callIds, kind, threadKey, actionThreadKey } = payload;
+  const query = {
+    limit: Number(limit) || 100,
+    summary: summary === 'identity' ? summary : String(summary) === 'true',
+    kind: kind || undefined,
+    threadKey,
+    actionThreadKey,
+    callIds: typeof callIds === 'string' ? JSON.parse(callIds) : callIds,
+  };
+  return [projectIdFrom(payload), withoutAbsent(query)];
 }
 
 function newestConversations(payload: InProject & { limit?: number }): unknown[] {

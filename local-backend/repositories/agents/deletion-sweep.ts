@@ -17,9 +17,9 @@ import type { ProjectDatabase } from '../database/engine.ts';
 import { readMeta, writeMeta } from '../database/meta-table.ts';
 import type { PayloadFiles } from '../database/payload-files.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
+import { OBJECTS_FOLDER } from './controllers/controller-objects.ts';
 import { DELETED_SESSION } from './session-journals.ts';
 
-const OBJECTS_FOLDER = 'sessions/project/controller-objects';
 const OBJECT_FILE = /^([0-9a-f]{64})\.json$/;
 const SESSION_FAMILIES = ['sessions/active', 'sessions/archived'];
 const MIGRATION_COPY = join('.migration', 'file-payloads-v1', 'project.sqlite');

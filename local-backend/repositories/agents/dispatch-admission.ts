@@ -1,10 +1,18 @@
 // Counts each request to a provider before it leaves, against what the task may spend.
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { ProviderRequestRecord } from '../../../config/contracts/agents/run-records.ts';
 import type { ProviderDispatchRoot } from '../../../config/contracts/agents/run-request.ts';
 import { isCount, isSameText, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { savedWrite } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { requireDispatchPolicy } from './provider-request-rules.ts';
+import { storedRecord } from './controllers/controller-objects.ts';
+import {
+  budgetRoot,
+  countedDispatches,
+  storeController,
+  writeRecord,
+} from './controllers/controller-storage.ts';
+import { dispatchBudgetPolicy } from './dispatch-policy.ts';
 import { getAgentRun } from './stored-runs.ts';
 
 export interface DispatchRequest {
@@ -22,7 +30,6 @@ export function admitAgentProviderDispatch(
   store: ProjectStore,
   { requestId, dispatchRoot, provider, threadKey }: DispatchRequest,
 ): ProviderDispatchAdmission {
-  const mismatch = () => new Error('AGENT_DISPATCH_ROOT_MISMATCH');
   const record = getAgentRun(store, requestId) as ProviderRequestRecord | null;
   const binding = record?.dispatchRoot;
   if (!record || !binding) {
@@ -35,32 +42,68 @@ export function admitAgentProviderDispatch(
     (dispatchRoot === undefined || isSameText(dispatchRoot, binding));
   if (!isMeant) throw mismatch();
   const isOwn = binding.requestId === requestId;
-  const root = isOwn ? record : (getAgentRun(store, binding.requestId) as ProviderRequestRecord | null);
-  requireDispatchPolicy(root?.dispatchBudgetPolicy);
+  const root = isOwn ? record : (getAgentRun(store, binding.requestId) as PayingRun | null);
+  const policy = dispatchBudgetPolicy(root?.dispatchBudgetPolicy);
   const isBound =
     record.kind === 'provider-request' &&
     root?.projectId === store.projectId &&
     root.threadKey === binding.threadKey &&
     root.threadKey === record.threadKey &&
     root.provider === record.provider &&
-    isSameText(root.dispatchBudgetPolicy, binding.policy);
+    policy !== undefined &&
+    isSameText(policy, binding.policy);
   if (!isBound) throw mismatch();
   // A first turn that has ended still pays for the next ones of its task.
-  const isPaying = root.status === 'running' || (!isOwn && root.status === 'completed');
+  const isPaying =
+    root.status === 'running' || (!isOwn && root.kind === 'provider-request' && root.status === 'completed');
   if (record.status !== 'running' || !isPaying) throw new Error('AGENT_DISPATCH_ROOT_INACTIVE');
-  const before = root.providerHttpDispatches ?? 0;
+  const owner = ownerOf(store, root);
+  const stored = storedRecord(store.image.db, owner.requestId);
+  const before =
+    (owner.kind === 'provider-request' ? owner.providerHttpDispatches : countedDispatches(stored)) ?? 0;
   if (!isCount(before)) throw new Error('AGENT_DISPATCH_BUDGET_INVALID');
-  const limit = binding.policy.providerHttp;
-  if (before >= limit) throw new Error('AGENT_DISPATCH_BUDGET_EXHAUSTED');
+  // Nobody can give leave for more yet, so none that stands there is one.
+  if (stored?.controllerStorage?.verifierSupplement) throw new Error('AGENT_VERIFIER_SUPPLEMENT_SCOPE');
+  if (before >= policy.providerHttp) throw new Error('AGENT_DISPATCH_BUDGET_EXHAUSTED');
   const consumed = before + 1;
-  savedWrite(store, () => {
-    const counted = { ...root, providerHttpDispatches: consumed } as unknown as JsonObject;
-    store.image.db.run(
+  savedWrite(store, () => count(store, owner, consumed));
+  return { bounded: true, rootRequestId: owner.requestId, consumed, limit: policy.providerHttp };
+}
+
+type PayingRun = ProviderRequestRecord | AgentControllerRun;
+
+const mismatch = () => new Error('AGENT_DISPATCH_ROOT_MISMATCH');
+
+/** A run that goes on for another spends what that one had. */
+function ownerOf(store: ProjectStore, root: PayingRun): PayingRun {
+  const first = budgetRoot(storedRecord(store.image.db, root.requestId));
+  if (first === undefined) return root;
+  const owner = getAgentRun(store, first) as PayingRun | null;
+  const isOwner =
+    owner?.kind === 'agent-controller' &&
+    owner.projectId === root.projectId &&
+    owner.threadKey === root.threadKey &&
+    isSameText(owner.dispatchBudgetPolicy, root.dispatchBudgetPolicy);
+  if (!isOwner) throw mismatch();
+  return owner;
+}
+
+function count({ image, payloadFiles }: ProjectStore, owner: PayingRun, consumed: number): void {
+  const now = Date.now();
+  const { requestId } = owner;
+  if (owner.kind === 'provider-request') {
+    const counted = { ...owner, providerHttpDispatches: consumed } as unknown as JsonObject;
+    image.db.run(
       'UPDATE agent_runs SET run_json = ?, updated_at = ? WHERE request_id = ?',
-      store.payloadFiles.putRun(counted),
-      Date.now(),
-      root.requestId,
+      payloadFiles.putRun(counted),
+      now,
+      requestId,
     );
-  });
-  return { bounded: true, rootRequestId: root.requestId, consumed, limit };
+    return;
+  }
+  // Of an older project: it has its steps in itself.
+  if (!storedRecord(image.db, requestId)?.controllerStorage) storeController(image.db, owner, owner, now);
+  const record = storedRecord(image.db, requestId)!;
+  const controllerStorage = { ...record.controllerStorage, providerHttpDispatches: consumed };
+  writeRecord(image.db, requestId, { ...record, controllerStorage }, now);
 }

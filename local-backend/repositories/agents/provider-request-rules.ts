@@ -5,14 +5,10 @@ import {
   type ProviderRequestRecord,
   REQUEST_TRANSITIONS,
 } from '../../../config/contracts/agents/run-records.ts';
-import type {
-  DispatchBudgetPolicy,
-  ProviderDispatchRoot,
-} from '../../../config/contracts/agents/run-request.ts';
+import type { ProviderDispatchRoot } from '../../../config/contracts/agents/run-request.ts';
 import {
   hasOnly,
   isAbsentOr,
-  isCount,
   isNonBlank,
   isNonEmptyText,
   isSameText,
@@ -21,16 +17,14 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
+import { RUN_ID, dispatchBudgetPolicy as requirePolicy } from './dispatch-policy.ts';
 import { getAgentRun, type JudgedWrite } from './stored-runs.ts';
 
-const RUN_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,239}$/;
 const ROOT_MEMBERS = ['requestId', 'threadKey', 'policy', 'providerSessionKey'];
-const POLICY_MEMBERS = ['providerHttp', 'automaticRetries', 'auxiliaryProviderRequests'];
 const IDENTITY = ['requestId', 'projectId', 'provider', 'threadKey', 'model'] as const;
 
 const isModel = (value: unknown): value is string =>
   isNonBlank(value) && isTextUpTo(value, 160) && !/[\r\n]/.test(value);
-const isZero = (value: unknown): value is 0 => value === 0;
 
 export function providerRequestRules(
   store: ProjectStore,
@@ -75,15 +69,6 @@ function withOwnCount(
   return { ...given, providerHttpDispatches: prior.providerHttpDispatches };
 }
 
-export function requireDispatchPolicy(policy: unknown): asserts policy is DispatchBudgetPolicy {
-  const isSound =
-    hasOnly(policy, POLICY_MEMBERS) &&
-    isCount(policy.providerHttp) &&
-    isAbsentOr(policy.automaticRetries, isZero) &&
-    isAbsentOr(policy.auxiliaryProviderRequests, isZero);
-  if (!isSound) throw new Error('AGENT_DISPATCH_BUDGET_INVALID');
-}
-
 const isDispatchRoot = (root: unknown, requestId: string): root is ProviderDispatchRoot =>
   hasOnly(root, ROOT_MEMBERS) &&
   isTextUpTo(root.requestId, 240) &&
@@ -99,7 +84,7 @@ function requireBudget(
   { requestId, threadKey, provider, dispatchRoot, dispatchBudgetPolicy, ...rest }: ProviderRequestRecord,
 ): void {
   const mismatch = () => new Error('AGENT_DISPATCH_ROOT_MISMATCH');
-  if (dispatchBudgetPolicy !== undefined) requireDispatchPolicy(dispatchBudgetPolicy);
+  requirePolicy(dispatchBudgetPolicy);
   const isKept =
     !prior ||
     (isSameText(prior.dispatchRoot, dispatchRoot) &&
@@ -110,7 +95,7 @@ function requireBudget(
     return;
   }
   if (!isDispatchRoot(dispatchRoot, requestId)) throw mismatch();
-  requireDispatchPolicy(dispatchRoot.policy);
+  if (!requirePolicy(dispatchRoot.policy)) throw new Error('AGENT_DISPATCH_BUDGET_INVALID');
   const own = { ...rest, requestId, threadKey, provider, dispatchBudgetPolicy };
   const root =
     dispatchRoot.requestId === requestId

@@ -3,6 +3,7 @@ import { hash } from 'node:crypto';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { createFilesSync } from '../../files/file-batch.ts';
+import { OBJECTS_FOLDER } from '../agents/controllers/controller-objects.ts';
 import { snapshotPayload } from '../canvases/stored-snapshot.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { canonicalForm, requireCanonicalForm } from './canonical-form.ts';
@@ -118,7 +119,7 @@ function moveControllerObjects(store: ProjectStore): void {
   const { payloadFiles, image } = store;
   for (const { id, column } of rowsOf(store, 'agent_controller_objects', 'hash', 'payload_json')) {
     const text = payloadFiles.readText(column);
-    const reference = payloadFiles.putText(text, 'sessions/project/controller-objects');
+    const reference = payloadFiles.putText(text, OBJECTS_FOLDER);
     if (payloadFiles.readText(reference) !== text) throw new Error('project_controller_migration_failed');
     image.db.run('UPDATE agent_controller_objects SET payload_json = ? WHERE hash = ?', reference, id);
   }

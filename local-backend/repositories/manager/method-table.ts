@@ -19,6 +19,7 @@ import {
   upsertAgentConversation,
 } from '../agents/agent-conversations.ts';
 import { type RunWrite, upsertAgentRun } from '../agents/agent-runs.ts';
+import { checkpointAgentController } from '../agents/controllers/controller-checkpoint.ts';
 import { admitAgentProviderDispatch } from '../agents/dispatch-admission.ts';
 import { getAgentRun, listAgentRuns } from '../agents/stored-runs.ts';
 import * as artifacts from '../assets/artifacts.ts';
@@ -361,7 +362,7 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
       return announce(store, upsertAgentRun(store, payload), 'agent-run', { whenIdempotent: false });
     },
     authorizeAgentVerifierSupplement: notBuilt('authorizeAgentVerifierSupplement'),
-    checkpointAgentController: notBuilt('checkpointAgentController'),
+    checkpointAgentController: onProject(checkpointAgentController),
     admitAgentProviderDispatch: onProject(admitAgentProviderDispatch, 'requireExisting'),
     listAgentRuns: reads(onProject(listAgentRuns)),
     getAgentRun: reads(onProject(getAgentRun)),

@@ -3,6 +3,7 @@
 import { isSameText, type JsonObject, parsedJson } from '../../../config/contracts/json-values.ts';
 import { isAccessError } from '../../files/error-code.ts';
 import { rewriteProjectPaths } from '../../files/project-paths.ts';
+import { inlineControllerArchives } from '../agents/controllers/controller-storage.ts';
 import type { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { ACTIVE_CANVAS_KEY, storedCanvasSnapshotRows } from '../canvases/canvas-snapshots.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
@@ -50,6 +51,7 @@ export function rewriteProjectDatabasePaths(
       db.run('UPDATE canvas_previews SET canvas_id = ? WHERE canvas_id = ?', nextProjectId, projectId);
     }
   }
+  if (tables.has('agent_controller_objects')) inlineControllerArchives(db, projectId);
   rewriteMeta(db, relocation);
   if (tables.has('canvas_snapshots')) rewriteCanvasSnapshotsForProjectMove(db, payloadFiles, relocation);
   for (const [table, key, column] of JSON_PATHS) {

@@ -23,6 +23,7 @@ export function relocatedImage(
   let image: Uint8Array;
   try {
     const payloadFiles = new ProjectPayloadFiles(storage);
+    db.payloadFiles = payloadFiles;
     db.transaction(() => {
       rewriteProjectDatabasePaths(db, payloadFiles, relocation);
       finish(db);

@@ -1,0 +1,97 @@
+// A request that an agent takes to a verified answer: each step that it made is one event, and none is ever changed.
+import type { JsonObject } from '../json-values.ts';
+import type { DispatchBudgetPolicy } from './run-request.ts';
+import type { ControllerSteeringState } from './steering.ts';
+
+export type ControllerStatus =
+  | 'running'
+  | 'waiting-question'
+  | 'waiting-approval'
+  | 'completed'
+  | 'failed'
+  | 'cancelled'
+  | 'outcome-unknown';
+
+export interface AgentControllerEvent {
+  readonly sequence: number;
+  readonly at: number;
+  readonly type: string;
+  readonly stage?: string;
+  readonly detail?: JsonObject;
+}
+
+/** What came of one call of a tool. */
+export interface ControllerToolResult {
+  readonly callId: string;
+  readonly method: string;
+  readonly status: string;
+  readonly actionId?: string;
+  readonly target?: JsonObject;
+  readonly data?: unknown;
+}
+
+export interface ControllerPlan {
+  readonly status?: string;
+  readonly activeStageId?: string;
+  readonly stages?: readonly { readonly id: string; readonly status: string; readonly attempt?: number }[];
+}
+
+export interface ContinuedFrom {
+  readonly requestId: string;
+  readonly provider: string;
+  readonly sequence: number;
+}
+
+/** Leave to ask a verifier again, as the project granted it. */
+export interface VerifierSupplementGrant {
+  readonly schema: string;
+  readonly id: string;
+  readonly mode?: 'within-original-budget' | 'settled-direct';
+  readonly requestId: string;
+  readonly additionalHttp: number;
+  readonly dispatchLimit?: number;
+  readonly authorizationSequence: number;
+  readonly toolCount: number;
+  readonly basePhysicalHttp?: number;
+  readonly sourceBinding?: string;
+}
+
+export interface AgentControllerRun {
+  readonly kind: 'agent-controller';
+  readonly requestId: string;
+  readonly projectId: string;
+  readonly canvasId?: string;
+  readonly threadKey: string;
+  readonly provider: string;
+  readonly userText: string;
+  /** Of the last event. */
+  readonly sequence: number;
+  readonly status: ControllerStatus;
+  readonly stage: string;
+  readonly route?: JsonObject & { readonly routeOwner?: string; readonly artifact?: string };
+  readonly plan?: ControllerPlan;
+  readonly pending?: JsonObject;
+  readonly steering?: ControllerSteeringState;
+  readonly events: readonly AgentControllerEvent[];
+  readonly toolResults?: readonly ControllerToolResult[];
+  readonly configuration?: {
+    readonly rolePolicies?: Readonly<Record<string, { readonly maxSteps?: number } | undefined>>;
+  };
+  readonly roleStepCounts?: Readonly<Record<string, number>>;
+  readonly providerTurnCount?: number;
+  readonly dispatchBudgetPolicy?: DispatchBudgetPolicy;
+  readonly continuedFrom?: ContinuedFrom;
+  readonly executionContext?: string;
+  readonly verifierSupplement?: VerifierSupplementGrant;
+  /** Added for whoever reads a failed run; never stored. */
+  readonly verifierRecoverySourceBinding?: string;
+}
+
+export const lastEvent = (events: readonly AgentControllerEvent[]): AgentControllerEvent | undefined =>
+  events.at(-1);
+
+/** With which code a run failed, when failing was the last that it did. */
+export function failureCodeOf(run: AgentControllerRun): unknown {
+  const last = lastEvent(run.events);
+  return last?.type === 'run.failed' ? last.detail?.code : undefined;
+}

@@ -1,0 +1,85 @@
+// By which a list finds the runs that were to make a model usable, without reading any. Whatever is not quite so names none.
+import type { AgentControllerRun } from '../../../../config/contracts/agents/controller-runs.ts';
+import {
+  type ModelNodeFailure,
+  validModelNodeFailure,
+} from '../../../../config/contracts/comfy/model-node-failure.ts';
+import {
+  hasControlCharacter,
+  isBoolean,
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  parsedJson,
+  withoutAbsent,
+} from '../../../../config/contracts/json-values.ts';
+
+export interface ModelAdaptationIdentity {
+  readonly projectId: string;
+  readonly modelId: string;
+  readonly kind?: 'image' | 'video' | 'audio' | '3d';
+  readonly providerId?: string;
+  readonly workflowId?: string;
+  readonly agentProvider: string;
+  readonly agentModel: string;
+  readonly identityFingerprint: string;
+  readonly productId?: string;
+  readonly forceRepair?: boolean;
+  readonly nodeFailure?: ModelNodeFailure;
+  readonly environmentCheck?: true;
+}
+
+const HEAD = '[FABRIO_MODEL_ADAPTATION_V1]\n';
+const MAX_LENGTHS = {
+  projectId: 240,
+  modelId: 240,
+  kind: 240,
+  providerId: 64,
+  workflowId: 240,
+  agentProvider: 64,
+  agentModel: 240,
+  identityFingerprint: 240,
+  productId: 240,
+} as const;
+const REQUIRED = ['projectId', 'modelId', 'agentProvider', 'agentModel', 'identityFingerprint'] as const;
+const KINDS: readonly unknown[] = ['image', 'video', 'audio', '3d'];
+
+export function modelAdaptationIdentity({
+  executionContext,
+  projectId,
+}: AgentControllerRun): ModelAdaptationIdentity | undefined {
+  if (typeof executionContext !== 'string' || !executionContext.startsWith(HEAD)) return undefined;
+  const [line = ''] = executionContext.slice(HEAD.length).split('\n', 1);
+  return boundedAdaptationIdentity(parsedJson(line), projectId);
+}
+
+export function boundedAdaptationIdentity(
+  given: unknown,
+  projectId: string,
+): ModelAdaptationIdentity | undefined {
+  if (!isObject(given) || given.projectId !== projectId) return undefined;
+  const { kind, productId, forceRepair, nodeFailure, environmentCheck } = given;
+  const texts = Object.entries(MAX_LENGTHS).map(([name, most]) => [name, given[name], most] as const);
+  const isSound =
+    REQUIRED.every((name) => given[name] !== undefined) &&
+    texts.every(([, text, most]) => text === undefined || isName(text, most)) &&
+    (kind === undefined || KINDS.includes(kind)) &&
+    (productId === undefined || productId === given.modelId) &&
+    (forceRepair === undefined || isBoolean(forceRepair)) &&
+    (nodeFailure === undefined || validModelNodeFailure(nodeFailure)) &&
+    (environmentCheck === undefined || isEnvironmentCheck(given));
+  if (!isSound) return undefined;
+  const isRepair = productId !== undefined || nodeFailure !== undefined;
+  return withoutAbsent({
+    ...Object.fromEntries(texts.map(([name, text]) => [name, text])),
+    forceRepair: isRepair ? forceRepair === true : undefined,
+    nodeFailure,
+    environmentCheck,
+  }) as unknown as ModelAdaptationIdentity;
+}
+
+const isName = (text: unknown, most: number): boolean =>
+  isNonEmptyText(text) && text.length <= most && text.trim() === text && !hasControlCharacter(text);
+
+const isEnvironmentCheck = ({ environmentCheck, kind, forceRepair, nodeFailure }: JsonObject): boolean =>
+  environmentCheck === true && kind === 'audio' && forceRepair !== true && nodeFailure === undefined;
