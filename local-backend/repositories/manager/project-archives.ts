@@ -20,6 +20,8 @@ import {
 import { type ArchiveEntry, extractArchive, readArchiveContents } from '../archives/archive-reader.ts';
 import { archivedFiles, writeArchive } from '../archives/archive-writer.ts';
 import { DATABASE_NAME, persist } from '../database/database-image.ts';
+import { nameInFiles } from '../portable/name-in-files.ts';
+import { projectMetadata } from '../projects/project-metadata.ts';
 import { type HoldProject, installProject } from './install-project.ts';
 import { bootstrappedProject } from './open-project.ts';
 import type { ProjectAccess } from './project-access.ts';
@@ -38,7 +40,10 @@ export async function archiveProject(
     const createdAt = Date.now();
     const folder = join(access.projectsRoot, ARCHIVES);
     mkdirSync(folder, { recursive: true });
-    const archivePath = join(folder, `${projectId}-${createdAt}${ARCHIVE_EXTENSION}`);
+    const archivePath = join(
+      folder,
+      `${nameInFiles(projectMetadata(store).displayName, projectId)}-${createdAt}${ARCHIVE_EXTENSION}`,
+    );
     const temporary = `${archivePath}.tmp`;
     try {
       const bytes = await writeArchive(temporary, store.projectDirectory, files, { projectId, createdAt });

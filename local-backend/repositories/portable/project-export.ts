@@ -1,4 +1,5 @@
 // A stored project as a project file. Reads and never writes.
+
 import { lstatSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { extname, resolve } from 'node:path';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
@@ -21,6 +22,7 @@ import { soundIndex } from '../canvases/canvas-directory-repair.ts';
 import { currentCanvasId, scopedCanvasStore } from '../canvases/canvas-snapshots.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
+import { nameInFiles } from './name-in-files.ts';
 import {
   DEFAULT_CANVAS_NAME,
   isViewport,
@@ -40,8 +42,6 @@ export interface ProjectExportOptions {
   viewport?: unknown;
 }
 
-const MAX_FILE_NAME = 100;
-const FORBIDDEN_IN_NAMES = /[<>:/\\|?*"\p{Cc}]/gu;
 /** What plug-ins keep of their runs and their view, and can make again. */
 const PASSING_KEY = /checkpoint|runtime|session|receipt|cache|history|preview/i;
 const EXPORTED_KINDS: readonly unknown[] = ['image', 'video', 'audio', 'file'];
@@ -100,7 +100,7 @@ export function exportProjectFile(
     ok: true,
     projectId,
     revision,
-    fileName: fileNameOf(activeInDatabase.title),
+    fileName: `${nameInFiles(activeInDatabase.title, 'Fabrio工程')}.fbos`,
     content,
     bytes,
     missingAssetCount: file.assets.filter(({ contentText }) => contentText === undefined).length,
@@ -211,10 +211,4 @@ function newestConversations({ image, payloadFiles }: ProjectStore) {
       .map(({ column }) => payloadFiles.readConversation(column)),
     omittedChatCount: Math.max(0, columns.length - MAX_PORTABLE_CHAT_CONVERSATIONS),
   };
-}
-
-/** No rule says that a stored title is a text. */
-function fileNameOf(title: unknown): string {
-  const name = textOf(title).replace(FORBIDDEN_IN_NAMES, '_').slice(0, MAX_FILE_NAME).trim();
-  return `${name || 'Fabrio工程'}.fbos`;
 }
