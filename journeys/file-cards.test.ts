@@ -152,6 +152,7 @@ test('a subtitle is written where it stands, on its own canvas, while others wor
     await openText('button.cue-text ::-p-text(A gull)', 'textarea.cue-text');
     await page.keyboard.type(text);
     await page.keyboard.press('Enter');
+    await page.keyboard.press('Escape');
   }
   await until(
     async () => (await contentOf('gull.srt')).content === subtitles('A gull lands late again'),
@@ -160,6 +161,17 @@ test('a subtitle is written where it stands, on its own canvas, while others wor
   moves.isOver = true;
   await moving;
   assert.ok(moves.count > 1);
+
+  // Typing goes on: in the next subtitle, and in a new one at the end.
+  await openText('button.cue-text ::-p-text(A gull)', 'textarea.cue-text');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('And it is gone');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  const written = async () => (await contentOf('gull.srt')).content ?? '';
+  await until(async () => /<i>海雾<\/i>\n\n3\n.*\nAnd it is gone\n$/.test(await written()), 'a third one');
+  await page.screenshot({ path: '/tmp/c-work/cues.png' });
 
   const foreign = Buffer.concat([Buffer.from(cue(1, 'x')), Buffer.of(0xba, 0xa3, 0xce, 0xed)]);
   await bring(file('gbk.srt', foreign));

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { failure, finding } from '../../../config/contracts/failure.ts';
 import { createTextFile } from '../text-files/text-file.ts';
+import { deleted, joinedWithNext, splitAt } from './cue-changes.ts';
 import { createSubtitleFile, subtitleFailure } from './subtitle-file.ts';
 
 const FILE = '1\n00:00:01,000 --> 00:00:02,000\nDawn\n\n2\n00:00:03,000 --> 00:00:04,000\nFog\n';
@@ -141,4 +142,37 @@ test('whoever clears a line to write it anew keeps the field, also in a file of 
   assert.ok(cues.commit());
   await cues.settle();
   assert.match(stored.content, /Dusk/);
+});
+
+test('after the words of one cue come those of the next; one that gets no words is gone again', async () => {
+  const { stored, cues, texts } = await open(FILE, 4);
+  const ids = () => cues.state.getState().document!.cues.map(({ id }) => id);
+  cues.begin({ cueId: ids()[0]!, field: 'text', value: 'Dawn' });
+  cues.goOn();
+  assert.deepEqual(cues.state.getState().edit, { cueId: ids()[1], field: 'text', value: 'Fog' });
+  cues.goOn();
+  assert.deepEqual([texts(), cues.state.getState().edit?.value], [['Dawn', 'Fog', ''], '']);
+  assert.ok(cues.commit());
+  await cues.settle();
+  assert.deepEqual(
+    [texts(), stored.content],
+    [['Dawn', 'Fog'], FILE],
+    'the time of the last one is whole again',
+  );
+
+  cues.addAfter(ids()[0]!);
+  cues.type('Gulls');
+  assert.ok(cues.commit());
+  cues.change(ids()[0]!, splitAt(2));
+  cues.change(ids()[2]!, joinedWithNext);
+  cues.change(ids()[0]!, deleted);
+  await cues.settle();
+  const timed = (start: string, end: string) => `00:00:0${start} --> 00:00:0${end}`;
+  assert.equal(
+    stored.content,
+    `1\n${timed('1,500', '2,000')}\nwn\n\n2\n${timed('2,000', '4,000')}\nGulls\nFog\n`,
+  );
+  cues.change(ids()[0]!, deleted);
+  cues.change(ids()[0]!, deleted);
+  assert.deepEqual(texts(), ['Gulls\nFog'], 'the last one stays');
 });

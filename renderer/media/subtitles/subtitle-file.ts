@@ -4,6 +4,7 @@ import { failure, thrown } from '../../../config/contracts/failure.ts';
 import type { SubtitleCue } from '../../../config/contracts/media/subtitle-codec.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { fileFailure, type TextFile } from '../text-files/text-file.ts';
+import { addedAfter, type CueChange } from './cue-changes.ts';
 import {
   parseSubtitleDocument,
   type SubtitleDocument,
@@ -52,6 +53,8 @@ export function createSubtitleFile({ file, isReadOnly, duration }: SubtitleFileH
   const state = createStore<SubtitleFileState>(() => ({ document: null, edit: null, fault: null }));
   /** The draft of the file with the words that are being typed, and the one before them. */
   let typed: { draft: string; before: string } | undefined;
+  /** The cues without the one that has just been added, and has no words yet. */
+  let beforeAdding: SubtitleDocument | undefined;
   /** The text that the document stands for. Other programs write the same cues in another way. */
   let shown: string | undefined;
 
@@ -80,7 +83,7 @@ export function createSubtitleFile({ file, isReadOnly, duration }: SubtitleFileH
     };
     const cues = document.cues.map((cue) => (cue.id === cueId ? change(cue) : cue));
     const next = { ...document, cues };
-    const text = serializeSubtitleDocument(next);
+    const text = textOf(next);
     const length = duration();
     const isLimited = typeof length === 'number' && Number.isFinite(length) && length > 0;
     // The subtitles of a longer film can be shortened step by step, and their words be changed.
@@ -108,24 +111,32 @@ export function createSubtitleFile({ file, isReadOnly, duration }: SubtitleFileH
     if (before !== undefined) file.write(before);
   }
 
+  function store(text: string): void {
+    beforeAdding = undefined;
+    typed = undefined;
+    shown = text;
+    file.write(text);
+    void file.save();
+  }
+
   /** Whether the field may close. */
   function commit(): boolean {
     const { document, edit } = state.getState();
     if (!edit || !document) return true;
+    if (beforeAdding && edit.value.trim() === '') {
+      cancel();
+      return true;
+    }
     if (isReadOnly()) {
       state.setState({ fault: '画布已锁定，字幕更改尚未保存。' });
       return false;
     }
     try {
       const { next, text } = changed(document, edit);
-      const isChanged = text !== serializeSubtitleDocument(document);
+      const isChanged = text !== textOf(document);
       state.setState({ edit: null, fault: null, ...(isChanged && { document: next }) });
-      if (isChanged) {
-        typed = undefined;
-        shown = text;
-        file.write(text);
-        void file.save();
-      } else dropTyped();
+      if (isChanged) store(text);
+      else dropTyped();
       return true;
     } catch (error) {
       state.setState({ fault: subtitleFailure(error) });
@@ -133,9 +144,58 @@ export function createSubtitleFile({ file, isReadOnly, duration }: SubtitleFileH
     }
   }
 
+  /** A cue that was added and got no words is gone again. */
+  function cancel(): void {
+    state.setState({ edit: null, fault: null, ...(beforeAdding && { document: beforeAdding }) });
+    beforeAdding = undefined;
+    dropTyped();
+  }
+
+  function write(cue: SubtitleCue): void {
+    state.setState({ edit: { cueId: cue.id, field: 'text', value: cue.text } });
+  }
+
+  function change(cueId: string, changeCues: CueChange): void {
+    if (isReadOnly() || !commit()) return;
+    const { document } = state.getState();
+    const index = document?.cues.findIndex(({ id }) => id === cueId) ?? -1;
+    if (!document || index < 0) return;
+    const next = { ...document, cues: changeCues(document.cues, index) };
+    const added = next.cues.find(({ text }) => text === '');
+    try {
+      const text = textOf(next);
+      if (added) beforeAdding = document;
+      else if (text !== textOf(document)) store(text);
+      state.setState({ document: next, fault: null });
+      if (added) write(added);
+    } catch (error) {
+      state.setState({ fault: subtitleFailure(error) });
+    }
+  }
+
+  const addAfter = (cueId: string): void => {
+    const length = duration();
+    change(cueId, addedAfter(typeof length === 'number' && length > 0 ? length : undefined));
+  };
+
   return Object.freeze({
     state,
     commit,
+    cancel,
+    /** Splits, joins or deletes. */
+    change,
+    /** Opens the words of a new one. */
+    addAfter,
+    /** The words are right: on to those of the next cue, or of a new one at the end. */
+    goOn(): void {
+      const cueId = state.getState().edit?.cueId;
+      if (!cueId || !commit()) return;
+      const cues = state.getState().document?.cues ?? [];
+      const index = cues.findIndex(({ id }) => id === cueId);
+      const next = cues[index + 1];
+      if (next) write(next);
+      else if (index >= 0) addAfter(cueId);
+    },
     /** Tries again what could not be written. */
     async settle(): Promise<void> {
       if (!commit()) throw thrown(state.getState().fault);
@@ -152,9 +212,11 @@ export function createSubtitleFile({ file, isReadOnly, duration }: SubtitleFileH
       state.setState({ edit: next });
       keepTyped(document, next);
     },
-    cancel(): void {
-      state.setState({ edit: null, fault: null });
-      dropTyped();
-    },
   });
 }
+
+/** One that was just added has no words yet, and stands in no file. */
+const withoutNew = ({ cues }: SubtitleDocument): SubtitleCue[] => cues.filter(({ text }) => text !== '');
+
+const textOf = (document: SubtitleDocument): string =>
+  serializeSubtitleDocument({ ...document, cues: withoutNew(document) });

@@ -1,10 +1,12 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { Combine, Plus, Scissors, Trash2 } from 'lucide-react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { SubtitleCue } from '../../../../config/contracts/media/subtitle-codec.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
+import { deleted, joinedWithNext, splitAt } from '../../../media/subtitles/cue-changes.ts';
 import {
   SUBTITLE_TIME_PARTS,
   type SubtitleTimePart,
@@ -15,6 +17,7 @@ import {
   type SubtitleFile,
   subtitleFailure,
 } from '../../../media/subtitles/subtitle-file.ts';
+import { IconButton } from '../../../ui/controls/icon-button.tsx';
 import { CanvasParameterValue } from '../../../ui/controls/parameter-value-input.tsx';
 import { Spinner } from '../../../ui/controls/spinner.tsx';
 import { isComposing } from '../../../ui/surfaces/surface-stack.ts';
@@ -109,6 +112,14 @@ function CueList({ label, cues, subtitles, canEdit }: CueListProps) {
               <CueTime cue={cues[index]!} field="startTime" subtitles={subtitles} canEdit={canEdit} />
               <span aria-hidden="true">→</span>
               <CueTime cue={cues[index]!} field="endTime" subtitles={subtitles} canEdit={canEdit} />
+              {canEdit && (
+                <CueTools
+                  cue={cues[index]!}
+                  next={cues[index + 1]}
+                  count={cues.length}
+                  subtitles={subtitles}
+                />
+              )}
             </div>
             <CueText cue={cues[index]!} subtitles={subtitles} canEdit={canEdit} />
           </li>
@@ -122,6 +133,41 @@ interface CueFieldProps {
   cue: SubtitleCue;
   subtitles: SubtitleFile;
   canEdit: boolean;
+}
+
+interface CueToolsProps {
+  cue: SubtitleCue;
+  next: SubtitleCue | undefined;
+  count: number;
+  subtitles: SubtitleFile;
+}
+
+function CueTools({ cue, next, count, subtitles }: CueToolsProps) {
+  const split = (event: MouseEvent) => {
+    // Where the caret stands, or in the middle.
+    const field = event.currentTarget.closest('li')?.querySelector('textarea');
+    subtitles.change(cue.id, splitAt(field?.selectionStart ?? Math.round(cue.text.length / 2)));
+  };
+  // The field keeps its caret until the change is made.
+  const keepFocus = (event: MouseEvent) => event.preventDefault();
+  return (
+    <span className="cue-tools" role="toolbar" onMouseDown={keepFocus}>
+      <IconButton icon={Plus} label="在后面添加字幕" onClick={() => subtitles.addAfter(cue.id)} />
+      <IconButton icon={Scissors} label="拆分字幕" onClick={split} />
+      <IconButton
+        icon={Combine}
+        label="与下一条合并"
+        disabled={!next}
+        onClick={() => subtitles.change(cue.id, joinedWithNext)}
+      />
+      <IconButton
+        icon={Trash2}
+        label="删除字幕"
+        disabled={count < 2}
+        onClick={() => subtitles.change(cue.id, deleted)}
+      />
+    </span>
+  );
 }
 
 function CueTime({ cue, field, subtitles, canEdit }: CueFieldProps & { field: 'startTime' | 'endTime' }) {
@@ -161,7 +207,8 @@ function CueText({ cue, subtitles, canEdit }: CueFieldProps) {
     event.stopPropagation();
     if (isComposing(event.nativeEvent)) return;
     if (event.key === 'Escape') subtitles.cancel();
-    else if (event.key !== 'Enter' || event.shiftKey || !subtitles.commit()) return;
+    else if (event.key !== 'Enter' || event.shiftKey) return;
+    else subtitles.goOn();
     event.preventDefault();
   };
   if (!edit) {
