@@ -6,7 +6,7 @@ import { createCompletionAnnouncer, readCompletionPreferences } from '../ui/noti
 
 export const { playCompletionChime, installCompletionAudioUnlock } = createCompletionChime();
 
-export const { announceTaskCompletion, onCompletionNotice, previewCompletionNotice } =
+export const { announceTaskCompletion, announceTogether, onCompletionNotice, previewCompletionNotice } =
   createCompletionAnnouncer({
     preferences: () => readCompletionPreferences(readApplicationSettings({})),
     backend: getLocalBackend,

@@ -25,6 +25,7 @@ export async function planBatch(
   nodes: readonly CanvasNode[],
   choose: (options: ChoiceOptions) => Promise<readonly string[] | null>,
 ): Promise<BatchPlan | undefined> {
+  if (nodes.length === 0) return undefined;
   const missing = nodes.filter((node) => !hasNodeMedia(node));
   const routeOf = (node: CanvasNode) => resolveNodeMediaRoute(node, objectOf(settings));
   const isPaid = (node: CanvasNode) => routeOf(node)?.source === 'cloud';

@@ -5,6 +5,7 @@ import { resolveConnectedInputSources } from '../../../config/canvas-model/links
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type Failure, failure, failureOf, finding } from '../../../config/contracts/failure.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
+import { announceTogether } from '../../settings/completion-notices.ts';
 import { isCancellation } from '../failures/generation-failures.ts';
 import { cardName } from './batch-plan.ts';
 import { hasNodeMedia } from './plan-video-queue.ts';
@@ -38,7 +39,10 @@ export interface BatchRequest {
 
 export type NodeBatches = ReturnType<typeof createNodeBatches>;
 
-export function createNodeBatches() {
+type Together = <Result>(projectId: string, work: () => Promise<Result>) => Promise<Result>;
+
+/** `together` has the whole batch told of at once. */
+export function createNodeBatches(together: Together = (_, work) => work()) {
   let batches: readonly NodeBatch[] = [];
   const listeners = new Set<() => void>();
   const change = (next: readonly NodeBatch[]) => {
@@ -88,7 +92,7 @@ export function createNodeBatches() {
   }
 
   return Object.freeze({
-    runNodeBatch,
+    runNodeBatch: (request: BatchRequest) => together(request.projectId, () => runNodeBatch(request)),
     /** What is being made is still finished. */
     stopNodeBatch: (id: string): void => update(id, { isStopping: true }),
     nodeBatchOf: batchOf,
@@ -101,7 +105,7 @@ export function createNodeBatches() {
 }
 
 /** All of this page. */
-export const pageNodeBatches = createNodeBatches();
+export const pageNodeBatches = createNodeBatches(announceTogether);
 
 /** For the user, each card by its name. Nothing where all went well. */
 export function batchFailure([fault, ...others]: readonly BatchFault[]): Failure | undefined {

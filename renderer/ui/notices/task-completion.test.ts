@@ -54,3 +54,19 @@ test('a task is announced once, and the memory of it stays small', async () => {
   await announce('first');
   assert.equal(heard.length, 514);
 });
+
+test('what is made together is told of once, at the end', async () => {
+  const { announceTaskCompletion, announceTogether, heard } = announcer(undefined, {
+    completionSoundEnabled: false,
+  });
+  const finish = (projectId: string, taskId: string) =>
+    announceTaskCompletion({ kind: 'media', projectId, taskId });
+  await announceTogether('p', async () => {
+    for (const taskId of ['one', 'two', 'three']) await finish('p', taskId);
+    assert.deepEqual(heard, []);
+    await finish('another', 'one');
+    assert.deepEqual(heard, ['notice']);
+  });
+  await new Promise(setImmediate);
+  assert.deepEqual(heard, ['notice', 'notice']);
+});

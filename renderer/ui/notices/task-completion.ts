@@ -12,6 +12,8 @@ export type CompletionPreferences = { notification: boolean; sound: boolean };
 export type CompletionAnnouncer = {
   /** Settles when the announcement is done; never fails. */
   announceTaskCompletion: (notice: TaskCompletionNotice) => Promise<void>;
+  /** Of all media that come of the work, one notice at its end. */
+  announceTogether: <Result>(projectId: string, work: () => Promise<Result>) => Promise<Result>;
   onCompletionNotice: (listener: (notice: TaskCompletionNotice) => void) => () => void;
   previewCompletionNotice: () => Promise<void>;
 };
@@ -28,6 +30,8 @@ export function createCompletionAnnouncer(collaborators: {
   chime: () => Promise<void>;
 }): CompletionAnnouncer {
   const announced = new Set<string>();
+  /** By project, the last of those that are told at the end. */
+  const together = new Map<string, TaskCompletionNotice | undefined>();
   const listeners = new Set<(notice: TaskCompletionNotice) => void>();
 
   const isNew = ({ kind, projectId, taskId }: TaskCompletionNotice): boolean => {
@@ -55,6 +59,10 @@ export function createCompletionAnnouncer(collaborators: {
     }
   };
   const announceTaskCompletion = async (notice: TaskCompletionNotice) => {
+    if (notice.kind === 'media' && together.has(notice.projectId)) {
+      together.set(notice.projectId, notice);
+      return;
+    }
     if (!isNew(notice)) return;
     const { notification, sound } = collaborators.preferences();
     if (!notification && !sound) return;
@@ -66,6 +74,17 @@ export function createCompletionAnnouncer(collaborators: {
 
   return Object.freeze({
     announceTaskCompletion,
+    async announceTogether(projectId, work) {
+      if (together.has(projectId)) return work();
+      together.set(projectId, undefined);
+      try {
+        return await work();
+      } finally {
+        const last = together.get(projectId);
+        together.delete(projectId);
+        if (last) void announceTaskCompletion(last);
+      }
+    },
     onCompletionNotice(listener) {
       listeners.add(listener);
       return () => listeners.delete(listener);
