@@ -51,6 +51,10 @@ export function createMediaOperations() {
       }
     },
 
+    /** All that this window knows of a project. */
+    activeMediaOperations: (projectId: string): NodeMediaOperation[] =>
+      [...operations.values()].filter((operation) => operation.projectId === projectId),
+
     /** The one operation that is meant; nothing where several could be. */
     findActiveMediaOperation(
       nodeId: string,
@@ -88,6 +92,7 @@ export function createMediaOperations() {
 }
 
 export const {
+  activeMediaOperations,
   publishMediaOperation,
   clearMediaOperation,
   findActiveMediaOperation,

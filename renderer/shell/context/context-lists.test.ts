@@ -39,10 +39,21 @@ test('the newest stands first, and only media that can be seen counts as output'
     b: { status: 'queued', prompt: 'fog', updatedAt: 2 },
     c: { status: 'running', sourceNodeId: 'shot-1', label: 'shot-1', updatedAt: 3 },
     'shot-1': { status: 'ready', nodeId: 'shot-1', updatedAt: 4 },
+    'node:photo': { status: 'ready', nodeId: 'photo', lifecycle: 'projection', updatedAt: 5 },
+    'node:film': { status: 'generating', nodeId: 'film', lifecycle: 'projection', updatedAt: 6 },
   };
   assert.deepEqual(
-    generationEntries({ byTaskId }, (nodeId) => (nodeId ? 'Harbour' : undefined)).map(({ title }) => title),
-    ['Harbour', 'fog', 'a'],
+    generationEntries({ byTaskId }, (id) => (id === 'shot-1' ? 'Harbour' : undefined)).map((entry) => [
+      entry.title,
+      entry.nodeId,
+    ]),
+    [
+      // Its card is on another canvas.
+      ['', undefined],
+      ['Harbour', 'shot-1'],
+      ['fog', undefined],
+      ['', undefined],
+    ],
   );
   const asset = (kind: string, more = {}) => ({ assetId: '', kind, ...more });
   const outputs = outputAssets({

@@ -6,7 +6,10 @@ import type { ReadModelState } from '../../model/project/read-models.ts';
 export interface GenerationEntry {
   taskId: string;
   status: string;
+  /** Of its card, else what the task says of itself; empty when nobody has given it a name. */
   title: string;
+  /** The card with the result, as long as the canvas shows it. */
+  nodeId?: string;
   updatedAt: number;
 }
 
@@ -39,30 +42,39 @@ export const outputMatchesSource = ({ source }: Pick<OutputAsset, 'source'>, wan
 export const outputMatchesType = ({ kind }: Pick<OutputAsset, 'kind'>, wanted: OutputType): boolean =>
   wanted === 'all' || (wanted === 'video' ? isFilm({ kind }) : kind === wanted);
 
+/** A card says this of itself also when its picture was only brought in. */
+const AT_REST: readonly unknown[] = ['idle', 'ready', 'completed'];
+
 /**
- * The newest first. A task without a name of its own is called after its node. What a browser notes of a node under the node's
- * own id is listed already.
+ * The newest first. What a browser notes of a node under the node's own id is listed already, and a card with nothing under way is
+ * no task.
  */
 export function generationEntries(
   { byTaskId }: Pick<ReadModelState, 'byTaskId'>,
   titleOfNode: (nodeId: string) => string | undefined,
 ): GenerationEntry[] {
   return Object.entries(byTaskId)
-    .filter(([taskId, { status, nodeId }]) => status !== 'idle' && nodeId !== taskId)
-    .map(([taskId, task]) => ({
-      taskId,
-      status: textOf(task.status),
-      title: titleOf(task, titleOfNode) || taskId,
-      updatedAt: Number(task.updatedAt ?? task.createdAt) || 0,
-    }))
+    .filter(([taskId, { status, nodeId, lifecycle }]) => {
+      const isAtRest = lifecycle === 'projection' && AT_REST.includes(status);
+      return status !== 'idle' && nodeId !== taskId && !isAtRest;
+    })
+    .map(([taskId, task]) => {
+      const nodeIds = [task.nodeId, task.sourceNodeId].map(textOf);
+      const nodeId = nodeIds.find((id) => titleOfNode(id));
+      return {
+        taskId,
+        status: textOf(task.status),
+        title: (nodeId && titleOfNode(nodeId)) || ownTitle(task, [taskId, ...nodeIds]),
+        ...(nodeId && { nodeId }),
+        updatedAt: Number(task.updatedAt ?? task.createdAt) || 0,
+      };
+    })
     .sort((one, other) => other.updatedAt - one.updatedAt);
 }
 
-function titleOf(task: JsonObject, titleOfNode: (nodeId: string) => string | undefined): string | undefined {
-  const [title, label, prompt] = [task.title, task.label, task.prompt].map(textOf);
-  const nodeId = textOf(task.sourceNodeId ?? task.nodeId);
-  return title || (label !== nodeId && label) || titleOfNode(nodeId) || prompt || label;
-}
+/** An id says nothing to anybody. */
+const ownTitle = ({ title, label, prompt }: JsonObject, ids: readonly string[]): string =>
+  [title, label, prompt].map(textOf).find((text) => text !== '' && !ids.includes(text)) ?? '';
 
 /** Media alone, and none that was hidden or deleted. */
 export function outputAssets({ byAssetId }: Pick<ReadModelState, 'byAssetId'>): OutputAsset[] {

@@ -8,7 +8,7 @@ import { CatalogProblem } from '../../canvas-view/assets/catalog-problem.tsx';
 import { CopyToProjectDialog } from '../../canvas-view/assets/copy-to-project-dialog.tsx';
 import { createProjectAssetOperations } from '../../canvas-view/assets/project-asset-operations.ts';
 import { useProjectReadModels } from '../../canvas-view/assets/use-project-read-models.ts';
-import { useTranslate } from '../../i18n/language.tsx';
+import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import type { ReadModelState } from '../../model/project/read-models.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -24,6 +24,7 @@ import {
   handleCancelGenerationTask,
 } from '../generation/cancel-queued-task.ts';
 import { LocalInferencePanel } from '../generation/local-inference-panel.tsx';
+import { TaskName } from '../generation/task-name.tsx';
 import { projectAuthorityPresentation } from '../projects/project-authority.ts';
 import {
   generationEntries,
@@ -47,7 +48,9 @@ export interface ContextSurfaceProps {
   view: ContextView;
   onView: (view: ContextView) => void;
   onClose: () => void;
+  /** As its card is called on the screen; nothing for one that the canvas doesn't show. */
   titleOfNode: (nodeId: string) => string | undefined;
+  onShowNode: (nodeId: string) => void;
   /** Of a canvas that has any. */
   shots?: ReactNode;
 }
@@ -61,7 +64,7 @@ const VIEWS = [
 
 /** Beside the canvas: what runs, what came of it, and whether all parts work. */
 export function ContextSurface(props: ContextSurfaceProps) {
-  const { projectId, status, onView, onClose, titleOfNode, shots } = props;
+  const { projectId, status, onView, onClose, titleOfNode, onShowNode, shots } = props;
   const view = props.view === 'shots' && !shots ? 'queue' : props.view;
   const t = useTranslate();
   const models = useProjectReadModels(projectId, view === 'queue' ? 'all' : 'assets');
@@ -84,10 +87,17 @@ export function ContextSurface(props: ContextSurfaceProps) {
         <IconButton icon={X} label="关闭" onClick={onClose} />
       </header>
       <CatalogProblem error={models.error} onRetry={models.handleReloadAssetCatalog} />
-      {view === 'queue' && <LocalInferencePanel key={projectId} projectId={projectId} />}
+      {view === 'queue' && (
+        <LocalInferencePanel
+          key={projectId}
+          projectId={projectId}
+          titleOfNode={titleOfNode}
+          onShowNode={onShowNode}
+        />
+      )}
       {view === 'shots' && shots}
       {isRead && view === 'queue' && (
-        <TaskQueue projectId={projectId} models={models} titleOfNode={titleOfNode} />
+        <TaskQueue projectId={projectId} models={models} titleOfNode={titleOfNode} onShowNode={onShowNode} />
       )}
       {isRead && view === 'outputs' && <Outputs projectId={projectId} models={models} />}
       {isRead && view === 'diagnostics' && (
@@ -110,14 +120,25 @@ const TASK_STATES: Readonly<Record<string, string>> = {
   error: '失败',
   recoverable_error: '任务待处理',
   status_unknown: '状态未知',
+  pending: '排队中',
+  loading: '进行中',
+  rendering: '进行中',
 };
 
 function TaskQueue({
   projectId,
   models,
   titleOfNode,
-}: Pick<ContextSurfaceProps, 'projectId' | 'titleOfNode'> & { models: ReadModelState }) {
+  onShowNode,
+}: Pick<ContextSurfaceProps, 'projectId' | 'titleOfNode' | 'onShowNode'> & { models: ReadModelState }) {
   const t = useTranslate();
+  const language = useLanguage();
+  const today = new Date().toDateString();
+  const timeOf = (at: number) =>
+    new Intl.DateTimeFormat(language, {
+      timeStyle: 'short',
+      ...(new Date(at).toDateString() !== today && { dateStyle: 'short' }),
+    }).format(at);
   const tasks = generationEntries(models, titleOfNode);
   const cancel = async (taskId: string) => {
     try {
@@ -132,8 +153,9 @@ function TaskQueue({
     <ul className="context-tasks">
       {tasks.map((task) => (
         <li key={task.taskId} data-status={task.status}>
-          <span title={task.title}>{shownNodeTitle(task.title, '', t)}</span>
-          <small>{t(TASK_STATES[task.status] ?? task.status)}</small>
+          <TaskName title={shownNodeTitle(task.title, '', t)} nodeId={task.nodeId} onShow={onShowNode} />
+          {task.updatedAt > 0 && <time>{timeOf(task.updatedAt)}</time>}
+          <small>{t(TASK_STATES[task.status] ?? '状态未知')}</small>
           {canCancelQueuedGenerationTask(models.byTaskId[task.taskId] ?? {}) && (
             <IconButton icon={X} label="取消任务" onClick={() => void cancel(task.taskId)} />
           )}

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
 import type {
   LocalInferenceTask,
   ShownInferenceTask,
@@ -10,6 +10,8 @@ import {
   findInferenceTask,
   publishLocalInferenceTasks,
 } from '../../media-generation/operations/inference-tasks.ts';
+import { activeMediaOperations } from '../../media-generation/operations/media-operations.ts';
+import { mediaOperationStatusText } from '../../media-generation/operations/shown-operation.ts';
 import {
   generationProgressStore,
   type MediaGenerationProgress,
@@ -18,11 +20,18 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { TaskProgressBar } from '../../ui/controls/task-progress-bar.tsx';
 import './generation-status.css';
 import { createInferenceObserver, currentStep, elapsed, shownTask } from './local-inference.ts';
+import { TaskName } from './task-name.tsx';
 
 const REST_MS = 650;
 
-/** What the models on this machine are at work on for the project, and how far each is. */
-export function LocalInferencePanel({ projectId }: { projectId: string }) {
+interface LocalInferencePanelProps {
+  projectId: string;
+  titleOfNode: (nodeId: string) => string | undefined;
+  onShowNode: (nodeId: string) => void;
+}
+
+/** What is at work for the project now, on this machine or elsewhere, and how far each is. */
+export function LocalInferencePanel({ projectId, titleOfNode, onShowNode }: LocalInferencePanelProps) {
   const t = useTranslate();
   const [{ tasks, isLost }, setShown] = useState<{ tasks: readonly ShownInferenceTask[]; isLost: boolean }>({
     tasks: [],
@@ -32,8 +41,13 @@ export function LocalInferencePanel({ projectId }: { projectId: string }) {
   const [cancelling, setCancelling] = useState<ReadonlySet<string>>(new Set());
   const [message, setMessage] = useState('');
   const records = useSyncExternalStore(generationProgressStore.subscribe, generationProgressStore.getState);
+  const atWork = new Set(tasks.map(({ sourceNodeId }) => sourceNodeId));
+  // What a model of this machine does for a card is told with the model.
   const running = [...records.values()].filter(
-    (record) => record.projectId === projectId && record.endedAt === undefined,
+    (record) =>
+      record.projectId === projectId &&
+      record.endedAt === undefined &&
+      !(record.nodeId && atWork.has(record.nodeId)),
   );
 
   useEffect(() => {
@@ -74,20 +88,36 @@ export function LocalInferencePanel({ projectId }: { projectId: string }) {
     }
   }
 
-  if (tasks.length === 0 && running.length === 0) return null;
+  // What was begun by an earlier window, or is no generation, has no record here.
+  const named = new Set<string | undefined>([...atWork, ...running.map(({ nodeId }) => nodeId)]);
+  const others = activeMediaOperations(projectId).filter(({ nodeId }) => !named.has(nodeId));
+  const nameOf = (nodeId: string | undefined) => {
+    const title = nodeId && titleOfNode(nodeId);
+    return title && <TaskName title={title} nodeId={nodeId} onShow={onShowNode} />;
+  };
+
+  if (tasks.length + running.length + others.length === 0) return null;
   return (
     <section className="local-inference" aria-label={t('正在执行')}>
       {running.map((record) => (
         <GenerationCurrentStep
           key={record.id}
+          name={nameOf(record.nodeId)}
           progress={record}
           task={record.operationId ? findInferenceTask(record.operationId) : undefined}
           now={now}
         />
       ))}
+      {others.map((operation) => (
+        <p key={operation.nodeId} className="generation-step" role="status">
+          {nameOf(operation.nodeId)}
+          <span>{t(mediaOperationStatusText(operation) ?? '进行中')}</span>
+        </p>
+      ))}
       {tasks.map((task) => (
         <TaskCard
           key={task.taskId}
+          name={nameOf(task.sourceNodeId)}
           task={task}
           now={now}
           isLost={isLost}
@@ -101,6 +131,7 @@ export function LocalInferencePanel({ projectId }: { projectId: string }) {
 }
 
 interface TaskCardProps {
+  name: ReactNode;
   task: ShownInferenceTask;
   now: number;
   isLost: boolean;
@@ -108,7 +139,7 @@ interface TaskCardProps {
   onCancel: () => void;
 }
 
-function TaskCard({ task, now, isLost, isCancelling, onCancel }: TaskCardProps) {
+function TaskCard({ name, task, now, isLost, isCancelling, onCancel }: TaskCardProps) {
   const t = useTranslate();
   const { title, stage, steps, percent, runtime, fields } = shownTask(task, isCancelling, isLost);
   // What a model is at may name the model behind a dot.
@@ -125,6 +156,7 @@ function TaskCard({ task, now, isLost, isCancelling, onCancel }: TaskCardProps) 
   return (
     <article className="local-inference-task">
       <header>
+        {name}
         <strong title={t(title)}>{t(title)}</strong>
         <IconButton
           icon={X}
@@ -149,10 +181,12 @@ function TaskCard({ task, now, isLost, isCancelling, onCancel }: TaskCardProps) 
 
 /** Where one generation is, and for how long. */
 export function GenerationCurrentStep({
+  name,
   progress,
   task,
   now,
 }: {
+  name?: ReactNode;
   progress: MediaGenerationProgress;
   task: LocalInferenceTask | undefined;
   now: number;
@@ -163,6 +197,7 @@ export function GenerationCurrentStep({
   const { label, phase, isTotal, time } = step;
   return (
     <p className="generation-step" role="status" aria-label={t('当前生成步骤')}>
+      {name}
       <span>{t(label) + (phase ? ` · ${phase}` : '')}</span>
       <time>{(isTotal ? t('共 ') : '') + t('{minutes} 分 {seconds} 秒', time)}</time>
     </p>

@@ -1,10 +1,13 @@
 import { type ReactNode, useCallback, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { DrawingAnimationEditorHost } from '../../drawing/editor/drawing-animation-editor-host.tsx';
+import { useTranslate } from '../../i18n/language.tsx';
 import type { ResourcePreviewRequest } from '../../media/resources/resource-preview-request.ts';
 import { resourcePreviewTab } from '../../media/resources/resource-preview-tab.ts';
 import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
@@ -88,6 +91,12 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const comfyNodes = useComfyNodeEntry();
   const controls = useCanvasViewportControls(canvas);
   const focusNodes = useCanvasFocusRequests(canvas, controls);
+  const t = useTranslate();
+  const nameOfNode = (nodeId: string) => {
+    const node = nodesById(canvas.getDocument()).get(nodeId);
+    const { title, clipTitle } = dataOf(node);
+    return node && shownNodeTitle(title || clipTitle || nodeTypeLabel(node.type), node.type, t);
+  };
   const selectNode = useCallback((nodeId: string) => canvas.setSelection([nodeId]), [canvas]);
   const layout = useWorkspaceLayout('board-only');
   const navigation = useViewportNavigation({
@@ -159,7 +168,8 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
               status={status}
               view={contextView}
               onView={setContextView}
-              titleOfNode={(nodeId) => dataOf(nodesById(canvas.getDocument()).get(nodeId)).title ?? ''}
+              titleOfNode={nameOfNode}
+              onShowNode={(nodeId) => focusNodes([nodeId])}
               onClose={() => setContextView(null)}
               shots={isFilm && <ShotList canvas={canvas} clips={clips} onShow={(id) => focusNodes([id])} />}
             />
