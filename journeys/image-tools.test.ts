@@ -306,17 +306,28 @@ test('exactly the pixels of the chosen colour change', { skip: !hasModel }, asyn
   assert.deepEqual(await changed(await apply(30)), ['left changes', 'middle changes', 'right stays']);
 });
 
-test('a model of this machine draws a storyboard cell by cell', { skip: !hasModel }, async () => {
+test('a model of this machine draws the shots of a script, cell by cell', { skip: !hasModel }, async () => {
   await bring(media.make('fox.png', '-f', 'lavfi', '-i', 'testsrc2=s=800x600', '-frames:v', '1'));
   const fox = await named('fox.png');
   await page.locator(`[data-node-id="${fox.id}"] img`).click();
   await press('canvas.image-node.model');
   await page.locator('[role="menu"] ::-p-text(Product painter)').click();
+  const words = ['a fox wakes', 'it walks', 'it runs', 'rain', 'a door', 'the moon'];
+  const place = { position: { x: 0, y: 3000 }, size: { width: 350, height: 300 } };
+  const node = { id: 'script', type: 'text', ...place, data: { title: 'Script', text: words.join('\n\n') } };
+  await setup.edit('/api/canvas/add-node', { node });
   await openTool(fox.id, 'storyboard-grid');
-  await press('canvas.storyboard-grid.layout-button');
-  await press('canvas.storyboard-grid.grid-cell-2x3');
+  const cells = () => page.$$eval('.image-tool-shots > li', (all) => all.map((each) => each.textContent));
+  await until(async () => (await cells()).length === words.length, 'the cells over the picture');
+  assert.deepEqual(
+    await cells(),
+    words.map((each, at) => `${at + 1} ${each}`),
+  );
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/storyboard.png` });
   const known = await pictures();
   await press('canvas.storyboard-grid.generate');
+  await page.waitForSelector('.image-tool-panel footer .media-operation');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/storyboard-run.png` });
   const sheet = pixelsOf(await fileOf(await resultOf(known)));
   assert.deepEqual([sheet.width % 3, sheet.height % 2], [0, 0]);
   assert.ok(Math.abs(sheet.width / sheet.height - 16 / 9) < 0.02);

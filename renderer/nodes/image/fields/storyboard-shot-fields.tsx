@@ -74,7 +74,8 @@ export const withinPad = (angle: number, verticalAngle: number) => ({
   verticalAngle: Math.min(90, Math.max(-90, verticalAngle)),
 });
 
-function plannedShots(settings: JsonObject): readonly StoryboardShot[] {
+/** None while the grid can't be read. */
+export function plannedShots(settings: JsonObject): readonly StoryboardShot[] {
   try {
     return storyboardShotPlan(settings);
   } catch {

@@ -35,6 +35,8 @@ export interface ImageToolPanelProps extends ToolState {
   preview?: ReactNode;
   fields?: ReactNode;
   options?: ReactNode;
+  /** How far the run is, with a way to stop it. */
+  progress?: ReactNode;
 }
 
 /** The one open tool of a picture. It keeps nothing itself: every change goes to the card at once. */
@@ -84,6 +86,7 @@ export function ImageToolPanel(props: ImageToolPanelProps) {
         </div>
       </div>
       <footer>
+        {props.progress}
         {(props.problem || status) && (
           <p role={props.problem ? 'alert' : 'status'}>{t(props.problem || status)}</p>
         )}

@@ -11,10 +11,13 @@ import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useProjectAssetCatalog } from '../../../canvas-view/assets/use-project-read-models.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
+import { useFromCanvas } from '../../../canvas-view/cards/use-canvas-document.ts';
 import { useAnnotationSelectionPreview } from '../../../media/use-inspection-preview.ts';
+import { scriptedShots, withScriptedShots } from '../../../media-actions/storyboard/scripted-shots.ts';
 import { ownStoryboardSettings } from '../../../media-actions/storyboard/storyboard-plan.ts';
 import { chosenActionSettings } from '../../../media-actions/workflows/media-action-capability.ts';
 import { ColorAdjustPanel } from '../../media/color/color-adjust-panel.tsx';
+import { NodeOperationStatus } from '../../media/node-operation-status.tsx';
 import { useToolSettings } from '../../toolbar/use-tool-settings.ts';
 import { replacesCell } from '../fields/cell-replacement.ts';
 import { DeclaredFields } from '../fields/declared-fields.tsx';
@@ -51,7 +54,8 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
   const { update } = useNodeEdits(node.id);
   const draft = useToolSettings(node);
   const product = offered.get(tool.id) ?? {};
-  const settings = settingsFor(tool.id, draft.value, product);
+  const scripted = useFromCanvas(editing, scriptedShots);
+  const settings = settingsFor(tool.id, draft.value, product, scripted);
   const source = useForegroundSource(projectId, currentProjectMediaAssetId(node));
   const [isReplacementValid, setReplacementValid] = useState(false);
   const assetId = currentProjectMediaAssetId(node);
@@ -160,6 +164,7 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
         onChange={change}
         onApply={(id, applied) => void apply(id, applied)}
         onGesture={onGesture}
+        progress={runner.isRunning && <NodeOperationStatus node={node} />}
         preview={
           tool.withoutPreview || !pictureUrl ? undefined : (
             <ToolPreview
@@ -202,10 +207,11 @@ function settingsFor(
   tool: string,
   settings: ForegroundEditorSettings,
   { capabilities, backends, product }: OfferedTool,
+  scripted: string,
 ): ForegroundEditorSettings {
   if (tool === 'storyboard-grid') {
     const declared = chosenActionSettings(capabilities, 'image.storyboard-grid', settings);
-    return ownStoryboardSettings(declared, product === undefined);
+    return ownStoryboardSettings(withScriptedShots(declared, scripted), product === undefined);
   }
   if (tool !== 'annotate' || (capabilities && backends)) return settings;
   return { ...settings, annotationMode: capabilities ? undefined : 'replace-asset' };

@@ -8,6 +8,7 @@ import { sliceGrid } from '../fields/slice-regions.ts';
 import { CellChoice } from '../handles/cell-choice.tsx';
 import { ImageToolHandles } from '../handles/image-tool-handles.tsx';
 import { SliceLines } from '../handles/slice-lines.tsx';
+import { StoryboardCells } from '../handles/storyboard-cells.tsx';
 import { ZoomableImagePreview } from '../handles/zoomable-image-preview.tsx';
 import type { ImageTool } from './image-tools.tsx';
 
@@ -52,6 +53,8 @@ export function ToolPreview(props: ToolPreviewProps) {
           onChange={(sliceRegions) => onChange({ ...settings, sliceRegions })}
           onGesture={onGesture}
         />
+      ) : id === 'storyboard-grid' ? (
+        <StoryboardCells settings={settings} />
       ) : replacesCell(id, settings) ? (
         <CellChoice settings={settings} disabled={disabled} onChange={onChange} />
       ) : (
