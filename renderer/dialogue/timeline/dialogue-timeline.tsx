@@ -49,7 +49,6 @@ export interface DialogueTimelineProps {
   projectId: string;
   disabled: boolean;
   isPlaying: boolean;
-  hasMix: boolean;
   canPlay: boolean;
   onPlay: () => void;
   onStop: () => void;
@@ -130,8 +129,7 @@ export function DialogueTimeline(props: DialogueTimelineProps) {
         <IconButton
           icon={Download}
           label="下载配音"
-          hoverLabel={props.hasMix ? '下载配音' : '先播放一遍，再下载'}
-          disabled={!props.hasMix}
+          disabled={!props.canPlay}
           actionId="dialogue.download"
           onClick={props.onDownload}
         />

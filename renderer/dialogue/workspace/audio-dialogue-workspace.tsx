@@ -227,7 +227,6 @@ export function AudioDialogueWorkspace(props: AudioDialogueWorkspaceProps) {
         projectId={projectId}
         disabled={disabled}
         isPlaying={playback.isPlaying}
-        hasMix={playback.hasMix}
         canPlay={playback.hasMix || (!run.isBusy && draft.lines.some((line) => takes.current(line)))}
         onPlay={() => {
           player.stop();

@@ -11,6 +11,7 @@ export interface DialogueMixPlayback {
   stop(): void;
   /** The lines have changed: the next play builds another mix. What plays is heard to its end. */
   drop(): void;
+  /** Of the lines as they are now. */
   download(): void;
 }
 
@@ -75,7 +76,7 @@ export function useDialogueMixPlayback(input: MixPlaybackInput): DialogueMixPlay
       audio.currentTime = from >= audio.duration - 0.02 ? 0 : from;
       audio.play().catch((error: unknown) => player.current?.audio === audio && onError(error));
     };
-    const take = (mix: Blob) => {
+    const take = (mix: Blob, plays = true) => {
       release();
       const url = URL.createObjectURL(mix);
       const audio = new Audio(url);
@@ -87,7 +88,7 @@ export function useDialogueMixPlayback(input: MixPlaybackInput): DialogueMixPlay
         if (own.isOutdated && player.current === own) release();
       };
       audio.onended = () => newest.current.playhead.move(audio.duration * 1000);
-      audio.onloadedmetadata = () => play(audio);
+      if (plays) audio.onloadedmetadata = () => play(audio);
       setHasMix(true);
     };
     const seek = (ms: number) => {
@@ -98,7 +99,7 @@ export function useDialogueMixPlayback(input: MixPlaybackInput): DialogueMixPlay
     return {
       toggle() {
         const { audio } = player.current ?? {};
-        if (!audio) newest.current.build(take);
+        if (!audio) newest.current.build((mix) => take(mix));
         else if (audio.paused) play(audio);
         else audio.pause();
       },
@@ -108,7 +109,15 @@ export function useDialogueMixPlayback(input: MixPlaybackInput): DialogueMixPlay
         seek(0);
       },
       download() {
-        if (player.current) saveFile(player.current.mix, `${NAME}.wav`);
+        const { current: now } = player;
+        const save = (mix: Blob) => saveFile(mix, `${NAME}.wav`);
+        if (now && !now.isOutdated) save(now.mix);
+        else {
+          newest.current.build((mix) => {
+            take(mix, false);
+            save(mix);
+          });
+        }
       },
     };
   }, [release]);

@@ -13,7 +13,6 @@ export const DIALOGUE_WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   '分组内容超出多人配音支持的剧本、素材或轨道范围。': 'The group holds more than a dialogue can take.',
   播放全部: 'Play all',
   下载配音: 'Download',
-  '先播放一遍，再下载': 'Play it once, then download it',
   放到新轨道: 'On a new track',
   '播放位置（毫秒）': 'Playhead (ms)',
   停止: 'Stop',
