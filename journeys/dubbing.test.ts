@@ -1,6 +1,6 @@
 // A script of three people is cast, spoken and cut on the timeline. What was spoken once is never spoken again.
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -195,6 +195,14 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   await isSpoken(page);
   assert.ok((await others.stop()) > 5);
   assert.equal(spoken, 4);
+
+  // It can be taken along before anybody has heard it.
+  const downloadPath = join(ears.root, 'downloads');
+  const session = await page.createCDPSession();
+  await session.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath });
+  await click(page, 'dialogue.download');
+  await until(() => existsSync(join(downloadPath, '多人配音.wav')), 'the dubbing');
+  assert.equal(await page.$eval('.dialogue-clock', (clock) => clock.textContent.startsWith('0:00')), true);
 
   await click(page, 'dialogue.play');
   // It may be past its first second before anybody looks.

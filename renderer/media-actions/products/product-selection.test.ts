@@ -11,6 +11,7 @@ import { lacksOnlyVerification, modelProductPreparationProblems } from './produc
 import {
   chosenModePatch,
   initialProductSelection,
+  needsWords,
   productSelectionForExecution,
   productSelectionForOperation,
   selectModelProductMode,
@@ -243,4 +244,18 @@ test('a ratio that is chosen takes the place of a size in pixels', () => {
   const chosen = data.mediaProductSelection as typeof selection;
   assert.deepEqual([chosen.parameters, data.width], [{ steps: 8 }, undefined]);
   assert.equal(productParameterValues(product, chosen, readNodeData(data)).width, 1024);
+});
+
+test('only a product that asks for words needs them', () => {
+  const prompt = control('prompt', { type: 'string', required: true });
+  const cases: [changes: object, isNeeded: boolean][] = [
+    [{}, false],
+    [{ controls: [prompt] }, true],
+    [{ controls: [{ ...prompt, required: false }] }, false],
+    [{ controls: [prompt], allowEmptyPrompt: true }, false],
+  ];
+  for (const [changes, isNeeded] of cases) {
+    const product = painter([mode('make', 'generate', changes)]);
+    assert.equal(needsWords(product, { modeId: 'make' }), isNeeded, JSON.stringify(changes));
+  }
 });

@@ -1,7 +1,7 @@
 // How a node holds on to a model product: which of its modes, which values, which LoRAs.
 import { failure, finding } from '../../../config/contracts/failure.ts';
 import { hasOnly, isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
-import type { ControlValue } from '../../../config/contracts/models/model-controls.ts';
+import type { ControlValue, ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import type { ProductMode } from '../../../config/contracts/models/model-product.ts';
 import {
   activeStoredModelParameters,
@@ -23,6 +23,16 @@ export const productMode = (
   { capabilityProfile }: NodeModelProduct,
   { modeId }: { modeId?: string },
 ): ProductMode | undefined => capabilityProfile.modes.find(({ id }) => id === modeId);
+
+/** Most modes start with words only; some have no place for them. */
+export function needsWords(product: NodeModelProduct, selection: { modeId?: string }): boolean {
+  const mode = productMode(product, selection);
+  if (!mode) return true;
+  const isPrompt = ({ id, nodeField }: ModelControl) =>
+    id === 'prompt' || nodeField === 'prompt' || nodeField === 'text';
+  const prompt = controlsOfMode(product.capabilityProfile, mode.id).find(isPrompt);
+  return prompt?.required === true && !mode.allowEmptyPrompt;
+}
 
 export function initialProductSelection(
   product: NodeModelProduct,

@@ -13,6 +13,7 @@ import {
   productPromptText,
   transcriptTextPatch,
 } from '../../media-actions/inputs/transcripts.ts';
+import { needsWords, nodeProductSelection } from '../../media-actions/products/product-selection.ts';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
 import { type NodeModels, useNodeModels } from './use-node-models.ts';
 import { type PromptDraft, usePromptDraft } from './use-prompt-draft.ts';
@@ -56,6 +57,10 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
     update(hasText ? transcriptTextPatch(data, text) : { prompt: text }),
   );
 
+  const product = models.option?.product;
+  const needsText =
+    !product || needsWords(product, nodeProductSelection(product, data.mediaProductSelection, data));
+
   return {
     models,
     inputs,
@@ -65,7 +70,7 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
     update,
     isBusy: operation !== undefined,
     tool: mediaActionSpec(operation?.actionId)?.label,
-    isEmpty: prompt.text.trim() === '' && connectedWords(inputs, kind) === '',
+    isEmpty: needsText && prompt.text.trim() === '' && connectedWords(inputs, kind) === '',
     chooseModel(modelId, more) {
       const chosen = models.select(modelId, inputs.references);
       if (chosen) update({ ...chosen.patch, ...more });
