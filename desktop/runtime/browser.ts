@@ -1,4 +1,5 @@
 // One Chromium of our own: started on its debugging pipe with a profile of its own, and ended with the host.
+
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync } from 'node:fs';
@@ -7,6 +8,7 @@ import { pathToFileURL } from 'node:url';
 import type { Protocol } from 'devtools-protocol';
 import { type BrowserPipe, type BrowserSession, createBrowserPipe } from './browser-pipe.ts';
 import { lacksKeyring } from './system/keyring-presence.ts';
+import { readableLetters } from './system/text-locale.ts';
 
 export interface BrowserOptions {
   executable: string;
@@ -83,6 +85,7 @@ interface LaunchOptions extends BrowserOptions {
 }
 
 function launch(options: LaunchOptions): Browser {
+  const inReadableLetters = { ...PROCESS_OPTIONS, env: readableLetters() };
   const child = spawn(
     options.executable,
     [
@@ -94,7 +97,7 @@ function launch(options: LaunchOptions): Browser {
       '--window-size=1,1',
       ...(options.remoteDebuggingPort ? [`--remote-debugging-port=${options.remoteDebuggingPort}`] : []),
     ],
-    PROCESS_OPTIONS,
+    inReadableLetters,
   );
   const [, , , output, input] = child.stdio;
   const pipe = createBrowserPipe(output as NodeJS.WritableStream as never, input as never);
@@ -120,7 +123,7 @@ function launch(options: LaunchOptions): Browser {
       const second = spawn(
         options.executable,
         [...sharedArguments(options), '--remote-debugging-pipe', `--app=${address}`],
-        PROCESS_OPTIONS,
+        inReadableLetters,
       );
       for (const stream of [second, ...second.stdio]) stream?.on('error', () => {});
       exited.then(() => second.kill('SIGKILL'));

@@ -1,0 +1,12 @@
+// In which letters a program of this system writes the names of files.
+import { spawnSync } from 'node:child_process';
+
+/**
+ * Where the language that the session names isn't installed, programs fall back to plain ASCII: a browser would call every
+ * Chinese file "download", and write one over the other.
+ */
+export function readableLetters(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+  if (process.platform !== 'linux') return env;
+  const { stdout } = spawnSync('locale', ['charmap'], { env, encoding: 'utf8' });
+  return stdout && stdout.trim() !== 'UTF-8' ? { ...env, LC_ALL: 'C.UTF-8' } : env;
+}
