@@ -76,4 +76,7 @@ test('what was surely not taken leaves no record; of anything else it is said wh
     await assert.rejects(open(folder, provider).answer(request.order!), unconfirmed);
   }
   assert.equal((await orders.list('film')).length, 2);
+  // A month later its card, or its project, is gone.
+  context.mock.timers.enable({ apis: ['Date'], now: Date.now() + 31 * 24 * 3600 * 1000 });
+  assert.deepEqual(await orders.list('film'), []);
 });

@@ -15,7 +15,7 @@ import type {
   MediaProviderSubmitRequest,
   MediaProviderSubmitResult,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
-import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { requireProjectId } from '../../../config/contracts/identifiers.ts';
 import { parsedJson } from '../../../config/contracts/json-values.ts';
 import { holds } from '../../../config/contracts/schema.ts';
@@ -71,14 +71,36 @@ export function createCloudOrders(dataRoot: string, submit: Submit) {
       return answer;
     } catch (error) {
       const { code } = failureOf(error);
-      const isOpen = hasLeft && !REFUSED.test(code) && !ENDED.test(code);
+      const isOpen = hasLeft && !REFUSED.test(code) && !ENDED.test(messageOf(error));
       if (isOpen) throw unconfirmed({ ...place, providerId, modelId: route.modelId }, error);
       if (place) await settle(place).catch(() => {});
       throw error;
     }
   }
 
+  /** The oldest first. Those that nobody asks for any more go. */
+  async function list(projectId: string): Promise<CloudOrder[]> {
+    const folder = folderOf(projectId);
+    const names = (await readdir(folder).catch(unlessMissing)) ?? [];
+    const orders: CloudOrder[] = [];
+    for (const name of names) {
+      if (!name.endsWith(ORDER)) continue;
+      const order = await storedOrder(join(folder, name));
+      if (!order) continue;
+      if (Date.now() - Date.parse(order.createdAt) > KEPT_MS) await settle(order);
+      else orders.push(order);
+    }
+    return orders.sort((one, other) => one.createdAt.localeCompare(other.createdAt));
+  }
+
+  // Also of projects that nobody opens, or that are gone.
+  void readdir(join(dataRoot, 'cloud-orders'))
+    .then((ids) => Promise.all(ids.map(list)))
+    .catch(() => {});
+
   return Object.freeze({
+    list,
+
     submit(request: MediaProviderSubmitRequest): Submitted {
       const { orderId } = request.order ?? {};
       if (orderId === undefined) return ordered(request);
@@ -87,21 +109,6 @@ export function createCloudOrders(dataRoot: string, submit: Submit) {
       const end = () => underWay.delete(orderId);
       answer.then(end, end);
       return answer;
-    },
-
-    /** The oldest first. */
-    async list(projectId: string): Promise<CloudOrder[]> {
-      const folder = folderOf(projectId);
-      const names = (await readdir(folder).catch(unlessMissing)) ?? [];
-      const orders: CloudOrder[] = [];
-      for (const name of names) {
-        if (!name.endsWith(ORDER)) continue;
-        const order = await storedOrder(join(folder, name));
-        if (!order) continue;
-        if (Date.now() - Date.parse(order.createdAt) > KEPT_MS) await settle(order);
-        else orders.push(order);
-      }
-      return orders.sort((one, other) => one.createdAt.localeCompare(other.createdAt));
     },
 
     /** Waits where the provider is still at it. */
