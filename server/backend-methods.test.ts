@@ -125,10 +125,7 @@ const TESTED_ELSEWHERE = [
   'modelSourceSearch',
   'modelSourceDownload',
   'modelSourceDownloadStatus',
-  'downloads',
-  'downloadOffer',
   'downloadStart',
-  'downloadStop',
   'canvasExecutionRun',
   'clipExport',
   'audioVoiceCatalog',
@@ -282,6 +279,9 @@ const ROWS: Row[] = [
   ['mediaTransformCancel', started, ({ operation }) => operation.operationId === started.operationId],
 
   ['mediaToolReadiness', { actionId: 'video.frame' }, ({ problem }) => problem === null],
+  ['downloadOffer', { id: 'tool:upscaler' }, ({ files }) => files.length === 1],
+  ['downloadStop', { id: 'tool:upscaler' }, ({ stopped }) => stopped === false],
+  ['downloads', {}, ({ downloads }) => downloads.length === 0],
   ['generationClaim', claim, isOk],
   ['generationRelease', claim, isOk],
 
