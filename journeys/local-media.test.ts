@@ -100,13 +100,7 @@ test('the avatar tool gets one picture, hands back one avatar, and reaches nothi
   const picture = media.make('face.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1');
   await page.locator(action('canvas.assets')).click();
   const input = await page.waitForSelector(`${action('canvas.assets-panel')} input[type="file"]`);
-  // It covers the tools of the card until somebody sends it away, or it goes by itself.
-  const told = page.waitForSelector('.ui-toast ::-p-text(批量放置)');
   await (input as ElementHandle<HTMLInputElement>).uploadFile(picture);
-  await told;
-  await page.$$eval('.ui-toast button', (buttons) => {
-    for (const button of buttons) button.click();
-  });
   await page.locator(action('canvas.assets')).click();
   await page.locator('.native-canvas [data-node-id] img').click();
   await page.locator(action('canvas.image-node.more')).click();

@@ -41,7 +41,10 @@ before(async () => {
       response.writeHead(404).end();
     }
   }).listen(0, '127.0.0.1');
-  browser = await puppeteer.launch({ executablePath: installedBrowser()!, args: ['--no-sandbox'] });
+  browser = await puppeteer.launch({
+    executablePath: installedBrowser()!,
+    args: ['--no-sandbox', '--accept-lang=zh-CN'],
+  });
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/gallery.html`;
 });
 

@@ -45,7 +45,7 @@ export async function openCanvasPages(root = import.meta.dirname, args: string[]
   }).listen(0, '127.0.0.1');
   const browser = await puppeteer.launch({
     executablePath: installedBrowser()!,
-    args: ['--no-sandbox', ...(args.length ? args : ['--disable-gpu'])],
+    args: ['--no-sandbox', '--accept-lang=zh-CN', ...(args.length ? args : ['--disable-gpu'])],
   });
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
   return {

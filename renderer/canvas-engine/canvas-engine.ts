@@ -296,7 +296,9 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     centreOn(x, y) {
       const { width, height } = camera.surfaceSize;
       const { zoom } = camera.live;
-      camera.change({ x: width / 2 - x * zoom, y: height / 2 - y * zoom, zoom }, true);
+      // On whole pixels, texts stay sharp.
+      const [left, top] = [Math.round(width / 2 - x * zoom), Math.round(height / 2 - y * zoom)];
+      camera.change({ x: left, y: top, zoom }, true);
       camera.commit();
     },
     connect: (sourceId, targetId) => connectNodes(properties, sourceId, targetId, { x: 0, y: 0 }, false),

@@ -18,6 +18,7 @@ import {
   type HandleAddNode,
   nodeAfterLink,
   placeNodeInViewport,
+  viewCentreFor,
 } from '../canvas-engine/edits/add-node.ts';
 import {
   type CanvasClipboard,
@@ -123,10 +124,10 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
 
   /** On a full view a free place may be far from where one looks: the view goes there. */
   function addInMiddle(node: CanvasNode): void {
+    const { x, y } = viewCentreFor(editing.getDocument(), node, viewport(), canvasScreenSize());
     add(node);
-    const { position, size } = node;
     const below = nodeKind(node.type)?.isWrittenInPlace ? 0 : COMPOSER_ROOM / viewport().zoom;
-    engine()?.centreOn(position.x + size.width / 2, position.y + size.height / 2 + below);
+    engine()?.centreOn(x, y + below);
   }
 
   function pasteFrom(copied: CanvasClipboard): CanvasClipboard {

@@ -1,6 +1,7 @@
 // Puts new nodes on the canvas: in a free place of the view, or at the end of a link.
 
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { boxAround } from '../../../config/canvas-model/geometry/group-frame.ts';
 import {
   canvasModeOf,
   nodeBoxSize,
@@ -22,6 +23,9 @@ import { isObject } from '../../../config/contracts/json-values.ts';
 import { screenToCanvasPoint, visibleCanvasBox } from '../../model/viewport/viewport-math.ts';
 import { CANVAS_INTERACTION } from '../gestures/canvas-interaction.ts';
 import { newNodeGeometry } from './node-factory.ts';
+
+/** What the bars take of the view above and below. */
+const BAR_ROOM = 72;
 
 export interface AddNodeHost {
   document(): CanvasDocument;
@@ -68,6 +72,33 @@ export function placeNodeInViewport(
     y: visible.y + (visible.height - size.height) / 2,
   };
   return placeNodeNear(document, centred, size, visible);
+}
+
+/** The middle of the new node, or of all that stands in the view and of it, as long as the view holds them. */
+export function viewCentreFor(
+  document: CanvasDocument,
+  { position, size }: CanvasNode,
+  viewport: CanvasViewport,
+  screenSize: Size,
+): Point {
+  const visible = visibleCanvasBox(viewport, screenSize);
+  const mode = canvasModeOf(document);
+  const card = { ...position, ...size };
+  const seen = document.nodes
+    .filter(({ parentId }) => !parentId)
+    .map((node) => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) }))
+    .filter(
+      ({ x, y, width, height }) =>
+        x >= visible.x &&
+        y >= visible.y &&
+        x + width <= visible.x + visible.width &&
+        y + height <= visible.y + visible.height,
+    );
+  const all = boxAround([card, ...seen]);
+  const margin = (2 * BAR_ROOM) / viewport.zoom;
+  const isHeld = all.width <= visible.width - margin && all.height <= visible.height - margin;
+  const { x, y, width, height } = isHeld ? all : card;
+  return { x: x + width / 2, y: y + height / 2 };
 }
 
 /** The node that continues a link: where it was dropped, or beside its source. */

@@ -1,7 +1,6 @@
 import { finding } from '../../../config/contracts/failure.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { VoiceProblem } from '../../nodes/audio/audio-composer.tsx';
-import { SaidText } from '../../ui/text/said-text.tsx';
 import { roleColor } from '../draft/colors.ts';
 import { shownRoleName } from '../draft/script-edits.ts';
 import { RoleFace } from '../timeline/role-face.tsx';
@@ -42,11 +41,6 @@ export function DialogueCast({ work, disabled, onOpen }: DialogueCastProps) {
             </button>
           );
         })}
-      {models.length === 0 && (
-        <p role="status">
-          <SaidText said="这台电脑还没有可用的语音模型，请在设置中添加。" />
-        </p>
-      )}
       {models.length > 0 && catalog.status === 'unavailable' && (
         <VoiceProblem
           problem={catalog.message || finding('dialogue_model_required')}

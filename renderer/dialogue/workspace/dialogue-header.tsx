@@ -5,6 +5,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
+import { SaidText } from '../../ui/text/said-text.tsx';
 import type { DialogueWorkspace } from './use-dialogue-workspace.ts';
 
 export interface DialogueHeaderProps {
@@ -48,6 +49,13 @@ export function DialogueHeader(props: DialogueHeaderProps) {
           <Button size="s" look="quiet" onClick={keeper.discardOffer}>
             {t('舍弃')}
           </Button>
+        </p>
+      )}
+      {!told && !offer && models.length === 0 && (
+        <p className="dialogue-notice" data-late="" role="status">
+          <span>
+            <SaidText said="这台电脑还没有可用的语音模型，请在设置中添加。" />
+          </span>
         </p>
       )}
       <div>
