@@ -205,6 +205,59 @@ test('looking at a project leaves the canvas that is open in the workspace', asy
   assert.equal(await page.evaluate(() => sessionStorage.getItem('quillion:active-project')), openNow);
 });
 
+test('a conversation that was put away is taken up again, or gone with every word', async () => {
+  const words = 'Xylophon am Strand';
+  const detail = await page.$('[data-source-route="project-detail"]');
+  const place = (name: string) => detail!.evaluate((element, given) => element.getAttribute(given), name);
+  const projectId = String(await place('data-project-id'));
+  const canvasId = await place('data-canvas-id');
+  // The page may write at the same moment.
+  const write = (path: string, member: object) =>
+    until(async () => {
+      const { revision } = (await setup.request(`/api/projects/${projectId}`)) as ProjectSnapshot;
+      const written = await setup.request(path, { projectId, ...member, expectedRevision: revision });
+      return (written as { ok: boolean }).ok;
+    }, 'the write');
+  const own = { projectId, canvasId, createdAt: 1, updatedAt: 1, messages: [{ id: 'm', text: words }] };
+  for (const id of ['first', 'second']) {
+    const conversation = { ...own, id, title: `${id} ${words}`, status: 'closed' };
+    await write('/api/agent/conversations/upsert', { conversation });
+  }
+  const request = { kind: 'provider-request', requestId: 'turn', provider: 'local', prompt: words };
+  const run = { ...request, projectId, threadKey: 'second', status: 'outcome-unknown' };
+  await write('/api/agent/runs/upsert', { run });
+  await setup.request(`/api/projects/${projectId}/save-backup`, {});
+
+  await press(action('project-detail.canvas-chats-tab'));
+  const rowOf = (id: string) => `::-p-xpath(//li[contains(., "${id} ${words}")])`;
+  const control = async (id: string, label: string) => {
+    const row = await page.waitForSelector(rowOf(id));
+    await row!.evaluate(
+      (element, name) => (element.querySelector(`[aria-label="${name}"]`) as HTMLElement).click(),
+      label,
+    );
+  };
+  await control('first', '恢复聊天');
+  await page.waitForSelector(rowOf('first'), { hidden: true });
+  for (const id of ['second', 'first']) {
+    if (id === 'first') {
+      const conversation = { ...own, id, title: `${id} ${words}`, status: 'closed' };
+      await write('/api/agent/conversations/upsert', { conversation });
+      await press(action('project-detail.canvas-assets-tab'));
+      await press(action('project-detail.canvas-chats-tab'));
+    }
+    await control(id, '删除聊天记录');
+    await press(action('project.chats-delete-apply'));
+    await page.waitForSelector(rowOf(id), { hidden: true });
+  }
+  const folder = join(setup.projectsRoot, projectId);
+  const left = readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((path) => readFileSync(path).includes(words));
+  assert.deepEqual(left, []);
+});
+
 test('a project is archived, deleted and brought back, and gets another id', async () => {
   await setup.request('/api/projects', { projectId: 'short', initialDocument: { ...SHORT, title: '短片' } });
   await page.reload();

@@ -9,6 +9,7 @@ import { registerExitGuard } from '../persistence/persistence-registry.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
 import { createConversationLock } from './conversations/conversation-lock.ts';
 import { type ConversationStore, createConversationStore } from './conversations/conversation-store.ts';
+import { followConversation } from './conversations/open-conversations.ts';
 import { createProviderRequestLedger } from './journal/provider-request-ledger.ts';
 import type { AgentMethod } from './methods/agent-method.ts';
 import { CANVAS_METHODS } from './methods/canvas-methods.ts';
@@ -67,6 +68,7 @@ const METHODS = new Map<string, AgentMethod>(
 );
 const TOOLS = CANVAS_METHODS.map(({ declaration }) => declaration);
 const INTERRUPTED = 'AGENT_ANSWER_INTERRUPTED';
+const UNKNOWN = { status: 'outcome-unknown', canonicalState: 'unknown-after-dispatch' } as const;
 
 const ledger = createProviderRequestLedger({ backend: () => getLocalBackend(), recall, remember });
 
@@ -79,6 +81,7 @@ async function holdServer(): Promise<() => void> {
 export function createAgentService(place: AgentPlace): AgentService {
   const { projectId, canvasId } = place;
   const conversation = createConversationStore({ backend: () => getLocalBackend(), projectId, canvasId });
+  followConversation(projectId, conversation);
   const state = createStore<AgentServiceState>(() => ({ isAnswering: false, isElsewhere: false }));
   const lock = createConversationLock(globalThis.navigator?.locks, `fabrio-agent:${projectId}:${canvasId}`);
   const transport = createAgentTransport({
@@ -99,17 +102,22 @@ export function createAgentService(place: AgentPlace): AgentService {
   /** What was under way when its window closed: nobody knows how it ended, and nobody sends it again. */
   async function settleForsaken(): Promise<void> {
     const { conversation: known } = conversation.state.getState();
-    const forsaken = known?.messages.filter(({ status }) => status === 'running') ?? [];
-    if (forsaken.length === 0) return;
+    if (!known) return;
+    const forsaken = known.messages.filter(({ status }) => status === 'running');
+    const underWay = await ledger.underWay(projectId, known.id).catch(() => undefined);
+    if (forsaken.length === 0 && !underWay?.requestIds.length && !underWay?.actions.length) return;
     const release = await lock.take();
     if (!release) {
       state.setState({ isElsewhere: true });
       return;
     }
     for (const message of forsaken) conversation.change(message.id, interrupted);
-    const requests = new Set(forsaken.flatMap(({ requestId }) => requestId ?? []));
-    for (const requestId of requests) {
+    const said = forsaken.flatMap(({ requestId }) => requestId ?? []);
+    for (const requestId of new Set([...said, ...(underWay?.requestIds ?? [])])) {
       await ledger.markUnknownIfUnsettled(requestId, INTERRUPTED, projectId).catch(() => {});
+    }
+    for (const action of underWay?.actions ?? []) {
+      await ledger.recordAction({ ...action, ...UNKNOWN, updatedAt: Date.now() }).catch(() => {});
     }
     release();
   }

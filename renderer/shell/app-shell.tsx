@@ -1,5 +1,6 @@
 import { PanelLeft, PanelLeftClose, Plus, Search, Settings } from 'lucide-react';
 import { type CSSProperties, type KeyboardEvent, lazy, Suspense, useEffect, useRef, useState } from 'react';
+import { archivedChats } from '../agent/conversations/archived-chats.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
 import { IconButton } from '../ui/controls/icon-button.tsx';
@@ -139,6 +140,7 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
       {detail && (
         <ProjectDetailPage
           target={detail}
+          chats={archivedChats}
           projectTitle={
             projects.find(({ projectId }) => projectId === detail.projectId)?.title || detail.projectId
           }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { loadConversations } from '../agent/conversations/open-conversations.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { type Translate, translateText } from '../i18n/translate.ts';
 import { saveFile } from '../media/save-file.ts';
@@ -25,7 +26,7 @@ import { createWorkspace, type Workspace } from './workspace.ts';
 /** The root of a window's page. */
 export function App() {
   const [{ stop, ...application }] = useState(startApplication);
-  useWorkspacePersistenceHandshake();
+  useWorkspacePersistenceHandshake(loadConversations);
   useEffect(() => stop, [stop]);
   useEffect(watchApplicationStartup, []);
   useEffect(() => (isHosted() ? undefined : guardUnsavedWork(window)), []);

@@ -14,12 +14,28 @@ import type { ProjectStore } from '../projects/project-store.ts';
 import { requireSettlementProof } from './proofs/settlement-proofs.ts';
 import type { JudgedWrite } from './stored-runs.ts';
 
+const LEFT_AS_SENT = ['method', 'params', 'result', 'createdAt', 'mutates', 'authorityDocumentHash'] as const;
+
+/** A model that was made, and of which the canvas may know nothing: only the project itself may say what became of it. */
+function requireRecoveryAuthority(
+  { action: prior }: AgentActionRecord,
+  { action, canonicalState }: AgentActionRecord,
+): void {
+  if (prior.method !== 'model.generate' || prior.error?.code !== 'SURFACE_SETTLEMENT_UNVERIFIED') return;
+  const isClaimed =
+    canonicalState === 'completed' ||
+    LEFT_AS_SENT.some((name) => !isSameText(prior[name], action?.[name])) ||
+    (canonicalState === 'unknown-after-dispatch' && !isSameText(prior.error, action.error));
+  if (isClaimed) throw new Error('committed_model_recovery_authority_required');
+}
+
 export function actionRules(
   store: ProjectStore,
   prior: AgentRunRecord | null,
   record: AgentActionRecord,
 ): JudgedWrite {
   if (prior && prior.kind !== 'agent-action') throw new Error('agent_action_kind_mismatch');
+  if (prior) requireRecoveryAuthority(prior, record);
   const { identity, action, canonicalState: state, status } = record;
   const isConsistent =
     identity &&

@@ -3,8 +3,9 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { AgentChatMessage, AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isObject, isText, isWholeNumber, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { isObject, isText, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { writeOnNewest } from '../journal/write-on-newest.ts';
 
 export interface ConversationState {
   status: 'loading' | 'ready' | 'unavailable';
@@ -33,8 +34,7 @@ export interface ConversationHost {
 
 const TITLE = '新建创作对话';
 const MAX_ID = 120;
-const ATTEMPTS = 12;
-const PAUSE_MS = 30;
+const ATTEMPTS = 4;
 /** Words stream in much faster than anybody could lose them. */
 const STREAM_PAUSE_MS = 1000;
 
@@ -54,11 +54,13 @@ export function createConversationStore({
   let written: AgentConversation | undefined;
   let writing: Promise<void> | undefined;
 
-  function newConversation(): AgentConversation {
+  /** `taken` are the ids of all conversations that there are or were: none of them may be written over. */
+  function newConversation(taken: ReadonlySet<unknown>): AgentConversation {
     const now = Date.now();
     const usual = `chat_canvas_${projectId}_${canvasId}`;
     // Providers take plain ids of this length at most.
-    const id = usual.length <= MAX_ID ? usual : `chat_${now}_${Math.random().toString(36).slice(2, 7)}`;
+    const isFree = usual.length <= MAX_ID && !taken.has(usual);
+    const id = isFree ? usual : `chat_${now}_${Math.random().toString(36).slice(2, 7)}`;
     const own = { id, projectId, canvasId, title: TITLE, createdAt: now, updatedAt: now };
     return { ...own, providerSessions: {}, status: 'open', messages: [] };
   }
@@ -78,13 +80,13 @@ export function createConversationStore({
   async function load(): Promise<void> {
     try {
       const index = objectOf(await backend()?.projectAgentSessionIndex?.({ projectId }));
-      const open = listOf(index.conversations)
-        .map(objectOf)
-        .find((entry) => entry.canvasId === canvasId && entry.status === 'open');
+      const known = listOf(index.conversations).map(objectOf);
+      const open = known.find((entry) => entry.canvasId === canvasId && entry.status === 'open');
+      const taken = new Set([...known.map(({ id }) => id), ...listOf(index.deleted)]);
       const stored = open && (await read(String(open.id)));
       bodyHash = stored?.bodyHash;
       written = stored?.conversation;
-      state.setState({ status: 'ready', conversation: stored?.conversation ?? newConversation() });
+      state.setState({ status: 'ready', conversation: stored?.conversation ?? newConversation(taken) });
     } catch (error) {
       // An empty conversation in its place would overwrite it.
       state.setState({ status: 'unavailable', saveFailure: error });
@@ -124,22 +126,20 @@ export function createConversationStore({
   }
 
   async function send(): Promise<void> {
-    const { projectDiagnostics: look, projectUpsertAgentConversation: put } = backend() ?? {};
-    if (!look || !put) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
     for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
       const conversation = state.getState().conversation!;
-      const { revision } = objectOf(await look({ projectId }));
-      if (!isWholeNumber(revision)) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
-      const basis = bodyHash ? { baseBodyHash: bodyHash } : {};
-      const answer = objectOf(await put({ projectId, conversation, expectedRevision: revision, ...basis }));
+      const answer = await writeOnNewest(backend(), projectId, (expectedRevision) => {
+        const basis = bodyHash ? { baseBodyHash: bodyHash } : {};
+        const given = { projectId, conversation, expectedRevision, ...basis };
+        return backend()?.projectUpsertAgentConversation?.(given);
+      });
       if (answer.ok === true) {
         bodyHash = String(answer.bodyHash);
         written = conversation;
         return;
       }
-      if (answer.error === 'conversation_body_conflict') await takeOthers(conversation.id);
-      else if (answer.error !== 'revision_conflict') throw failure(String(answer.error));
-      else await pause(PAUSE_MS);
+      if (answer.error !== 'conversation_body_conflict') throw failure(String(answer.error));
+      await takeOthers(conversation.id);
     }
     throw failure('AGENT_CONVERSATION_BUSY');
   }
@@ -147,17 +147,20 @@ export function createConversationStore({
   /** Ours on top of what another window has written meanwhile. */
   async function takeOthers(id: string): Promise<void> {
     const stored = await read(id);
-    if (!stored) return;
+    // It was deleted.
+    if (!stored && written) return load();
+    if (!stored || stored.bodyHash === bodyHash) return;
     bodyHash = stored.bodyHash;
     const { conversation } = state.getState();
     if (!conversation) return;
-    const messages = mergedMessages(
-      written?.messages ?? [],
-      conversation.messages,
-      stored.conversation.messages,
-    );
+    const theirs = stored.conversation.messages;
+    const messages = mergedMessages(written?.messages ?? [], conversation.messages, theirs);
+    const isTheirs =
+      messages.length === theirs.length && messages.every((message, at) => message === theirs[at]);
     written = stored.conversation;
-    state.setState({ conversation: { ...stored.conversation, messages } });
+    state.setState({
+      conversation: isTheirs ? stored.conversation : { ...stored.conversation, messages },
+    });
   }
 
   return Object.freeze({
@@ -166,7 +169,8 @@ export function createConversationStore({
     async refresh() {
       const { conversation, status } = state.getState();
       if (status !== 'ready' || !conversation || writing) return;
-      await takeOthers(conversation.id);
+      const isUnused = !written && conversation.messages.length === 0;
+      await (isUnused ? load() : takeOthers(conversation.id));
     },
     add: (...messages: readonly AgentChatMessage[]) => update((known) => [...known, ...messages]),
     change: (id: string, change: (message: AgentChatMessage) => AgentChatMessage) =>

@@ -289,6 +289,18 @@ export function createProviderRequestLedger(host: LedgerHost) {
     },
     readAction,
     listActions,
+    /** What a conversation has begun and not ended, as far as the project knows. */
+    async underWay(projectId: string, threadKey: string) {
+      const list = host.backend()?.projectAgentRuns;
+      const runs = async (query: object) => listOf(await list?.({ projectId, ...query })).map(objectOf);
+      const requests = await runs({ kind: 'provider-request', threadKey, summary: 'identity' });
+      const actions = await runs({ kind: 'agent-action', actionThreadKey: threadKey });
+      const isRunning = ({ status }: JsonObject) => status === 'running';
+      return {
+        requestIds: requests.filter(isRunning).map(({ requestId }) => String(requestId)),
+        actions: actions.filter(isRunning).flatMap((run) => actionIn(run) ?? []),
+      };
+    },
     async reconcileCommittedModelAction(actionId: string, projectId = DEFAULT): Promise<boolean> {
       const { projectDiagnostics: look, projectUpsertAgentRun: write } = host.backend() ?? {};
       if (!look || !write) return false;

@@ -3,6 +3,7 @@ import { nodesById } from '../../../config/canvas-model/document/document-index.
 import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { loadConversations } from '../../agent/conversations/open-conversations.ts';
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
@@ -106,8 +107,8 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
     selectMany: canvas.setSelection,
     selectNode,
   });
-  useProjectEventSubscription(workspace, canvas, focusNodes);
-  useProjectMemoryPresence(projectId, true);
+  useProjectEventSubscription(workspace, canvas, focusNodes, loadConversations);
+  useProjectMemoryPresence(projectId, true, loadConversations);
   const isOpen = status !== 'booting' && status !== 'unavailable';
   useProjectModels(canvas, canvasId, isOpen);
   useComfyRuntimeWarmup(canvas, isOpen);
