@@ -22,6 +22,7 @@ import {
 
 type Problem = Said | undefined;
 
+const ONLY_CHANGES = '换音色需要已有真实音频，请在音频资产的工具栏中操作。';
 const PICK_REFERENCE = '请选择参考录音或已克隆的音色，再按正文生成。';
 
 export function cloneVoiceProblem(
@@ -47,7 +48,7 @@ export function nativeVoiceProblem(
 ): Problem {
   const { speakerVoicePath: path = '' } = data;
   if (catalog.task === 'voice-change' || data.operation === 'voice-change' || isVoiceWeight(path)) {
-    return '换音色需要已有真实音频，请在音频资产的工具栏中操作。';
+    return ONLY_CHANGES;
   }
   if (isUnread(catalog) || catalog.task === 'music') return undefined;
   if (isVoicePack(path)) return voicePackProblem(path, catalog);
@@ -105,6 +106,12 @@ export function audioVoiceSelectionProblem(
   }
   if (!voice) return catalog.defaultVoiceId ? undefined : '请为当前模型选择音色。';
   return isVoiceOf(catalog, voice) ? undefined : finding('voice_not_of_model', { voice });
+}
+
+/** Why a trained voice would be of no use where it is chosen; other files are heard before anything is said of them. */
+export function trainedVoiceProblem(path: string, catalog: VoiceCatalogView, isForSpeech: boolean): Problem {
+  if (!isVoiceWeight(path)) return undefined;
+  return isForSpeech ? ONLY_CHANGES : conversionProblem(catalog);
 }
 
 /** For those who can't go on with it. */

@@ -22,6 +22,7 @@ import {
 } from '../../voices/library/voice-library.ts';
 import type { VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import { type VoiceOption, voiceOptions } from '../../voices/voice-options.ts';
+import { trainedVoiceProblem } from '../../voices/voice-problems.ts';
 import { selectedVoiceOption, voiceOptionCompatible } from '../../voices/voice-selection.ts';
 import './voice-picker.css';
 
@@ -107,10 +108,16 @@ export function VoicePickerPanel(props: VoicePickerPanelProps) {
   const add = async (paths?: readonly string[]) => {
     setTold(null);
     try {
-      const files = await voiceFiles(paths);
-      if (files.length === 0) return;
-      await updateVoiceLibrary({ action: 'upsert', entries: files });
-      setTold({ said: '已添加 {count} 个音色', values: { count: files.length }, isError: false });
+      const problemOf = ({ filePath }: VoiceFileEntry) =>
+        trainedVoiceProblem(filePath, catalog, selectionMode !== undefined);
+      const given = await voiceFiles(paths);
+      const files = given.filter((file) => !problemOf(file));
+      if (files.length > 0) {
+        await updateVoiceLibrary({ action: 'upsert', entries: files });
+        setTold({ said: '已添加 {count} 个音色', values: { count: files.length }, isError: false });
+      }
+      const problem = given.map(problemOf).find((said) => said !== undefined);
+      if (problem) setTold({ said: problem, isError: true });
     } catch (error) {
       setTold({
         said: { code: 'voice_files_not_added', values: { reason: failureOf(error) } },
