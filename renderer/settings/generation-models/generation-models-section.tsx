@@ -103,7 +103,7 @@ export function GenerationModelsSection() {
         </SettingsRow>
       </SettingsGroup>
       <MissingModelsSection kind={kind} options={options} />
-      <ModelFoldersSection kind={kind} />
+      <ModelFoldersSection />
       {kind === 'audio' && <VoiceRuntimesSection />}
     </div>
   );

@@ -1,7 +1,7 @@
 import { FolderPlus, RefreshCw, Trash2 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import type { ModelCatalogState } from '../../model-routes/catalog/catalog-sources.ts';
 import type { LocalModelRecord } from '../../model-routes/catalog/local-model-scanner.ts';
 import { useGenerationModelCatalog } from '../../model-routes/catalog/use-model-catalog.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -15,15 +15,16 @@ import {
   useSettingsService,
 } from '../dialog/settings-context.tsx';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
+import { indexedFiles } from './indexed-files.ts';
 import { createModelFolders, foldersIn } from './model-folders.ts';
 
 /** Where this machine's models lie. Files are only listed, never loaded. */
-export function ModelFoldersSection({ kind }: { kind: CloudMediaKind }) {
+export function ModelFoldersSection() {
   const t = useTranslate();
   const folders = useSettingsService(createModelFolders);
   const { backend, patchDraft } = useSettings();
   const { localModelDirectory = '' } = useSettingsDraft();
-  const { models } = useGenerationModelCatalog();
+  const { models, productRegistry } = useGenerationModelCatalog();
   const [first, ...extra] = foldersIn(localModelDirectory);
   useEffect(() => void folders.readRoots(), [folders]);
   const canChoose = Boolean(backend()?.selectModelDirectory);
@@ -64,7 +65,7 @@ export function ModelFoldersSection({ kind }: { kind: CloudMediaKind }) {
             )}
           </>
         )}
-        <IndexedModelListButton models={models} mediaKind={kind} />
+        <IndexedModelListButton models={models} productRegistry={productRegistry} />
         <IconButton icon={RefreshCw} label="刷新" onClick={() => void folders.refreshModelCatalog()} />
       </div>
       <SettingsFeedback line="modelFolders" />
@@ -74,17 +75,15 @@ export function ModelFoldersSection({ kind }: { kind: CloudMediaKind }) {
 
 interface IndexedModelListButtonProps {
   models: readonly LocalModelRecord[];
-  mediaKind: CloudMediaKind;
+  productRegistry: ModelCatalogState['productRegistry'];
 }
 
-/** The model files that were found for one kind of media. */
-export function IndexedModelListButton({ models, mediaKind }: IndexedModelListButtonProps) {
+/** The model files that were found, of whatever kind. */
+export function IndexedModelListButton({ models, productRegistry }: IndexedModelListButtonProps) {
   const t = useTranslate();
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it lists another kind then
-  useEffect(() => setOpen(false), [mediaKind]);
-  const listed = models.filter(({ compatibility }) => compatibility?.kind === mediaKind);
+  const listed = indexedFiles(models, productRegistry);
   return (
     <>
       <Button
@@ -106,10 +105,13 @@ export function IndexedModelListButton({ models, mediaKind }: IndexedModelListBu
         align="end"
         width={390}
       >
-        {listed.length === 0 && <p className="settings-hint">{t('此类别暂无已索引模型文件')}</p>}
+        {listed.length === 0 && <p className="settings-hint">{t('暂无已索引模型文件')}</p>}
         <ul className="indexed-models">
-          {listed.map(({ id, name }) => (
-            <li key={id}>{name || id}</li>
+          {listed.map(({ id, name, problem }) => (
+            <li key={id}>
+              {name}
+              {problem && <small className="settings-hint">{t(problem)}</small>}
+            </li>
           ))}
         </ul>
       </Popover>
