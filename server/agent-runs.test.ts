@@ -188,3 +188,26 @@ test('one turn at a time for a request and for a conversation; stopping one ends
     ['cancelled'],
   );
 });
+
+test('a request that its task can no longer pay for never leaves', async () => {
+  const projectId = 'film';
+  const initialDocument = { version: 10, title: 'Film', nodes: [], edges: [] };
+  let { revision } = await server.ask('/api/projects', { projectId, initialDocument });
+  const policy = { providerHttp: 1 };
+  const dispatchRoot = { requestId: 'paid', threadKey: 'paid', policy };
+  const record = { kind: 'provider-request', requestId: 'paid', projectId, provider: 'local-test' };
+  const own = { ...record, threadKey: 'paid', status: 'running', dispatchRoot, dispatchBudgetPolicy: policy };
+  const write = (run: object) =>
+    server.ask('/api/agent/runs/upsert', { projectId, run, expectedRevision: revision });
+  ({ revision } = await write(own));
+  const request = { requestId: 'paid', projectId, threadKey: 'paid', dispatchRoot };
+  endpoint.play('hello');
+  assert.equal((await stream(request)).events.at(-1)?.event, 'done');
+  const asked = endpoint.requests.length;
+  await server.stop();
+  await server.start();
+  const { events } = await stream(request);
+  assert.equal(events.at(-1)?.data.code, 'AGENT_DISPATCH_BUDGET_EXHAUSTED');
+  assert.equal(endpoint.requests.length, asked);
+  assert.equal((await write({ ...own, requestId: 'other', providerHttpDispatches: 0 })).ok, false);
+});

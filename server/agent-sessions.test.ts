@@ -1,6 +1,7 @@
 // The steps of an agent's run over the real server, for clients that follow them.
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import {
   controllerContextDigest,
   controllerContextPrompt,
@@ -77,6 +78,23 @@ test('who follows a run gets what is new to him, and begins anew with another ru
   assert.equal(await listed(`runs?projectId=${projectId}&limit=1`), 1);
   assert.equal(await server.ask(`/api/agent/sessions/turn?projectId=${projectId}`), null);
   assert.equal((await server.ask(`/api/agent/runs?projectId=${projectId}&callIds=x`)).ok, false);
+});
+
+test('a step that was acknowledged is there, whole, after a kill in mid-write', async () => {
+  let acknowledged = 0;
+  const writing = (async () => {
+    for (let sequence = 1; sequence < 1000; sequence += 1) {
+      if ((await checkpoint('cut', sequence)).ok) acknowledged = sequence;
+    }
+  })().catch(() => {});
+  while (acknowledged < 20) await sleep(1);
+  process.kill(server.pid, 'SIGKILL');
+  await writing;
+  await server.start();
+  const { sequence, events } = await server.ask(`/api/agent/sessions/cut?projectId=${projectId}`);
+  assert.ok(sequence === acknowledged || sequence === acknowledged + 1);
+  assert.deepEqual(events, run('cut', sequence).events);
+  assert.equal((await checkpoint('cut', sequence + 1)).ok, true);
 });
 
 test('a turn goes out only with the words that its run prepared', async () => {
