@@ -5,9 +5,11 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
+import type { NodeCatalogue } from '../config/contracts/comfy/comfy-input-constraints.ts';
 import type { ComfyRunReceipt } from '../config/contracts/comfy/comfy-run.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { nativeCanvas, textToImage } from '../server/test-comfy-canvas.ts';
 import { type ComfyFolder, comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { until } from './until.ts';
@@ -100,6 +102,33 @@ test('a picture is made by a model for pictures, or by the one that was chosen',
   await until(async () => (await modelFiles()).length === 2, 'the second run');
   assert.equal((await modelFiles())[0], 'zebra.safetensors');
   await until(async () => (await runs())[0]!.status === 'succeeded', 'the second picture');
+});
+
+test('a card of ComfyUI keeps its size when it is run', options, async () => {
+  const catalogue = (await (await fetch(`http://127.0.0.1:${PORT}/object_info`)).json()) as NodeCatalogue;
+  const { nodes, edges } = nativeCanvas(textToImage({ steps: 2 }), catalogue);
+  // What is run stands in sight.
+  const placed = nodes.map((node, index) => ({
+    ...node,
+    position: node.id === 'save' ? { x: 0, y: 0 } : { x: index * 300, y: 3000 },
+  }));
+  const initialDocument = { version: 1, title: 'Cards', nodes: placed, edges };
+  await setup.request('/api/projects', { projectId: 'cards', initialDocument });
+  const cards = await setup.open({ search: '?project=cards', look: { language: 'en' }, inPrivate: true });
+  await cards.locator('[data-node-id="save"] code').click();
+  const sizeOf = async () => {
+    const { document } = (await setup.request('/api/projects/cards')) as ProjectSnapshot;
+    const shown = await cards.$eval('[data-node-id="save"]', (element) => {
+      const { width, height } = element.getBoundingClientRect();
+      return [width, height];
+    });
+    return [shown, document.nodes.find(({ id }) => id === 'save')!.size];
+  };
+  const before = await sizeOf();
+  await cards.locator('[data-action-ui-id="canvas.comfy-node.run"]:enabled').click();
+  await cards.waitForSelector('[data-node-id="save"] ::-p-text(Results: 1)');
+  if (process.env.SHOTS) await cards.screenshot({ path: `${process.env.SHOTS}/native.png` });
+  assert.deepEqual(await sizeOf(), before);
 });
 
 test('too little memory: a smaller size helps', options, async () => {

@@ -68,11 +68,15 @@ export const fileKind: NodeKind = {
     );
   },
   size: DEFAULT_SIZE,
-  autoSize: fileCardSize,
+  autoSize: (data, _, { size }) => (data.comfyNativeNode && isChosen(size) ? size : fileCardSize(data)),
   sizeByData: drawingSize,
   ports: (data) => comfyNativePorts(data) ?? customNodePorts(data, PORTS) ?? PORTS,
   media: { kind: 'file', addressField: 'fileUrl', missingStatus: 'missing' },
 };
+
+/** A ComfyUI node is made as large as its inputs need. */
+const isChosen = (size: Size | undefined): size is Size =>
+  size !== undefined && (size.width !== DEFAULT_SIZE.width || size.height !== DEFAULT_SIZE.height);
 
 export function fileCardSize(data: NodeData): Size {
   const size = VARIANTS.find((variant) => variant.applies(data))?.size ?? DEFAULT_SIZE;
