@@ -55,7 +55,8 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     await press('canvas.video-node.generate');
     await until(async () => {
       const { data } = await nodeOf('shot');
-      return data.status === 'completed' && data.assetId !== before;
+      // Its last frame comes in after it.
+      return data.status === 'completed' && data.assetId !== before && !data.pendingClipRun;
     }, 'the film');
   }
   async function moveNote(): Promise<void> {
