@@ -1,7 +1,8 @@
 // From a written script to its films: a cloud makes them, one fails, one comes in over a restart, and one is made anew and taken
 // back.
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
@@ -160,4 +161,25 @@ test('six shots of a script without marks become films', async (context) => {
   await until(async () => (await shown()) === first!.data.assetId, 'the earlier film');
   await shoot('taken-back');
   assert.deepEqual(await states(), [true, true, false, true, true, true]);
+
+  // The projects go to another disk, and the films along.
+  const moved = join(setup.folder, 'elsewhere');
+  mkdirSync(moved);
+  await page.keyboard.down('Control');
+  await page.keyboard.press(',');
+  await page.keyboard.up('Control');
+  await page.locator(button('settings-storage')).click();
+  await page.locator(button('settings.storage.target')).fill(moved);
+  await page.locator(button('settings.storage.schedule')).click();
+  await page.waitForSelector('.settings-feedback::-p-text(已安排迁移)');
+  await page.keyboard.press('Escape');
+  await setup.press('alt+F4');
+  await setup.answer('退出 Fabrio', 'Return');
+  await setup.ended();
+  page = await setup.start();
+  const lengths = () =>
+    page.$$eval('.media-card video', (films) => films.map((film) => (film as HTMLVideoElement).duration));
+  await until(async () => (await lengths()).filter((seconds) => seconds > 0).length === 5, 'the moved films');
+  assert.ok((await clips()).every(({ data }) => !data.assetId || String(data.path).startsWith(moved)));
+  await shoot('moved');
 });
