@@ -46,18 +46,26 @@ export function useCardWalk(
       read().onSelect([...kept.filter((each) => each !== id), id]);
       engine.focusCard(id);
     };
-    /** Lets the browser look for the next control outside the canvas. */
-    const leave = () => {
+    /** To the next control outside the canvas, past everything that can be reached in its cards. */
+    const leave = (event: KeyboardEvent) => {
       leaves = false;
-      host.tabIndex = -1;
-      setTimeout(() => {
-        host.tabIndex = 0;
-      });
+      const wanted = event.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
+      const beside = focusableElements(document.body).filter(
+        (element) =>
+          (host.compareDocumentPosition(element) & wanted) !== 0 &&
+          !host.contains(element) &&
+          !element.contains(host) &&
+          element.checkVisibility(),
+      );
+      const next = beside.at(event.shiftKey ? -1 : 0);
+      if (next) event.preventDefault();
+      next?.focus();
     };
-    /** The toolbar of the selected card and what stands below it. */
-    const tools = () => {
-      const layer = host.parentElement?.querySelector('.canvas-toolbar-layer');
-      return layer ? focusableElements(layer) : [];
+    /** The toolbar of the selected card, what stands below it, and the buttons on the card itself. */
+    const tools = (id: string) => {
+      const card = `.native-canvas-active[data-node-id="${CSS.escape(id)}"]`;
+      const places = ['.canvas-toolbar-layer', card].map((each) => host.parentElement?.querySelector(each));
+      return places.flatMap((place) => (place ? focusableElements(place) : []));
     };
     const endLink = () => {
       if (link) pageToasts.dismiss(link.notice);
@@ -78,6 +86,14 @@ export function useCardWalk(
     };
     const onAnyKey = (event: KeyboardEvent) => {
       isTabbing = event.key === 'Tab';
+      if (event.key !== 'Escape' || document.querySelector('[data-surface]:not([inert])')) return;
+      const { selectedNodeIds: selected } = read();
+      const button = document.activeElement?.matches('button') ? document.activeElement : null;
+      if (selected.length !== 1 || !tools(selected[0]!).includes(button as HTMLElement)) return;
+      // From a tool it leads back to the card; only from there it gives the card up.
+      event.preventDefault();
+      event.stopPropagation();
+      engine.focusCard(selected[0]!);
     };
     const onKeyDown = (event: KeyboardEvent) => {
       const { key } = event;
@@ -91,7 +107,7 @@ export function useCardWalk(
       const { selectedNodeIds: selected, locked } = read();
       const only = selected.length === 1 ? selected[0] : undefined;
       if (!card && focused !== host) {
-        if (key === 'Tab' && only !== undefined) leaveTools(event, only);
+        if (key === 'Tab' && only !== undefined) passTools(event, only);
         return;
       }
       if (engine.state.getState().editing !== null) return;
@@ -109,26 +125,28 @@ export function useCardWalk(
     const leaveCard = (event: KeyboardEvent, card: HTMLElement | undefined, selected: readonly string[]) => {
       const [only] = selected;
       const isWaiting = !card && selected.length === 1;
-      const [tool] = event.shiftKey || !card || card.dataset.nodeId !== only ? [] : tools();
+      const [tool] = event.shiftKey || !card || card.dataset.nodeId !== only ? [] : tools(only!);
       const next = isWaiting
         ? only
         : neighbouringCard(engine.scene, card?.dataset.nodeId, event.shiftKey ? -1 : 1);
       if (leaves || selected.length > 1 || (!tool && next === undefined)) {
-        leave();
+        leave(event);
         return;
       }
       event.preventDefault();
       if (tool) focusQuietly(tool);
       else go(next!);
     };
-    /** At either end of a card's tools. */
-    const leaveTools = (event: KeyboardEvent, card: string) => {
-      const all = tools();
-      if (document.activeElement !== all.at(event.shiftKey ? 0 : -1)) return;
+    const passTools = (event: KeyboardEvent, card: string) => {
+      const all = tools(card);
+      const at = all.indexOf(document.activeElement as HTMLElement);
+      if (at < 0) return;
+      const tool = all[at + (event.shiftKey ? -1 : 1)];
       const next = event.shiftKey ? card : neighbouringCard(engine.scene, card, 1);
-      if (next === undefined) return;
+      if (!tool && next === undefined) return;
       event.preventDefault();
-      go(next);
+      if (tool) focusQuietly(tool);
+      else go(next!);
     };
     const onFocus = () => {
       if (!isTabbing) return;

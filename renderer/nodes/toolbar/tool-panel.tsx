@@ -1,7 +1,8 @@
 import { X } from 'lucide-react';
-import { type ReactNode, type RefObject, useContext, useLayoutEffect, useState } from 'react';
+import { type ReactNode, type RefObject, useContext, useEffect, useLayoutEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { NodeToolbarContext } from '../../canvas-view/cards/node-toolbar-scope.ts';
+import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import {
@@ -60,6 +61,15 @@ export function ToolPanel(props: ToolPanelProps) {
   const { begin } = useFloatingPanelDrag(popupRef, (left, top) => setMoved({ left, top }));
   useRestoreFocus(true, popupRef);
   useFocusTrap(true, popupRef);
+  const engine = useCanvasSurface()?.engine;
+  // The menu from which it was opened is gone by then, and nothing else would take the focus back.
+  useEffect(() => {
+    if (!engine || !toolbarNode) return undefined;
+    return () =>
+      void setTimeout(() => {
+        if (document.activeElement === document.body) engine.focusCard(toolbarNode);
+      });
+  }, [engine, toolbarNode]);
   useSurface(true, { onEscape: onClose });
   return createPortal(
     <div

@@ -43,7 +43,6 @@ export function ComfyNativeClassPicker(props: ComfyNativeClassPickerProps) {
         value={text}
         onValueChange={setText}
         // The list comes after its dialog.
-        // biome-ignore lint/a11y/noAutofocus: it was opened to search in
         autoFocus
       />
       {!isSearch && (

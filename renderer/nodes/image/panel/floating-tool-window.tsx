@@ -13,7 +13,12 @@ import {
   type PanelPosition,
   useFloatingPanelDrag,
 } from '../../../ui/surfaces/floating-panel.ts';
-import { useInitialFocus, useRestoreFocus, useSurface } from '../../../ui/surfaces/focus.ts';
+import {
+  FOCUSABLE_SELECTOR,
+  useInitialFocus,
+  useRestoreFocus,
+  useSurface,
+} from '../../../ui/surfaces/focus.ts';
 import { surfaceRoot } from '../../../ui/surfaces/surface-root.ts';
 import { TEXT_FIELDS } from '../../../ui/surfaces/text-fields.ts';
 
@@ -28,6 +33,8 @@ export interface FloatingToolWindowProps {
 }
 
 const GAP = 16;
+/** Beside the picture, which comes first. */
+const OPTIONS = `.image-tool-options :is(${FOCUSABLE_SELECTOR})`;
 
 const keep = (event: SyntheticEvent) => event.stopPropagation();
 
@@ -38,7 +45,7 @@ export function FloatingToolWindow(props: FloatingToolWindowProps) {
   const [moved, setMoved] = useState<PanelPosition | null>(null);
   const { begin } = useFloatingPanelDrag(panel, (left, top) => setMoved({ left, top }));
   useRestoreFocus(true, panel);
-  useInitialFocus(true, panel, '[data-initial-focus]');
+  useInitialFocus(true, panel, OPTIONS);
   useSurface(true, { onEscape: onClose });
   useLayoutEffect(() => {
     const card = beside && document.querySelector(`[data-node-id="${CSS.escape(beside)}"]`);

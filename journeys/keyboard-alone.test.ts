@@ -1,0 +1,125 @@
+// An hour's work without a mouse: text, picture, link, tools, table, search and settings.
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import type { ElementHandle, KeyInput } from 'puppeteer-core';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { browserCanvas } from './canvas-page.ts';
+import { until } from './until.ts';
+
+const media = createTestMedia({ after });
+const { setup, page } = await browserCanvas({ after });
+
+const document = async () => ((await setup.request('/api/projects/default')) as ProjectSnapshot).document;
+const nodeOf = async (type: string) => (await document()).nodes.find((node) => node.type === type);
+const card = (type: string) => `.native-canvas-active[data-node-type="${type}"]:focus`;
+
+async function press(...keys: KeyInput[]): Promise<void> {
+  for (const key of keys.slice(0, -1)) await page.keyboard.down(key);
+  await page.keyboard.press(keys.at(-1)!);
+  for (const key of keys.slice(0, -1)) await page.keyboard.up(key);
+}
+/** Goes on until the control has the focus, as people do who see where they are. */
+async function go(key: KeyInput, selector: string): Promise<void> {
+  for (let step = 0; step < 60; step += 1) {
+    await press(key);
+    // A card out of sight comes into it first.
+    const isThere = page.waitForSelector(`${selector}:focus`, { timeout: 400 }).catch(() => null);
+    if (await isThere) return;
+  }
+  assert.fail(`${key} leads nowhere near ${selector}`);
+}
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+async function add(kind: string): Promise<void> {
+  // From a tool to its card, and from the card to the rest of the page.
+  await press('Escape');
+  await press('Escape');
+  await go('Tab', action('canvas.add-node-menu'));
+  await press('Enter');
+  await page.waitForSelector('[role="menuitem"]:focus');
+  await go('ArrowDown', action(`canvas.add.${kind}`));
+  await press('Enter');
+}
+async function fill(kind: string, file: string): Promise<void> {
+  await add(kind);
+  await page.waitForSelector(card(kind));
+  await go('Tab', `${action('canvas.placeholder-upload')}`);
+  const [chooser] = await Promise.all([page.waitForFileChooser(), press('Enter')]);
+  await chooser.accept([file]);
+  await until(async () => (await nodeOf(kind))?.data.assetId, `the ${kind}`);
+}
+
+test('a text and a picture are made and linked', async () => {
+  await add('text');
+  await page.waitForSelector('textarea:focus');
+  await page.keyboard.type('Dawn over the harbour');
+  await press('Escape');
+  await fill('image', media.make('dawn.png', '-f', 'lavfi', '-i', 'color=orange:s=64x36', '-frames:v', '1'));
+
+  await press('Escape');
+  await page.focus('.native-canvas');
+  await press('Home');
+  await page.waitForSelector(card('text'));
+  await press('l');
+  await press('PageDown');
+  await page.waitForSelector(card('image'));
+  await press('l');
+  const isLinked = async () => (await document()).edges.length === 1;
+  await until(isLinked, 'the link');
+});
+
+test('a film gets another size by its tool', async () => {
+  await fill('video', media.film('film.mp4'));
+  await go('Tab', action('canvas.video-node.more'));
+  await press('Enter');
+  await go('Tab', action('canvas.video-node.tool-resize'));
+  await press('Enter');
+  await page.waitForSelector(`${action('canvas.video-tool.resize.size')}:focus`);
+  await press('Enter');
+  await page.waitForSelector('[role="option"]:focus');
+  await press('Home');
+  await press('Enter');
+  await go('Tab', action('canvas.video-tool.resize.apply'));
+  await press('Enter');
+  const films = async () => (await document()).nodes.filter(({ type }) => type === 'video');
+  await until(async () => (await films()).length === 2, 'the smaller film');
+});
+
+test('a table is filled cell by cell', async () => {
+  await add('table');
+  await page.waitForSelector('.table-grid input:focus');
+  for (const text of ['Shot', 'Length', 'Dawn', '4', 'Dusk']) {
+    await page.keyboard.type(text);
+    await press('Tab');
+  }
+  await press('Escape');
+  await press('ArrowUp');
+  await page.keyboard.type('5');
+  await press('Enter');
+  await press('Escape');
+  const rows = async () => JSON.stringify((await nodeOf('table'))?.data.rows);
+  await until(async () => (await rows()) === '[["Dawn","5"],["Dusk",""]]', 'the rows', rows);
+  // The keys of a cell delete no card.
+  await press('Delete');
+  await until(async () => (await rows()) === '[["Dawn","5"],["Dusk",""]]', 'the rows', rows);
+  await press('Escape');
+  await page.waitForSelector(card('table'));
+});
+
+test('search and settings open where one goes on, and letters stay in them', async () => {
+  const zoom = () => page.$eval('.canvas-zoom-trigger', ({ textContent }) => textContent);
+  const before = await zoom();
+  await press('Control', 'k');
+  const field = await page.waitForSelector('[role="dialog"] input:focus');
+  await page.keyboard.type('h f v');
+  assert.equal(await (field as ElementHandle<HTMLInputElement>).evaluate(({ value }) => value), 'h f v');
+  assert.equal(await zoom(), before);
+  await press('Escape');
+  await press('Control', ',');
+  await page.waitForSelector(`${action('settings-general')}:focus`);
+  await go('Tab', action('settings-save'));
+  await press('Enter');
+  await page.waitForSelector(`${action('settings-save')}[aria-current]`);
+  await press('Escape');
+  await page.waitForSelector('[role="dialog"]', { hidden: true });
+});
