@@ -7,6 +7,7 @@ import { spawnSync } from 'node:child_process';
  */
 export function readableLetters(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
   if (process.platform !== 'linux') return env;
-  const { stdout } = spawnSync('locale', ['charmap'], { env, encoding: 'utf8' });
-  return stdout && stdout.trim() !== 'UTF-8' ? { ...env, LC_ALL: 'C.UTF-8' } : env;
+  const { stdout, stderr } = spawnSync('locale', ['charmap'], { env, encoding: 'utf8' });
+  // A single setting that is missing, be it for dates alone, undoes them all: it is only complained about.
+  return stdout && (stdout.trim() !== 'UTF-8' || stderr) ? { ...env, LC_ALL: 'C.UTF-8' } : env;
 }
