@@ -7,7 +7,8 @@ import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
 import { type ChatEndpoint, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { type Answer, startTestServer, type TestServer } from './test-server.ts';
+import { dataOf, namesOf, saidIn, streamRun } from './test-agent-stream.ts';
+import { startTestServer, type TestServer } from './test-server.ts';
 
 const KEY = 'key-of-the-test-provider';
 const EDIT = {
@@ -37,32 +38,7 @@ after(() => {
   server.remove();
 });
 
-interface Streamed {
-  status: number;
-  events: { event: string; data: Answer }[];
-}
-
-async function stream(request: object, signal?: AbortSignal): Promise<Streamed> {
-  const answer = await fetch(`${server.origin}/agent/run-stream`, {
-    method: 'POST',
-    headers: { 'X-Quillion-Token': server.token, 'Content-Type': 'application/json' },
-    body: JSON.stringify({ provider: 'local-test', prompt: 'hello', ...request }),
-    ...(signal && { signal }),
-  });
-  const text = await answer.text();
-  if (!answer.ok) return { status: answer.status, events: [{ event: 'refused', data: JSON.parse(text) }] };
-  const events = text
-    .split('\n\n')
-    .filter(Boolean)
-    .map((frame) => {
-      const [name = '', data = ''] = frame.split('\n');
-      return { event: name.slice('event: '.length), data: JSON.parse(data.slice('data: '.length)) };
-    });
-  return { status: answer.status, events };
-}
-
-const namesOf = ({ events }: Streamed) => events.map(({ event }) => event);
-const dataOf = ({ events }: Streamed, name: string) => events.find(({ event }) => event === name)?.data;
+const stream = (request: object) => streamRun(server, { provider: 'local-test', ...request });
 
 test('a conversation grows: the next request brings all that was said, to the letter', async () => {
   const threadKey = 'chat_growing';
@@ -71,10 +47,7 @@ test('a conversation grows: the next request brings all that was said, to the le
   const answer = await stream({ threadKey, systemPrompt: 'Be brief.' });
   assert.deepEqual(namesOf(answer).slice(0, 2), ['conversation', 'chunk']);
   assert.deepEqual(namesOf(answer).slice(-2), ['context-usage', 'done']);
-  const said = answer.events
-    .filter(({ event }) => event === 'chunk')
-    .map(({ data }) => data.text)
-    .join('');
+  const said = saidIn(answer);
   assert.equal(said, 'Hello! What shall we make today?');
 
   await stream({ threadKey, systemPrompt: 'Be brief.', prompt: 'a picture' });

@@ -38,17 +38,17 @@ export const AGENT_RUN_ROUTES: Readonly<Record<string, Answer>> = Object.freeze(
       const emit = writerOf(res);
       await runs.stream(request, turn, emit);
       emit('done', { requestId: turn.requestId, provider: request.provider });
-      res.end();
     }),
   '/agent/cancel': async (req, res, runs) => {
     const requestId = textOf((await bodyOf(req)).requestId);
     const cancelled = runs.cancel(requestId);
     json(res, 200, { ok: true, requestId, cancelled, ...(!cancelled && { alreadySettled: true }) });
   },
-  // No program that waits for tools runs yet, so whatever a result is for has ended.
-  '/agent/tool-result': async (req, res) => {
-    await bodyOf(req);
-    json(res, 404, refusal('AGENT_TOOL_CALL_ENDED'));
+  '/agent/tool-result': async (req, res, runs) => {
+    const result = await bodyOf(req).catch((error: unknown) => error as Error);
+    if (result instanceof Error) json(res, 400, refusal(result));
+    else if (runs.settleToolCall(result)) json(res, 200, { ok: true });
+    else json(res, 404, refusal('AGENT_TOOL_CALL_ENDED'));
   },
 });
 
@@ -86,18 +86,20 @@ function answerFailure(res: ServerResponse, error: unknown, request?: AgentRunRe
     const emit = writerOf(res);
     if (code === 'AGENT_PROVIDER_CANCELLED') emit('cancelled', { requestId, provider });
     else emit('error', receipt);
-    res.end();
     return;
   }
   const { httpStatus } = receipt;
   json(res, STATUSES[code] ?? (isWholeNumber(httpStatus) ? httpStatus : 502), { ok: false, ...receipt });
 }
 
-/** The stream opens with its first event; until then a failure has a status of its own. */
+const CLOSING_EVENTS = ['done', 'cancelled', 'error'];
+
+/** The stream opens with its first event; until then a failure has a status of its own. The first closing event ends it. */
 function writerOf(res: ServerResponse): Emit {
   return <Name extends keyof AgentRunStreamEvents>(event: Name, data: AgentRunStreamEvents[Name]) => {
     if (res.destroyed || res.writableEnded) return;
     if (!res.headersSent) res.writeHead(200, EVENT_STREAM);
     res.write(`event: ${event}\ndata: ${JSON.stringify(data)}\n\n`);
+    if (CLOSING_EVENTS.includes(event)) res.end();
   };
 }

@@ -3,6 +3,10 @@ import { randomBytes } from 'node:crypto';
 import { createServer } from 'node:http';
 import { join, resolve } from 'node:path';
 import { isMediaStreamId, mediaStreamIdOf } from '../config/contracts/media/media-streams.ts';
+import { createCodexSessions } from '../local-backend/agents/codex/live-sessions.ts';
+import { createMediaTransportDiagnostic } from '../local-backend/agents/codex/media-journal.ts';
+import { createCodexDynamicToolBroker } from '../local-backend/agents/codex/tool-broker.ts';
+import { cliProviderDiscovery } from '../local-backend/agents/providers/cli-discovery.ts';
 import { loadProviderCatalogIsolated } from '../local-backend/agents/providers/provider-catalog.ts';
 import { createProviderConversations } from '../local-backend/agents/sessions/provider-conversations.ts';
 import { createHttpConversationStore } from '../local-backend/agents/transcripts/http-conversations.ts';
@@ -51,9 +55,16 @@ const localBackend = createSqliteLocalBackendComposition(PROJECT_ROOT, {
 
 const agentProviders = createAgentProviders(PROJECT_ROOT);
 const agentData = join(PROJECT_ROOT, '.quillion');
+const conversations = createProviderConversations(join(agentData, 'agent-provider-sessions.json'));
 const agentRuns = createAgentRuns({
   adapter: agentProviders.adapter,
-  conversations: createProviderConversations(join(agentData, 'agent-provider-sessions.json')),
+  conversations,
+  codex: createCodexSessions({ conversations, cwd: PROJECT_ROOT, discovery: cliProviderDiscovery }),
+  broker: createCodexDynamicToolBroker({
+    mediaDiagnostic: createMediaTransportDiagnostic({ projectRoot: PROJECT_ROOT }),
+    isModelSourceDownloadActive: (params) =>
+      Boolean(localBackend.modelSourceService?.downloadStatus(params as never).progress),
+  }),
   transcripts: createHttpConversationStore(join(agentData, 'agent-provider-http-conversations.json')),
   sessions: localBackend.agentSessionService,
 });
@@ -90,5 +101,5 @@ startAgentBridgeServerLifecycle({
   remoteMobileLifecycle: { stop: async () => {} },
   bridgeToken,
   workspaceGrantToken,
-  stopCliSessions: agentRuns.cancelAll,
+  stopCliSessions: agentRuns.endAll,
 });

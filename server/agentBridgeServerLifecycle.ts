@@ -15,7 +15,7 @@ export interface AgentBridgeServerLifecycleOptions {
   remoteMobileLifecycle: { stop(): Promise<void> };
   bridgeToken: string;
   workspaceGrantToken: string;
-  stopCliSessions(): void;
+  stopCliSessions(): Promise<void>;
 }
 
 const FORCED_EXIT_MS = 6000;

@@ -9,11 +9,15 @@ export interface OfferedModel extends ChosenProvider {
 export function offeredModels(settings: unknown): OfferedModel[] {
   const providers = listOf(objectOf(settings).providers).filter(isObject);
   return providers
-    .filter(({ kind, enabled }) => kind !== 'cli' && enabled !== false)
+    .filter(({ enabled }) => enabled !== false)
     .flatMap((provider) => {
+      // What a program offers is known once the user has chosen from it.
+      const isProgram = provider.kind === 'cli';
+      if (isProgram && provider.driver !== 'codex-jsonl') return [];
       const own = listOf(provider.enabledModels).length > 0 ? provider.enabledModels : provider.models;
-      const models = [...new Set([textOf(provider.model), ...listOf(own).map(textOf)])].filter(Boolean);
-      const isReady = provider.kind === 'local-http' || provider.credentialConfigured === true;
+      const listed = isProgram ? provider.enabledModels : [provider.model, ...listOf(own)];
+      const models = [...new Set(listOf(listed).map(textOf))].filter(Boolean);
+      const isReady = isProgram || provider.kind === 'local-http' || provider.credentialConfigured === true;
       return isReady
         ? models.map((model) => ({
             provider: textOf(provider.id),

@@ -1,7 +1,10 @@
 import { Check, CircleDashed, CircleSlash, TriangleAlert } from 'lucide-react';
 import { memo, useLayoutEffect, useRef } from 'react';
 import type { AgentChatMessage } from '../../config/contracts/agents/chat-message.ts';
-import { objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { finding } from '../../config/contracts/failure.ts';
+import { type JsonObject, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { hasMessage } from '../../config/contracts/messages/message-for.ts';
+import type { Said } from '../../config/contracts/messages/message-table.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Icon } from '../ui/controls/icon.tsx';
 import { Spinner } from '../ui/controls/spinner.tsx';
@@ -80,14 +83,20 @@ const ChatMessage = memo(function ChatMessage({ message }: { message: AgentChatM
       {status === 'cancelled' && <p className="chat-note">{t('用户停止了本次请求')}</p>}
       {kind === 'unknown-outcome' && (
         <p className="chat-note" data-trouble="">
-          {t('连接中断，本次回复的结果未知。')}
+          {t(ownFailure(data) ?? '连接中断，本次回复的结果未知。')}
         </p>
       )}
       {kind === 'failure' && !text && (
         <p className="chat-note" data-trouble="" role="alert">
-          {textOf(objectOf(data.failure).reason)}
+          {t(ownFailure(data) ?? textOf(objectOf(data.failure).reason))}
         </p>
       )}
     </>
   );
 });
+
+/** What went wrong in our own words, where there are some: a service tells it in its own. */
+function ownFailure(data: JsonObject): Said | undefined {
+  const failed = finding(textOf(objectOf(data.failure).code));
+  return hasMessage(failed) ? failed : undefined;
+}

@@ -153,7 +153,7 @@ export function createAgentService(place: AgentPlace): AgentService {
               own.requestId = requestId;
             },
           },
-          { transport, actions, tools: TOOLS, systemPrompt: SYSTEM_PROMPT },
+          { transport, actions, ledger, tools: TOOLS, systemPrompt: SYSTEM_PROMPT },
         );
         await conversation.flush().catch(() => {});
       } finally {

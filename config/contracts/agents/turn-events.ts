@@ -61,8 +61,8 @@ export interface AgentRunStreamEvents {
     completed?: true;
   };
   chunk: { text: string; replace?: true };
-  /** For the user, no part of the answer. */
-  diagnostic: { text: string };
+  /** For the user, no part of the answer. A log is for those who look for a fault. */
+  diagnostic: { text: string; isLog?: true };
   'context-usage': AgentContextUsage & { threadKey?: string; provider: string; model: string };
   toolcall: ProviderToolCall;
   toolrequest: HostToolRequest;

@@ -1,4 +1,5 @@
 // The tables of which callers get the same words as people who read Chinese.
+import { AGENT_TURN_WORDS } from './agent-turns.ts';
 import { DIALOGUE_WORK_MESSAGES } from './dialogue-work.ts';
 import { DRAWING_RULE_MESSAGES } from './drawing-rules.ts';
 import { EXIT_SAVING_MESSAGES } from './exit-saving.ts';
@@ -16,6 +17,7 @@ import { STORYBOARD_MESSAGES } from './storyboards.ts';
 import { SUBTITLE_TOOL_MESSAGES } from './subtitle-tools.ts';
 
 export const SHARED_WORDS: readonly MessageTable[] = [
+  AGENT_TURN_WORDS,
   DIALOGUE_WORK_MESSAGES,
   DRAWING_RULE_MESSAGES,
   EXIT_SAVING_MESSAGES,

@@ -101,7 +101,7 @@ export async function discoverCodexImageCapabilities(tool: CodexTool): Promise<C
       tooLarge: 'CODEX_IMAGE_DISCOVERY_INVALID',
       invalid: 'CODEX_IMAGE_DISCOVERY_INVALID',
     },
-    refusal: () => 'CODEX_IMAGE_DISCOVERY_RPC_FAILED',
+    refusal: () => failure('CODEX_IMAGE_DISCOVERY_RPC_FAILED'),
     receive({ id, error }, { fail }) {
       if (id !== undefined) fail(failure('CODEX_IMAGE_DISCOVERY_TOOL_DENIED'));
       else if (error !== undefined) fail(failure('CODEX_IMAGE_DISCOVERY_RPC_FAILED'));

@@ -50,7 +50,7 @@ export async function readCodexImageConfig(
       tooLarge: 'CODEX_IMAGE_CONFIG_INVALID',
       invalid: 'CODEX_IMAGE_CONFIG_INVALID',
     },
-    refusal: () => 'CODEX_IMAGE_CONFIG_FAILED',
+    refusal: () => failure('CODEX_IMAGE_CONFIG_FAILED'),
     signal: tool.signal,
   });
   const callOff = session.failAfter(TIMEOUT_MS, 'CODEX_IMAGE_CONFIG_TIMEOUT');

@@ -80,7 +80,7 @@ export async function runCodexImageGeneration(turn: CodexImageTurn): Promise<Cod
       tooLarge: 'CODEX_IMAGE_EVENT_TOO_LARGE',
       invalid: 'CODEX_IMAGE_PROTOCOL_INVALID',
     },
-    refusal: (error) => `CODEX_IMAGE_RPC_FAILED:${objectOf(error).code ?? 'unknown'}`,
+    refusal: (error) => failure(`CODEX_IMAGE_RPC_FAILED:${objectOf(error).code ?? 'unknown'}`),
     signal,
     receive(message, { send, fail }) {
       if (message.id !== undefined) {

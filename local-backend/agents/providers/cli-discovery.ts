@@ -1,4 +1,8 @@
 // Which models the command-line tools of this machine offer, and whether the user is signed in there.
+import { hash } from 'node:crypto';
+import { statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
@@ -29,7 +33,19 @@ export interface CliDiscoveryResult {
   };
 }
 
+/** A Codex tool that is open anyway, and can be asked between two turns. */
+export interface NativeSession {
+  readonly isOpen: boolean;
+  readonly busy: boolean;
+  readModelCatalog(): Promise<CliModelCatalog>;
+}
+
 export interface CliProviderDiscovery {
+  /** While the session lives, it is asked in place of another tool. Answers how to let go of it. */
+  bindNativeSession(
+    runtime: Pick<CliProvider, 'command'> & NativeRuntime,
+    session: NativeSession,
+  ): () => void;
   /** Never fails: a tool that can't be asked is one without models. */
   discover(provider: CliProvider, options?: { force?: boolean }): Promise<CliDiscoveryResult>;
 }
@@ -38,6 +54,10 @@ export interface CliDiscoveryOptions {
   environment?: NodeJS.ProcessEnv;
   now?: () => number;
   cacheMs?: number;
+}
+
+interface NativeRuntime {
+  env?: NodeJS.ProcessEnv;
 }
 
 const SOURCES: Readonly<Record<string, string>> = { 'codex-jsonl': 'codex-app-server:model/list' };
@@ -52,6 +72,13 @@ export function createCliProviderDiscovery({
 }: CliDiscoveryOptions = {}): CliProviderDiscovery {
   const known = new Map<string, { at: number; result: CliDiscoveryResult }>();
   const running = new Map<string, Promise<CliDiscoveryResult>>();
+  const native = new Map<NativeSession, string>();
+
+  async function listCodexModels(provider: CliProvider): Promise<CliModelCatalog> {
+    const scope = nativeMetadataScope(provider.command, environment);
+    const [open] = [...native].find(([{ isOpen, busy }, own]) => isOpen && !busy && own === scope) ?? [];
+    return open && !provider.proxyUrl ? open.readModelCatalog() : readCodexModels(provider, environment);
+  }
 
   const keyOf = ({ id, driver, command, proxyUrl = '', model = '' }: CliProvider) => {
     const { CODEX_HOME = '', USERPROFILE = '', HOME = '' } = environment;
@@ -63,7 +90,8 @@ export function createCliProviderDiscovery({
     const source = SOURCES[provider.driver] ?? OTHER_SOURCE;
     const checkedAt = new Date(now()).toISOString();
     try {
-      const found = await listModels(provider, environment);
+      const isCodex = provider.driver === 'codex-jsonl';
+      const found = await (isCodex ? listCodexModels(provider) : listModels(provider, environment));
       const { authenticated, models, modelLabels, modelMetadata, defaultModel = '' } = found;
       const status = models.length ? 'ready' : authenticated ? 'models-unavailable' : 'login-required';
       return {
@@ -96,6 +124,10 @@ export function createCliProviderDiscovery({
   }
 
   return Object.freeze({
+    bindNativeSession({ command, env = environment }, session) {
+      native.set(session, nativeMetadataScope(command, env));
+      return () => void native.delete(session);
+    },
     async discover(provider: CliProvider, { force = false } = {}) {
       const key = keyOf(provider);
       const cached = known.get(key);
@@ -110,7 +142,7 @@ export function createCliProviderDiscovery({
       running.set(key, looking);
       return looking;
     },
-  });
+  } satisfies CliProviderDiscovery);
 }
 
 /** The one of this process. */
@@ -118,7 +150,6 @@ export const cliProviderDiscovery = createCliProviderDiscovery();
 
 async function listModels(provider: CliProvider, environment: NodeJS.ProcessEnv): Promise<CliModelCatalog> {
   const { driver, command, proxyUrl, model = '' } = provider;
-  if (driver === 'codex-jsonl') return readCodexModels(provider, environment);
   if (driver !== 'antigravity-json') throw failure('CLI_DISCOVERY_UNSUPPORTED');
   const proxy = proxyUrl && { HTTP_PROXY: proxyUrl, HTTPS_PROXY: proxyUrl, ALL_PROXY: proxyUrl };
   const env = { ...environment, ...proxy };
@@ -130,6 +161,17 @@ async function listModels(provider: CliProvider, environment: NodeJS.ProcessEnv)
   const { models, modelLabels } = parseAntigravityModels(stdout.toString('utf8'));
   const defaultModel = models.includes(model) ? model : (models[0] ?? '');
   return { authenticated: models.length > 0, models, modelLabels, modelMetadata: {}, defaultModel };
+}
+
+/** Another one as soon as the user signs in or changes what the tool is set to. */
+function nativeMetadataScope(command: string, env: NodeJS.ProcessEnv): string {
+  const home = env.CODEX_HOME || join(env.USERPROFILE || env.HOME || homedir(), '.codex');
+  const stamps = ['auth.json', 'config.toml'].map((name) => {
+    const found = statSync(join(home, name), { throwIfNoEntry: false });
+    return found ? [found.size, found.mtimeMs, found.ctimeMs] : null;
+  });
+  const variables = Object.entries(env).sort(([one], [other]) => (one < other ? -1 : 1));
+  return hash('sha256', JSON.stringify([resolveCliCommand(command, env), variables, stamps]));
 }
 
 /** A model a line, its label after a tab. */

@@ -84,7 +84,7 @@ export async function readCodexModels(
       closed: 'CLI_DISCOVERY_CLOSED',
       tooLarge: 'CLI_DISCOVERY_RESPONSE_TOO_LARGE',
     },
-    refusal: () => 'CLI_MODEL_LIST_UNAVAILABLE',
+    refusal: () => failure('CLI_MODEL_LIST_UNAVAILABLE'),
   });
   const callOff = session.failAfter(timeoutMs, 'CLI_DISCOVERY_TIMEOUT');
   try {

@@ -1,5 +1,5 @@
-// A Codex tool that was started for one purpose: one JSON object a line in both directions, and an end that nothing outlives.
-// The first thing that goes wrong ends everything.
+// The dialogue with a Codex tool: one JSON object a line in both directions, and an end that nothing outlives. The first thing
+// that goes wrong with the tool itself ends everything.
 import { failure } from '../../../config/contracts/failure.ts';
 import {
   isObject,
@@ -24,7 +24,7 @@ export interface CodexSessionRules {
   codes: {
     /** The tool can't be started. */
     unavailable: string;
-    /** The tool has ended by itself. */
+    /** The tool has ended by itself; `exit` says how. */
     lost: string;
     tooLarge: string;
     /** It says what is no JSON; without a code nobody minds. */
@@ -32,17 +32,25 @@ export interface CodexSessionRules {
     /** The session is over. */
     closed: string;
   };
-  /** The code for a request that the tool has refused. */
-  refusal(error: unknown): string;
+  /** For a request that the tool has refused. */
+  refusal(error: unknown, method: string): Error;
   /** What the tool says or asks by itself. */
   receive?(message: JsonObject, session: CodexSession): void;
+  /** What it says beside its answers. That may hold credentials, so usually nobody listens. */
+  overhear?(text: string): void;
   signal?: AbortSignal | undefined;
 }
 
 export interface CodexSession {
-  send(message: object): void;
+  /** `whenSent` is called once the tool has it. */
+  send(message: object, whenSent?: () => void): void;
   /** `read` has the answer before anything that the tool says after it. */
-  request(method: string, params: object, read?: (answer: JsonObject) => void): Promise<JsonObject>;
+  request(
+    method: string,
+    params: object,
+    read?: (answer: JsonObject) => void,
+    whenSent?: () => void,
+  ): Promise<JsonObject>;
   fail(error: Error): void;
   /** Fails with the code unless it is called off before. */
   failAfter(milliseconds: number, code: string): () => void;
@@ -53,13 +61,14 @@ export interface CodexSession {
 }
 
 interface Waiting extends PromiseWithResolvers<JsonObject> {
+  method: string;
   read?: ((answer: JsonObject) => void) | undefined;
 }
 
 const NEW_LINE = 10;
 
 export function openCodexSession({ command, cwd, env }: CodexTool, rules: CodexSessionRules): CodexSession {
-  const { args, maxLineBytes, codes, refusal, receive, signal } = rules;
+  const { args, maxLineBytes, codes, refusal, receive, overhear, signal } = rules;
   const { promise: failed, reject } = Promise.withResolvers<never>();
   failed.catch(() => {});
   const waiting = new Map<number, Waiting>();
@@ -74,25 +83,30 @@ export function openCodexSession({ command, cwd, env }: CodexTool, rules: CodexS
     waiting.clear();
   }
 
-  // What it says beside its answers may hold credentials, so nobody listens.
-  const child = startChild(command, args, { cwd, env, stdio: ['pipe', 'pipe', 'ignore'] });
-  const { stdin, stdout } = child.process;
+  const child = startChild(command, args, {
+    cwd,
+    env,
+    stdio: ['pipe', 'pipe', overhear ? 'pipe' : 'ignore'],
+  });
+  const { stdin, stdout, stderr } = child.process;
   const isStarted = child.process.pid !== undefined;
-  const lose = () => {
-    if (isStarted) fail(failure(codes.lost));
-  };
-  const endWithProgram = () => child.process.kill('SIGKILL');
-  process.once('exit', endWithProgram);
   const cancel = () => fail(failure('CODEX_IMAGE_CANCELLED'));
   signal?.addEventListener('abort', cancel, { once: true });
   if (signal?.aborted) cancel();
-  stdin?.on('error', lose);
+  const end = () => void child.stop(0);
+  // A tool that hears nobody is of no use.
+  stdin?.on('error', end);
   void child.exited.then(({ error }) => {
     if (error)
       fail(Object.assign(failure(codes.unavailable, {}, { cause: error }), { reason: errorCode(error) }));
+    // What it has started would go on, and keep its streams open.
+    else end();
   });
   // Its last words may come after its end.
-  child.process.once('close', lose);
+  child.process.once('close', (code) => {
+    if (isStarted) fail(failure(codes.lost, { exit: String(code) }));
+  });
+  if (overhear) stderr?.setEncoding('utf8').on('data', overhear);
 
   let parts: Buffer[] = [];
   let size = 0;
@@ -122,27 +136,30 @@ export function openCodexSession({ command, cwd, env }: CodexTool, rules: CodexS
   function settle(id: number, { error, result }: JsonObject): void {
     const answer = waiting.get(id);
     waiting.delete(id);
-    if (error !== undefined) answer?.reject(failure(refusal(error)));
-    else {
-      answer?.read?.(objectOf(result));
-      answer?.resolve(objectOf(result));
+    if (!answer) return;
+    if (error !== undefined) {
+      answer.reject(refusal(error, answer.method));
+      return;
     }
+    answer.read?.(objectOf(result));
+    answer.resolve(objectOf(result));
   }
 
   const session: CodexSession = Object.freeze({
     failed,
     fail,
-    send(message: object) {
+    send(message: object, whenSent?: () => void) {
       if (reason) return;
-      if (stdin?.writable) stdin.write(`${JSON.stringify(message)}\n`);
-      else lose();
+      const written = whenSent && ((error?: Error | null) => error ?? whenSent());
+      if (stdin?.writable) stdin.write(`${JSON.stringify(message)}\n`, written);
+      else end();
     },
-    async request(method: string, params: object, read?: (answer: JsonObject) => void) {
+    async request(method, params, read, whenSent) {
       if (reason) throw reason;
       lastId += 1;
       const answer = Promise.withResolvers<JsonObject>();
-      waiting.set(lastId, { ...answer, read });
-      session.send({ id: lastId, method, params });
+      waiting.set(lastId, { ...answer, method, read });
+      session.send({ id: lastId, method, params }, whenSent);
       return answer.promise;
     },
     failAfter(milliseconds: number, code: string) {
@@ -153,8 +170,7 @@ export function openCodexSession({ command, cwd, env }: CodexTool, rules: CodexS
       fail(failure(codes.closed));
       signal?.removeEventListener('abort', cancel);
       await child.stop(0);
-      process.off('exit', endWithProgram);
     },
-  });
+  } satisfies CodexSession);
   return session;
 }

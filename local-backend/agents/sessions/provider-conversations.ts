@@ -13,7 +13,11 @@ export interface NativeConversationBinding {
   readonly conversationId: string;
   readonly updatedAt: number;
   readonly contextUsage?: AgentContextUsage;
+  /** Of the tools that the provider was told of when the conversation began; it hears of no others. */
+  readonly toolFingerprint?: string;
 }
+
+type RememberedFacts = Pick<NativeConversationBinding, 'contextUsage' | 'toolFingerprint'>;
 
 export interface BoundThread {
   provider: string;
@@ -24,8 +28,8 @@ export interface BoundThread {
 
 export interface ProviderConversations {
   find(thread: BoundThread): NativeConversationBinding | undefined;
-  /** A usage that isn't given stays as long as the conversation does. */
-  remember(thread: BoundThread, conversationId: string, contextUsage?: AgentContextUsage): void;
+  /** What isn't given stays as long as the conversation does. */
+  remember(thread: BoundThread, conversationId: string, facts?: RememberedFacts): void;
 }
 
 const MAX_BINDINGS = 500;
@@ -46,23 +50,25 @@ export function createProviderConversations(file: string): ProviderConversations
 
   return Object.freeze({
     find,
-    remember(thread: BoundThread, conversationId: string, contextUsage?: AgentContextUsage) {
+    remember(thread: BoundThread, conversationId: string, facts: RememberedFacts = {}) {
       const known = find(thread);
-      const usage =
-        contextUsage ?? (known?.conversationId === conversationId ? known.contextUsage : undefined);
+      const kept = known?.conversationId === conversationId ? known : undefined;
+      const contextUsage = facts.contextUsage ?? kept?.contextUsage;
+      const toolFingerprint = facts.toolFingerprint ?? kept?.toolFingerprint;
       const { provider, scope } = thread;
       const entry: NativeConversationBinding = {
         provider,
         providerScope: scope,
         conversationId,
         updatedAt: Date.now(),
-        ...(usage && { contextUsage: usage }),
+        ...(contextUsage && { contextUsage }),
+        ...(toolFingerprint && { toolFingerprint }),
       };
       const { [keyOf(thread)]: _, ...others } = read();
       const newest = Object.entries(others).sort(([, one], [, other]) => other.updatedAt - one.updatedAt);
-      const kept = [[keyOf(thread), entry], ...newest.slice(0, MAX_BINDINGS - 1)];
+      const bindings = [[keyOf(thread), entry], ...newest.slice(0, MAX_BINDINGS - 1)];
       mkdirSync(dirname(file), { recursive: true });
-      replacePrivateFileSync(file, JSON.stringify(Object.fromEntries(kept)));
+      replacePrivateFileSync(file, JSON.stringify(Object.fromEntries(bindings)));
     },
   });
 }

@@ -6,7 +6,8 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { ProcessTurnPlan, ProviderTurnPlan } from '../drivers/provider-driver.ts';
 import type { ProviderAdapter } from '../providers/provider-adapter.ts';
-import type { ProviderConversations } from '../sessions/provider-conversations.ts';
+import type { BoundThread } from '../sessions/provider-conversations.ts';
+import { type CodexTurnServices, runCodexAppServerStream } from './codex-turn.ts';
 import {
   type Emit,
   type HttpRun,
@@ -24,8 +25,10 @@ export interface AgentRuns {
   /** `work` is one of the two. */
   start<Answer>(requestId: string, work: (turn: RunningTurn) => Promise<Answer>): Promise<Answer>;
   cancel(requestId: string): boolean;
+  /** What came of a call that a program waits for; whether it still does. */
+  settleToolCall(result: unknown): boolean;
   /** When the server stops. */
-  cancelAll(): void;
+  endAll(): Promise<void>;
 }
 
 export interface AgentAnswer {
@@ -35,9 +38,8 @@ export interface AgentAnswer {
   toolCalls?: readonly ProviderToolCall[];
 }
 
-export interface AgentRunServices extends HttpTurnServices {
+export interface AgentRunServices extends HttpTurnServices, CodexTurnServices {
   adapter: ProviderAdapter;
-  conversations: ProviderConversations;
 }
 
 /** As it came from outside: texts are trimmed, and what isn't understood is left out. */
@@ -88,7 +90,11 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
   const { adapter, conversations } = services;
   const registry = createRunRegistry();
 
-  async function plan(request: AgentRunRequest, { signal }: RunningTurn, persistent: boolean) {
+  async function plan(
+    request: AgentRunRequest,
+    { signal }: RunningTurn,
+    persistent: boolean,
+  ): Promise<PlannedRun> {
     const { provider, model, threadKey } = request;
     await adapter.prepare(provider);
     signal.throwIfAborted();
@@ -101,6 +107,7 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     return {
       planned,
       scope,
+      thread,
       conversationId,
       bind: (bound: string) => thread && conversations.remember(thread, bound),
     };
@@ -110,12 +117,11 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
   const busy = new Set<string>();
 
   async function withHttpRun<Answer>(
+    { planned, scope, conversationId, bind }: PlannedRun,
     request: AgentRunRequest,
     turn: RunningTurn,
-    persistent: boolean,
     work: (run: HttpRun) => Promise<Answer>,
   ): Promise<Answer> {
-    const { planned, scope, conversationId, bind } = await plan(request, turn, persistent);
     if (!isHttp(planned)) throw programUnavailable(planned);
     const thread = request.threadKey && `${scope}:${request.threadKey}`;
     if (thread && busy.has(thread)) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
@@ -131,16 +137,34 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
   return Object.freeze({
     start: registry.run,
     cancel: registry.cancel,
-    cancelAll: registry.cancelAll,
+    settleToolCall: services.broker.settle,
+    async endAll() {
+      registry.cancelAll();
+      await services.codex.closeAll();
+    },
     async run(request: AgentRunRequest, turn: RunningTurn) {
-      const answer = await withHttpRun(request, turn, false, (run) => runHttpAgent(run, services));
+      const planned = await plan(request, turn, false);
+      const answer = await withHttpRun(planned, request, turn, (run) => runHttpAgent(run, services));
       return { ...answer, provider: request.provider };
     },
-    stream: (request: AgentRunRequest, turn: RunningTurn, emit: Emit) =>
-      withHttpRun(request, turn, Boolean(request.threadKey), (run) =>
-        runHttpAgentStream(run, services, emit),
-      ),
+    async stream(request: AgentRunRequest, turn: RunningTurn, emit: Emit) {
+      const run = await plan(request, turn, Boolean(request.threadKey));
+      const { planned, thread } = run;
+      if (planned.protocol === 'codex-app-server.v2' && thread) {
+        return runCodexAppServerStream({ plan: planned, thread, request, turn }, services, emit);
+      }
+      return withHttpRun(run, request, turn, (http) => runHttpAgentStream(http, services, emit));
+    },
   });
+}
+
+interface PlannedRun {
+  planned: ProviderTurnPlan;
+  /** Under which name the provider's conversations are kept. */
+  scope: string;
+  thread: BoundThread | undefined;
+  conversationId: string | undefined;
+  bind(conversationId: string): void;
 }
 
 const isHttp = (plan: ProviderTurnPlan): plan is HttpRun['plan'] => plan.transport === 'http';

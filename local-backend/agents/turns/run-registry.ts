@@ -1,7 +1,7 @@
 // The turns that run now, each under the id of its request. Whatever ends one, the first reason counts.
 import { failure } from '../../../config/contracts/failure.ts';
 
-export type EndReason = 'AGENT_PROVIDER_CANCELLED' | 'AGENT_PROVIDER_TIMEOUT';
+export type EndReason = 'AGENT_PROVIDER_CANCELLED' | 'AGENT_PROVIDER_TIMEOUT' | 'AGENT_CLI_TIMEOUT';
 
 export interface RunningTurn {
   readonly requestId: string;

@@ -88,6 +88,8 @@ export interface TransportHost {
 export type AgentTransport = ReturnType<typeof createAgentTransport>;
 
 const EXIT_MESSAGE = '模型请求仍在进行，请完成后重试退出。';
+/** The longest that the server waits: a person may have to decide first. */
+const PATIENCE_MS = 600_000;
 const BACKGROUND_POLICY: DispatchBudgetPolicy = {
   providerHttp: 1,
   automaticRetries: 0,
@@ -139,6 +141,7 @@ export function createAgentTransport(host: TransportHost) {
       ...(controllerContext && { controllerContext }),
       ...(seedBeforeMessageId && { seedBeforeMessageId }),
       ...(dispatchRoot && { dispatchRoot }),
+      timeoutMs: PATIENCE_MS,
     };
   }
 
@@ -223,8 +226,9 @@ export function createAgentTransport(host: TransportHost) {
         else if (event === 'commentary') {
           const kind = data.completed ? 'completed' : data.replace ? 'replaced' : 'delta';
           tell({ type: `assistant.commentary.${kind}`, text: said, itemId: textOf(data.itemId) });
-        } else if (event === 'diagnostic') tell({ type: 'notice', text: said });
-        else if (event === 'toolcall') toolCalls.push(data as unknown as ProviderToolCall);
+        } else if (event === 'diagnostic') {
+          if (!data.isLog) tell({ type: 'notice', text: said });
+        } else if (event === 'toolcall') toolCalls.push(data as unknown as ProviderToolCall);
         else if (event === 'toolrequest') void answerRequest(request, data as unknown as HostToolRequest);
         else if (event === 'context-usage') tell({ type: 'context.usage', usage: data as never });
         else if (event === 'conversation') {

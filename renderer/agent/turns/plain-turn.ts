@@ -1,21 +1,29 @@
 // One message of the user, answered: words as they come, actions as they happen, and one end.
 import type { AgentChatMessage, ChatMessageStatus } from '../../../config/contracts/agents/chat-message.ts';
 import type { DeclaredTool, ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
-import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
+import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import type { ActionRuntime } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { finalAnswerDisplayText, publicActionDescription } from '../answers/answer-text.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
+import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { Place } from '../methods/agent-method.ts';
 import type { AgentTransport, AgentTransportEvent, ChosenProvider } from './agent-transport.ts';
-import { type NormalizedToolCall, runToolLoop, type ToolResultEntry } from './tool-loop.ts';
+import {
+  carryOut,
+  entryOf,
+  type NormalizedToolCall,
+  runToolLoop,
+  type ToolResultEntry,
+} from './tool-loop.ts';
 
 export interface PlainTurnHost {
   transport: Pick<AgentTransport, 'stream'>;
   actions: ActionRuntime;
   tools: readonly DeclaredTool[];
   systemPrompt: string;
+  ledger: Pick<ProviderRequestLedger, 'beginNativeInlineAction'>;
 }
 
 export interface PlainTurn extends ChosenProvider {
@@ -97,6 +105,7 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
         turn.onRequestId(id);
       },
       onEvent,
+      answerCall,
     });
     delivered = modelMessages.length;
     if (reply.cancelled) throw new DOMException('The user has stopped the answer.', 'AbortError');
@@ -124,11 +133,33 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
     return receipt;
   }
 
+  // Nobody can be asked yet: what needs the user's word isn't done.
+  const approve = async () => false;
+
+  /** The provider waits meanwhile, and its request still runs. */
+  async function answerCall(call: HostToolRequest) {
+    const { callId, method } = call;
+    calls.set(callId, call);
+    const letGo = host.ledger.beginNativeInlineAction({
+      projectId,
+      requestId,
+      callId,
+      threadKey,
+      provider,
+      method,
+    });
+    try {
+      const result = entryOf(await carryOut(call, { approve, execute }));
+      return { success: result.ok, content: contentFor(result) };
+    } finally {
+      letGo();
+    }
+  }
+
   try {
     const { outcomes, text, cancelled } = await runToolLoop({
       providerTurn: ({ modelMessages, turn: index }) => providerTurn(modelMessages, index === 0),
-      // Nobody can be asked yet: what needs the user's word isn't done.
-      approve: async () => false,
+      approve,
       execute,
       allowEmptyFinalRetry: true,
       signal,
@@ -164,7 +195,10 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
 }
 
 /** As the model hears of it, in the place of its call. */
-const resultFor = ({ callId, ok, result, error, errorMessage }: ToolResultEntry): ProviderToolResult => ({
-  callId,
-  content: JSON.stringify(ok ? { ok, result } : { ok, error, errorMessage }),
+const resultFor = (entry: ToolResultEntry): ProviderToolResult => ({
+  callId: entry.callId,
+  content: contentFor(entry),
 });
+
+const contentFor = ({ ok, result, error, errorMessage }: ToolResultEntry): string =>
+  JSON.stringify(ok ? { ok, result } : { ok, error, errorMessage });

@@ -99,14 +99,21 @@ export async function runToolLoop(options: ToolLoopOptions): Promise<ToolLoopRes
     }
     for (const call of calls) {
       if (signal?.aborted) return ended('', true);
-      const mustAsk = productApprovalRequired(call.method, call.params ?? {});
-      const isWanted = !mustAsk || (await approve(call));
-      const receipt = isWanted ? await execute(call) : declined(call);
+      const receipt = await carryOut(call, { approve, execute });
       outcomes.push({ receipt });
       modelMessages.push(entryOf(receipt));
     }
   }
   throw failure('AGENT_TOOL_TURNS_EXHAUSTED');
+}
+
+/** Whoever waits for the result, the user decides first. */
+export async function carryOut(
+  call: NormalizedToolCall,
+  { approve, execute }: Pick<ToolLoopOptions, 'approve' | 'execute'>,
+): Promise<ToolReceipt> {
+  const mustAsk = productApprovalRequired(call.method, call.params ?? {});
+  return !mustAsk || (await approve(call)) ? execute(call) : declined(call);
 }
 
 const declined = ({ callId, method }: NormalizedToolCall): ToolReceipt => ({
@@ -117,7 +124,7 @@ const declined = ({ callId, method }: NormalizedToolCall): ToolReceipt => ({
   error: { code: 'APPROVAL_DECLINED', message: 'The user did not approve this action. Nothing was changed.' },
 });
 
-function entryOf({ callId, method: tool, status, data, error }: ToolReceipt): ToolResultEntry {
+export function entryOf({ callId, method: tool, status, data, error }: ToolReceipt): ToolResultEntry {
   if (status === 'succeeded') return { callId, tool, ok: true, result: JSON.stringify(data ?? null) };
   const { code = status, message = '' } = error ?? {};
   return { callId, tool, ok: false, error: code, errorCode: code, errorMessage: message };

@@ -1,0 +1,35 @@
+// Pictures that an agent gets to see travel within its messages: few, small, and of two kinds only.
+import { failure } from '../failure.ts';
+import { isObject, isTextUpTo } from '../json-values.ts';
+
+export interface AgentMediaContentItem {
+  readonly type: 'inputImage';
+  readonly imageUrl: string;
+}
+
+const base64Length = (bytes: number) => Math.ceil((bytes * 4) / 3);
+
+export const AGENT_MEDIA_CONTENT_LIMITS = Object.freeze({
+  maxItems: 8,
+  /** With the beginning of the address. */
+  maxItemChars: base64Length(1024 ** 2) + 100,
+  maxTotalChars: base64Length(4 * 1024 ** 2) + 800,
+});
+
+const PICTURE = /^data:image\/(?:jpeg|png);base64,[A-Za-z0-9+/]+={0,2}$/;
+
+export function validateAgentMediaContentItems(value: unknown): AgentMediaContentItem[] {
+  if (value === undefined) return [];
+  const { maxItems, maxItemChars, maxTotalChars } = AGENT_MEDIA_CONTENT_LIMITS;
+  if (!Array.isArray(value) || value.length > maxItems) throw failure('AGENT_MEDIA_CONTENT_INVALID');
+  let total = 0;
+  return value.map((item: unknown) => {
+    const { type, imageUrl } = isObject(item) ? item : {};
+    if (type !== 'inputImage' || !isTextUpTo(imageUrl, maxItemChars) || !PICTURE.test(imageUrl)) {
+      throw failure('AGENT_MEDIA_CONTENT_INVALID');
+    }
+    total += imageUrl.length;
+    if (total > maxTotalChars) throw failure('AGENT_MEDIA_CONTENT_TOO_LARGE');
+    return { type, imageUrl };
+  });
+}

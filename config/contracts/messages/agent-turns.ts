@@ -1,0 +1,34 @@
+import type { MessageTable, Sentence } from './message-table.ts';
+
+/** Callers get the same words. */
+export const AGENT_TURN_WORDS: MessageTable = {
+  AGENT_TOOL_CALL_ENDED: [
+    '动态工具调用已结束或不存在',
+    'Nobody waits for the result of this action any more',
+  ],
+  AGENT_CONVERSATION_ANSWERING: [
+    '当前对话已有 Agent 请求正在运行',
+    'The agent is still answering in this conversation',
+  ],
+  AGENT_CLI_TIMEOUT: ['Agent CLI 请求超时', 'The agent’s program has not answered in time'],
+};
+
+const CODEX_AWAY: Sentence = [
+  'Codex 意外退出，本次回复没有完成。再次发送消息即可继续这段对话。',
+  'Codex has ended unexpectedly, and this answer is incomplete. Send another message to go on.',
+];
+
+/** A conversation with a program of this machine. */
+export const AGENT_TURN_MESSAGES: MessageTable = {
+  CODEX_APP_SERVER_EXIT: CODEX_AWAY,
+  CODEX_APP_SERVER_CLOSED: CODEX_AWAY,
+  CODEX_APP_SERVER_LINE_TOO_LARGE: CODEX_AWAY,
+  CODEX_APP_SERVER_UNAVAILABLE: [
+    '无法启动 Codex，请检查它是否已安装。',
+    'Codex can’t be started. Check that it is installed.',
+  ],
+  CODEX_APP_SERVER_REQUEST_TIMEOUT: [
+    'Codex 没有及时响应，请重试。',
+    'Codex has not answered in time. Try again.',
+  ],
+};

@@ -1,0 +1,174 @@
+// Conversations with the Codex tool over the real server, with a program that plays it.
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join, resolve } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { dataOf, namesOf, type StreamOptions, saidIn, streamRun } from './test-agent-stream.ts';
+import { startTestServer, type TestServer } from './test-server.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'fabrio-codex-turns-'));
+const log = join(folder, 'log');
+const EDIT = {
+  method: 'canvas.edit',
+  description: 'Edit',
+  inputSchema: { type: 'object', required: ['operations'] },
+};
+let server: TestServer;
+
+before(async () => {
+  server = await startTestServer({
+    PATH: `${resolve(import.meta.dirname, '../stand-ins/codex/bin')}${delimiter}${process.env.PATH}`,
+    CODEX_HOME: join(folder, 'codex'),
+    CODEX_STAND_IN_LOG: log,
+    QUILLION_PROVIDER_SHOP_0123456789_API_KEY: 'secret-1',
+  });
+  await server.ask('/api/agent/providers');
+  const codex = { id: 'codex-cli', kind: 'cli', enabled: true, model: 'sees', enabledModels: ['sees'] };
+  const saved = await server.ask('/api/agent/providers', codex);
+  assert.equal(saved.selectedProviderId, codex.id, saved.error);
+});
+after(async () => {
+  await server.stop();
+  server.remove();
+  rmSync(folder, { recursive: true });
+});
+
+const say = (threadKey: string, prompt: string, more: object = {}, options: StreamOptions = {}) =>
+  streamRun(server, { provider: 'codex-cli', threadKey, prompt, tools: [EDIT], ...more }, options);
+const answerTo = (result: object) => server.ask('/agent/tool-result', result);
+
+/** The processes that have played a conversation, or helped with one, the newest last. */
+const processes = (kind: 'conversation' | 'helper') =>
+  [...readFileSync(log, 'utf8').matchAll(new RegExp(`^${kind} (\\d+)$`, 'gm'))].map(([, pid]) => Number(pid));
+
+function isAlive(pid: number): boolean {
+  try {
+    // One that has ended and was not yet taken notice of counts as gone.
+    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
+  } catch {
+    return false;
+  }
+}
+
+test('one program answers a conversation, and another one goes on with it', async () => {
+  const first = await say('chat_first', 'a cat');
+  assert.deepEqual([saidIn(first), namesOf(first).slice(-2)], ['You said: a cat', ['conversation', 'done']]);
+  assert.ok(namesOf(first).filter((name) => name === 'chunk').length > 1);
+  assert.equal(dataOf(first, 'context-usage').percent, 10);
+  assert.equal(saidIn(await say('chat_first', 'a dog')), 'You said: a cat, a dog');
+  const [own, ...others] = processes('conversation');
+  assert.deepEqual(others, []);
+
+  await server.stop();
+  assert.equal(isAlive(own!), false);
+  await server.start();
+  assert.equal(saidIn(await say('chat_first', 'a bird')), 'You said: a cat, a dog, a bird');
+
+  const killed = await say('chat_first', 'die');
+  assert.deepEqual([saidIn(killed), namesOf(killed).at(-1)], ['Half an ', 'error']);
+  assert.equal(dataOf(killed, 'error').error, 'CODEX_APP_SERVER_EXIT:7');
+  assert.match(saidIn(await say('chat_first', 'a fish')), /^You said: a cat, .*, a fish$/);
+  assert.equal(saidIn(await say('chat_first', 'show secrets')), 'None of 0');
+});
+
+test('the program waits for a tool, hears what came of it and goes on', async () => {
+  const settled: { invocationId: string; answer: unknown }[] = [];
+  const prompt = 'use canvas.edit {"operations":[],"action_description":"Adds a note"}';
+  const answer = await say(
+    'chat_tools',
+    prompt,
+    {},
+    {
+      async onEvent(event, { invocationId, params, actionDescription }) {
+        if (event !== 'toolrequest') return;
+        assert.deepEqual([params, actionDescription], [{ operations: [] }, 'Adds a note']);
+        const result = { invocationId, success: true, content: 'added' };
+        settled.push({ invocationId, answer: await answerTo(result) });
+      },
+    },
+  );
+  assert.equal(saidIn(answer), 'The tool said true: added');
+  const [{ invocationId, answer: first } = {}] = settled;
+  assert.deepEqual(first, { ok: true });
+  assert.equal((await answerTo({ invocationId, success: true })).error, '动态工具调用已结束或不存在');
+
+  const picture = { type: 'inputImage', imageUrl: 'data:image/png;base64,AAAA' };
+  const tooMany = await say(
+    'chat_tools',
+    'use canvas.edit {"operations":[]}',
+    {},
+    {
+      onEvent(event, { invocationId }) {
+        const contentItems = Array(9).fill(picture);
+        if (event === 'toolrequest') void answerTo({ invocationId, success: true, contentItems });
+      },
+    },
+  );
+  assert.equal(saidIn(tooMany), 'The tool said false: AGENT_MEDIA_CONTENT_INVALID');
+
+  const astray = await say('chat_tools', 'go astray');
+  assert.equal(
+    saidIn(astray),
+    'false: Tool call does not belong to the active Fabrio turn.\nfalse: Unknown dynamic tool: unknown_tool',
+  );
+  assert.equal(namesOf(astray).at(-1), 'done');
+});
+
+test('stopping ends the turn once, with all that the program has started', async () => {
+  let invocationId = '';
+  const waiting = say(
+    'chat_stop',
+    'use canvas.edit {"operations":[]}',
+    { requestId: 'stopped' },
+    {
+      onEvent(event, data) {
+        if (event !== 'toolrequest') return;
+        ({ invocationId } = data);
+        void server.ask('/agent/cancel', { requestId: 'stopped' });
+      },
+    },
+  );
+  // The next message doesn't have to wait for the end.
+  await sleep(50);
+  const names = namesOf(await waiting);
+  assert.deepEqual(
+    names.filter((name) => ['done', 'cancelled', 'error'].includes(name)),
+    ['cancelled'],
+  );
+  assert.equal((await answerTo({ invocationId, success: true })).error, '动态工具调用已结束或不存在');
+  assert.equal(isAlive(processes('conversation').at(-1)!), false);
+
+  const leaving = new AbortController();
+  const left = say(
+    'chat_stop',
+    'wait',
+    {},
+    {
+      signal: leaving.signal,
+      onEvent: (event) => event === 'chunk' && leaving.abort(),
+    },
+  );
+  await assert.rejects(left, { name: 'AbortError' });
+  assert.match(saidIn(await say('chat_stop', 'and now')), /, and now$/);
+  assert.equal(isAlive(processes('helper').at(-1)!), false);
+});
+
+test('a conversation answers one message at a time, and a program that only promises has a limit', async () => {
+  const running = say('chat_busy', 'reconnect', { timeoutMs: 5000 });
+  await sleep(1000);
+  const second = await say('chat_busy', 'hello');
+  assert.deepEqual(namesOf(second), ['error']);
+  assert.equal(dataOf(second, 'error').error, '当前对话已有 Agent 请求正在运行');
+  const late = await running;
+  assert.equal(dataOf(late, 'diagnostic').text, 'Reconnecting…');
+  assert.equal(dataOf(late, 'error').error, 'Agent CLI 请求超时');
+});
+
+test('a program that learns other tools begins anew', async () => {
+  await say('chat_surface', 'one');
+  const more = { ...EDIT, method: 'canvas.get' };
+  const answer = await say('chat_surface', 'two', { tools: [EDIT, more] });
+  assert.equal(saidIn(answer), 'You said: two');
+});
