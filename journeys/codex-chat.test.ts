@@ -1,0 +1,62 @@
+// A conversation with the Codex tool beside the canvas, with a program that plays it.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { delimiter, join, resolve } from 'node:path';
+import { test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { openApplicationSetup } from './application-setup.ts';
+
+const FIELD = '.chat-composer-text';
+const CODEX = { id: 'codex-cli', kind: 'cli', enabled: true, model: 'sees', enabledModels: ['sees'] };
+
+async function openChat(page: Page): Promise<void> {
+  await page.click('[data-action-ui-id="shell.workspace.toggle-conversation"]');
+  await page.waitForSelector(FIELD);
+}
+
+test('Codex answers in the panel, changes the canvas, and goes on after a crash and a restart', async (context) => {
+  const setup = await openApplicationSetup();
+  context.after(() => setup.close());
+  const log = join(setup.folder, 'codex.log');
+  setup.environment.PATH = `${resolve(import.meta.dirname, '../stand-ins/codex/bin')}${delimiter}${process.env.PATH}`;
+  setup.environment.CODEX_HOME = join(setup.folder, 'codex');
+  setup.environment.CODEX_STAND_IN_LOG = log;
+  const programs = () => readFileSync(log, 'utf8').match(/^conversation /gm)?.length;
+  let page = await setup.start();
+  const say = async (text: string) => {
+    await page.waitForSelector('[data-action-ui-id="chat.send"]');
+    await page.click(FIELD);
+    await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+  };
+  const sees = (text: string) => page.waitForSelector(`.chat-messages ::-p-text(${text})`);
+
+  await page.evaluate(async (codex) => {
+    const backend = (globalThis as unknown as Window).localBackend!;
+    await backend.agentProviderSettings!();
+    await backend.saveAgentProviderSettings!(codex);
+  }, CODEX);
+  await openChat(page);
+  await say('a cat');
+  await sees('You said: a cat');
+  const node = { id: 'note', type: 'text', position: { x: 40, y: 40 }, text: 'A' };
+  await say(`use canvas.edit ${JSON.stringify({ operations: [{ op: 'addNode', node }] })}`);
+  await page.waitForSelector('[data-node-id="note"]');
+  await sees('The tool said true');
+  await sees('编辑了画布节点');
+  assert.equal(programs(), 1);
+
+  await say('wait');
+  await sees('One moment');
+  await page.click('[data-action-ui-id="chat.stop"]');
+  await sees('用户停止了本次请求');
+  await say('die');
+  await sees('Codex 意外退出');
+  await sees('Half an');
+
+  await setup.kill();
+  page = await setup.start();
+  await openChat(page);
+  await say('a dog');
+  await sees('You said: a cat, use canvas.edit');
+});
