@@ -73,7 +73,8 @@ const ChatMessage = memo(function ChatMessage({ message }: { message: AgentChatM
   const isWaiting = status === 'running' && text === '';
   return (
     <>
-      {text !== '' && <p className={role === 'user' ? 'chat-said' : 'chat-answer'}>{text}</p>}
+      {text !== '' &&
+        (role === 'user' ? <p className="chat-said">{text}</p> : <p className="chat-answer">{t(text)}</p>)}
       {isWaiting && (
         <p className="chat-note" role="status">
           <Spinner />

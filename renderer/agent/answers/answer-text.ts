@@ -99,7 +99,7 @@ export function publicAnswerText(raw: string, fallback = '本次核验已完成�
     .flatMap((line) => {
       if (line.trim() === '') return [line];
       const sentences = line.split(/(?<=[。！？])(?=.*\S)/);
-      const kept = sentences.filter((sentence) => !INTERNAL.test(sentence.replaceAll(LOCAL_LINK, '](预览)')));
+      const kept = sentences.filter((sentence) => !INTERNAL.test(sentence.replaceAll(LOCAL_LINK, ']()')));
       return kept.length > 0 ? [kept.join('')] : [];
     });
   return (

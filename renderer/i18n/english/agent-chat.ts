@@ -1,6 +1,5 @@
 /** The conversation with the agent beside the canvas. */
 export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
-  聊天: 'Chat',
   Agent: 'Agent',
   '与 Agent 的对话': 'Conversation with the agent',
   '写给 Agent': 'Write to the agent',
@@ -23,6 +22,27 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   编辑了画布节点: 'Edited cards on the canvas',
   正在查看画布: 'Looking at the canvas',
   查看了画布: 'Looked at the canvas',
-  正在执行: 'At work',
   已执行: 'Done',
+  未完成: 'not finished',
+  新建创作对话: 'New conversation',
+  '模型请求仍在进行，请完成后重试退出。': 'A model is still answering. Quit again when it has finished.',
+  'Agent bridge 请求失败': 'The request to the agent failed',
+  '连接已中断，本次回复的结果未知。': 'The connection broke. Nobody knows how this answer would have ended.',
+  '操作已经执行完成，但模型没有返回正文说明。': 'It is done, but the model has said nothing about it.',
+  '工具执行未全部完成，并且模型没有返回正文说明。请展开上方执行结果查看失败原因。':
+    'Not everything could be done, and the model has said nothing about it. See above what failed.',
+  '工具结果已返回给 Agent': 'The agent has the result',
+  '模型只返回了工具指令，没有正文说明。请查看上方执行结果。':
+    'The model has only acted and said nothing. See above what was done.',
+  '本次核验已完成。': 'It has been checked.',
+  '本次任务已达到调用次数上限，请结束本次任务后重新发起。':
+    'This task has used all its requests. End it and start again.',
+  '当前本机访问范围未包含此目录。可在“设置 → 语言模型”顶部的“Agent 本机访问”选择并授权目录，也可填写“授权根目录”后点击“保存授权根”。目录授权无需开启“允许完整操作”。原失败记录会保留。':
+    'The agent may not use this folder. Allow it at the top of “Settings → Language models”, under “Agent access to this computer”. Full access isn’t needed for that.',
+  '当前设置已关闭通用命令。可在“设置 → 语言模型”顶部的“Agent 本机访问”开启“允许完整操作”。如只需访问文件，也可以填写“授权根目录”并点击“保存授权根”。':
+    'The agent may not run commands. Allow it at the top of “Settings → Language models”, under “Agent access to this computer”. For files alone, allowing their folder is enough.',
+  '本次任务的调用限制或会话身份无法确认，已停止派发。':
+    'Nothing more was sent: it isn’t certain what this task may use, or whose it is.',
+  '服务未返回更详细的失败原因，请使用诊断码和请求编号核对运行记录。':
+    'The service gives no further reason. The code and the number of the request lead to its record.',
 };

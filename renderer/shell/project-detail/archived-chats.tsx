@@ -74,7 +74,7 @@ export function ArchivedChatsPanel({
         <ul className="project-detail-chats">
           {rows.map((chat) => (
             <li key={chat.id}>
-              <span>{chat.title || t(UNTITLED)}</span>
+              <span>{t(chat.title || UNTITLED)}</span>
               <time>{new Date(chat.archivedAt ?? chat.updatedAt).toLocaleString(language)}</time>
               <IconButton
                 icon={ArchiveRestore}
@@ -151,7 +151,7 @@ export function ChatDeleteConfirmDialog({
       }
     >
       <p className="ui-message">
-        {t('确认彻底删除“{title}”？删除后无法恢复。', { title: shown?.title || t(UNTITLED) })}
+        {t('确认彻底删除“{title}”？删除后无法恢复。', { title: t(shown?.title || UNTITLED) })}
       </p>
       {error && <p role="alert">{t(error)}</p>}
     </Dialog>
