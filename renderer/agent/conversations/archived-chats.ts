@@ -1,7 +1,7 @@
 // The conversations of a canvas that were put away: they can be taken up again, or deleted for good.
 import type { AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf, objectOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { writeOnNewest } from '../journal/write-on-newest.ts';
 import { loadConversations } from './open-conversations.ts';
@@ -27,30 +27,44 @@ export const archivedChats = Object.freeze({
     return (closed as unknown as Archived[]).sort((one, other) => putAwayAt(other) - putAwayAt(one));
   },
 
+  /** In place of the one that is open there, which is put away: a canvas shows one. */
   async restore({ id, projectId }: Chat): Promise<void> {
-    const read = { projectId, conversationId: id, includeMetadata: true };
-    const stored = objectOf(await getLocalBackend()?.projectAgentConversation?.(read));
-    const { archivedAt: _, ...conversation } = objectOf(stored.conversation);
-    const opened = { ...conversation, status: 'open', updatedAt: Date.now() };
-    await write(projectId, (expectedRevision) =>
-      getLocalBackend()?.projectUpsertAgentConversation?.({
-        projectId,
-        conversation: opened,
-        expectedRevision,
-        baseBodyHash: stored.bodyHash,
-      }),
-    );
+    const index = objectOf(await getLocalBackend()?.projectAgentSessionIndex?.({ projectId }));
+    const known = listOf(index.conversations).map(objectOf);
+    const canvasId = known.find((entry) => entry.id === id)?.canvasId;
+    const open = known.filter((entry) => entry.status === 'open' && entry.canvasId === canvasId);
+    for (const other of open) {
+      await rewrite(projectId, String(other.id), { status: 'closed', archivedAt: Date.now() });
+    }
+    await rewrite(projectId, id, { status: 'open', archivedAt: undefined, updatedAt: Date.now() });
+    await refresh(projectId);
   },
 
-  delete: ({ id, projectId }: Chat): Promise<void> =>
-    write(projectId, (expectedRevision) =>
+  async delete({ id, projectId }: Chat): Promise<void> {
+    await write(projectId, (expectedRevision) =>
       getLocalBackend()?.projectDeleteAgentConversation?.({
         projectId,
         conversationId: id,
         expectedRevision,
       }),
-    ),
+    );
+    await refresh(projectId);
+  },
 });
+
+async function rewrite(projectId: string, conversationId: string, change: JsonObject): Promise<void> {
+  const read = { projectId, conversationId, includeMetadata: true };
+  const stored = objectOf(await getLocalBackend()?.projectAgentConversation?.(read));
+  const conversation = withoutAbsent({ ...objectOf(stored.conversation), ...change });
+  await write(projectId, (expectedRevision) =>
+    getLocalBackend()?.projectUpsertAgentConversation?.({
+      projectId,
+      conversation,
+      expectedRevision,
+      baseBodyHash: stored.bodyHash,
+    }),
+  );
+}
 
 async function write(
   projectId: string,
@@ -58,5 +72,7 @@ async function write(
 ): Promise<void> {
   const answer: JsonObject = await writeOnNewest(getLocalBackend(), projectId, change);
   if (answer.ok !== true) throw failure(String(answer.error));
-  await (await loadConversations()).refreshRemoteConversations(projectId);
 }
+
+const refresh = async (projectId: string) =>
+  (await loadConversations()).refreshRemoteConversations(projectId);

@@ -107,7 +107,14 @@ export function createConversationStore({
       writing = undefined;
       const { conversation, saveFailure } = state.getState();
       if (conversation !== written && !saveFailure) schedule();
+      else void leaveClosed();
     });
+  }
+
+  /** It was put away elsewhere: what was said here is in it, and the canvas has another one. */
+  async function leaveClosed(): Promise<void> {
+    const { conversation } = state.getState();
+    if (conversation?.status === 'closed' && conversation === written) await load();
   }
 
   const isStreaming = ({ messages }: AgentConversation) =>
@@ -129,8 +136,8 @@ export function createConversationStore({
     for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
       const conversation = state.getState().conversation!;
       const answer = await writeOnNewest(backend(), projectId, (expectedRevision) => {
-        const basis = bodyHash ? { baseBodyHash: bodyHash } : {};
-        const given = { projectId, conversation, expectedRevision, ...basis };
+        // Of none: another window may have begun one under the same name since.
+        const given = { projectId, conversation, expectedRevision, baseBodyHash: bodyHash ?? '' };
         return backend()?.projectUpsertAgentConversation?.(given);
       });
       if (answer.ok === true) {
@@ -171,6 +178,7 @@ export function createConversationStore({
       if (status !== 'ready' || !conversation || writing) return;
       const isUnused = !written && conversation.messages.length === 0;
       await (isUnused ? load() : takeOthers(conversation.id));
+      await leaveClosed();
     },
     add: (...messages: readonly AgentChatMessage[]) => update((known) => [...known, ...messages]),
     change: (id: string, change: (message: AgentChatMessage) => AgentChatMessage) =>
