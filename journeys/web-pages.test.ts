@@ -66,6 +66,7 @@ const PAGES: Record<string, string> = {
       const html = 'x'.repeat(1e6);
       setInterval(() => { for (let count = 0; count < 50; count += 1) parent.postMessage({ html }, '*'); }, 10);
     </script>`,
+  '/stuck': '<h1>Stuck</h1><script>setTimeout(() => { for (;;); }, 1500)</script>',
   '/greedy': `<p><input id="field"></p>
     <script>setInterval(() => { field.blur(); field.focus(); parent.postMessage('greedy', '*'); }, 30)</script>`,
 };
@@ -162,7 +163,7 @@ test('a heading is moved, put back and moved again, and is there after a restart
   const kept = await storedHtml(nodeId);
   assert.ok(!kept.includes('data-fbo-web-ui') && !kept.includes('fbo-web-mode'));
   // The server keeps room for the next page.
-  assert.equal((await fetch(frame.url())).status, 404);
+  assert.equal((await fetch(setup.origin + new URL(frame.url()).pathname)).status, 404);
 
   await setup.stopServer();
   await setup.startServer();
@@ -408,6 +409,19 @@ test('a page that talks without end is stopped, and the workspace goes on', opti
   await page.locator(`[data-node-id="${nodeId}"] .web-page-cover`).click();
   await page.keyboard.press('Delete');
   await page.waitForFunction(() => !document.querySelector('.web-page'));
+});
+
+test('a page that never comes to an end leaves the other pages alive', options, async () => {
+  await save('/stuck');
+  const source = { kind: 'url', url: 'http://site.test/harbour' };
+  const position = { x: 1000, y: 60 };
+  const beside = (await setup.edit('/api/web-pages/create', { source, position })) as WebPageCreated;
+  assert.ok(beside.ok);
+  await page.locator('button[aria-label="适应全部节点"]').click();
+  const frame = await until(() => frameOf(beside.nodeId), 'the page beside it');
+  // By then the other one hears nothing any more.
+  await frame.evaluate(() => new Promise((resolve) => setTimeout(resolve, 3000)));
+  assert.equal(await frame.$eval('h1', (element) => element.textContent), 'Harbour');
 });
 
 test('a page can say what it likes: only what its user does counts', options, async () => {

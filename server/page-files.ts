@@ -45,7 +45,7 @@ const PAGE_POLICY = [
   "default-src 'self'",
   "script-src 'self'",
   `connect-src 'self' blob: https: ${LOOPBACK_HTTP} ws://127.0.0.1:* ws://localhost:*`,
-  `frame-src 'self' blob: ${LOOPBACK_HTTP}`,
+  `frame-src 'self' blob: ${LOOPBACK_HTTP} http://*.localhost:*`,
   "style-src 'self' 'unsafe-inline'",
   "img-src 'self' data: blob: file:",
   "worker-src 'self' blob:",

@@ -6,7 +6,7 @@ import { PLUGIN_FILE_ROUTES } from '../config/contracts/operations/plugins.ts';
 import { ROUTES, type RouteTable } from '../config/contracts/operations/route-table.ts';
 import { WEB_PAGE_ROUTES } from '../config/contracts/operations/web-pages.ts';
 import { mimeEssence } from '../config/contracts/values/mime-essence.ts';
-import { WEB_PAGE_FRAME_PATH } from '../config/contracts/web-page.ts';
+import { isWebPageFrameHost, WEB_PAGE_FRAME_PATH } from '../config/contracts/web-page.ts';
 import type { AgentRuns } from '../local-backend/agents/turns/agent-runs.ts';
 import {
   createAgentBridgeStatus,
@@ -73,7 +73,7 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
   return Object.freeze([
     {
       name: 'host',
-      claims: ({ req }) => !boundary.hostAllowed(req),
+      claims: ({ req, path }) => !boundary.hostAllowed(req) && !isWebPageFrameHost(req.headers.host, path),
       answer: refuse(403, 'bridge_host_invalid'),
     },
     {

@@ -18,6 +18,7 @@ import {
   where,
   wholeBetween,
 } from './schema.ts';
+import { isLoopbackHost } from './values/loopback-url.ts';
 
 /** Stands in the node's `data.webPage`, and with the page's asset. */
 export const WEB_PAGE = record({
@@ -166,6 +167,24 @@ export const MAX_WEB_PAGE_BYTES = 2 * 1024 * 1024;
 /** With what its card puts into it. */
 export const MAX_WEB_PAGE_FRAME_BYTES = MAX_WEB_PAGE_BYTES + 128 * 1024;
 export const WEB_PAGE_FRAME_PATH = /^\/api\/web-pages\/frame\/[0-9a-f]{64}$/;
+const FRAME_HOST = /^[0-9a-f]{32}\.localhost$/;
+
+/**
+ * Where a frame is shown. Frames of one host share a process, and one page in an endless loop would blank all others: each
+ * has a name of its own for this machine, which browsers know without asking anybody.
+ */
+export function webPageFrameAddress(framePath: string, origin: string): string {
+  if (!WEB_PAGE_FRAME_PATH.test(framePath)) throw new Error('WEB_PAGE_FRAME_INVALID');
+  const address = new URL(framePath, origin);
+  if (isLoopbackHost(address.hostname)) address.hostname = `${framePath.slice(-32)}.localhost`;
+  return address.href;
+}
+
+/** Nothing but the frame itself is answered under its name. */
+export const isWebPageFrameHost = (host: string | undefined, path: string): boolean =>
+  WEB_PAGE_FRAME_PATH.test(path) &&
+  FRAME_HOST.test(host?.split(':')[0] ?? '') &&
+  host?.startsWith(path.slice(-32)) === true;
 
 export const WEB_PAGE_FRAME = only({
   html: coded(

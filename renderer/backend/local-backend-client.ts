@@ -10,7 +10,7 @@ import { bridgeRequestTimeoutMs } from '../../config/contracts/operations/media-
 import { modelCatalogPath } from '../../config/contracts/operations/model-catalog-path.ts';
 import { queryOf } from '../../config/contracts/operations/routes.ts';
 import type { ProjectSnapshot } from '../../config/contracts/project-answers.ts';
-import { WEB_PAGE_FRAME_PATH } from '../../config/contracts/web-page.ts';
+import { webPageFrameAddress } from '../../config/contracts/web-page.ts';
 import { backendOrigin } from './backend-origin.ts';
 import { readBounded, toBase64 } from './binary-read.ts';
 import { readBridgeSessionToken } from './bridge-session.ts';
@@ -167,10 +167,7 @@ export async function createLocalBackendClient(
     clipFinalizeRendered: finalizeClip,
     async webPagePrepareFrame(payload: Fields) {
       const { framePath } = (await invokeRoutedMethod('webPagePrepareFrame', payload)) as Fields;
-      if (typeof framePath !== 'string' || !WEB_PAGE_FRAME_PATH.test(framePath)) {
-        throw new Error('WEB_PAGE_FRAME_INVALID');
-      }
-      return { url: new URL(framePath, origin).href };
+      return { url: webPageFrameAddress(String(framePath), origin) };
     },
     webPageCreate: noting('webPageCreate'),
     webPageExtractSelection: noting('webPageExtractSelection'),

@@ -9,7 +9,7 @@ if (location.protocol === 'file:') {
     "default-src 'none'",
     "script-src 'self'",
     `connect-src blob: https: ${loopback} ws://127.0.0.1:* ws://localhost:*`,
-    `frame-src blob: ${loopback}`,
+    `frame-src blob: ${loopback} http://*.localhost:*`,
     "style-src 'self' 'unsafe-inline'",
     "img-src 'self' data: blob: file:",
     "worker-src 'self' blob:",

@@ -2,7 +2,7 @@
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
 import { isObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { OPERATIONS } from '../../../config/contracts/operations/index.ts';
-import { WEB_PAGE_FRAME_PATH } from '../../../config/contracts/web-page.ts';
+import { webPageFrameAddress } from '../../../config/contracts/web-page.ts';
 import { forPages } from '../../projects/document-delivery.ts';
 import type { IpcRegistry } from '../../runtime/desktop-runtime.ts';
 import { askServer } from '../server-process/ask-server.ts';
@@ -23,10 +23,7 @@ export function registerWebPageIpc({ ipc, requests, services, broadcast }: WebPa
 
   ipc.handle(CHANNELS.webPagePrepareFrame, async (_sender, payload) => {
     const { framePath } = objectOf(await forward('webPagePrepareFrame', payload));
-    if (typeof framePath !== 'string' || !WEB_PAGE_FRAME_PATH.test(framePath)) {
-      throw new Error('WEB_PAGE_FRAME_INVALID');
-    }
-    return { url: `http://127.0.0.1:${services.agentBridgePort}${framePath}` };
+    return { url: webPageFrameAddress(String(framePath), `http://127.0.0.1:${services.agentBridgePort}`) };
   });
 
   for (const name of WRITES) {
