@@ -15,6 +15,7 @@ import {
   parsedJson,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { createFrameSplitter } from '../../../config/contracts/values/event-frames.ts';
 import { buildNativeToolCatalog, declaredProviderToolName, type NativeToolCatalog } from './native-tools.ts';
 import type { ProviderStreamDecoder, ProviderStreamEvent } from './provider-driver.ts';
 import { providerResponseError } from './provider-failures.ts';
@@ -28,6 +29,8 @@ interface OpenCall {
 }
 
 const END = '[DONE]';
+/** With all that stands around the words: several times the longest that any model says. */
+export const MAX_ANSWER = 128 * 1024 ** 2;
 /** The endings of an answer that was not finished. */
 const CUT_OFF = ['length', 'content_filter'];
 
@@ -39,7 +42,8 @@ export function createChatCompletionsDecoder(
 ): ProviderStreamDecoder {
   const catalog = buildNativeToolCatalog(tools);
   const calls = new Map<number, OpenCall>();
-  let buffer = '';
+  const splitter = createFrameSplitter();
+  let received = 0;
   let isTerminated = false;
   let lastIndex = 0;
   let lastReasoning = '';
@@ -107,11 +111,10 @@ export function createChatCompletionsDecoder(
     push(chunk) {
       if (isTerminated) return [];
       note(`t=${Math.round(performance.now())} ${chunk.slice(0, 4000)}\n---frame---\n`);
-      buffer = (buffer + chunk).replaceAll('\r\n', '\n');
-      const frames = buffer.split('\n\n');
-      buffer = frames.pop()!;
+      received += chunk.length;
+      if (received > MAX_ANSWER) throw failure('AGENT_PROVIDER_STREAM_INVALID');
       const events: ProviderStreamEvent[] = [];
-      for (const frame of frames) {
+      for (const frame of splitter.push(chunk)) {
         events.push(...eventsOfFrame(frame));
         if (isTerminated) break;
       }
@@ -119,7 +122,7 @@ export function createChatCompletionsDecoder(
     },
     isComplete: () => isTerminated,
     finish(conversationId) {
-      const rest = buffer.trim();
+      const rest = splitter.rest().trim();
       const saidEnd = isTerminated || rest === `data: ${END}`;
       if (!saidEnd && rest !== '') throw failure('AGENT_PROVIDER_STREAM_TRUNCATED');
       const isUnfinished = isCutOff(finishReason) || (!saidEnd && finishReason === undefined);

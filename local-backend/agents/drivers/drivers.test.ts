@@ -137,6 +137,16 @@ test('a stream says the same in whatever pieces it comes', () => {
   });
 });
 
+test('a line that never ends holds up nobody, and is given up', () => {
+  const decoder = createChatCompletionsDecoder();
+  const piece = 'x'.repeat(64 * 1024);
+  const began = performance.now();
+  const endless = () => {
+    while (performance.now() - began < 20_000) decoder.push(piece);
+  };
+  assert.throws(endless, { message: 'AGENT_PROVIDER_STREAM_INVALID' });
+});
+
 test('a request tells how tools are called, and keeps what is private', () => {
   const local = { baseUrl: 'http://127.0.0.1:1/v1//', maxOutputTokens: 9, reasoningEffort: 'high' };
   const planOf = (members: object) =>

@@ -5,7 +5,9 @@ import { providerDispatchThreadKey } from '../../../config/contracts/agents/prov
 import type { AgentRunRequest } from '../../../config/contracts/agents/run-request.ts';
 import type { AgentRunStreamEvents, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { boundedJson } from '../../network/bounded-body.ts';
 import { chatCompletionsDriver, requestBody } from '../drivers/chat-completions-driver.ts';
+import { MAX_ANSWER } from '../drivers/chat-completions-stream.ts';
 import type { HttpTurnPlan, ProviderTurnResult } from '../drivers/provider-driver.ts';
 import { providerHttpError } from '../drivers/provider-failures.ts';
 import { authorizationHeaders } from '../providers/provider-credentials.ts';
@@ -124,7 +126,7 @@ export function runHttpAgent(run: HttpRun, services: HttpTurnServices): Promise<
         try {
           const result = chatCompletionsDriver.parseFinal(
             plan,
-            await response.text(),
+            await boundedJson(response, MAX_ANSWER),
             undefined,
             request.tools,
           );
