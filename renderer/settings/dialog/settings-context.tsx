@@ -47,10 +47,14 @@ export function useUnsavedWork(work: UnsavedWork): () => void {
 export function SettingsFeedback({ line }: { line: FeedbackLine }) {
   const t = useTranslate();
   const feedback = useStore(useSettings().state, (state) => state.feedback[line]);
+  const place = useRef<HTMLParagraphElement>(null);
+  // A long form may have it out of sight while "save" stands below.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever something is said
+  useEffect(() => void place.current?.scrollIntoView({ block: 'nearest' }), [feedback]);
   if (!feedback?.text) return null;
   const text = t(feedback.text, feedback.values);
   return (
-    <p className="settings-feedback" role={feedbackRole(feedback.text)}>
+    <p ref={place} className="settings-feedback" role={feedbackRole(feedback.text)}>
       {text}
     </p>
   );

@@ -5,7 +5,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
-import { useFocusTrap, useRestoreFocus, useSurface } from '../../ui/surfaces/focus.ts';
+import { useFocusTrap, useInitialFocus, useRestoreFocus, useSurface } from '../../ui/surfaces/focus.ts';
 import { usePresence } from '../../ui/surfaces/presence.ts';
 import { Scrim } from '../../ui/surfaces/scrim.tsx';
 import { SETTINGS_SECTIONS, type SettingsSectionId } from '../sections.ts';
@@ -48,6 +48,8 @@ function OpenSettings({ isShown, phase, sections, ...own }: OpenSettingsProps) {
   const active = useStore(controller.state, ({ activeCategory }) => activeCategory);
   const isSaving = useStore(controller.state, (state) => state.isSaving);
   const form = useStore(controller.state, (state) => state.form);
+  const body = useRef<HTMLDivElement>(null);
+  useInitialFocus(form !== null, body);
   const title = SETTINGS_SECTIONS.find((section) => section.id === active)?.label ?? '常规';
   return (
     <SettingsProvider value={controller}>
@@ -89,7 +91,7 @@ function OpenSettings({ isShown, phase, sections, ...own }: OpenSettingsProps) {
               <IconButton icon={X} label="关闭设置" actionId="settings.close" onClick={close} />
             </header>
             <SettingsFeedback line="general" />
-            <div key={active} className="settings-body">
+            <div key={active} ref={body} className="settings-body">
               {sections[active]}
             </div>
             <footer className="settings-footer">

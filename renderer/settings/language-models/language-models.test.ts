@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { once } from 'node:events';
+import { after, before, test } from 'node:test';
 import type { AgentProviderPublic } from '../../../config/contracts/agents/agent-providers.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import { createSettingsController } from '../dialog/settings-controller.ts';
+import { MODEL_CATALOG_CHANGED_EVENT } from '../model-catalog-event.ts';
 import { agentProviderFailureMessage, createLanguageModels } from './language-models.ts';
 
 const provider = (id: string, more: Partial<AgentProviderPublic> = {}): AgentProviderPublic => ({
@@ -30,6 +32,10 @@ const tool = provider('tool', {
   enabledModels: ['one', 'two'],
   model: 'one',
 });
+
+const page = new EventTarget();
+before(() => Object.assign(globalThis, { window: page }));
+after(() => Reflect.deleteProperty(globalThis, 'window'));
 
 async function setUp(service: Partial<Record<keyof LocalBackend, (payload: never) => unknown>> = {}) {
   const chosen: Record<string, unknown> = {};
@@ -73,7 +79,9 @@ test('each model keeps what was set for it, and a saved provider answers the age
   assert.equal(editor().settings.contextLength, 9000);
   models.showJson(true);
   assert.doesNotMatch(editor().json!, /apiKey/);
+  const heard = once(page, MODEL_CATALOG_CHANGED_EVENT);
   await models.save();
+  await heard;
   assert.deepEqual([sent[0]?.apiKey, sent[0]?.contextLength, editor()], ['k', 9000, null]);
   assert.deepEqual([chosen.agentProvider, chosen.cloudLlmModel], ['gw', 'big']);
 

@@ -5,6 +5,7 @@ import { safeAgentFailureReason } from '../../../config/contracts/agents/public-
 import { type Failure, failureOf, finding, messageOf } from '../../../config/contracts/failure.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
+import { announceModelCatalogChanged } from '../agent-provider-settings.ts';
 import type { SettingsController } from '../dialog/settings-controller.ts';
 import {
   cloudProviderSavePayload,
@@ -64,6 +65,12 @@ export function createLanguageModels(settings: SettingsController) {
         fallbackReasoningEfforts: listOf(fallbackReasoningEfforts) as string[],
       }),
     });
+  }
+
+  /** Whoever offers models hears of it: the conversation beside the canvas can begin at once. */
+  function takeChanged(answer: unknown): void {
+    take(answer);
+    announceModelCatalogChanged();
   }
 
   /** One at a time: a second press while something runs does nothing. */
@@ -147,7 +154,7 @@ export function createLanguageModels(settings: SettingsController) {
         const current = enabledModels.includes(provider.model) ? provider.model : (enabledModels[0] ?? '');
         try {
           const choice = { id: providerId, kind: 'cli', enabledModels, model: current, makeDefault: false };
-          take(await save(choice));
+          takeChanged(await save(choice));
         } catch (error) {
           show(provider);
           throw error;
@@ -225,7 +232,7 @@ export function createLanguageModels(settings: SettingsController) {
         say('正在安全保存模型服务…');
         const form = forms;
         const answer = objectOf(await save(payload));
-        take(answer);
+        takeChanged(answer);
         if (form === forms) setState({ editor: null });
         if (payload.makeDefault !== false) selectAgentProvider(textOf(answer.selectedProviderId));
         say('模型服务已保存到桌面安全存储。');
@@ -282,7 +289,7 @@ export function createLanguageModels(settings: SettingsController) {
     await act(
       'saving',
       async () => {
-        take(await remove({ providerId: provider.id }));
+        takeChanged(await remove({ providerId: provider.id }));
         const { agentProviders, defaultProvider } = getState();
         if (settings.state.getState().draft.agentProvider === provider.id) {
           const next = known(defaultProvider) ?? agentProviders[0];
