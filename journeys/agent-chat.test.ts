@@ -25,10 +25,7 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
     model: 'stand-in',
     models: ['stand-in'],
   };
-  await page.evaluate(
-    (given) => (globalThis as unknown as Window).localBackend!.saveAgentProviderSettings!(given),
-    provider,
-  );
+  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), provider);
   const openChat = async () => {
     await page.click('[data-action-ui-id="shell.workspace.toggle-conversation"]');
     await page.waitForSelector(FIELD);

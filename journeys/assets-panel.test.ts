@@ -2,7 +2,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import type { ElementHandle } from 'puppeteer-core';
-import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { until } from './until.ts';
@@ -73,9 +72,8 @@ test('an asset is found by the tag it was given', async () => {
 
 test('an asset goes to another project, and a second time under a name of its own', async () => {
   await page.evaluate(async () => {
-    const { localBackend } = window as unknown as { localBackend: LocalBackend };
     const initialDocument = { version: 10, title: 'Sequel', nodes: [], edges: [] };
-    await localBackend.projectCreate!({ projectId: 'sequel', initialDocument });
+    await window.localBackend!.projectCreate!({ projectId: 'sequel', initialDocument });
   });
   await choose('复制到其他项目');
   await tells('已将“red.png”复制到', () => click('canvas.asset-copy.apply'));
@@ -94,8 +92,7 @@ test('a picture that two nodes show is deleted for good, and its file with it', 
   await search('');
   await listed(2);
   const left = await page.evaluate(async () => {
-    const { localBackend } = window as unknown as { localBackend: LocalBackend };
-    const { document } = await localBackend.projectOpen!({ projectId: 'default' });
+    const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
     return JSON.stringify(document).includes('red');
   });
   assert.equal(left, false);

@@ -4,13 +4,13 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
-import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
+import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openKeyring } from './keyring.ts';
-import { editNewest } from './stored-edit.ts';
+import { changeCanvas } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -45,27 +45,7 @@ const node = (id: string, type: string, x: number, providerId: string, modelId: 
   },
 });
 
-async function layOut(...nodes: object[]): Promise<void> {
-  const answer = await editNewest(
-    () =>
-      page.evaluate(() => {
-        const { localBackend } = window as unknown as { localBackend: LocalBackend };
-        return localBackend.projectOpen!({ projectId: 'default' });
-      }),
-    ({ revision: expectedRevision, document }) =>
-      page.evaluate(
-        (change) => {
-          const { localBackend } = window as unknown as { localBackend: LocalBackend };
-          return localBackend.projectTransact!(change as never);
-        },
-        {
-          ...{ projectId: 'default', action: 'test.cards', summary: 'cards', expectedRevision },
-          document: { ...document, nodes, edges: [] },
-        },
-      ),
-  );
-  assert.equal(answer.ok, true);
-}
+const layOut = (...nodes: CanvasNode[]) => changeCanvas(page, () => ({ nodes, edges: [] }));
 
 test('what was ordered at a cloud comes in after a crash, and nothing is ordered twice', async (context) => {
   const film = readFileSync(media.film('fox.mp4'));
@@ -81,13 +61,11 @@ test('what was ordered at a cloud comes in after a crash, and nothing is ordered
   });
   const orders = () => provider.seen.filter(({ method }) => method === 'POST').length;
   for (const providerId of ['runway', 'openai-image']) {
-    await page.evaluate(
-      (payload) => {
-        const { localBackend } = window as unknown as { localBackend: LocalBackend };
-        return localBackend.saveMediaProviderCredential!(payload);
-      },
-      { providerId, apiKey: 'sk-0123456789', baseUrl: provider.baseUrl },
-    );
+    await page.evaluate((payload) => window.localBackend!.saveMediaProviderCredential!(payload), {
+      providerId,
+      apiKey: 'sk-0123456789',
+      baseUrl: provider.baseUrl,
+    });
   }
   await layOut(
     node('fox', 'image', 0, 'openai-image', 'gpt-image-2'),
@@ -105,9 +83,8 @@ test('what was ordered at a cloud comes in after a crash, and nothing is ordered
     'the first look at the film',
   );
   const claimed = await page.evaluate(() => {
-    const { localBackend } = window as unknown as { localBackend: LocalBackend };
     const place = { projectId: 'default', canvasId: 'default', nodeId: 'fox' };
-    return localBackend.generationClaim!({ ...place, holder: 'another window' }).catch(
+    return window.localBackend!.generationClaim!({ ...place, holder: 'another window' }).catch(
       ({ message }: Error) => message,
     );
   });

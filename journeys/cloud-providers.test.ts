@@ -4,17 +4,17 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
+import type { CanvasEdge } from '../config/contracts/canvas-document.ts';
 import type {
   CloudMediaTask,
   MediaProviderQueryResult,
 } from '../config/contracts/cloud-media/provider-requests.ts';
-import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openKeyring } from './keyring.ts';
-import { editNewest } from './stored-edit.ts';
+import { changeCanvas } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const KEY = 'sk-fabrio-0123456789abcdef';
@@ -44,10 +44,8 @@ type Call = 'saveMediaProviderCredential' | 'submitMediaGeneration' | 'queryMedi
 /** What the page gets, or the message of its error. */
 const call = (name: Call, payload: object): Promise<never> =>
   page.evaluate(
-    async (name, payload) => {
-      const { localBackend } = window as unknown as { localBackend: LocalBackend };
-      return localBackend[name]!(payload as never).catch(({ message }: Error) => message) as Promise<never>;
-    },
+    async (name, payload) =>
+      window.localBackend![name]!(payload as never).catch(({ message }: Error) => message) as Promise<never>,
     name,
     payload,
   );
@@ -175,8 +173,7 @@ test('a key works after a restart, and stands nowhere', async (context) => {
   assert.equal(await call('queryMediaGeneration', long), 'media_provider_output_size_invalid');
   const received = await page.evaluate(
     async (query) => {
-      const { localBackend } = window as unknown as { localBackend: LocalBackend };
-      const { response } = await localBackend.queryMediaGeneration!(query as never);
+      const { response } = await window.localBackend!.queryMediaGeneration!(query as never);
       const { base64, contentType } = response._media as { base64: string; contentType: string };
       return [Uint8Array.fromBase64(base64).length, contentType];
     },
@@ -238,7 +235,7 @@ async function layOutPictures(): Promise<void> {
     size: { width: 350, height: 300 },
     data: { title: id, status: 'idle', slots: [], currentSlotIndex: 0 },
   });
-  const link = (from: string) => ({
+  const link = (from: string): CanvasEdge => ({
     id: `${from}-both`,
     sourceNodeId: from,
     targetNodeId: 'both',
@@ -248,27 +245,8 @@ async function layOutPictures(): Promise<void> {
     dataType: 'asset',
     semanticType: 'derivation',
   });
-  const content = {
-    nodes: [node('fox', 0, 0), node('one', 500, 0), node('two', 500, 400), node('both', 1000, 0)],
-    edges: [link('one'), link('two')],
-  };
-  const place = { projectId: 'default', action: 'test.pictures', summary: 'pictures' };
-  const answer = await editNewest(
-    () =>
-      page.evaluate(() => {
-        const { localBackend } = window as unknown as { localBackend: LocalBackend };
-        return localBackend.projectOpen!({ projectId: 'default' });
-      }),
-    ({ revision: expectedRevision, document }) =>
-      page.evaluate(
-        (change) => {
-          const { localBackend } = window as unknown as { localBackend: LocalBackend };
-          return localBackend.projectTransact!(change as never);
-        },
-        { ...place, expectedRevision, document: { ...document, ...content } },
-      ),
-  );
-  assert.equal(answer.ok, true);
+  const nodes = [node('fox', 0, 0), node('one', 500, 0), node('two', 500, 400), node('both', 1000, 0)];
+  await changeCanvas(page, () => ({ nodes, edges: [link('one'), link('two')] }));
   for (const [id, colour] of Object.entries({ one: 'red', two: 'green' })) {
     await page.locator('button[aria-label="适应全部节点"]').click();
     await page.locator(`${card(id)} .node-card-header`).click();
@@ -350,8 +328,7 @@ test('a workflow of one’s own makes a picture; what it can’t take is refused
   const before = seen.length;
   await generate('both', 'both of them');
   const kept = async () => {
-    const { localBackend } = window as unknown as { localBackend: LocalBackend };
-    const { document } = await localBackend.projectOpen!({ projectId: 'default' });
+    const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
     return JSON.stringify(document.nodes.find(({ id }) => id === 'both')!.data);
   };
   await until(

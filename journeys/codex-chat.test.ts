@@ -32,7 +32,7 @@ test('Codex answers in the panel, changes the canvas, and goes on after a crash 
   const sees = (text: string) => page.waitForSelector(`.chat-messages ::-p-text(${text})`);
 
   await page.evaluate(async (codex) => {
-    const backend = (globalThis as unknown as Window).localBackend!;
+    const backend = window.localBackend!;
     await backend.agentProviderSettings!();
     await backend.saveAgentProviderSettings!(codex);
   }, CODEX);

@@ -6,13 +6,12 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
-import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openKeyring } from './keyring.ts';
-import { editNewest } from './stored-edit.ts';
+import { changeCanvas, openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -39,30 +38,11 @@ after(async () => {
   keyring.close();
 });
 
-const open = () =>
-  page.evaluate(() => {
-    const { localBackend } = window as unknown as { localBackend: LocalBackend };
-    return localBackend.projectOpen!({ projectId: 'default' });
-  });
-
-async function change(how: (nodes: CanvasNode[]) => CanvasNode[]): Promise<void> {
-  const answer = await editNewest(open, ({ revision: expectedRevision, document }) =>
-    page.evaluate(
-      (request) => {
-        const { localBackend } = window as unknown as { localBackend: LocalBackend };
-        return localBackend.projectTransact!(request as never);
-      },
-      {
-        ...{ projectId: 'default', action: 'test.cards', summary: 'cards', expectedRevision },
-        document: { ...document, nodes: how(document.nodes) },
-      },
-    ),
-  );
-  assert.equal(answer.ok, true);
-}
+const change = (how: (nodes: CanvasNode[]) => CanvasNode[]) =>
+  changeCanvas(page, ({ nodes }) => ({ nodes: how(nodes) }));
 
 const clips = async () =>
-  (await open()).document.nodes
+  (await openedProject(page)).document.nodes
     .filter(({ type }) => type === 'clip')
     .toSorted((one, other) => Number(one.data.startTime) - Number(other.data.startTime));
 const button = (id: string) => `[data-action-ui-id="${id}"]:enabled`;
@@ -91,13 +71,11 @@ test('six shots of a script without marks become films', async (context) => {
       answerJson(response, { id: `task-${orders.length}` });
     } else answerJson(response, {});
   });
-  await page.evaluate(
-    (payload) => {
-      const { localBackend } = window as unknown as { localBackend: LocalBackend };
-      return localBackend.saveMediaProviderCredential!(payload);
-    },
-    { providerId: 'runway', apiKey: 'sk-0123456789', baseUrl: provider.baseUrl },
-  );
+  await page.evaluate((payload) => window.localBackend!.saveMediaProviderCredential!(payload), {
+    providerId: 'runway',
+    apiKey: 'sk-0123456789',
+    baseUrl: provider.baseUrl,
+  });
   const text = SHOTS.join('\n\n');
   const place = { position: { x: 0, y: 0 }, size: { width: 350, height: 300 } };
   await change((nodes) => [
@@ -147,7 +125,11 @@ test('six shots of a script without marks become films', async (context) => {
     titles,
     SHOTS.map((words, at) => `镜头 ${at + 1}: ${words}`),
   );
-  assert.equal((await open()).document.nodes.length, SHOTS.length + 1, 'each film is in its shot');
+  assert.equal(
+    (await openedProject(page)).document.nodes.length,
+    SHOTS.length + 1,
+    'each film is in its shot',
+  );
   await shoot('restarted');
 
   const [first] = await clips();

@@ -61,8 +61,7 @@ const ask = <Method extends keyof Calls>(
 /** A film would not come through the door by which the test looks into the page. */
 const readBack = (path: string, reader = page) =>
   reader.evaluate(async (file) => {
-    const { localBackend } = window as unknown as { localBackend: LocalBackend };
-    const { bytes, size } = await localBackend.readMediaBytes!(file);
+    const { bytes, size } = await window.localBackend!.readMediaBytes!(file);
     return [size, bytes.length, String.fromCharCode(...bytes.subarray(4, 8)), bytes.at(-1)];
   }, path);
 
@@ -218,9 +217,8 @@ test('a finished task that two windows report is told of once, by the system whi
   const [other] = (await page.browser().pages()).filter((each) => each !== page && each.url() === page.url());
   const report = (reader: Page, taskId: string) =>
     reader.evaluate((id) => {
-      const { localBackend } = window as unknown as { localBackend: LocalBackend };
       const notice = { kind: 'agent', projectId: 'default', taskId: id, notification: true } as const;
-      return localBackend.notifyTaskCompletion!(notice);
+      return window.localBackend!.notifyTaskCompletion!(notice);
     }, taskId) as Promise<{ accepted: boolean; submitted: boolean }>;
   let run = 0;
   await until(async () => (await report(page, `run-${++run}`)).submitted, 'a notice of the system');

@@ -4,7 +4,6 @@ import { renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { ElementHandle } from 'puppeteer-core';
-import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { applicationCanvas } from './canvas-page.ts';
 
@@ -65,8 +64,7 @@ test('a picture and a sound come in through the panel, and are there after a res
   await isPictureShown();
   assert.ok((await playFrom('audio', 1)) >= 1);
   const stored = await page.evaluate(async () => {
-    const { localBackend } = window as unknown as { localBackend: LocalBackend };
-    const { assets } = await localBackend.projectReadModels!({ projectId: 'default' });
+    const { assets } = await window.localBackend!.projectReadModels!({ projectId: 'default' });
     return Object.values(assets).map(({ artifactPath }) => String(artifactPath).split('.').at(-1));
   });
   assert.deepEqual(stored.sort(), ['png', 'wav'], 'files are called after what they are');

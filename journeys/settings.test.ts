@@ -7,7 +7,6 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
-import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import type { ModelCatalogView } from '../config/contracts/models/catalog-view.ts';
 import type { MediaRouteSettings } from '../config/contracts/models/media-routes.ts';
 import { startBus, startPowerService, type TestBus } from '../desktop/runtime/system/test-power-service.ts';
@@ -136,10 +135,7 @@ test('an emptied backup folder means that of each project', async () => {
 
 test('half an address of ComfyUI is none, and a wrong one is not taken leave of', async () => {
   const address = () =>
-    page.evaluate(async () => {
-      const { localBackend } = window as unknown as { localBackend: LocalBackend };
-      return (await localBackend.comfyConnectionRead!()).localComfyUrl;
-    });
+    page.evaluate(async () => (await window.localBackend!.comfyConnectionRead!()).localComfyUrl);
   const before = await address();
   await press('settings-comfyui');
   await enter('settings-comfyui-address', 'http://comfy.example');
@@ -222,10 +218,9 @@ test('a workflow of a cloud service is taken from its file, without the keys in 
   // The form, too, names the service; it closes once that is stored.
   await page.waitForSelector(action('settings.route.confirm'), { hidden: true });
   await page.waitForSelector('.settings-body ::-p-text(RunningHub)');
-  const { selection } = (await page.evaluate(async () => {
-    const { localBackend } = window as unknown as { localBackend: LocalBackend };
-    return (await localBackend.comfyConnectionRead!()).mediaModelRoutes;
-  })) as MediaRouteSettings;
+  const { selection } = (await page.evaluate(
+    async () => (await window.localBackend!.comfyConnectionRead!()).mediaModelRoutes,
+  )) as MediaRouteSettings;
   const { workflowId, workflowApi } = selection!.image!;
   assert.equal(workflowId, '1907');
   assert.equal(workflowApi!.fields.find(({ source }) => source === 'prompt')?.nodeId, '6');
@@ -234,17 +229,12 @@ test('a workflow of a cloud service is taken from its file, without the keys in 
 
 const journal = () => join(setup.folder, 'profile', 'storage-migration.json');
 const move = () => JSON.parse(readFileSync(journal(), 'utf8')) as StorageMigrationJournal;
-const projects = () =>
-  page.evaluate(async () => {
-    const { localBackend } = window as unknown as { localBackend: LocalBackend };
-    return JSON.stringify(await localBackend.projectList!());
-  });
+const projects = () => page.evaluate(async () => JSON.stringify(await window.localBackend!.projectList!()));
 /** Where the recordings of the voices lie, and the names of the models. */
 const library = () =>
   page.evaluate(async () => {
-    const { localBackend } = window as unknown as { localBackend: LocalBackend };
-    const { entries } = await localBackend.voiceLibraryList!();
-    const catalogue = await localBackend.modelCatalog!();
+    const { entries } = await window.localBackend!.voiceLibraryList!();
+    const catalogue = await window.localBackend!.modelCatalog!();
     const { models } = catalogue as unknown as ModelCatalogView;
     return { voices: entries.map(({ filePath }) => filePath), models: models.map(({ name }) => name) };
   });
@@ -257,8 +247,7 @@ test('what is chosen holds after a restart, also when a power cut ends the move 
   const recording = join(setup.folder, 'anna.wav');
   writeFileSync(recording, 'RIFF');
   await page.evaluate(async (filePath) => {
-    const { localBackend } = window as unknown as { localBackend: LocalBackend };
-    await localBackend.voiceLibraryUpdate!({ action: 'upsert', entries: [{ filePath }] } as never);
+    await window.localBackend!.voiceLibraryUpdate!({ action: 'upsert', entries: [{ filePath }] } as never);
   }, recording);
   // While it is copied, there is time to see the copy.
   writeFileSync(join(setup.folder, 'profile/Fabrio/projects/large.bin'), Buffer.alloc(64 * 1024 ** 2, 1));
@@ -362,9 +351,8 @@ test('folders of models that are typed are in use once the settings are saved', 
   await enter('settings.model.folders', folder);
   await press('settings.save');
   await page.waitForSelector('.settings-dialog', { hidden: true });
-  const roots = await page.evaluate(async () => {
-    const { localBackend } = window as unknown as { localBackend: LocalBackend };
-    return JSON.stringify(await localBackend.modelCatalog!(undefined, { indexOnly: true }));
-  });
+  const roots = await page.evaluate(async () =>
+    JSON.stringify(await window.localBackend!.modelCatalog!(undefined, { indexOnly: true })),
+  );
   assert.deepEqual(JSON.parse(roots).config.roots, [folder]);
 });

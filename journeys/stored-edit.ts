@@ -1,4 +1,6 @@
 // How journeys edit a project while its page is open: the page stores too, at least the first sizes of its cards.
+import assert from 'node:assert/strict';
+import type { Page } from 'puppeteer-core';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 
 interface Newest {
@@ -19,4 +21,27 @@ export async function editNewest<Answer extends EditAnswer, Project extends Newe
     const answer = await write(await open());
     if (answer.ok || answer.error !== 'revision_conflict') return answer;
   }
+}
+
+const projectId = 'default';
+
+export const openedProject = (page: Page) =>
+  page.evaluate((id) => window.localBackend!.projectOpen!({ projectId: id }), projectId);
+
+/** Through the backend of the page itself. */
+export async function changeCanvas(
+  page: Page,
+  change: (document: CanvasDocument) => Partial<CanvasDocument>,
+): Promise<void> {
+  const edit = { projectId, action: 'test.cards', summary: 'cards' };
+  const answer = await editNewest(
+    () => openedProject(page),
+    ({ revision: expectedRevision, document }) =>
+      page.evaluate((request) => window.localBackend!.projectTransact!(request), {
+        ...edit,
+        expectedRevision,
+        document: { ...document, ...change(document) },
+      }),
+  );
+  assert.equal(answer.ok, true);
 }
