@@ -24,8 +24,12 @@ export function withProgramsOf(folder: string, env: NodeJS.ProcessEnv): NodeJS.P
 /** Where a program lies that is named by its path, or by its name alone. */
 export function placeOfProgram(program: string, env: NodeJS.ProcessEnv = process.env): string | undefined {
   if (isAbsolute(program)) return isFile(program) ? program : undefined;
-  return foldersOf(env)
-    .filter((folder) => isAbsolute(folder))
-    .map((folder) => join(folder, program))
-    .find(isFile);
+  return programsNamed(program, env)[0];
 }
+
+/** All of that name, in the order in which the system looks. */
+export const programsNamed = (name: string, env: NodeJS.ProcessEnv): string[] =>
+  foldersOf(env)
+    .filter((folder) => isAbsolute(folder))
+    .map((folder) => join(folder, name))
+    .filter(isFile);

@@ -1,6 +1,7 @@
 import { Download as Arrow, Pause, Play } from 'lucide-react';
 import { useState } from 'react';
-import type { Download } from '../../config/contracts/downloads/download-offer.ts';
+import { type Download, downloadAgainst } from '../../config/contracts/downloads/download-offer.ts';
+import type { Said } from '../../config/contracts/messages/message-table.ts';
 import { formatByteCount } from '../../config/contracts/values/byte-count.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/controls/button.tsx';
@@ -44,6 +45,12 @@ export function DownloadControl({ id, bytes, disabled = false }: DownloadControl
       <DownloadOfferDialog id={id} open={isOpen} onClose={() => setOpen(false)} />
     </>
   );
+}
+
+/** Stands beside a problem; there is something where a download would solve it. */
+export function DownloadAgainst({ problem }: { problem: Said | null }) {
+  const id = problem === null || typeof problem === 'string' ? undefined : downloadAgainst(problem);
+  return id === undefined ? null : <DownloadControl id={id} />;
 }
 
 const STATES: Readonly<Record<Download['state'], string>> = {

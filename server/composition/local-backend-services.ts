@@ -139,7 +139,7 @@ export function createLocalBackendServices(
     audioToolModels: (index) => readAudioToolModels(mediaRuntimes, index),
     async imageOperations() {
       const { describe, describeOwnTools } = mediaRuntimes.imageProcessor;
-      return [...(await describe()), ...describeOwnTools()];
+      return [...(await describe()), ...(await describeOwnTools())];
     },
     projectsRoot,
     resourceRoot,

@@ -44,11 +44,15 @@ export interface Download {
 const AGAINST: Readonly<Record<string, string>> = {
   VIDEO_SUPER_RESOLUTION_RUNTIME_UNAVAILABLE: 'tool:upscaler',
   image_repair_model_required: 'tool:picture-repair',
+  python_to_fetch: 'tool:python',
 };
 
 /** What would help, where it can be fetched. */
-export const downloadAgainst = ({ code }: Failure): string | undefined =>
-  Object.hasOwn(AGAINST, code) ? AGAINST[code] : undefined;
+export const downloadAgainst = ({ code, values }: Failure): string | undefined => {
+  if (Object.hasOwn(AGAINST, code)) return AGAINST[code];
+  const { reason } = values;
+  return typeof reason === 'object' ? downloadAgainst(reason) : undefined;
+};
 
 /** Ids say what it is, then which: "model:z-image-turbo". */
 export const modelDownloadId = (productId: string): string => `model:${productId}`;

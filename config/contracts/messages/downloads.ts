@@ -23,6 +23,14 @@ const answered = (status: number, sentence: Sentence) =>
 /** Models, tools and programs that are fetched on demand. */
 export const DOWNLOAD_MESSAGES: MessageTable = {
   download_unknown: ['没有可下载的内容。', 'There is nothing to fetch for this.'],
+  python_to_fetch: [
+    '这里需要带有 {packages} 的 Python。可以为 Fabrio 安装一个，共 {size}。',
+    'This needs a Python with {packages}. Fabrio can get one of its own, {size} in all.',
+  ],
+  python_missing: [
+    '这里需要带有 {packages} 的 Python 3（python.org）。安装后请在终端运行：{command}',
+    'This needs Python 3 (python.org) with {packages}. Once it is there, run in a terminal: {command}',
+  ],
   model_still_to_fetch: ['本机模型，还需下载 {size}', 'On this computer, {size} to get first'],
   download_ready: ['下载已完成，可以使用了。', 'The download is finished and can be used.'],
   download_needs_room: [

@@ -21,7 +21,7 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
   ],
   drawing_film_tools_missing: [
     '绘图动画导出需要本地 CPU Python（Pillow）、中文字体和 FFmpeg，请检查处理环境。',
-    'This needs FFmpeg, a Python with Pillow and a font. Name them in FABRIO_DRAWING_PYTHON and FABRIO_DRAWING_FONT.',
+    'This needs FFmpeg and a font with Chinese letters.',
   ],
   tracking_plan_given_twice: [
     '跟踪方案只能选择内联设置或已注册方案资产，不能同时指定。',
@@ -143,12 +143,9 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
   tracking_picture_too_large: ['贴面图片不能超过 32 MB。', 'The picture is larger than 32 MB.'],
   tracking_tools_missing: [
     '视频跟踪需要本地 CPU Python（OpenCV、NumPy、Pillow）和 FFmpeg，请检查处理环境。',
-    'This needs a Python with OpenCV, NumPy and Pillow. Name it in FABRIO_VIDEO_TRACKING_PYTHON.',
+    'This needs FFmpeg.',
   ],
-  tracking_font_missing: [
-    '请配置贴面文字使用的中文字体路径。',
-    'Texts need a font. Name one in FABRIO_VIDEO_TRACKING_FONT.',
-  ],
+  tracking_font_missing: ['请配置贴面文字使用的中文字体路径。', 'Texts need a font, and none was found.'],
   tracking_correction_outside: ['校正关键帧超出视频时长。', 'A correction lies after the end of the film.'],
   tracking_export_format_unsupported: [
     '请选择受支持的跟踪数据导出格式。',

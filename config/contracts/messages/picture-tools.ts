@@ -41,8 +41,8 @@ const PHOTOSHOP_FAILED = [
 /** Cutting out, mending and composing pictures on this machine. */
 export const PICTURE_TOOL_MESSAGES: MessageTable = {
   image_tool_python_required: [
-    '图片工具需要带有 Pillow 和 NumPy 的 Python：先准备 ComfyUI，或在 FABRIO_IMAGE_PYTHON 中指定。',
-    'This needs a Python with Pillow and NumPy: set up ComfyUI first, or name one in FABRIO_IMAGE_PYTHON.',
+    '图片工具的程序文件缺失，请重新安装 Fabrio。',
+    'The program for pictures is missing. Install Fabrio again.',
   ],
   image_tool_failed: [
     '图片处理失败，请检查图片是否完整，以及所需模型是否已安装。',

@@ -77,7 +77,7 @@ export function createMediaRuntimes(
       legacy: subtitleTranscriber,
     }),
     audioStemSeparator: createAudioStemSeparationRuntime({ ...folders, getModelIndex }),
-    drawingRenderer: createDrawingAnimationRuntime({ ...folders, pythonRoot }),
+    drawingRenderer: createDrawingAnimationRuntime({ ...folders, configRoot, pythonRoot }),
     videoSuperResolver: createVideoSuperResolutionRuntime({ ...folders, configRoot }),
     videoTracker: createVideoTrackingRuntime({ ...folders, configRoot }),
     imageProcessor: createImageProcessingRuntime({ ...folders, configRoot, operationBackends }),

@@ -13,6 +13,7 @@ import { audioTranscriptionSettings } from '../../../config/contracts/media/audi
 import { smallTextOf } from '../../files/path-facts.ts';
 import { mediaToolsSection } from '../../processes/media-binaries.ts';
 import { createVideoSubtitleRemovalRuntime, type SubtitleRemoval } from './films/subtitle-removal.ts';
+import { createPythonFinder } from './find-python.ts';
 import { createModelDigests } from './model-digests.ts';
 import {
   GENERAL_RECOGNISER,
@@ -24,7 +25,7 @@ import {
 } from './recognition.ts';
 import { type RunWorker, runWorker } from './run-worker.ts';
 import { transcriptSrt } from './transcript.ts';
-import { findModel, findPython, findWorker, type WorkerFolders } from './worker-folders.ts';
+import { findModel, findWorker, type WorkerFolders } from './worker-folders.ts';
 
 export interface WhisperRuntime {
   executable: string;
@@ -57,6 +58,7 @@ const CATEGORY = 'speech-recognition';
 export function createVideoSubtitleRuntime(options: WhisperOptions = {}) {
   const { configRoot, config, execute = runWorker } = options;
   const proveModel = createModelDigests();
+  const findPython = createPythonFinder(options);
   let remover: ReturnType<typeof createVideoSubtitleRemovalRuntime> | undefined;
 
   function readSettings(): WhisperSettings {
@@ -71,14 +73,13 @@ export function createVideoSubtitleRuntime(options: WhisperOptions = {}) {
   async function resolveRuntime(): Promise<WhisperRuntime> {
     const settings = readSettings();
     const { fileName, sha256 } = settings.model;
-    const executable = findPython('FABRIO_SUBTITLE_PYTHON', options);
     const worker = findWorker('video-subtitles/transcribe.py', options);
     const model = findModel({ variable: 'FABRIO_SUBTITLE_MODEL', category: CATEGORY, fileName }, options, [
       join(homedir(), '.cache', 'whisper', fileName),
     ]);
-    if (!executable || !worker || !model) {
-      throw failure('whisper_missing');
-    }
+    if (!worker || !model) throw failure('whisper_missing');
+    const executable = await findPython({ variable: 'FABRIO_SUBTITLE_PYTHON', modules: ['whisper'] });
+    if (!executable) throw failure('whisper_missing');
     if ((await proveModel(model, sha256)) !== 'proven') {
       throw failure('whisper_model_mismatch');
     }

@@ -4,6 +4,7 @@ import { isAbsolute, join, resolve } from 'node:path';
 import { embeddedPython } from '../../comfy/comfy-folders.ts';
 import { isFile } from '../../files/path-facts.ts';
 import { featureModelDirectory } from '../../runtime/application-resources.ts';
+import { createCaptionFonts } from '../timeline/caption-fonts.ts';
 
 export interface WorkerFolders {
   readonly resourceRoot?: string;
@@ -34,21 +35,16 @@ export function managedRootOf({ getManagedRoot, env = process.env }: WorkerFolde
 export const managedPython = (managedRoot: Place): Place =>
   firstFile([managedRoot && isAbsolute(managedRoot) ? embeddedPython(managedRoot) : undefined]);
 
-/** `variable` names the one that the user has chosen. */
-export function findPython(variable: string, folders: WorkerFolders): string | undefined {
-  const { resourceRoot, env = process.env } = folders;
-  const managed = managedRootOf(folders);
-  const own = process.platform === 'win32' ? 'python.exe' : 'python3';
+/** One that has Chinese letters: the user's own choice, what Windows brings, or the face of the captions. */
+export function findFont(
+  variable: string,
+  { resourceRoot, env = process.env }: WorkerFolders,
+): string | undefined {
   return firstFile([
     env[variable],
-    managed && embeddedPython(managed),
-    within(resourceRoot, 'app-python', own),
+    within(env.WINDIR || env.SystemRoot, 'Fonts', 'msyh.ttc'),
+    createCaptionFonts(resourceRoot).defaultCaptionFontFile(),
   ]);
-}
-
-/** One that has Chinese letters: the user's own choice, or what Windows brings. */
-export function findFont(variable: string, { env = process.env }: WorkerFolders): string | undefined {
-  return firstFile([env[variable], within(env.WINDIR || env.SystemRoot, 'Fonts', 'msyh.ttc')]);
 }
 
 /** `script` is its path below the folder of all workers. */

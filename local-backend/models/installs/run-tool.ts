@@ -1,8 +1,17 @@
+import { isAbsolute, join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { type CaptureOptions, runCaptured } from '../../processes/captured-run.ts';
 import { withoutPrivateText } from '../../processes/private-text.ts';
 
 const SHOWN_CHARACTERS = 1000;
+
+/** Unpacks archives. Another of that name on the path of Windows may not know its paths. */
+export function tarTool(env: Readonly<NodeJS.ProcessEnv> = process.env): string {
+  const windows = env.SystemRoot || env.WINDIR || '';
+  if (isAbsolute(windows)) return join(windows, 'System32', 'tar.exe');
+  if (process.platform === 'win32') throw failure('MODEL_RUNTIME_WINDOWS_DIRECTORY_MISSING');
+  return 'tar';
+}
 
 /** What the program printed. Whatever keeps it from a good end ends the installation. */
 export async function runTool(

@@ -2,7 +2,7 @@
 // takes its place only after every listed file was proven; one that is there already is proven again.
 import { randomUUID } from 'node:crypto';
 import { copyFile, mkdtemp, readFile, realpath, rm } from 'node:fs/promises';
-import { extname, isAbsolute, join, posix } from 'node:path';
+import { extname, join, posix } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { atomicJson, renameWithSharingRetry } from '../../files/atomic-file.ts';
@@ -13,7 +13,7 @@ import { workerCopyName } from '../adapters/reviewed-speech.ts';
 import type { DownloadFile } from '../sources/pinned-download.ts';
 import { realPathWithin } from './real-containment.ts';
 import type { SpeechRecipe } from './reviewed-recipes.ts';
-import { runTool } from './run-tool.ts';
+import { runTool, tarTool } from './run-tool.ts';
 
 export interface SpeechRuntime {
   readonly executable: string;
@@ -98,12 +98,6 @@ async function unpack(archive: string, folder: string, executable: string): Prom
   if (found === undefined || others.length > 0) throw failure('MODEL_RUNTIME_EXECUTABLE_MISSING');
   await runTool(tar, ['-xf', archive, '-C', folder], TOOL_LIMITS);
   return found;
-}
-
-function tarTool(env: Readonly<NodeJS.ProcessEnv> = process.env): string {
-  const windows = env.SystemRoot || env.WINDIR || '';
-  if (!isAbsolute(windows)) throw failure('MODEL_RUNTIME_WINDOWS_DIRECTORY_MISSING');
-  return join(windows, 'System32', 'tar.exe');
 }
 
 async function verifyFiles(folder: string, executable: string, { artifacts }: Runtime): Promise<void> {

@@ -6,18 +6,14 @@ import { unzipSync } from 'fflate';
 import type { License } from '../../../config/contracts/downloads/download-offer.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
-import { count, loose, type Of, optional, read, record, text } from '../../../config/contracts/schema.ts';
-import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
+import { read } from '../../../config/contracts/schema.ts';
 import { isFile, isFolder } from '../../files/path-facts.ts';
 import { REPAIR_CATEGORY } from '../../media/runtimes/images/repair-model.ts';
 import { ENGINE, readPinnedRelease } from '../../media/runtimes/upscaler/upscaler-files.ts';
-import { createPinnedDownload } from '../../models/sources/pinned-download.ts';
 import { mediaToolsSection } from '../../processes/media-binaries.ts';
-import type { DownloadPlan, DownloadSource, DownloadStep } from './downloads.ts';
-
-/** A file at a fixed address, known by its digest. */
-const PINNED = record({ url: text, size: count, sha256: text, license: optional(loose<License>()) });
-type PinnedAddress = Of<typeof PINNED>;
+import type { DownloadPlan, DownloadSource } from './downloads.ts';
+import { PINNED, pinnedStep } from './pinned-step.ts';
+import { pythonPlan } from './python-files.ts';
 
 export interface ToolFolders {
   readonly configRoot: string;
@@ -26,6 +22,7 @@ export interface ToolFolders {
 
 export function createToolFileSource({ configRoot, toolRoot }: ToolFolders): DownloadSource {
   const plans: Readonly<Record<string, () => DownloadPlan | undefined>> = {
+    python: () => pythonPlan({ configRoot, toolRoot }),
     upscaler() {
       const section = mediaToolsSection('superResolution', configRoot);
       const archive = read(PINNED, objectOf(section.archive)[process.platform]);
@@ -54,35 +51,6 @@ export function createToolFileSource({ configRoot, toolRoot }: ToolFolders): Dow
   };
   return {
     plan: async (name) => (Object.hasOwn(plans, name) ? plans[name]!() : undefined),
-  };
-}
-
-/** `place` gets the proven file, which it may take away. */
-function pinnedStep(
-  { url, size, sha256, license }: PinnedAddress,
-  folder: string,
-  place: (file: string) => Promise<void>,
-): DownloadStep {
-  const { protocol, hostname, pathname, origin } = new URL(url);
-  if (protocol !== 'https:' && !isLoopbackHost(hostname)) throw failure('download_unknown', { id: url });
-  const name = basename(pathname);
-  return {
-    name,
-    bytes: size,
-    page: `${origin}${dirname(pathname).replace('/releases/download/', '/releases/tag/')}`,
-    ...(license && { license }),
-    async fetch(signal, tell) {
-      const fetchUntilStopped: typeof fetch = (address, { signal: own, ...init } = {}) =>
-        fetch(address, { ...init, signal: own ? AbortSignal.any([signal, own]) : signal });
-      const file = join(dirname(folder), `.${name}`);
-      await mkdir(dirname(folder), { recursive: true });
-      const pin = { bytes: size, sha256: sha256.toLowerCase(), anonymous: true };
-      await createPinnedDownload(fetchUntilStopped)(url, file, pin, ({ receivedBytes }) =>
-        tell(receivedBytes),
-      );
-      await place(file);
-      await rm(file, { force: true });
-    },
   };
 }
 

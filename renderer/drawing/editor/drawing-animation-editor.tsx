@@ -4,6 +4,7 @@ import { createPortal } from 'react-dom';
 import { type DrawingScene, normalizeDrawingScene } from '../../../config/contracts/drawingAnimation.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { DownloadAgainst } from '../../downloads/download-control.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { ImageSourceOption } from '../../media/connected-input-index.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
@@ -375,9 +376,10 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
         }
       />
       {told && (
-        <p className="drawing-editor-notice" role={isError ? 'alert' : 'status'}>
+        <div className="drawing-editor-notice" role={isError ? 'alert' : 'status'}>
           {t(told)}
-        </p>
+          <DownloadAgainst problem={told} />
+        </div>
       )}
       <div className="drawing-editor-notices">{props.children}</div>
     </div>,

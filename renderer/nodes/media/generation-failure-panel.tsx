@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { CANVAS_LOCKED_LABEL } from '../../canvas-engine/edits/canvas-lock.ts';
+import { DownloadAgainst } from '../../downloads/download-control.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button, type ButtonProps } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
@@ -79,6 +80,7 @@ export function GenerationFailurePanel(props: GenerationFailurePanelProps) {
       <p>
         <SaidText said={told.description} />
       </p>
+      <DownloadAgainst problem={told.description} />
       {failure && (
         <p className="generation-failure-error">
           <SaidText said={failure} />

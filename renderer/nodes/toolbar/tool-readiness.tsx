@@ -1,10 +1,9 @@
 import { TriangleAlert } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { downloadAgainst } from '../../../config/contracts/downloads/download-offer.ts';
 import type { Failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
-import { DownloadControl } from '../../downloads/download-control.tsx';
+import { DownloadAgainst } from '../../downloads/download-control.tsx';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { SaidText } from '../../ui/text/said-text.tsx';
@@ -38,14 +37,13 @@ export function useToolReadiness(actionId: string, settings: JsonObject = {}): {
 /** Stands above the button that it keeps from being pressed. */
 export function ToolProblem({ problem }: { problem: Failure | string | null }) {
   if (!problem) return null;
-  const help = typeof problem === 'string' ? undefined : downloadAgainst(problem);
   return (
     <div className="tool-problem" role="status">
       <Icon icon={TriangleAlert} />
       <p>
         <SaidText said={problem} />
       </p>
-      {help && <DownloadControl id={help} />}
+      <DownloadAgainst problem={problem} />
     </div>
   );
 }

@@ -8,23 +8,18 @@ import {
   drawingSoundPcm,
   drawingSoundWave,
 } from '../../../../config/contracts/drawingAnimation.ts';
-import { failure, failureOf } from '../../../../config/contracts/failure.ts';
-import { embeddedPython } from '../../../comfy/comfy-folders.ts';
+import { callerText, failure, failureOf, finding } from '../../../../config/contracts/failure.ts';
 import { firstUsableBinary, resolveMediaBinaryCandidates } from '../../../processes/media-binaries.ts';
 import { WRITTEN_COLORS, WRITTEN_COLORS_AND_ALPHA } from '../../recipes/film-colors.ts';
-import {
-  findFont,
-  findWorker,
-  firstFile,
-  managedRootOf,
-  type WorkerFolders,
-  within,
-} from '../worker-folders.ts';
+import { createPythonFinder, missingPython, type PythonModule } from '../find-python.ts';
+import { findFont, findWorker, type WorkerFolders, within } from '../worker-folders.ts';
 import { type FrameProgram, runFramePipe } from './frame-pipe.ts';
 
 export interface DrawingRuntimeOptions extends WorkerFolders {
   /** Holds the application's own Python. */
   readonly pythonRoot?: string;
+  /** Holds `media-tools.json`. */
+  readonly configRoot?: string;
   readonly ffmpegCandidates?: readonly string[];
 }
 
@@ -50,6 +45,8 @@ export type DrawingRenderer = ReturnType<typeof createDrawingAnimationRuntime>;
 
 const TIMEOUT_MS = 10 * 60_000;
 const TIMED_OUT = 'drawing_film_timeout';
+const MISSING = 'drawing_film_tools_missing';
+const MODULES: readonly PythonModule[] = ['PIL'];
 const LONGEST_REASON = 4000;
 const QUIET = ['-hide_banner', '-loglevel', 'error', '-y'];
 const TRANSPARENT = ['-vf', WRITTEN_COLORS_AND_ALPHA, '-c:v', 'prores_ks', '-profile:v', '4'];
@@ -57,17 +54,16 @@ const H264 = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '18', '-pix_fmt'
 const OPAQUE = ['-vf', WRITTEN_COLORS, ...H264];
 
 export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {}) {
-  const { resourceRoot, pythonRoot, env = process.env } = options;
+  const { resourceRoot, pythonRoot, configRoot, env = process.env } = options;
+  const findPython = createPythonFinder(options);
 
-  function resolveRuntime({ layers }: DrawingScene) {
+  async function resolveRuntime({ layers }: DrawingScene) {
     const python = process.platform === 'win32' ? 'python.exe' : 'python3';
-    const managed = managedRootOf(options);
-    const interpreter = firstFile([
-      env.FABRIO_DRAWING_PYTHON,
-      within(pythonRoot, python),
-      within(resourceRoot, 'app-python', python),
-      managed && embeddedPython(managed),
-    ]);
+    const interpreter = await findPython({
+      variable: 'FABRIO_DRAWING_PYTHON',
+      modules: MODULES,
+      before: [within(pythonRoot, python), within(resourceRoot, 'app-python', python)],
+    });
     const worker = findWorker('drawing-animation/render.py', options);
     const font = findFont('FABRIO_DRAWING_FONT', options);
     const ffmpeg = firstUsableBinary(
@@ -75,9 +71,8 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
         resolveMediaBinaryCandidates('ffmpeg', { resourcesRoot: resourceRoot, env }),
     );
     const needsFont = layers.some(({ type }) => type === 'text');
-    if (!interpreter || !worker || !ffmpeg || (needsFont && !font)) {
-      throw failure('drawing_film_tools_missing');
-    }
+    if (!worker || !ffmpeg || (needsFont && !font)) throw failure(MISSING);
+    if (!interpreter) throw missingPython(MODULES, { configRoot, text: callerText(finding(MISSING)) });
     return { interpreter, worker, font, ffmpeg };
   }
 
@@ -86,7 +81,7 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
     { signal, onProgress }: DrawingRenderOptions = {},
   ): Promise<{ frameCount: number }> {
     if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
-    const { interpreter, worker, font, ffmpeg } = resolveRuntime(scene);
+    const { interpreter, worker, font, ffmpeg } = await resolveRuntime(scene);
     const { width, height, fps, duration } = scene;
     const frameCount = Math.ceil(fps * duration);
     const alpha = isAlone || under !== undefined;

@@ -1,7 +1,7 @@
 // Removes what is burnt into the picture of a video: the user's own models find it and fill the place from other frames.
 import { mkdir, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { failure } from '../../../../config/contracts/failure.ts';
+import { callerText, failure, finding } from '../../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   isNonEmptyText,
@@ -16,8 +16,9 @@ import {
   mediaToolsSection,
   resolveMediaBinaryCandidates,
 } from '../../../processes/media-binaries.ts';
+import { createPythonFinder, missingPython, type PythonModule } from '../find-python.ts';
 import { createModelDigests } from '../model-digests.ts';
-import { findModel, findPython, findWorker, type WorkerFolders, within } from '../worker-folders.ts';
+import { findModel, findWorker, type WorkerFolders, within } from '../worker-folders.ts';
 import { encodeWithSound } from './film-sound.ts';
 import { type FrameProgram, runFramePipe } from './frame-pipe.ts';
 import { readTimeline, type VideoTimeline } from './video-timeline.ts';
@@ -57,6 +58,8 @@ interface RemovalSettings extends JsonObject {
   readonly threads: number;
 }
 
+const MISSING = 'subtitle_removal_tools_missing';
+const MODULES: readonly PythonModule[] = ['onnxruntime', 'cv2', 'numpy', 'PIL'];
 const CATEGORY = 'subtitle-removal';
 const TIMEOUT_MS = 15 * 60_000;
 const MAX_TRACE_BYTES = 64 * 1024;
@@ -67,6 +70,7 @@ const TOLERANCE = 0.001;
 export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOptions = {}) {
   const { resourceRoot, configRoot, config, env = process.env } = options;
   const proveModel = createModelDigests();
+  const findPython = createPythonFinder(options);
   const candidates = (name: string) =>
     resolveMediaBinaryCandidates(name, { resourcesRoot: resourceRoot, env });
   const { ffmpegCandidates = candidates('ffmpeg'), ffprobeCandidates = candidates('ffprobe') } = options;
@@ -87,7 +91,6 @@ export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOption
 
   async function resolveRuntime(signal?: AbortSignal) {
     const settings = removalSettings(config ?? mediaToolsSection('burnedSubtitles', configRoot));
-    const python = findPython('FABRIO_SUBTITLE_PYTHON', options);
     const worker = findWorker('video-subtitle-removal/process.py', options);
     const models: Partial<Record<Role, string>> = {};
     for (const role of ROLES) {
@@ -96,9 +99,10 @@ export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOption
       if (isNeeded) models[role] = await provenModel(settings[role]);
     }
     const [ffmpeg, ffprobe] = [firstUsableBinary(ffmpegCandidates), firstUsableBinary(ffprobeCandidates)];
-    if (!python || !worker || !ffmpeg || !ffprobe) {
-      throw failure('subtitle_removal_tools_missing');
-    }
+    if (!worker || !ffmpeg || !ffprobe) throw failure(MISSING);
+    const modules = models.repair?.endsWith('.pt') ? [...MODULES, 'torch' as const] : MODULES;
+    const python = await findPython({ variable: 'FABRIO_SUBTITLE_PYTHON', modules });
+    if (!python) throw missingPython(modules, { configRoot, text: callerText(finding(MISSING)) });
     return { python, worker, ffmpeg, ffprobe, settings, models };
   }
 

@@ -2,7 +2,7 @@
 // sound of the source.
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
+import { callerText, failure, failureOf, finding, messageOf } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import type {
   TrackingMotion,
@@ -13,7 +13,8 @@ import {
   mediaToolsSection,
   resolveMediaBinaryCandidates,
 } from '../../../processes/media-binaries.ts';
-import { findFont, findPython, findWorker, type WorkerFolders } from '../worker-folders.ts';
+import { createPythonFinder, missingPython, type PythonModule } from '../find-python.ts';
+import { findFont, findWorker, type WorkerFolders } from '../worker-folders.ts';
 import { encodeWithSound } from './film-sound.ts';
 import { type FrameProgram, runFramePipe } from './frame-pipe.ts';
 import { readTimeline, type VideoTimeline } from './video-timeline.ts';
@@ -48,24 +49,26 @@ export type VideoTracker = ReturnType<typeof createVideoTrackingRuntime>;
 
 /** What the worker says of an object that it can't find again. */
 const LOST = /在 ([\d.]+) 秒跟丢“([^”]+)”/;
+const MISSING = 'tracking_tools_missing';
+const MODULES: readonly PythonModule[] = ['cv2', 'numpy', 'PIL'];
 const TIMEOUT_MS = 15 * 60_000;
 const LIMITS = { OMP_NUM_THREADS: '1', OPENBLAS_NUM_THREADS: '1', OPENCV_IO_MAX_IMAGE_PIXELS: '16777216' };
 const LOSSLESS = ['-an', '-c:v', 'ffv1', '-level', '3', '-pix_fmt', 'bgr0', '-threads', '1'];
 
 export function createVideoTrackingRuntime(options: VideoTrackingOptions = {}) {
   const { resourceRoot, configRoot, env = process.env } = options;
+  const findPython = createPythonFinder(options);
   const binary = (name: 'ffmpeg' | 'ffprobe', candidates?: readonly string[]) =>
     firstUsableBinary(candidates ?? resolveMediaBinaryCandidates(name, { resourcesRoot: resourceRoot, env }));
 
-  function resolveRuntime() {
-    const python = findPython('FABRIO_VIDEO_TRACKING_PYTHON', options);
+  async function resolveRuntime() {
+    const python = await findPython({ variable: 'FABRIO_VIDEO_TRACKING_PYTHON', modules: MODULES });
     const worker = findWorker('video-tracking/process.py', options);
     const font = findFont('FABRIO_VIDEO_TRACKING_FONT', options);
     const ffmpeg = binary('ffmpeg', options.ffmpegCandidates);
     const ffprobe = binary('ffprobe', options.ffprobeCandidates);
-    if (!python || !worker || !ffmpeg || !ffprobe) {
-      throw failure('tracking_tools_missing');
-    }
+    if (!worker || !ffmpeg || !ffprobe) throw failure(MISSING);
+    if (!python) throw missingPython(MODULES, { configRoot, text: callerText(finding(MISSING)) });
     return { python, worker, font, ffmpeg, ffprobe };
   }
 
@@ -74,7 +77,7 @@ export function createVideoTrackingRuntime(options: VideoTrackingOptions = {}) {
     { signal, onProgress }: { signal?: AbortSignal; onProgress?(percent: number): void } = {},
   ): Promise<VideoTimeline & { outputSize: readonly [number, number]; summary: unknown }> {
     if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
-    const { python, worker, font, ffmpeg, ffprobe } = resolveRuntime();
+    const { python, worker, font, ffmpeg, ffprobe } = await resolveRuntime();
     const { source, output, workDir, recipe, generatedRegion } = job;
     if (!generatedRegion && !font && recipe.targets.some(hasText)) {
       throw failure('tracking_font_missing');

@@ -13,8 +13,7 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { smallJsonOf } from '../../../files/path-facts.ts';
-import { findWorker } from '../worker-folders.ts';
-import { resolveImageForegroundResources } from './foreground-resources.ts';
+import { findWorker, managedPython } from '../worker-folders.ts';
 import { describedBy, executeObjectMatte, type ProductModelOptions } from './model-worker.ts';
 import type {
   AdapterContext,
@@ -35,7 +34,7 @@ export function createImageElementLayersRuntime(options: ProductModelOptions): I
   async function plan({ managedRoot, declaration }: AdapterContext) {
     const found = await options.getModelProductConfiguration?.();
     const configuration = found?.status === 'valid' ? found.configuration : undefined;
-    const { python } = resolveImageForegroundResources(managedRoot, undefined, undefined, [], options);
+    const python = managedPython(managedRoot);
     const worker = findWorker(WORKER, options);
     if (!python || !worker) throw new Error('IMAGE_LAYER_RUNTIME_UNAVAILABLE');
     const grounding = resolveGroundingProduct(configuration, declaration, managedRoot);

@@ -1,4 +1,4 @@
-// The model that finds the subject of a picture, how it is fed, and the Python that it runs in. Nothing is loaded here.
+// The model that finds the subject of a picture, and how it is fed. Nothing is loaded here.
 import { basename, isAbsolute, join, relative, resolve } from 'node:path';
 import { failure } from '../../../../config/contracts/failure.ts';
 import {
@@ -16,7 +16,7 @@ import type { ModelProductConfiguration } from '../../../../config/contracts/mod
 import { comfyCore } from '../../../comfy/comfy-folders.ts';
 import { isInside } from '../../../files/contained-path.ts';
 import { isFile } from '../../../files/path-facts.ts';
-import { findWorker, managedPython, type WorkerFolders } from '../worker-folders.ts';
+import { findWorker, type WorkerFolders } from '../worker-folders.ts';
 
 export interface ForegroundProfile extends JsonObject {
   readonly sha256: string;
@@ -34,8 +34,6 @@ export interface ForegroundProfile extends JsonObject {
 }
 
 export interface ForegroundResources {
-  /** Absent when there is no managed ComfyUI. */
-  readonly python: string | undefined;
   /** It may not be there. */
   readonly model: string;
   readonly profile: ForegroundProfile;
@@ -78,7 +76,6 @@ export function resolveImageForegroundResources(
       : productModel(managedRoot, declared.productId, declared.id, configuration);
   if (!/\.onnx$/i.test(model) || !isProfile(profile)) throw failure('foreground_model_invalid');
   return {
-    python: managedPython(managedRoot),
     model: isFile(model) ? model : (indexedModel(path, indexedModels) ?? model),
     profile,
     worker: findWorker(WORKER, folders) ?? WORKER,

@@ -5,10 +5,11 @@ import { join } from 'node:path';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, parsedJson } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
+import { createPythonFinder } from '../find-python.ts';
 import { runWorker } from '../run-worker.ts';
 import type { WorkerFolders } from '../worker-folders.ts';
 import { type GetIndexedModels, resolveInstalledForegroundResources } from './foreground-resources.ts';
-import type { WorkerOptions } from './picture-program.ts';
+import { picturePython, type WorkerOptions } from './picture-program.ts';
 
 export type ExecutePreparation = (
   command: string,
@@ -41,6 +42,7 @@ const FAILED = '三维参考图前景处理失败，请检查图片或前景处�
 export function createImageForegroundRuntime(options: ImageForegroundOptions) {
   const { getManagedRoot, getModelIndex, execute = executePreparation, ...folders } = options;
   const { env = process.env } = folders;
+  const findPython = createPythonFinder(folders);
 
   async function prepareReference({
     source,
@@ -52,10 +54,11 @@ export function createImageForegroundRuntime(options: ImageForegroundOptions) {
     signal?: AbortSignal;
   }): Promise<ShapeReference> {
     const root = (await getManagedRoot()) ?? '';
-    const { worker, model, profile, ...managed } = await resolveInstalledForegroundResources(
+    const { worker, model, profile } = await resolveInstalledForegroundResources(
       ...([root, undefined, undefined, getModelIndex, folders] as const),
     );
-    const python = env.FABRIO_IMAGE_PYTHON || managed.python;
+    // Without a model it still serves pictures whose subject stands alone already.
+    const python = (await findPython(picturePython('onnxruntime'))) ?? (await findPython(picturePython()));
     if (!python) throw failure('model_view_program_missing');
     const folder = await mkdtemp(join(tmpdir(), 'fabrio-shape-reference-'));
     const output = join(folder, 'prepared.png');

@@ -4,7 +4,7 @@
  */
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { failure, failureOf } from '../../../../config/contracts/failure.ts';
+import { callerText, failure, failureOf, finding } from '../../../../config/contracts/failure.ts';
 import { isDigest, isText, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import {
   type GridReplacementSettings,
@@ -23,6 +23,7 @@ import {
 import { IMAGE_PROCESSING } from '../../../../config/contracts/media/image-processing/table.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import { takeOwnedLock } from '../../../processes/lock-markers.ts';
+import { createPythonFinder, missingPython, type PythonModule } from '../find-python.ts';
 import { findWorker, managedRootOf } from '../worker-folders.ts';
 import type { ImageProcessingAttachment } from './attachments.ts';
 import { dispatchLayers, dispatchMask } from './backend-dispatch.ts';
@@ -31,7 +32,13 @@ import { composedFields, isPictureSize } from './model-canvas.ts';
 import type { PictureSize } from './operation-adapter.ts';
 import type { ChosenBackend, ImageOperationBackends } from './operation-backends.ts';
 import { ownPictureTools } from './own-tools.ts';
-import { type ExecuteWorker, executeWorker, type PictureProgram, pictureProgram } from './picture-program.ts';
+import {
+  type ExecuteWorker,
+  executeWorker,
+  type PictureProgram,
+  pictureProgram,
+  picturePython,
+} from './picture-program.ts';
 import { readProcessingReport } from './processing-report.ts';
 import { type ImageProcessingRequest, type ImageProcessingResult, TOOLS } from './processing-request.ts';
 import { findProjection, findRepairModel, type RepairFolders } from './repair-model.ts';
@@ -52,6 +59,7 @@ interface LookedAt {
   readonly recipe: ImageProcessingRecipe;
 }
 
+const MISSING = 'image_tool_python_required';
 const CANCELLED = 'MEDIA_TRANSFORM_CANCELLED';
 const REPLACES_CELL = 'replace-asset';
 
@@ -59,10 +67,19 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
   const { operationBackends, env = process.env, execute = executeWorker } = options;
   const managedRoot = () => managedRootOf(options) ?? '';
 
-  function programOf(managedPython: string | undefined) {
-    const python = env.FABRIO_IMAGE_PYTHON || managedPython;
+  const findPython = createPythonFinder(options);
+
+  /** `more` are the libraries of the models that take part. */
+  async function findProgram(signal?: AbortSignal, ...more: readonly PythonModule[]) {
     const worker = findWorker('image-processing/process.py', options);
-    return python && worker ? { python, worker } : undefined;
+    if (!worker) throw failure(MISSING);
+    const wish = picturePython(...more);
+    const python = await findPython(wish);
+    if (!python) {
+      const { configRoot } = options;
+      throw missingPython(wish.modules, { configRoot, text: callerText(finding(MISSING)) });
+    }
+    return pictureProgram({ python, worker }, execute, { env, ...(signal && { signal }) });
   }
 
   async function process_(request: ImageProcessingRequest): Promise<ImageProcessingResult> {
@@ -77,9 +94,7 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
     const root = managedRoot();
     const modelId = operationBackends ? undefined : (recipe.foregroundModelId as string | undefined);
     const usual = resolveImageForegroundResources(root, modelId, undefined, [], options);
-    const found = programOf(usual.python);
-    if (!found) throw failure('image_tool_python_required');
-    const program = pictureProgram(found, execute, { env, ...(signal && { signal }) });
+    const program = await findProgram(signal);
 
     const looked = await lookAt(request, recipe, cell, program, root);
     const { dimensions, normalized, backend } = looked;
@@ -95,8 +110,9 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
     if (corrections && (!maskSource || maskSource.sha256 !== corrections.baseMaskSha256)) {
       throw new Error('FOREGROUND_CORRECTION_MASK_REQUIRED');
     }
-    const foreground =
-      backend?.declaration.adapterId === 'onnx-foreground' ? foregroundOf(backend, root) : usual;
+    const isOnnx = backend?.declaration.adapterId === 'onnx-foreground';
+    const foreground = isOnnx ? foregroundOf(backend, root) : usual;
+    const repair = repairFields(actionId, recipe, dimensions, root);
     const job: JsonObject = {
       source: request.source,
       sourceSha256,
@@ -113,10 +129,12 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
       ...dispatched.fields,
       ...(corrections && { maskSource }),
       ...composedFields(request, looked.recipe, dimensions, cell !== undefined),
-      ...repairFields(actionId, recipe, dimensions, root),
+      ...repair,
     };
     stopIfCancelled(signal);
-    await carryOut(program, job, request, recipe.operation);
+    const libraries = [...(isOnnx ? (['onnxruntime'] as const) : []), ...librariesOf(repair.repairModel)];
+    const artist = libraries.length > 0 ? await findProgram(signal, ...libraries) : program;
+    await carryOut(artist, job, request, recipe.operation);
     stopIfCancelled(signal);
 
     const report = await readProcessingReport({
@@ -205,13 +223,21 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
 
   return Object.freeze({
     describe: async () => (await operationBackends?.describe(managedRoot())) ?? [],
-    describeOwnTools() {
-      const root = managedRoot();
-      const { python } = resolveImageForegroundResources(root, undefined, undefined, [], options);
-      return ownPictureTools(programOf(python) !== undefined, root, options);
+    async describeOwnTools() {
+      const hasProgram = await findProgram().then(
+        () => true,
+        () => false,
+      );
+      return ownPictureTools(hasProgram, managedRoot(), options);
     },
     process: process_,
   });
+}
+
+/** A weight tells by its name what runs it. */
+function librariesOf(model: unknown): readonly PythonModule[] {
+  if (!isText(model)) return [];
+  return model.endsWith('.onnx') ? ['onnxruntime'] : ['torch'];
 }
 
 function stopIfCancelled(signal: AbortSignal | undefined): void {

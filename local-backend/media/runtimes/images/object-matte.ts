@@ -16,8 +16,7 @@ import type { ForegroundSelection } from '../../../../config/contracts/media/ima
 import { sha256 } from '../../../files/catalog-files.ts';
 import { isFile, smallJsonOf } from '../../../files/path-facts.ts';
 import { SELECTION_INCOMPLETE } from '../../transform/transform-operations.ts';
-import { findWorker } from '../worker-folders.ts';
-import { resolveImageForegroundResources } from './foreground-resources.ts';
+import { findWorker, managedPython } from '../worker-folders.ts';
 import { describedBy, executeObjectMatte, type ProductModelOptions } from './model-worker.ts';
 import type { AdapterContext, ImageOperationAdapter, MaskReceipt, MaskRequest } from './operation-adapter.ts';
 import { resolveMaskProducts } from './product-files.ts';
@@ -39,7 +38,7 @@ export function createObjectAlphaMatteRuntime(options: ProductModelOptions): Ima
   async function plan({ managedRoot, declaration }: AdapterContext) {
     const found = await options.getModelProductConfiguration?.();
     if (found?.status !== 'valid') throw new Error('OBJECT_MATTE_CONFIGURATION_UNAVAILABLE');
-    const { python } = resolveImageForegroundResources(managedRoot, undefined, undefined, [], options);
+    const python = managedPython(managedRoot);
     const worker = findWorker(WORKER, options);
     if (!python || !worker) throw new Error('OBJECT_MATTE_RUNTIME_UNAVAILABLE');
     return { python, worker, products: resolveMaskProducts(found.configuration, declaration, managedRoot) };

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ModelProductConfiguration } from '../../../../config/contracts/models/model-product.ts';
@@ -15,7 +15,7 @@ function installed(t: TestContext, status = 'valid') {
   t.after(layers.remove);
   const { configuration } = layers.registry;
   const options = {
-    env: { ...process.env },
+    env: { ...process.env, FABRIO_IMAGE_PYTHON: '/usr/bin/python3' },
     workerRoot: layers.workerRoot,
     getManagedRoot: () => layers.managedRoot,
     getModelProductConfiguration: async () => ({
@@ -66,16 +66,15 @@ test('only what is installed can be chosen, and a choice is never replaced', asy
   const without = await stale.describe();
   assert.deepEqual([without.get('image-element-layers'), without.get('foreground:u2net')], [false, true]);
 
-  rmSync(join(stale.managedRoot, 'python_embeded'), { recursive: true });
   const isUsable = async (env: NodeJS.ProcessEnv) => {
     const own = createImageOperationBackends({ ...stale.options, env, adapters: [] });
     return (await own.describe(stale.managedRoot)).find(({ id }) => id === 'foreground:u2net')?.available;
   };
-  const python = { FABRIO_IMAGE_PYTHON: '/usr/bin/python3' };
+  const named = { FABRIO_IMAGE_PYTHON: '/usr/bin/python3' };
   assert.deepEqual(
-    [await isUsable({}), await isUsable(python)],
+    [await isUsable({}), await isUsable(named)],
     [false, true],
-    'a Python of one’s own will do',
+    'ComfyUI’s Python lacks what runs the model; one that the user has named is trusted',
   );
 });
 

@@ -14,6 +14,7 @@ import {
 } from '../../../../config/contracts/media/operation-backends.ts';
 import type { ModelProductConfiguration } from '../../../../config/contracts/models/model-product.ts';
 import { isFile } from '../../../files/path-facts.ts';
+import { createPythonFinder } from '../find-python.ts';
 import {
   type ForegroundResources,
   type GetIndexedModels,
@@ -21,6 +22,7 @@ import {
 } from './foreground-resources.ts';
 import type { ProductModelOptions } from './model-worker.ts';
 import type { ImageOperationAdapter } from './operation-adapter.ts';
+import { picturePython } from './picture-program.ts';
 
 export interface ImageOperationBackendDeclaration extends ChoosableBackend {
   readonly label: string;
@@ -52,10 +54,11 @@ interface ListedBackend {
 export type ImageOperationBackends = ReturnType<typeof createImageOperationBackends>;
 
 const USUAL_MODEL_PRIORITY = 10;
+const ONNX = picturePython('onnxruntime');
 
 export function createImageOperationBackends(options: ImageOperationBackendOptions) {
   const adapters = new Map(options.adapters);
-  const { env = process.env } = options;
+  const findPython = createPythonFinder(options);
 
   async function productConfiguration(): Promise<ModelProductConfiguration | undefined> {
     try {
@@ -87,7 +90,10 @@ export function createImageOperationBackends(options: ImageOperationBackendOptio
     const { operationBackends = [], foreground } = IMAGE_PROCESSING;
     return Promise.all([
       ...operationBackends.map((declared) => application(declared, managedRoot)),
-      ...foreground.models.map(async (model) => modelBackend(model, await resourcesOf(model), env)),
+      ...foreground.models.map(async (model) => {
+        const resources = await resourcesOf(model);
+        return modelBackend(model, resources, hasModel(resources) && (await findPython(ONNX)) !== undefined);
+      }),
     ]);
   }
 
@@ -139,7 +145,7 @@ function requestOf(actionId: string, settings: JsonObject, isChosen: boolean) {
 function modelBackend(
   { id, label, notice, productId, domains = [], priority = USUAL_MODEL_PRIORITY }: ForegroundModelDeclaration,
   foreground: ForegroundResources | undefined,
-  env: NodeJS.ProcessEnv,
+  available: boolean,
 ): ListedBackend {
   return {
     declaration: {
@@ -154,16 +160,15 @@ function modelBackend(
       preservesSourceRgb: true,
       domains,
       priority,
-      available: isUsable(foreground, env),
+      available,
       runtimeVerified: false,
     },
     ...(foreground && { foreground }),
   };
 }
 
-function isUsable(foreground: ForegroundResources | undefined, env: NodeJS.ProcessEnv): boolean {
-  const python = env.FABRIO_IMAGE_PYTHON || foreground?.python;
-  if (!python || !foreground || !isFile(foreground.model)) return false;
+function hasModel(foreground: ForegroundResources | undefined): boolean {
+  if (!foreground || !isFile(foreground.model)) return false;
   const { bytes } = foreground.profile;
   return bytes === undefined || statSync(foreground.model).size === bytes;
 }

@@ -8,6 +8,7 @@ import {
   parsedJson,
 } from '../../../../config/contracts/json-values.ts';
 import { IMAGE_PROCESSING } from '../../../../config/contracts/media/image-processing/table.ts';
+import type { PythonModule, PythonWish } from '../find-python.ts';
 import { runWorker } from '../run-worker.ts';
 import type { PictureSize } from './operation-adapter.ts';
 
@@ -46,6 +47,15 @@ export const executeWorker: ExecuteWorker = async (command, args, { env, signal 
   return { stdout };
 };
 
+const SWITCHES = ['-s'];
+
+/** What the program loads, and the libraries of a model. */
+export const picturePython = (...more: readonly PythonModule[]): PythonWish => ({
+  variable: 'FABRIO_IMAGE_PYTHON',
+  modules: [...more, 'PIL', 'numpy'],
+  switches: SWITCHES,
+});
+
 export type PictureProgram = ReturnType<typeof pictureProgram>;
 
 export function pictureProgram(
@@ -60,7 +70,7 @@ export function pictureProgram(
     OPENBLAS_NUM_THREADS: '1',
   };
   const run = (...args: string[]) =>
-    execute(python, ['-s', '-B', '-X', 'utf8', worker, ...args], { ...options, env });
+    execute(python, [...SWITCHES, '-B', '-X', 'utf8', worker, ...args], { ...options, env });
 
   return {
     async carryOut(job: string): Promise<void> {

@@ -10,6 +10,7 @@ import { type Failure, failureOf } from '../../../../config/contracts/failure.ts
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../../canvas-view/cards/node-kind-view.ts';
+import { DownloadAgainst } from '../../../downloads/download-control.tsx';
 import { openDrawingAnimationEditor } from '../../../drawing/editor/open-drawing-animation-editor.ts';
 import {
   drawDrawingSceneFrame,
@@ -71,6 +72,7 @@ export function DrawingAnimationNodeCard(props: NodeCardProps) {
         />
       </div>
       {told && <p role="alert">{t(told)}</p>}
+      <DownloadAgainst problem={problem} />
       <NodeOperationStatus node={node} />
       <footer>
         <span>{t('{duration} 秒 · {fps} fps', { duration: scene.duration, fps: scene.fps })}</span>

@@ -1,0 +1,109 @@
+// Finds the Python for a program: the first that can load what the program needs. ComfyUI's own comes early in the list, and
+// has only a part of it.
+import { join } from 'node:path';
+import { type Failure, failure } from '../../../config/contracts/failure.ts';
+import { formatByteCount } from '../../../config/contracts/values/byte-count.ts';
+import { embeddedPython } from '../../comfy/comfy-folders.ts';
+import { isFile, stampOf } from '../../files/path-facts.ts';
+import { configuredPackageDirectories, namesIn } from '../../models/interpreters/package-folders.ts';
+import { runCaptured } from '../../processes/captured-run.ts';
+import { createKeptAnswers } from '../../processes/kept-answers.ts';
+import { programsNamed } from '../../processes/search-path.ts';
+import { ownPython, pinnedSize, readPinnedPython } from './own-python.ts';
+import { managedRootOf, type WorkerFolders, within } from './worker-folders.ts';
+
+/** What programs load, by the names under which Python knows it. The rarest stands first: its absence is told at once. */
+const MODULES = {
+  whisper: ['Whisper', undefined, 'openai-whisper'],
+  torch: ['PyTorch', 'python3-torch', 'torch'],
+  onnxruntime: ['ONNX Runtime', 'python3-onnxruntime', 'onnxruntime'],
+  cv2: ['OpenCV', 'python3-opencv', 'opencv-python-headless'],
+  PIL: ['Pillow', 'python3-pil', 'pillow'],
+  numpy: ['NumPy', 'python3-numpy', 'numpy'],
+} as const satisfies Record<string, readonly [name: string, debian: string | undefined, pip: string]>;
+export type PythonModule = keyof typeof MODULES;
+
+/** In the Python that can be fetched. */
+const FETCHED: readonly PythonModule[] = ['onnxruntime', 'cv2', 'PIL', 'numpy'];
+
+export interface PythonWish {
+  /** Names the one that the user has chosen: it is taken as it is. */
+  readonly variable: string;
+  readonly modules: readonly PythonModule[];
+  /** Looked at before ComfyUI's. */
+  readonly before?: readonly (string | undefined)[];
+  /** With which the program is started; they decide where its packages are looked for. */
+  readonly switches?: readonly string[];
+}
+
+export type FindPython = (wish: PythonWish) => Promise<string | undefined>;
+
+const MOST_KEPT = 64;
+const CHECK_MS = 60_000;
+const MAX_WORDS = 64 * 1024;
+const IS_WINDOWS = process.platform === 'win32';
+const ISOLATED = ['-I'];
+
+export function createPythonFinder(folders: WorkerFolders): FindPython {
+  const { resourceRoot, toolRoot, env = process.env } = folders;
+  const checks = createKeptAnswers(MOST_KEPT);
+
+  async function canLoad(python: string, modules: readonly string[], switches: readonly string[]) {
+    const packages = configuredPackageDirectories(python);
+    const key = JSON.stringify([python, modules, switches, ...[python, ...packages].map(stampOf)]);
+    const load = async () => {
+      const code = `import ${modules.join(', ')}`;
+      const limits = { env, timeout: CHECK_MS, maxBytes: MAX_WORDS };
+      const { exit, endedBy } = await runCaptured(python, [...switches, '-B', '-c', code], limits);
+      // Thrown, so that it is asked again: the user may be installing what is missing.
+      if (exit.code !== 0 || endedBy) throw failure('python_missing');
+    };
+    return checks.ask(key, load).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  return async ({ variable, modules, before = [], switches = ISOLATED }) => {
+    const chosen = env[variable];
+    if (chosen && isFile(chosen)) return chosen;
+    const managed = managedRootOf(folders);
+    const places = [
+      ...before,
+      managed && embeddedPython(managed),
+      within(resourceRoot, 'app-python', IS_WINDOWS ? 'python.exe' : 'python3'),
+      toolRoot && ownPython(toolRoot),
+      ...systemPythons(env),
+    ];
+    const wanted = Object.keys(MODULES).filter((name) => modules.includes(name as PythonModule));
+    for (const place of new Set(places)) {
+      if (place && isFile(place) && (await canLoad(place, wanted, switches))) return place;
+    }
+    return undefined;
+  };
+}
+
+/** All that the user has: packages of the system are for its own Python, which another may hide on the path. */
+function systemPythons(env: NodeJS.ProcessEnv): string[] {
+  if (!IS_WINDOWS) return programsNamed('python3', env);
+  const installed = env.LOCALAPPDATA && join(env.LOCALAPPDATA, 'Programs', 'Python');
+  const versions = installed ? namesIn(installed).map((name) => join(installed, name, 'python.exe')) : [];
+  return [...programsNamed('python.exe', env), ...versions.reverse()];
+}
+
+/** `text` is what callers get, who have known it as a lack of the whole tool. */
+export function missingPython(
+  modules: readonly PythonModule[],
+  { configRoot, text }: { configRoot?: string | undefined; text: string },
+): Error & Failure {
+  const packages = modules.map((name) => MODULES[name][0]).join(', ');
+  const pinned = modules.every((name) => FETCHED.includes(name)) && readPinnedPython(configRoot);
+  if (pinned)
+    return failure('python_to_fetch', { packages, size: formatByteCount(pinnedSize(pinned)), text });
+  const ofDebian = modules.map((name) => MODULES[name][1]);
+  const command =
+    !IS_WINDOWS && ofDebian.every(Boolean)
+      ? `sudo apt install ${ofDebian.join(' ')}`
+      : `${IS_WINDOWS ? 'py' : 'python3'} -m pip install ${modules.map((name) => MODULES[name][2]).join(' ')}`;
+  return failure('python_missing', { packages, command, text });
+}

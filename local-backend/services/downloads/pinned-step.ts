@@ -1,0 +1,41 @@
+// A file at a fixed address, known by its digest.
+import { mkdir, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import type { License } from '../../../config/contracts/downloads/download-offer.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { count, loose, type Of, optional, record, text } from '../../../config/contracts/schema.ts';
+import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
+import { createPinnedDownload } from '../../models/sources/pinned-download.ts';
+import type { DownloadStep } from './downloads.ts';
+
+export const PINNED = record({ url: text, size: count, sha256: text, license: optional(loose<License>()) });
+type PinnedAddress = Of<typeof PINNED>;
+
+/** `place` gets the proven file, which it may take away. */
+export function pinnedStep(
+  { url, size, sha256, license }: PinnedAddress,
+  folder: string,
+  place: (file: string, signal: AbortSignal) => Promise<void>,
+): DownloadStep {
+  const { protocol, hostname, pathname, origin } = new URL(url);
+  if (protocol !== 'https:' && !isLoopbackHost(hostname)) throw failure('download_unknown', { id: url });
+  const name = basename(pathname);
+  return {
+    name,
+    bytes: size,
+    page: `${origin}${dirname(pathname).replace('/releases/download/', '/releases/tag/')}`,
+    ...(license && { license }),
+    async fetch(signal, tell) {
+      const fetchUntilStopped: typeof fetch = (address, { signal: own, ...init } = {}) =>
+        fetch(address, { ...init, signal: own ? AbortSignal.any([signal, own]) : signal });
+      const file = join(dirname(folder), `.${name}`);
+      await mkdir(dirname(folder), { recursive: true });
+      const pin = { bytes: size, sha256: sha256.toLowerCase(), anonymous: true };
+      await createPinnedDownload(fetchUntilStopped)(url, file, pin, ({ receivedBytes }) =>
+        tell(receivedBytes),
+      );
+      await place(file, signal);
+      await rm(file, { force: true });
+    },
+  };
+}

@@ -1,0 +1,74 @@
+// A machine without a fitting Python, and a small one that can be fetched: it borrows the libraries of Debian's.
+import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { hostedBytes, type ModelHost, startModelHost } from '../model-host/model-host.ts';
+import { copyShippedConfiguration } from '../shipped-configuration.ts';
+
+export interface PythonOffer {
+  /** For the server or the application. */
+  readonly env: NodeJS.ProcessEnv;
+  readonly host: ModelHost;
+  /** What the whole archive is declared to be. */
+  declare(sha256?: string): void;
+  remove(): void;
+}
+
+const DEBIAN_PYTHON = '/usr/bin/python3';
+/** What Fabrio and the unpacking start by name. */
+const PROGRAMS = ['ffmpeg', 'ffprobe', 'tar', 'gzip', 'sh', 'env'];
+const WHEEL = 'tiny-1-py3-none-any.whl';
+const MAKE_WHEEL = `import sys, zipfile
+with zipfile.ZipFile(sys.argv[1], "w") as wheel:
+    wheel.writestr("tiny.py", "")
+    wheel.writestr("tiny-1.dist-info/METADATA", "Metadata-Version: 2.1\\nName: tiny\\nVersion: 1\\n")
+    wheel.writestr("tiny-1.dist-info/WHEEL", "Wheel-Version: 1.0\\nRoot-Is-Purelib: true\\nTag: py3-none-any\\n")
+    wheel.writestr("tiny-1.dist-info/RECORD", "")
+`;
+const digest = (file: string) => createHash('sha256').update(readFileSync(file)).digest('hex');
+
+export async function installPythonOffer(): Promise<PythonOffer> {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-python-offer-'));
+  const programs = join(root, 'bin');
+  mkdirSync(programs);
+  for (const name of PROGRAMS) {
+    const place = execFileSync('/bin/sh', ['-c', `command -v ${name}`], { encoding: 'utf8' }).trim();
+    symlinkSync(place, join(programs, name));
+  }
+
+  const packed = join(root, 'packed', 'python');
+  mkdirSync(join(packed, 'bin'), { recursive: true });
+  symlinkSync(DEBIAN_PYTHON, join(packed, 'bin', 'python3'));
+  writeFileSync(join(packed, 'pyvenv.cfg'), 'home = /usr/bin\ninclude-system-site-packages = true\n');
+  const archive = join(root, 'python.tar.gz');
+  execFileSync('tar', ['-czf', archive, '-C', join(root, 'packed'), 'python']);
+  const wheel = join(root, WHEEL);
+  execFileSync(DEBIAN_PYTHON, ['-c', MAKE_WHEEL, wheel]);
+
+  const bytes = readFileSync(archive);
+  const host = await startModelHost({ '/tools/resolve/python.tar.gz': hostedBytes(bytes) });
+  const config = copyShippedConfiguration(root);
+  writeFileSync(join(config, 'python-requirements.txt'), `tiny==1 --hash=sha256:${digest(wheel)}\n`);
+  const settings = join(config, 'media-tools.json');
+  const shipped = JSON.parse(readFileSync(settings, 'utf8'));
+  const declare = (sha256 = digest(archive)) => {
+    const url = `${host.origin}/tools/resolve/python.tar.gz`;
+    const license = { name: 'PSF-2.0' };
+    const python = {
+      [process.platform]: { archive: { url, size: bytes.length, sha256, license }, packages: { size: 1000 } },
+    };
+    writeFileSync(settings, JSON.stringify({ ...shipped, python }));
+  };
+  declare();
+  return {
+    env: { QUILLION_RESOURCE_ROOT: root, PATH: programs, PIP_NO_INDEX: '1', PIP_FIND_LINKS: root },
+    host,
+    declare,
+    remove() {
+      host.close();
+      rmSync(root, { recursive: true, force: true });
+    },
+  };
+}
