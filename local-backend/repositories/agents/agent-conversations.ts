@@ -14,6 +14,7 @@ import { readMeta } from '../database/meta-table.ts';
 import { forgetInBackup } from '../portable/project-backups.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { recordedWrite, revisionConflict } from '../writes/revisioned-write.ts';
+import { unlessDamaged } from './conversation-checkpoints.ts';
 import { deletedSessionIds } from './deleted-sessions.ts';
 import { cleanupDeletedSession, removeSessionRows } from './deletion-sweep.ts';
 import { DELETED_SESSION } from './session-journals.ts';
@@ -91,13 +92,14 @@ export function upsertAgentConversation(
   return answer.ok ? { ...answer, bodyHash } : answer;
 }
 
+/** Nothing for one of which nothing can be read any more: its canvas gets another one. */
 export function getAgentConversation(store: ProjectStore, wanted: unknown): unknown {
   const { conversationId, includeMetadata } = isObject(wanted) ? wanted : { conversationId: wanted };
   requireSnapshot(store);
   const row = isNonBlank(conversationId) ? rowOf(store, conversationId) : undefined;
   if (!row) return null;
-  const conversation = store.payloadFiles.readConversation(row.conversation_json);
-  if (includeMetadata !== true) return conversation;
+  const conversation = unlessDamaged(() => store.payloadFiles.readConversation(row.conversation_json), null);
+  if (includeMetadata !== true || conversation === null) return conversation;
   return { conversation, bodyHash: store.payloadFiles.conversationBodyHash(row.conversation_json) };
 }
 

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, readdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { AgentRunRecord } from '../../../config/contracts/agents/run-records.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
+import { recoveryCopies } from '../database/database-image.ts';
 import { openAgain, openTestProject } from '../database/test-project.ts';
 import { saveProjectBackup } from '../portable/project-backups.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -16,6 +17,7 @@ import {
   upsertAgentConversation,
 } from './agent-conversations.ts';
 import { upsertAgentRun } from './agent-runs.ts';
+import { checkpointAgentController } from './controllers/controller-checkpoint.ts';
 import { admitAgentProviderDispatch } from './dispatch-admission.ts';
 import { getAgentRun, listAgentRuns } from './stored-runs.ts';
 
@@ -217,4 +219,40 @@ test('a view changes without its words, and a deleted conversation is gone from 
   assert.throws(() => put({}), { message: 'agent_conversation_deleted' });
   assert.throws(() => write(store, request({ requestId: 'r2' })), { message: 'agent_conversation_deleted' });
   assert.deepEqual(agentSessionIndex(openAgain(t, store)).deleted, ['chat_1']);
+});
+
+test('what is damaged holds up neither what is whole nor a deletion', (t) => {
+  const store = openTestProject(t);
+  t.mock.method(console, 'warn', () => {});
+  const [said, lost] = ['Hello', 'Xylophon'].map((text) => ({ id: text, text }));
+  for (const id of ['chat_1', 'chat_2']) {
+    const conversation = chat({ id, title: `${id} am Strand`, messages: [said, lost] });
+    assert.ok(upsertAgentConversation(store, { conversation, expectedRevision: now(store) }).ok);
+    const state = { kind: 'agent-controller', requestId: `run_${id}`, projectId: 'film', threadKey: id };
+    const event = { sequence: 1, at: 1, type: `step ${id}`, stage: 'executor' };
+    const run = { ...state, provider: 'local', sequence: 1, status: 'completed', events: [event] };
+    assert.ok(checkpointAgentController(store, { run, expectedSequence: 0 }).ok);
+  }
+  const holding = (place: RegExp, text: string) =>
+    readdirSync(store.projectDirectory, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => join(entry.parentPath, entry.name))
+      .filter((path) => place.test(path) && readFileSync(path, 'utf8').includes(text));
+  const damaged = [
+    ...holding(/controller-objects/, 'step chat_1'),
+    ...holding(/sessions.active.*objects/, 'Xylophon'),
+    recoveryCopies(store.projectDirectory)[0]!,
+  ];
+  assert.equal(damaged.length, 4);
+  for (const path of damaged) writeFileSync(path, '{');
+
+  assert.deepEqual(
+    getAgentConversation(store, 'chat_1'),
+    chat({ title: 'chat_1 am Strand', messages: [said] }),
+  );
+  const deleted = deleteAgentConversation(store, { conversationId: 'chat_2', expectedRevision: now(store) });
+  assert.ok(deleted.ok);
+  assert.deepEqual(holding(/./, 'chat_2 am Strand'), []);
+  for (const path of holding(/sessions.active.*content/, '')) writeFileSync(path, '{');
+  assert.equal(getAgentConversation(store, { conversationId: 'chat_1', includeMetadata: true }), null);
 });

@@ -2,6 +2,7 @@
 // and a checkpoint that puts both together again, key by key in the conversation's own order.
 import { hash } from 'node:crypto';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isAccessError } from '../../files/error-code.ts';
 import type { PayloadFiles } from '../database/payload-files.ts';
 
 /** Fields that change while a person reads and types, without a change of the conversation itself. */
@@ -62,7 +63,7 @@ export function putConversation(payloads: PayloadFiles, conversation: JsonObject
   });
 }
 
-/** The conversation exactly as it was stored, down to the order of its keys. */
+/** The conversation exactly as it was stored, down to the order of its keys. A message that is damaged takes no other along. */
 export function readConversation(payloads: PayloadFiles, column: string): unknown {
   const stored = resolveColumn(payloads, column);
   const fields = conversationFields(payloads, stored);
@@ -70,9 +71,22 @@ export function readConversation(payloads: PayloadFiles, column: string): unknow
   return Object.fromEntries(
     fields.map(([key, value]) => [
       key,
-      key === 'messages' && Array.isArray(value) ? value.map((message) => payloads.resolve(message)) : value,
+      key === 'messages' && Array.isArray(value)
+        ? value.flatMap((message) => unlessDamaged(() => [payloads.resolve(message)], []))
+        : value,
     ]),
   );
+}
+
+/** What can't be read only for the moment is no damage. */
+export function unlessDamaged<Value>(read: () => Value, otherwise: Value): Value {
+  try {
+    return read();
+  } catch (error) {
+    if (isAccessError(error)) throw error;
+    console.warn('[projects] a part of a conversation can no longer be read', error);
+    return otherwise;
+  }
 }
 
 export function conversationBodyHash(payloads: PayloadFiles, column: string): string {

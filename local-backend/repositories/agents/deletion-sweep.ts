@@ -11,6 +11,7 @@ import {
   parsedJson,
 } from '../../../config/contracts/json-values.ts';
 import { discardFile, renameSyncWithSharingRetry, writeFlushedFileSync } from '../../files/atomic-file.ts';
+import { isAccessError } from '../../files/error-code.ts';
 import { optionalNames } from '../../files/optional-file.ts';
 import { openProjectDatabase, persist, recoveryCopies } from '../database/database-image.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
@@ -44,7 +45,12 @@ export function cleanupDeletedSession(
   const images = [...recoveryCopies(projectDirectory), ...(existsSync(migrated) ? [migrated] : [])];
   for (const image of images) {
     if (lstatSync(image).isSymbolicLink()) throw new Error('project_payload_symlink_forbidden');
-    const db = openProjectDatabase(readFileSync(image));
+    const db = openSoundImage(readFileSync(image));
+    if (!db) {
+      // Nobody could open the project with it, but its words could still be read.
+      discardFile(image);
+      continue;
+    }
     try {
       removeSessionRows(db, { conversationId, deletedAt, defaultSessionId });
       for (const digest of keepReachable(db, payloadFiles, roots)) roots.add(digest);
@@ -62,6 +68,19 @@ export function cleanupDeletedSession(
     const digest = OBJECT_FILE.exec(name)?.[1];
     if (digest && !reachable.has(digest)) rmSync(join(folder, name), { force: true });
   }
+}
+
+function openSoundImage(bytes: Uint8Array): ProjectDatabase | undefined {
+  let db: ProjectDatabase | undefined;
+  try {
+    db = openProjectDatabase(bytes);
+    const [verdict] = Object.values(db.get('PRAGMA integrity_check(1)') ?? {});
+    if (verdict === 'ok') return db;
+  } catch {
+    // It is no database any more.
+  }
+  db?.close();
+  return undefined;
 }
 
 function replaceImage(image: string, bytes: Uint8Array): void {
@@ -147,18 +166,28 @@ function reachableObjects(
   for (let digest = waiting.pop(); digest !== undefined; digest = waiting.pop()) {
     if (reached.has(digest)) continue;
     if (!isDigest(digest)) throw new Error('agent_controller_archive_invalid');
-    const row = db.get<{ payload_json: string }>(
-      'SELECT payload_json FROM agent_controller_objects WHERE hash = ?',
-      digest,
-    );
+    reached.add(digest);
+    waiting.push(...referencesIn(parsedJson(textOfObject(db, payloadFiles, digest))));
+  }
+  return reached;
+}
+
+/** Empty for a part that is damaged or gone: its run can't be read any more, and holds up no other conversation. */
+function textOfObject(db: ProjectDatabase, payloadFiles: PayloadFiles, digest: string): string {
+  const row = db.get<{ payload_json: string }>(
+    'SELECT payload_json FROM agent_controller_objects WHERE hash = ?',
+    digest,
+  );
+  try {
     const text = row
       ? payloadFiles.readText(row.payload_json)
       : readFileSync(payloadFiles.target(`${OBJECTS_FOLDER}/${digest}.json`), 'utf8');
-    if (hash('sha256', text) !== digest) throw new Error('agent_controller_archive_integrity_failed');
-    reached.add(digest);
-    waiting.push(...referencesIn(parsedJson(text)));
+    if (hash('sha256', text) === digest) return text;
+  } catch (error) {
+    if (isAccessError(error)) throw error;
   }
-  return reached;
+  console.warn('[projects] a part of what an agent did can no longer be read', digest);
+  return '';
 }
 
 /** Of a part as it is stored: its kind, and what it holds. */

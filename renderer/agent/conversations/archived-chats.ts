@@ -1,7 +1,13 @@
 // The conversations of a canvas that were put away: they can be taken up again, or deleted for good.
 import type { AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { type JsonObject, listOf, objectOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  withoutAbsent,
+} from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { writeOnNewest } from '../journal/write-on-newest.ts';
 import { loadConversations } from './open-conversations.ts';
@@ -36,7 +42,8 @@ export const archivedChats = Object.freeze({
     for (const other of open) {
       await rewrite(projectId, String(other.id), { status: 'closed', archivedAt: Date.now() });
     }
-    await rewrite(projectId, id, { status: 'open', archivedAt: undefined, updatedAt: Date.now() });
+    const opened = { status: 'open', archivedAt: undefined, updatedAt: Date.now() };
+    if (!(await rewrite(projectId, id, opened))) throw failure('agent_conversation_not_found');
     await refresh(projectId);
   },
 
@@ -52,10 +59,12 @@ export const archivedChats = Object.freeze({
   },
 });
 
-async function rewrite(projectId: string, conversationId: string, change: JsonObject): Promise<void> {
+/** Answers whether there was anything to write. */
+async function rewrite(projectId: string, conversationId: string, change: JsonObject): Promise<boolean> {
   const read = { projectId, conversationId, includeMetadata: true };
   const stored = objectOf(await getLocalBackend()?.projectAgentConversation?.(read));
-  const conversation = withoutAbsent({ ...objectOf(stored.conversation), ...change });
+  if (!isObject(stored.conversation)) return false;
+  const conversation = withoutAbsent({ ...stored.conversation, ...change });
   await write(projectId, (expectedRevision) =>
     getLocalBackend()?.projectUpsertAgentConversation?.({
       projectId,
@@ -64,6 +73,7 @@ async function rewrite(projectId: string, conversationId: string, change: JsonOb
       baseBodyHash: stored.bodyHash,
     }),
   );
+  return true;
 }
 
 async function write(
