@@ -73,6 +73,13 @@ test('a missing tool is fetched, proven and found; a wrong file never comes to i
   assert.equal(await problem(), null);
   assert.deepEqual(readdirSync(offer.folder).sort(), ['models', 'realesrgan-ncnn-vulkan']);
 
+  // A power cut, or another release since: what is left of before stands in nobody's way.
+  writeFileSync(join(offer.folder, 'realesrgan-ncnn-vulkan'), '');
+  writeFileSync(join(offer.folder, '..', '.upscaler.zip'), 'an older one');
+  assert.equal((await problem()).code, 'VIDEO_SUPER_RESOLUTION_IDENTITY_MISMATCH');
+  assert.equal((await fetched('tool:upscaler')).state, 'done');
+  assert.equal(await problem(), null);
+
   const { folder } = await server.ask('/api/downloads/offer', { id: 'tool:picture-repair' });
   const refused = await fetched('tool:picture-repair');
   assert.deepEqual([refused.state, refused.problem.code], ['failed', 'MODEL_SOURCE_HASH_MISMATCH']);

@@ -2,7 +2,7 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { License } from '../../../config/contracts/downloads/download-offer.ts';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { count, loose, type Of, optional, record, text } from '../../../config/contracts/schema.ts';
 import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
 import { createPinnedDownload } from '../../models/sources/pinned-download.ts';
@@ -31,9 +31,14 @@ export function pinnedStep(
       const file = join(dirname(folder), `.${name}`);
       await mkdir(dirname(folder), { recursive: true });
       const pin = { bytes: size, sha256: sha256.toLowerCase(), anonymous: true };
-      await createPinnedDownload(fetchUntilStopped)(url, file, pin, ({ receivedBytes }) =>
-        tell(receivedBytes),
-      );
+      const download = () =>
+        createPinnedDownload(fetchUntilStopped)(url, file, pin, ({ receivedBytes }) => tell(receivedBytes));
+      await download().catch(async (error) => {
+        if (!/^MODEL_SOURCE_EXISTING_/.test(failureOf(error).code)) throw error;
+        // Left by an earlier attempt, perhaps for another release: nobody else puts a file there.
+        await rm(file, { force: true });
+        await download();
+      });
       await place(file, signal);
       await rm(file, { force: true });
     },

@@ -7,9 +7,9 @@ import type { License } from '../../../config/contracts/downloads/download-offer
 import { failure } from '../../../config/contracts/failure.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import { read } from '../../../config/contracts/schema.ts';
-import { isFile, isFolder } from '../../files/path-facts.ts';
+import { stampOf } from '../../files/path-facts.ts';
 import { REPAIR_CATEGORY } from '../../media/runtimes/images/repair-model.ts';
-import { ENGINE, readPinnedRelease } from '../../media/runtimes/upscaler/upscaler-files.ts';
+import { ENGINE, findUpscaler, readPinnedRelease } from '../../media/runtimes/upscaler/upscaler-files.ts';
 import { mediaToolsSection } from '../../processes/media-binaries.ts';
 import type { DownloadPlan, DownloadSource } from './downloads.ts';
 import { PINNED, pinnedStep } from './pinned-step.ts';
@@ -21,34 +21,36 @@ export interface ToolFolders {
 }
 
 export function createToolFileSource({ configRoot, toolRoot }: ToolFolders): DownloadSource {
-  const plans: Readonly<Record<string, () => DownloadPlan | undefined>> = {
-    python: () => pythonPlan({ configRoot, toolRoot }),
-    upscaler() {
-      const section = mediaToolsSection('superResolution', configRoot);
-      const archive = read(PINNED, objectOf(section.archive)[process.platform]);
-      const release = readPinnedRelease(configRoot);
-      if (!archive || !release) return undefined;
-      const folder = join(toolRoot, ENGINE);
-      const license = section.license as License | undefined;
-      const step = pinnedStep({ ...archive, ...(license && { license }) }, folder, (packed) =>
-        unpackProgram(packed, folder, release.executable.fileName),
-      );
-      return { label: '视频放大', folder, steps: isFolder(folder) ? [] : [step] };
-    },
-    'picture-repair'() {
-      const { repair } = mediaToolsSection('burnedSubtitles', configRoot);
-      const file = read(PINNED, repair);
-      const { fileName } = objectOf(repair);
-      if (!file || typeof fileName !== 'string' || basename(fileName) !== fileName) return undefined;
-      const folder = join(toolRoot, 'models', REPAIR_CATEGORY);
-      const place = join(folder, fileName);
-      const step = pinnedStep(file, folder, async (fetched) => {
-        await mkdir(folder, { recursive: true });
-        await rename(fetched, place);
-      });
-      return { label: '图片修补模型', folder, steps: isFile(place) ? [] : [step] };
-    },
-  };
+  const plans: Readonly<Record<string, () => DownloadPlan | undefined | Promise<DownloadPlan | undefined>>> =
+    {
+      python: () => pythonPlan({ configRoot, toolRoot }),
+      async upscaler() {
+        const section = mediaToolsSection('superResolution', configRoot);
+        const archive = read(PINNED, objectOf(section.archive)[process.platform]);
+        const release = readPinnedRelease(configRoot);
+        if (!archive || !release) return undefined;
+        const folder = join(toolRoot, ENGINE);
+        const license = section.license as License | undefined;
+        const step = pinnedStep({ ...archive, ...(license && { license }) }, folder, (packed) =>
+          unpackProgram(packed, folder, release.executable.fileName),
+        );
+        const isWhole = await findUpscaler(folder, release, {}).then(Boolean, () => false);
+        return { label: '视频放大', folder, steps: isWhole ? [] : [step] };
+      },
+      'picture-repair'() {
+        const { repair } = mediaToolsSection('burnedSubtitles', configRoot);
+        const file = read(PINNED, repair);
+        const { fileName } = objectOf(repair);
+        if (!file || typeof fileName !== 'string' || basename(fileName) !== fileName) return undefined;
+        const folder = join(toolRoot, 'models', REPAIR_CATEGORY);
+        const place = join(folder, fileName);
+        const step = pinnedStep(file, folder, async (fetched) => {
+          await mkdir(folder, { recursive: true });
+          await rename(fetched, place);
+        });
+        return { label: '图片修补模型', folder, steps: stampOf(place)?.[0] === file.size ? [] : [step] };
+      },
+    };
   return {
     plan: async (name) => (Object.hasOwn(plans, name) ? plans[name]!() : undefined),
   };
@@ -70,8 +72,9 @@ async function unpackProgram(archive: string, folder: string, program: string): 
     if (!isNeeded) continue;
     const file = join(next, ...place.split('/'));
     await mkdir(dirname(file), { recursive: true });
-    await writeFile(file, content);
+    await writeFile(file, content, { flush: true });
   }
   await chmod(join(next, program), 0o755);
+  await rm(folder, { recursive: true, force: true });
   await rename(next, folder);
 }
