@@ -43,6 +43,8 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
   await say('hello');
   await sees('What');
   await sees('make today?');
+  const title = (text: string) => page.waitForSelector(`.agent-chat-header ::-p-text(${text})`);
+  await title('A talk with the stan');
 
   const name = providerToolName('canvas.edit');
   const node = { id: 'note', type: 'text', position: { x: 40, y: 40 }, text: 'A' };
@@ -97,4 +99,28 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
   endpoint.play('hello');
   await say('hello again');
   await sees('make today?');
+
+  // Another conversation, while the first one is still being answered.
+  endpoint.play({ pieces: ['Slowly', { wait: 3000 }, ' done'] }, { pieces: ['Quick'] });
+  await say('Take your time');
+  await sees('Slowly');
+  const choose = async (entry: string) => {
+    await page.click('[data-action-ui-id="chat.threads"]');
+    await page.locator(`[role="menu"] ::-p-text(${entry})`).click();
+  };
+  await choose('新建对话');
+  await page.waitForSelector('.agent-chat ::-p-text(说出你想做的)');
+  await say('不要生成标题');
+  await sees('Quick');
+  await page.click(FIELD);
+  await page.keyboard.type('half a thought');
+  await choose('A talk with the stan');
+  await sees('Slowly done');
+  await choose('新建创作对话');
+  await sees('Quick');
+  assert.equal(await page.$eval(FIELD, (field) => field.textContent), 'half a thought');
+  await page.locator('[data-action-ui-id="chat.fork"]').click();
+  await title('新建创作对话（分支）');
+  await choose('归档当前对话');
+  await title('新建创作对话');
 });

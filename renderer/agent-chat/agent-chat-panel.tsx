@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
-import type { AgentService } from '../agent/agentService.ts';
+import { textOf } from '../../config/contracts/json-values.ts';
+import type { AgentService, AgentThreads } from '../agent/agentService.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { readSharedAgentProviderSettings } from '../settings/agent-provider-settings.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
@@ -11,17 +12,13 @@ import { SettingsSelect } from '../ui/controls/select.tsx';
 import './agent-chat-panel.css';
 import { Composer } from './composer.tsx';
 import { chosenModel, type OfferedModel, offeredModels } from './provider-choice.ts';
+import { ThreadMenu } from './thread-menu.tsx';
 import { TurnList } from './turn-list.tsx';
 
-export interface AgentChatPanelProps {
-  service: AgentService;
-}
-
-/** The conversation of the open canvas with the agent. */
-export function AgentChatPanel({ service }: AgentChatPanelProps) {
+/** The conversations of the open canvas with the agent, one of them in sight. */
+export function AgentChatPanel({ threads }: { threads: AgentThreads }) {
   const t = useTranslate();
-  const { conversation, status, saveFailure } = useStore(service.conversation.state);
-  const { isAnswering, isElsewhere } = useStore(service.state);
+  const { status, active, problem } = useStore(threads.state);
   const offered = useOfferedModels();
   const choice = useMemo(
     () =>
@@ -33,19 +30,12 @@ export function AgentChatPanel({ service }: AgentChatPanelProps) {
   );
   const chosen = chosenModel(offered ?? [], useSyncExternalStore(choice.subscribe, choice.current));
   useEffect(() => {
-    if (service.conversation.state.getState().status === 'loading') void service.open();
-  }, [service]);
-
-  const messages = conversation?.messages ?? [];
-  const send = (text: string): boolean => {
-    if (!chosen || status !== 'ready') return false;
-    void service.send(text, chosen).catch(() => {});
-    return true;
-  };
+    if (threads.state.getState().status !== 'ready') void threads.open();
+  }, [threads]);
   return (
     <section className="agent-chat" aria-label={t('与 Agent 的对话')}>
       <header className="agent-chat-header">
-        <h2>{t('Agent')}</h2>
+        <ThreadMenu threads={threads} />
         {chosen && (
           <SettingsSelect
             label="模型"
@@ -60,11 +50,50 @@ export function AgentChatPanel({ service }: AgentChatPanelProps) {
           />
         )}
       </header>
+      {status === 'unavailable' && <p className="chat-note">{t('对话暂时无法读取，请稍后重新打开。')}</p>}
+      {problem && (
+        <p className="chat-note" data-trouble="" role="alert">
+          {t(problem)}
+        </p>
+      )}
+      {active && (
+        <OpenThread
+          key={active.conversation.id}
+          service={active}
+          chosen={chosen}
+          isKnown={offered !== undefined}
+          onFork={(messageId) => void threads.fork(messageId)}
+        />
+      )}
+    </section>
+  );
+}
+
+interface OpenThreadProps {
+  service: AgentService;
+  chosen: OfferedModel | undefined;
+  /** Which models there are. */
+  isKnown: boolean;
+  onFork(messageId: string): void;
+}
+
+function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
+  const t = useTranslate();
+  const { conversation, status, saveFailure } = useStore(service.conversation.state);
+  const { isAnswering, isElsewhere } = useStore(service.state);
+  const messages = conversation?.messages ?? [];
+  const send = (text: string): boolean => {
+    if (!chosen || status !== 'ready') return false;
+    void service.send(text, chosen).catch(() => {});
+    return true;
+  };
+  return (
+    <>
       {messages.length > 0 ? (
-        <TurnList messages={messages} />
+        <TurnList messages={messages} {...(!isAnswering && { onFork })} />
       ) : (
         <div className="chat-messages">
-          {offered && !chosen ? (
+          {isKnown && !chosen ? (
             <EmptyState
               compact
               title="还没有可用的语言模型"
@@ -84,7 +113,6 @@ export function AgentChatPanel({ service }: AgentChatPanelProps) {
         </div>
       )}
       {isElsewhere && <p className="chat-note">{t('另一个窗口正在使用这段对话。')}</p>}
-      {status === 'unavailable' && <p className="chat-note">{t('对话暂时无法读取，请稍后重新打开。')}</p>}
       {saveFailure !== undefined && status === 'ready' && (
         <p className="chat-note" data-trouble="">
           {t('对话尚未保存到工程，会继续重试。')}
@@ -93,10 +121,12 @@ export function AgentChatPanel({ service }: AgentChatPanelProps) {
       <Composer
         isAnswering={isAnswering}
         obstacle={chosen && status === 'ready' ? undefined : 'none'}
+        draft={textOf(conversation?.draft)}
+        onDraft={(draft) => service.conversation.edit({ draft })}
         onSend={send}
         onStop={() => void service.stop().catch(() => {})}
       />
-    </section>
+    </>
   );
 }
 

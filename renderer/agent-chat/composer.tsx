@@ -8,35 +8,43 @@ export interface ComposerProps {
   isAnswering: boolean;
   /** Why nothing can be sent now. */
   obstacle?: string;
+  /** What was written here and not sent. */
+  draft: string;
+  onDraft(text: string): void;
   /** Whether the words were taken; otherwise they stay. */
   onSend(text: string): boolean;
   onStop(): void;
 }
 
-export function Composer({ isAnswering, obstacle, onSend, onStop }: ComposerProps) {
+export function Composer({ isAnswering, obstacle, draft, onDraft, onSend, onStop }: ComposerProps) {
   const t = useTranslate();
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<ComposerText>(undefined);
-  const [text, setText] = useState('');
+  const [text, setText] = useState(draft);
   const label = t('写给 Agent');
   const send = () => {
     if (text.trim() === '' || isAnswering || obstacle || !onSend(text.trim())) return;
     editor.current?.setText('');
-    setText('');
+    write('');
   };
-  const latest = useRef(send);
-  latest.current = send;
+  const write = (next: string) => {
+    setText(next);
+    onDraft(next);
+  };
+  const latest = useRef({ send, write });
+  latest.current = { send, write };
+  const first = useRef(draft);
   useLayoutEffect(() => {
     const created = createComposerText(host.current!, {
-      text: '',
+      text: first.current,
       attributes: {
         class: 'chat-composer-text',
         role: 'textbox',
         'aria-multiline': 'true',
         'aria-label': label,
       },
-      onText: setText,
-      onSend: () => latest.current(),
+      onText: (next) => latest.current.write(next),
+      onSend: () => latest.current.send(),
     });
     editor.current = created;
     return created.destroy;

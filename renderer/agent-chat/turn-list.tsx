@@ -1,4 +1,4 @@
-import { Check, CircleDashed, CircleSlash, TriangleAlert } from 'lucide-react';
+import { Check, CircleDashed, CircleSlash, GitBranch, TriangleAlert } from 'lucide-react';
 import { memo, useLayoutEffect, useRef } from 'react';
 import type { AgentChatMessage } from '../../config/contracts/agents/chat-message.ts';
 import { finding } from '../../config/contracts/failure.ts';
@@ -7,10 +7,18 @@ import { hasMessage } from '../../config/contracts/messages/message-for.ts';
 import type { Said } from '../../config/contracts/messages/message-table.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Icon } from '../ui/controls/icon.tsx';
+import { IconButton } from '../ui/controls/icon-button.tsx';
 import { Spinner } from '../ui/controls/spinner.tsx';
 
 /** What was said and done, the newest at the end. The answer stands below what was done for it. */
-export function TurnList({ messages }: { messages: readonly AgentChatMessage[] }) {
+export function TurnList({
+  messages,
+  onFork,
+}: {
+  messages: readonly AgentChatMessage[];
+  /** With the last message that goes along. */
+  onFork?: (messageId: string) => void;
+}) {
   const t = useTranslate();
   const list = useRef<HTMLDivElement>(null);
   const isAtEnd = useRef(true);
@@ -39,6 +47,16 @@ export function TurnList({ messages }: { messages: readonly AgentChatMessage[] }
               <ChatMessage key={child.id} message={child} />
             ))}
             <ChatMessage message={message} />
+            {onFork && message.role === 'assistant' && (
+              <IconButton
+                icon={GitBranch}
+                label="从这里开始分支对话"
+                size="s"
+                className="chat-fork"
+                actionId="chat.fork"
+                onClick={() => onFork(message.id)}
+              />
+            )}
           </article>
         ))}
     </div>

@@ -1,6 +1,15 @@
 // Puts the agent's rooms together for one canvas: its conversation, the way to the providers, and what tools may do.
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { AgentChatMessage } from '../../config/contracts/agents/chat-message.ts';
+import {
+  CONVERSATION_TITLE_INSTRUCTION,
+  cleanConversationTitle,
+  conversationTitleRequestId,
+  conversationTitleSource,
+  fallbackConversationTitle,
+  forbidsConversationTitle,
+  isDefaultConversationTitle,
+} from '../../config/contracts/agents/conversation-title.ts';
 import { failure } from '../../config/contracts/failure.ts';
 import { bridgeFetch } from '../backend/bridge-session.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
@@ -8,21 +17,19 @@ import { recall, remember } from '../backend/stored-text.ts';
 import { registerExitGuard } from '../persistence/persistence-registry.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
 import { createConversationLock } from './conversations/conversation-lock.ts';
-import { type ConversationStore, createConversationStore } from './conversations/conversation-store.ts';
-import { followConversation } from './conversations/open-conversations.ts';
+import type { ConversationStore } from './conversations/conversation-store.ts';
+import { createThreads, type Thread, type Threads } from './conversations/threads.ts';
 import { createProviderRequestLedger } from './journal/provider-request-ledger.ts';
 import type { AgentMethod } from './methods/agent-method.ts';
 import { CANVAS_METHODS } from './methods/canvas-methods.ts';
 import { type ChosenProvider, createAgentTransport } from './turns/agent-transport.ts';
 import { runPlainTurn } from './turns/plain-turn.ts';
 
-export interface AgentService {
-  readonly conversation: ConversationStore;
+export interface AgentService extends Thread {
   readonly state: StoreApi<AgentServiceState>;
   /** Settles when the answer has ended, however it did. */
   send(prompt: string, chosen: ChosenProvider): Promise<void>;
   stop(): Promise<void>;
-  open(): Promise<void>;
 }
 
 export interface AgentServiceState {
@@ -46,14 +53,24 @@ interface RunningAnswer {
   requestId?: string;
 }
 
+export type AgentThreads = Threads<AgentService>;
+
 /** One for each canvas that was open in this window: an answer goes on while one looks elsewhere. */
 export function createAgentServices(placeOf: (projectId: string, canvasId: string) => AgentPlace) {
-  const services = new Map<string, AgentService>();
-  return (projectId: string, canvasId: string): AgentService => {
+  const canvases = new Map<string, AgentThreads>();
+  return (projectId: string, canvasId: string): AgentThreads => {
     const key = JSON.stringify([projectId, canvasId]);
-    const service = services.get(key) ?? createAgentService(placeOf(projectId, canvasId));
-    services.set(key, service);
-    return service;
+    const place = placeOf(projectId, canvasId);
+    const threads =
+      canvases.get(key) ??
+      createThreads({
+        backend: () => getLocalBackend(),
+        projectId,
+        canvasId,
+        threadOf: (conversation) => createAgentService(place, conversation),
+      });
+    canvases.set(key, threads);
+    return threads;
   };
 }
 
@@ -78,12 +95,13 @@ async function holdServer(): Promise<() => void> {
   return () => void runtimeRelease?.({ kind: 'agent-bridge' })?.catch(() => {});
 }
 
-export function createAgentService(place: AgentPlace): AgentService {
+export function createAgentService(place: AgentPlace, conversation: ConversationStore): AgentService {
   const { projectId, canvasId } = place;
-  const conversation = createConversationStore({ backend: () => getLocalBackend(), projectId, canvasId });
-  followConversation(projectId, conversation);
   const state = createStore<AgentServiceState>(() => ({ isAnswering: false, isElsewhere: false }));
-  const lock = createConversationLock(globalThis.navigator?.locks, `fabrio-agent:${projectId}:${canvasId}`);
+  const lock = createConversationLock(
+    globalThis.navigator?.locks,
+    `fabrio-agent:${projectId}:${conversation.id}`,
+  );
   const transport = createAgentTransport({
     fetch: bridgeFetch,
     holdServer,
@@ -122,10 +140,36 @@ export function createAgentService(place: AgentPlace): AgentService {
     release();
   }
 
+  /** A name that a person gives meanwhile stays. */
+  function startTitle(prompt: string, chosen: ChosenProvider): void {
+    const titleNow = () => conversation.state.getState().conversation?.title;
+    if (!isDefaultConversationTitle(titleNow()) || forbidsConversationTitle(prompt)) return;
+    const source = conversationTitleSource(prompt);
+    const provisional = fallbackConversationTitle(source);
+    conversation.edit({ title: provisional });
+    // A title isn't worth the start of a program.
+    if (chosen.provider.endsWith('-cli')) return;
+    const asked = {
+      ...chosen,
+      prompt: source,
+      systemPrompt: CONVERSATION_TITLE_INSTRUCTION,
+      projectId,
+      threadKey: conversationTitleRequestId(conversation.id),
+    };
+    transport
+      .background(asked)
+      .then((answer) => {
+        if (titleNow() === provisional) conversation.edit({ title: cleanConversationTitle(answer, source) });
+      })
+      .catch(() => {});
+  }
+
   return Object.freeze({
     conversation,
     state,
+    isBusy: () => running !== undefined,
     async open() {
+      if (conversation.state.getState().status === 'ready') return;
       await conversation.load();
       await settleForsaken();
     },
@@ -141,6 +185,7 @@ export function createAgentService(place: AgentPlace): AgentService {
         throw failure('AGENT_CONVERSATION_ELSEWHERE');
       }
       state.setState({ isAnswering: true, isElsewhere: false });
+      startTitle(prompt, chosen);
       try {
         await runPlainTurn(
           {

@@ -49,6 +49,9 @@ export interface ChatEndpoint {
   close(): void;
 }
 
+/** Asked for beside the answer, and not counted: what a conversation is to be called. */
+const TITLE_REQUEST = '对话标题生成器';
+const TITLE: ChatAnswer = { pieces: ['标题：', 'A talk with the stand-in'] };
 const USUAL: ChatAnswer = { pieces: ['Hello', ' from', ' the stand-in.'] };
 
 export async function startChatEndpoint(): Promise<ChatEndpoint> {
@@ -65,6 +68,7 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
     const body = req.headers['content-type']?.startsWith('application/json')
       ? await json(req)
       : await text(req);
+    if (JSON.stringify(body).includes(TITLE_REQUEST)) return play(res, TITLE, true);
     requests.push({ path, headers: req.headers, body, ended });
     await play(res, answers.shift() ?? USUAL, (body as { stream?: boolean }).stream === true);
   });

@@ -61,3 +61,16 @@ export interface AgentConversation {
   readonly messages: readonly AgentChatMessage[];
   readonly [member: string]: unknown;
 }
+
+/** Members that change while a person reads and types, without a change of the conversation itself. */
+export const CONVERSATION_VIEW: readonly string[] = Object.freeze([
+  'draft',
+  'composerReferences',
+  'composerTokens',
+  'selectedSkillId',
+  'automaticPaused',
+  'scrollTop',
+  'scrollIndex',
+  'reasoningIntents',
+  'updatedAt',
+]);

@@ -1,16 +1,10 @@
 // The conversations of a canvas that were put away: they can be taken up again, or deleted for good.
 import type { AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import {
-  isObject,
-  type JsonObject,
-  listOf,
-  objectOf,
-  withoutAbsent,
-} from '../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { writeOnNewest } from '../journal/write-on-newest.ts';
-import { loadConversations } from './open-conversations.ts';
+import { loadConversations, showConversation } from './open-conversations.ts';
 
 type Chat = Pick<AgentConversation, 'id' | 'projectId'>;
 type Archived = Chat & {
@@ -33,18 +27,23 @@ export const archivedChats = Object.freeze({
     return (closed as unknown as Archived[]).sort((one, other) => putAwayAt(other) - putAwayAt(one));
   },
 
-  /** In place of the one that is open there, which is put away: a canvas shows one. */
-  async restore({ id, projectId }: Chat): Promise<void> {
-    const index = objectOf(await getLocalBackend()?.projectAgentSessionIndex?.({ projectId }));
-    const known = listOf(index.conversations).map(objectOf);
-    const canvasId = known.find((entry) => entry.id === id)?.canvasId;
-    const open = known.filter((entry) => entry.status === 'open' && entry.canvasId === canvasId);
-    for (const other of open) {
-      await rewrite(projectId, String(other.id), { status: 'closed', archivedAt: Date.now() });
-    }
-    const opened = { status: 'open', archivedAt: undefined, updatedAt: Date.now() };
-    if (!(await rewrite(projectId, id, opened))) throw failure('agent_conversation_not_found');
+  /** Into the panel, where its canvas is open. */
+  async restore({ id, projectId, canvasId }: Chat & { canvasId: string }): Promise<void> {
+    const read = { projectId, conversationId: id, includeMetadata: true };
+    const stored = objectOf(await getLocalBackend()?.projectAgentConversation?.(read));
+    if (!isObject(stored.conversation)) throw failure('agent_conversation_not_found');
+    const { archivedAt: _, ...conversation } = stored.conversation;
+    const opened = { ...conversation, status: 'open', updatedAt: Date.now() };
+    await write(projectId, (expectedRevision) =>
+      getLocalBackend()?.projectUpsertAgentConversation?.({
+        projectId,
+        conversation: opened,
+        expectedRevision,
+        baseBodyHash: stored.bodyHash,
+      }),
+    );
     await refresh(projectId);
+    await showConversation(projectId, canvasId, id);
   },
 
   async delete({ id, projectId }: Chat): Promise<void> {
@@ -58,23 +57,6 @@ export const archivedChats = Object.freeze({
     await refresh(projectId);
   },
 });
-
-/** Answers whether there was anything to write. */
-async function rewrite(projectId: string, conversationId: string, change: JsonObject): Promise<boolean> {
-  const read = { projectId, conversationId, includeMetadata: true };
-  const stored = objectOf(await getLocalBackend()?.projectAgentConversation?.(read));
-  if (!isObject(stored.conversation)) return false;
-  const conversation = withoutAbsent({ ...stored.conversation, ...change });
-  await write(projectId, (expectedRevision) =>
-    getLocalBackend()?.projectUpsertAgentConversation?.({
-      projectId,
-      conversation,
-      expectedRevision,
-      baseBodyHash: stored.bodyHash,
-    }),
-  );
-  return true;
-}
 
 async function write(
   projectId: string,

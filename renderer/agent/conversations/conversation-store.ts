@@ -1,20 +1,33 @@
-// The conversation of a canvas as this page has it. Every change is written to the project: one write runs and one waits, however
+// One conversation as this page has it. Every change is written to the project: one write runs and one waits, however
 // fast the words come. Two windows that write to it keep what both have said.
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { AgentChatMessage, AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
+import {
+  type AgentChatMessage,
+  type AgentConversation,
+  CONVERSATION_VIEW,
+} from '../../../config/contracts/agents/chat-message.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isObject, isText, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  isText,
+  type JsonObject,
+  listOf,
+  objectOf,
+  pick,
+} from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { writeOnNewest } from '../journal/write-on-newest.ts';
 
 export interface ConversationState {
-  status: 'loading' | 'ready' | 'unavailable';
+  /** Gone: it was put away or deleted elsewhere. */
+  status: 'loading' | 'ready' | 'unavailable' | 'gone';
   conversation: AgentConversation | undefined;
   /** Why the newest words are only here. */
   saveFailure: unknown;
 }
 
 export interface ConversationStore {
+  readonly id: string;
   readonly state: StoreApi<ConversationState>;
   load(): Promise<void>;
   /** Takes what another window has written. */
@@ -22,6 +35,8 @@ export interface ConversationStore {
   add(...messages: readonly AgentChatMessage[]): void;
   /** Unchanged messages stay the same objects. */
   change(id: string, change: (message: AgentChatMessage) => AgentChatMessage): void;
+  /** Of the conversation itself: its title, its state, the words that are being written. */
+  edit(members: JsonObject): void;
   /** Settles when everything that was said is in the project. */
   flush(): Promise<void>;
 }
@@ -29,41 +44,27 @@ export interface ConversationStore {
 export interface ConversationHost {
   backend(): LocalBackend | undefined;
   projectId: string;
-  canvasId: string;
+  /** The id of one that the project has, or a new one. It is written with its first words. */
+  given: AgentConversation | string;
 }
 
-const TITLE = '新建创作对话';
-const MAX_ID = 120;
 const ATTEMPTS = 4;
 /** Words stream in much faster than anybody could lose them. */
 const STREAM_PAUSE_MS = 1000;
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-export function createConversationStore({
-  backend,
-  projectId,
-  canvasId,
-}: ConversationHost): ConversationStore {
+export function createConversationStore({ backend, projectId, given }: ConversationHost): ConversationStore {
+  const isStored = typeof given === 'string';
+  const ownId = isStored ? given : given.id;
   const state = createStore<ConversationState>(() => ({
-    status: 'loading',
-    conversation: undefined,
+    status: isStored ? 'loading' : 'ready',
+    conversation: isStored ? undefined : given,
     saveFailure: undefined,
   }));
   let bodyHash: string | undefined;
   let written: AgentConversation | undefined;
   let writing: Promise<void> | undefined;
-
-  /** `taken` are the ids of all conversations that there are or were: none of them may be written over. */
-  function newConversation(taken: ReadonlySet<unknown>): AgentConversation {
-    const now = Date.now();
-    const usual = `chat_canvas_${projectId}_${canvasId}`;
-    // Providers take plain ids of this length at most.
-    const isFree = usual.length <= MAX_ID && !taken.has(usual);
-    const id = isFree ? usual : `chat_${now}_${Math.random().toString(36).slice(2, 7)}`;
-    const own = { id, projectId, canvasId, title: TITLE, createdAt: now, updatedAt: now };
-    return { ...own, providerSessions: {}, status: 'open', messages: [] };
-  }
 
   async function read(
     id: string,
@@ -78,15 +79,12 @@ export function createConversationStore({
   }
 
   async function load(): Promise<void> {
+    if (state.getState().status === 'ready') return;
     try {
-      const index = objectOf(await backend()?.projectAgentSessionIndex?.({ projectId }));
-      const known = listOf(index.conversations).map(objectOf);
-      const open = known.find((entry) => entry.canvasId === canvasId && entry.status === 'open');
-      const taken = new Set([...known.map(({ id }) => id), ...listOf(index.deleted)]);
-      const stored = open && (await read(String(open.id)));
+      const stored = await read(ownId);
       bodyHash = stored?.bodyHash;
       written = stored?.conversation;
-      state.setState({ status: 'ready', conversation: stored?.conversation ?? newConversation(taken) });
+      state.setState({ status: stored ? 'ready' : 'gone', conversation: written, saveFailure: undefined });
     } catch (error) {
       // An empty conversation in its place would overwrite it.
       state.setState({ status: 'unavailable', saveFailure: error });
@@ -97,8 +95,13 @@ export function createConversationStore({
     const { conversation } = state.getState();
     if (!conversation) return;
     const messages = change(conversation.messages);
-    if (messages === conversation.messages) return;
-    state.setState({ conversation: { ...conversation, messages, updatedAt: Date.now() } });
+    if (messages !== conversation.messages) edit({ messages, updatedAt: Date.now() });
+  }
+
+  function edit(members: JsonObject): void {
+    const { conversation } = state.getState();
+    if (!conversation) return;
+    state.setState({ conversation: { ...conversation, ...members } });
     schedule();
   }
 
@@ -107,14 +110,14 @@ export function createConversationStore({
       writing = undefined;
       const { conversation, saveFailure } = state.getState();
       if (conversation !== written && !saveFailure) schedule();
-      else void leaveClosed();
+      else leaveClosed();
     });
   }
 
-  /** It was put away elsewhere: what was said here is in it, and the canvas has another one. */
-  async function leaveClosed(): Promise<void> {
+  /** It was put away, here or elsewhere, and everything that was said is in it. */
+  function leaveClosed(): void {
     const { conversation } = state.getState();
-    if (conversation?.status === 'closed' && conversation === written) await load();
+    if (conversation?.status === 'closed' && conversation === written) state.setState({ status: 'gone' });
   }
 
   const isStreaming = ({ messages }: AgentConversation) =>
@@ -124,12 +127,35 @@ export function createConversationStore({
     const { conversation } = state.getState();
     if (!conversation || conversation === written) return;
     try {
-      await send();
+      const isView = isOnlyView(conversation);
+      if (!isView || !(await sendView(conversation))) await send();
       state.setState({ saveFailure: undefined });
-      if (isStreaming(conversation)) await pause(STREAM_PAUSE_MS);
+      if (isView || isStreaming(conversation)) await pause(STREAM_PAUSE_MS);
     } catch (error) {
       state.setState({ saveFailure: error });
     }
+  }
+
+  const isOnlyView = (conversation: AgentConversation): boolean =>
+    written !== undefined &&
+    Object.keys({ ...written, ...conversation }).every(
+      (name) => CONVERSATION_VIEW.includes(name) || written?.[name] === conversation[name],
+    );
+
+  /** A draft goes without the words that were said; false where they must go along. */
+  async function sendView(conversation: AgentConversation): Promise<boolean> {
+    const view = pick(conversation, CONVERSATION_VIEW);
+    const answer = await writeOnNewest(backend(), projectId, (expectedRevision) =>
+      backend()?.projectUpdateAgentConversationView?.({
+        projectId,
+        conversationId: ownId,
+        view,
+        bodyHash,
+        expectedRevision,
+      }),
+    );
+    if (answer.ok === true) written = conversation;
+    return answer.ok === true;
   }
 
   async function send(): Promise<void> {
@@ -154,8 +180,7 @@ export function createConversationStore({
   /** Ours on top of what another window has written meanwhile. */
   async function takeOthers(id: string): Promise<void> {
     const stored = await read(id);
-    // It was deleted.
-    if (!stored && written) return load();
+    if (!stored && written) state.setState({ status: 'gone' });
     if (!stored || stored.bodyHash === bodyHash) return;
     bodyHash = stored.bodyHash;
     const { conversation } = state.getState();
@@ -171,14 +196,15 @@ export function createConversationStore({
   }
 
   return Object.freeze({
+    id: ownId,
     state,
     load,
+    edit,
     async refresh() {
       const { conversation, status } = state.getState();
       if (status !== 'ready' || !conversation || writing) return;
-      const isUnused = !written && conversation.messages.length === 0;
-      await (isUnused ? load() : takeOthers(conversation.id));
-      await leaveClosed();
+      await takeOthers(conversation.id);
+      leaveClosed();
     },
     add: (...messages: readonly AgentChatMessage[]) => update((known) => [...known, ...messages]),
     change: (id: string, change: (message: AgentChatMessage) => AgentChatMessage) =>

@@ -14,9 +14,9 @@ export interface StageChatProps {
   share: number;
 }
 
-/** The conversation beside the canvas. */
+/** The conversations beside the canvas. */
 export function StageChat({ workspace, projectId, canvasId, share }: StageChatProps) {
-  const [serviceOf] = useState(() =>
+  const [threadsOf] = useState(() =>
     createAgentServices((project, canvas) => ({
       projectId: project,
       canvasId: canvas,
@@ -33,7 +33,7 @@ export function StageChat({ workspace, projectId, canvasId, share }: StageChatPr
   );
   return (
     <aside className="shell-chat" style={{ flexBasis: `${share * 100}%` }}>
-      <AgentChatPanel key={`${projectId}:${canvasId}`} service={serviceOf(projectId, canvasId)} />
+      <AgentChatPanel key={`${projectId}:${canvasId}`} threads={threadsOf(projectId, canvasId)} />
     </aside>
   );
 }

@@ -1,0 +1,103 @@
+// Over the real project store: what is said in two windows, and what is put away and taken up again.
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { canvas } from '../../../local-backend/repositories/database/test-project.ts';
+import { openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { archivedChats } from './archived-chats.ts';
+import { createThreads } from './threads.ts';
+
+async function openWindows(t: TestContext) {
+  const { manager } = openTestManager(t);
+  await manager.createProject('film', canvas());
+  const backend = {
+    projectDiagnostics: () => manager.diagnostics('film'),
+    projectAgentSessionIndex: () => manager.agentSessionIndex('film'),
+    projectAgentConversation: (wanted: unknown) => manager.getAgentConversation('film', wanted),
+    projectUpsertAgentConversation: (write: never) => manager.upsertAgentConversation('film', write),
+    projectUpdateAgentConversationView: (write: never) => manager.updateAgentConversationView('film', write),
+  } as unknown as LocalBackend;
+  Object.assign(globalThis, { window: { localBackend: backend } });
+  t.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  const open = async () => {
+    const threads = createThreads({
+      backend: () => backend,
+      projectId: 'film',
+      canvasId: 'film',
+      threadOf: (conversation) => ({ conversation, open: conversation.load, isBusy: () => false }),
+    });
+    await threads.open();
+    const shown = () => threads.state.getState().active!.conversation;
+    return {
+      threads,
+      shown,
+      say: (text: string) =>
+        shown().add({ id: text, role: 'user', text, status: 'completed', createdAt: Date.now() }),
+      said: () =>
+        shown()
+          .state.getState()
+          .conversation?.messages.map(({ text }) => text),
+    };
+  };
+  return { manager, open };
+}
+
+test('the first words of two windows are both kept', async (t) => {
+  const { open } = await openWindows(t);
+  const [one, other] = [await open(), await open()];
+  one.say('a');
+  other.say('b');
+  await Promise.all([one.shown().flush(), other.shown().flush()]);
+  assert.deepEqual((await open()).said()?.sort(), ['a', 'b']);
+});
+
+test('a conversation is branched, put away and taken up again, and none is written over', async (t) => {
+  const { manager, open } = await openWindows(t);
+  const page = await open();
+  const titles = () => page.threads.state.getState().entries.map(({ title }) => title);
+  page.say('one');
+  page.say('two');
+  await page.threads.rename('Trip');
+  await page.threads.fork('one');
+  assert.deepEqual([page.said(), titles()], [['one'], ['Trip（分支）', 'Trip']]);
+  await page.shown().flush();
+
+  await page.threads.putAway();
+  await until(() => titles().length === 1);
+  assert.deepEqual([page.said(), page.threads.state.getState().problem], [['one', 'two'], undefined]);
+  const [away] = await archivedChats.archived('film', 'film');
+  assert.equal(away?.title, 'Trip（分支）');
+  await archivedChats.restore(away!);
+  assert.deepEqual([page.said(), titles().length], [['one'], 2]);
+
+  // What is gone elsewhere gives its place to the next one, and its name to none.
+  const { id } = page.shown();
+  const { revision: expectedRevision } = await manager.openProject('film');
+  await manager.deleteAgentConversation('film', { conversationId: id, expectedRevision });
+  await page.shown().refresh();
+  await until(() => page.said()?.length === 2);
+  await page.threads.putAway();
+  await until(() => page.said()?.length === 0);
+  page.say('new');
+  await page.shown().flush();
+  assert.deepEqual((await open()).said(), ['new']);
+});
+
+test('a draft is kept without the words that were said', async (t) => {
+  const { manager, open } = await openWindows(t);
+  const page = await open();
+  page.say('one');
+  await page.shown().flush();
+  const before = (await manager.agentSessionIndex('film')).conversations;
+  page.shown().edit({ draft: 'tw' });
+  await page.shown().flush();
+  assert.deepEqual((await manager.agentSessionIndex('film')).conversations, before);
+  const again = await open();
+  assert.equal(again.shown().state.getState().conversation?.draft, 'tw');
+});
+
+async function until(holds: () => boolean): Promise<void> {
+  for (let tries = 0; tries < 200 && !holds(); tries += 1)
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  assert.ok(holds());
+}
