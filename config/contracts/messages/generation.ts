@@ -29,6 +29,7 @@ export const GENERATION_MESSAGES: MessageTable = {
   ],
   generation_card_failed: ['「{name}」：{reason}', '“{name}”: {reason}'],
   generation_cards_failed: ['{first}\n{others}', '{first}\n{others}'],
+  generation_cards_failed_alike: ['{count} 个没有生成：{reason}', '{count} were not made: {reason}'],
   generation_source_failed: [
     '「{name}」没有生成，而它是这里的素材。',
     '“{name}” was not made, and this is made from it.',

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { finding } from '../../../config/contracts/failure.ts';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import type { ChoiceOptions } from '../../ui/notices/alerts.ts';
 import { planBatch } from './batch-plan.ts';
@@ -52,6 +53,11 @@ test('a fault names its card and ends no other, except those that are made from 
   const [first, other] = messageFor(batchFailure(faults)!, 'en').split('\n');
   assert.match(first!, /^“bad”: /);
   assert.match(other!, /^“film”: “bad” was not made/);
+  const alike = ['one', 'two'].map((name) => ({ name, reason: finding('clip_model_required') }));
+  assert.equal(
+    messageFor(batchFailure(alike)!, 'en'),
+    '2 were not made: First choose a video model for this shot.',
+  );
 });
 
 test('after a stop the card at work is finished, and what came meanwhile is not made again', async () => {

@@ -4,6 +4,7 @@ import { nodesById } from '../../../config/canvas-model/document/document-index.
 import { resolveConnectedInputSources } from '../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type Failure, failure, failureOf, finding } from '../../../config/contracts/failure.ts';
+import { isSameText } from '../../../config/contracts/json-values.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { announceTogether } from '../../settings/completion-notices.ts';
 import { isCancellation } from '../failures/generation-failures.ts';
@@ -107,9 +108,14 @@ export function createNodeBatches(together: Together = (_, work) => work()) {
 /** All of this page. */
 export const pageNodeBatches = createNodeBatches(announceTogether);
 
-/** For the user, each card by its name. Nothing where all went well. */
-export function batchFailure([fault, ...others]: readonly BatchFault[]): Failure | undefined {
+/** For the user, each card by its name; what all of them lack is said once. Nothing where all went well. */
+export function batchFailure(faults: readonly BatchFault[]): Failure | undefined {
+  const [fault, ...others] = faults;
   if (!fault) return undefined;
+  const { reason } = fault;
+  if (others.length > 0 && others.every((other) => isSameText(other.reason, reason))) {
+    return finding('generation_cards_failed_alike', { count: faults.length, reason });
+  }
   const first = finding('generation_card_failed', { ...fault });
   const rest = batchFailure(others);
   return rest ? finding('generation_cards_failed', { first, others: rest }) : first;

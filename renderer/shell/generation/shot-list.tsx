@@ -5,7 +5,7 @@ import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canva
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { pageNodeBatches } from '../../media-generation/batches/node-batches.ts';
+import { type NodeBatch, pageNodeBatches } from '../../media-generation/batches/node-batches.ts';
 import { useNodeBatch } from '../../media-generation/batches/use-node-batch.ts';
 import { clipsByTime } from '../../media-generation/clips/clip-order.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
@@ -70,8 +70,7 @@ export function ShotList({
       <ol>
         {shots.map((shot) => {
           const { title, clipTitle, status: stored = '' } = dataOf(shot);
-          const isAtWork = batch && shot.id === batch.nodeIds[batch.done];
-          const status = isAtWork ? 'generating' : stored;
+          const status = (batch && stateInBatch(batch, shot.id)) ?? stored;
           return (
             <li key={shot.id}>
               <button type="button" data-status={status} onClick={() => onShow(shot.id)}>
@@ -85,6 +84,13 @@ export function ShotList({
       </ol>
     </section>
   );
+}
+
+/** What became of it in an earlier run says nothing while it is made or waits for that. */
+function stateInBatch({ nodeIds, done, isStopping }: NodeBatch, id: string): string | undefined {
+  const at = nodeIds.indexOf(id);
+  if (at === done) return 'generating';
+  return at > done && !isStopping ? 'queued' : undefined;
 }
 
 /** A shot that became longer than its script says moves those after it. */
