@@ -47,15 +47,25 @@ export function isAbsentOr<T>(value: unknown, test: (value: unknown) => value is
   return value === undefined || test(value);
 }
 
+type Present<Fields> = {
+  [Name in keyof Fields as undefined extends Fields[Name] ? never : Name]: Fields[Name];
+} & {
+  [Name in keyof Fields as undefined extends Fields[Name] ? Name : never]?: Exclude<Fields[Name], undefined>;
+};
+
 /** The names and values that are present. */
-export function withoutAbsent(fields: JsonObject): JsonObject {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
+export function withoutAbsent<Fields extends object>(fields: Fields): Present<Fields> {
+  const present = Object.entries(fields).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(present) as Present<Fields>;
 }
 
 /** Those of the named members that are present. */
-export function pick<From extends object>(from: From, names: readonly (keyof From & string)[]): JsonObject {
+export function pick<From extends object, Name extends keyof From & string>(
+  from: From,
+  names: readonly Name[],
+): Partial<Pick<From, Name>> {
   const present = names.filter((name) => from[name] !== undefined);
-  return Object.fromEntries(present.map((name) => [name, from[name]]));
+  return Object.fromEntries(present.map((name) => [name, from[name]])) as Partial<Pick<From, Name>>;
 }
 
 /** What a text holds as JSON; nothing for one that is none. */

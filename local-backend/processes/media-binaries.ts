@@ -47,7 +47,7 @@ export function loadMediaToolsConfig(projectRoot = APPLICATION_ROOT, config?: un
     isObject(config) ? config : {},
     readConfig(join(folder, 'media-tools.local.json')),
     readConfig(join(folder, 'media-tools.json')),
-    DEFAULTS as unknown as JsonObject,
+    { ...DEFAULTS },
   ];
   const first = (key: string, counts: (value: unknown) => boolean) =>
     sources.map((source) => source[key]).find(counts);

@@ -112,7 +112,7 @@ export function createRuntimeStateStore({
         ([field]) => !patch.status || !(TRANSIENT_FIELDS as readonly string[]).includes(field),
       );
       const fields = { ...Object.fromEntries(kept), ...patch, name, generation, updatedAt: now() };
-      const state = Object.freeze(withoutAbsent(fields)) as unknown as RuntimeState;
+      const state = Object.freeze(withoutAbsent(fields)) as RuntimeState;
       states.set(name, state);
       journal(archiveDirectory, state);
       return state;

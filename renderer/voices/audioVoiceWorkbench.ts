@@ -5,7 +5,6 @@ import { isObject, objectOf, textOf, withoutAbsent } from '../../config/contract
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type { MediaTransformRequest } from '../../config/contracts/media/media-transform.ts';
 import type { VoiceLibraryEntry } from '../../config/contracts/media/voice-library.ts';
-import type { ModelAdapterRequest } from '../../config/contracts/models/adapter-requests.ts';
 import type { NodeData } from '../../config/contracts/node-data/node-data.ts';
 import { toBase64 } from '../backend/binary-read.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
@@ -178,9 +177,7 @@ export async function prepareLocalVoiceSample(
         controls,
       }),
     };
-    const answer = objectOf(
-      await modelAdapterGenerate(withoutAbsent(request) as unknown as ModelAdapterRequest),
-    );
+    const answer = objectOf(await modelAdapterGenerate(withoutAbsent(request)));
     const preview = isObject(answer.preview) ? answer.preview : answer;
     if (answer.ok === false || !textOf(preview.base64)) {
       throw textOf(answer.message) || answer.error ? failureAsError(answer) : new Error(NO_SOUND);

@@ -184,7 +184,7 @@ function layerOf(raw: unknown): TrackingLayer {
   const [weakest, strongest] = type === 'grade' ? [-3, 3] : [0.1, 100];
   requireWithin(amount, weakest as number, strongest as number, '效果强度');
   // Given fields keep their places; the others follow.
-  return Object.assign(withoutAbsent(layer), { enabled, area, opacity, amount }) as TrackingLayer;
+  return Object.assign(withoutAbsent(layer), { enabled, area, opacity, amount }) as unknown as TrackingLayer;
 }
 
 function isArea(area: unknown): boolean {

@@ -1,6 +1,6 @@
 // The settings that adapters, providers and workflows declare in their own files. A declaration is passed on as it stands;
 // what looks at one of its controls reads it into the form that all settings of a model have.
-import { hasOnly, isObject, isTextUpTo, pick } from '../json-values.ts';
+import { hasOnly, isObject, isTextUpTo, type JsonObject, pick } from '../json-values.ts';
 import * as s from '../schema.ts';
 import {
   CONTROL_VALUE,
@@ -124,7 +124,7 @@ export function ensureDeclared(holds: boolean): asserts holds {
 
 export function declaredRange(value: unknown): AudioControlRange {
   ensureDeclared(s.holds(RANGE, value) && isScale(value));
-  return pick(value, Object.keys(SCALE) as (keyof typeof SCALE)[]) as unknown as AudioControlRange;
+  return pick(value, Object.keys(SCALE) as (keyof typeof SCALE)[]) as AudioControlRange;
 }
 
 export function declaredOptions(value: unknown): AudioControlOption[] {
@@ -152,7 +152,7 @@ function checkedDefinition(value: unknown): AudioControlDefinition {
   ensureDeclared(value.default === undefined || audioControlValueValid(value, value.default));
   ensureDeclared(value.type !== 'boolean' || value.when === undefined);
   const { options, when } = value as Partial<Extract<AudioControlDefinition, { type: 'select' }>>;
-  const named = pick(value, Object.keys(form.members) as (keyof AudioControlDefinition)[]);
+  const named: JsonObject = pick(value, Object.keys(form.members) as (keyof AudioControlDefinition)[]);
   if (named.options) named.options = declaredOptions(options);
   if (when) named.when = { key: when.key, value: when.value };
   return named as unknown as AudioControlDefinition;

@@ -102,7 +102,7 @@ export function validateMediaCapabilities(
   const seed = value.seed === undefined ? undefined : checkedSeed(value.seed);
   ensure(promptMaxLength === undefined || isWholeFrom(1, promptMaxLength, 65536));
   const conditionedDenoising = checkedDenoising(value.conditionedDenoising, controls ?? []);
-  return withoutAbsent({
+  return withoutAbsent<MediaControlCapabilities>({
     discovery,
     ...lists,
     enableAudio,

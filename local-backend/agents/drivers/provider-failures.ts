@@ -217,5 +217,5 @@ export function providerFailureReceipt(
     responseDiagnostic: safeResponseDiagnostic(responseDiagnostic),
     httpStatus: isStatus ? httpStatus : undefined,
     requestId: isNonEmptyText(requestId) ? requestId : undefined,
-  }) as unknown as ProviderFailureReceipt;
+  });
 }

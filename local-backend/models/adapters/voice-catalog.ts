@@ -105,7 +105,7 @@ function hasValidShape(value: JsonObject): boolean {
 function validVoice(value: unknown): AdapterVoice {
   ensure(holds(ADAPTER_VOICE, value));
   const names = Object.keys(ADAPTER_VOICE.members) as (keyof AdapterVoice)[];
-  return Object.freeze(pick(value, names)) as unknown as AdapterVoice;
+  return Object.freeze(pick(value, names)) as AdapterVoice;
 }
 
 function ensure(condition: boolean): asserts condition {

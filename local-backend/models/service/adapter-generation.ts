@@ -243,7 +243,7 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
       familyId: String(compatibility.familyId),
       kind: String(compatibility.kind),
       input: resolved.input,
-      provenance: resolved.provenance as unknown as JsonObject[],
+      provenance: resolved.provenance,
     };
   }
 

@@ -254,7 +254,7 @@ function checkedQuery(query: unknown): AudioVoiceQuery {
       (isTextUpTo(voicePath, MAX_VOICE_PATH) && endings.includes(extname(voicePath).toLowerCase()))) &&
     (ensureRuntime === undefined || (ensureRuntime === true && isNative));
   if (!isSound) throw new Error('AUDIO_VOICE_CATALOG_PARAMS_INVALID');
-  return { modelId: id, ...withoutAbsent({ voicePath, ensureRuntime }) };
+  return withoutAbsent<AudioVoiceQuery>({ modelId: id, voicePath, ensureRuntime });
 }
 
 function cloudVoices(modelId: string): Fields | undefined {

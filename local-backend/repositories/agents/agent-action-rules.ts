@@ -8,7 +8,7 @@ import {
   isTerminal,
   STATUS_OF_STATE,
 } from '../../../config/contracts/agents/run-records.ts';
-import { isSameText, isWholeNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isSameText, isWholeNumber } from '../../../config/contracts/json-values.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { requireSettlementProof } from './proofs/settlement-proofs.ts';
@@ -64,7 +64,7 @@ export function actionRules(
     throw new Error('agent_action_authority_cursor_regressed');
   }
   if (state === 'completed') requireSettlementProof(store, action);
-  return { store: record as unknown as JsonObject };
+  return { store: { ...record } };
 }
 
 /** Whoever lost the answer to his last write gets it again. */

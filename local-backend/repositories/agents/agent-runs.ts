@@ -71,7 +71,7 @@ function judge(store: ProjectStore, prior: AgentRunRecord | null, run: AgentRunR
   if (kinds.includes('agent-controller')) throw new Error('agent_controller_checkpoint_required');
   if (kinds.includes('provider-request')) return providerRequestRules(store, prior, run);
   if (kinds.includes('agent-action')) return actionRules(store, prior, run as AgentActionRecord);
-  return { store: run as unknown as JsonObject };
+  return { store: { ...run } };
 }
 
 function ledgerEntry(run: JsonObject, action: JsonObject | undefined, isSettled: boolean) {
@@ -101,5 +101,5 @@ function settlementOf(
     nodeId,
     surfaceId,
     result,
-  }) as unknown as AgentActionSettlement;
+  }) as AgentActionSettlement;
 }

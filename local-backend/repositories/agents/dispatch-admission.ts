@@ -2,7 +2,7 @@
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { ProviderRequestRecord } from '../../../config/contracts/agents/run-records.ts';
 import type { ProviderDispatchRoot } from '../../../config/contracts/agents/run-request.ts';
-import { isCount, isSameText, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isCount, isSameText } from '../../../config/contracts/json-values.ts';
 import { savedWrite } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { storedRecord } from './controllers/controller-objects.ts';
@@ -92,7 +92,7 @@ function count({ image, payloadFiles }: ProjectStore, owner: PayingRun, consumed
   const now = Date.now();
   const { requestId } = owner;
   if (owner.kind === 'provider-request') {
-    const counted = { ...owner, providerHttpDispatches: consumed } as unknown as JsonObject;
+    const counted = { ...owner, providerHttpDispatches: consumed };
     image.db.run(
       'UPDATE agent_runs SET run_json = ?, updated_at = ? WHERE request_id = ?',
       payloadFiles.putRun(counted),

@@ -13,7 +13,6 @@ import {
   isNonEmptyText,
   isSameText,
   isTextUpTo,
-  type JsonObject,
 } from '../../../config/contracts/json-values.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -54,7 +53,7 @@ export function providerRequestRules(
   if (prior && !REQUEST_TRANSITIONS[prior.status]?.includes(given.status)) {
     throw new Error('provider_request_transition_invalid');
   }
-  return { store: record as unknown as JsonObject };
+  return { store: { ...record } };
 }
 
 /** The sender can neither set nor lower what was counted. */

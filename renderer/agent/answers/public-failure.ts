@@ -102,7 +102,7 @@ export function publicAgentFailure(
     backendCode: backendCode === code ? undefined : backendCode,
     httpStatus: status,
     requestId: request,
-  }) as unknown as PublicAgentFailure;
+  });
 }
 
 /** The members of an error that spreading would leave out. */

@@ -70,7 +70,7 @@ function fieldOf(spec: ReturnType<typeof comfyNativeInputSpecs>[number]): ComfyN
     choices,
     defaultValue: options.default,
     description: isNonEmptyText(options.tooltip) ? options.tooltip : undefined,
-    multiline: options.multiline === true ? true : undefined,
+    multiline: options.multiline === true || undefined,
     min: number(options.min),
     max: number(options.max),
     step: number(options.step),

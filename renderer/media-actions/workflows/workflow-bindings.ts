@@ -57,7 +57,7 @@ export function resolveWorkflowBinding(
 function controlOf(binding: MediaNumberBinding): WorkflowControl {
   const { node_id, parameter, classType, label, minimum, maximum, step } = binding;
   const isInteger = mediaProductControlIntegerGrid(binding);
-  const control = withoutAbsent({
+  const control = withoutAbsent<AudioControlDefinition>({
     key: workflowControlKey(node_id, classType, parameter),
     label,
     type: 'number',
@@ -66,6 +66,6 @@ function controlOf(binding: MediaNumberBinding): WorkflowControl {
     step,
     default: binding.default,
     integer: isInteger || undefined,
-  }) as unknown as AudioControlDefinition;
+  });
   return { node_id, parameter, control, ...(isInteger && { integer: true }) };
 }

@@ -95,7 +95,7 @@ export function createGenerationFailures() {
     if (!identity) return undefined;
     const { nodeFailure, modelId, providerId } = identity;
     const [message, ...causes] = diagnosticTexts(error);
-    return withoutAbsent({
+    return withoutAbsent<GenerationFailureDescription>({
       ok: false,
       code: nodeFailure.code,
       message: userMessage(error),
@@ -107,7 +107,7 @@ export function createGenerationFailures() {
       nodeFailure,
       retryGeneration: false,
       recoveryInstruction: nodeFailureInstruction(nodeFailure),
-    }) as GenerationFailureDescription;
+    });
   }
 
   return Object.freeze({

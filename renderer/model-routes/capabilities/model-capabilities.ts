@@ -72,7 +72,7 @@ export function providerMediaCapabilities(
       ...capabilities,
       ...(referenceCount > 0 && imageCapabilities),
       controls,
-    }) as MediaControlCapabilities;
+    });
   }
   if (option.capabilities) return option.capabilities as MediaControlCapabilities;
   const shipped = shippedWorkflow(kind, option);

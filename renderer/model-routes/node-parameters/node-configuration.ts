@@ -116,8 +116,8 @@ async function routeConfiguration(
         .map(({ id, default: initial }) => [id, known[id] ?? initial])
         .filter(([, each]) => each !== undefined),
     );
-    return withoutAbsent({
-      kind: 'product' as const,
+    return withoutAbsent<NodeParameterConfiguration>({
+      kind: 'product',
       controls,
       value,
       route,
@@ -128,7 +128,7 @@ async function routeConfiguration(
       authorityDigest: product.configurationDigest ?? 'product',
       modelLabel: product.label,
       modeLabel: mode?.label,
-    }) as unknown as NodeParameterConfiguration;
+    });
   }
   const model = option ?? { id: route.modelId, providerId: route.providerId, workflowId: route.workflowId };
   const caps =
@@ -245,7 +245,7 @@ async function audioConfiguration(
     model: { providerId, modelId },
     speakerVoice: hasVoice ? (data.speakerVoice ?? '') : undefined,
   });
-  return withoutAbsent({
+  return withoutAbsent<NodeParameterConfiguration>({
     ...configuration,
     value,
     audioConfiguration: true,
@@ -256,7 +256,7 @@ async function audioConfiguration(
     promptProtocol: route && mediaProviderProtocol(route.providerId, route.modelId, 'audio'),
     voiceAdjustmentFields: adjustsVoice ? voiceAdjustmentFields : undefined,
     incompatibleReferenceVoiceId: incompatibleReference ? recording?.id : undefined,
-  }) as unknown as NodeParameterConfiguration;
+  });
 }
 
 /** A recording keeps the paths under which it came into the library. */

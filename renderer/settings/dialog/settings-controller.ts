@@ -247,7 +247,7 @@ export function createSettingsController(
       const stored = await write(pick(state.getState().draft, CONNECTION_KEYS));
       // The host also keeps what is still being filled in, as a port that was emptied.
       const whole = CONNECTION_KEYS.filter((key) => isValidApplicationSetting(key, stored[key]));
-      application.change(pick(stored, whole) as ApplicationSettings);
+      application.change(pick(stored, whole));
       say('connection', '推理服务设置已保存。');
     };
     writeToHost('connection', key, writeAndFollow, '推理服务保存失败：{reason}');
@@ -270,7 +270,7 @@ export function createSettingsController(
       if (!isOpen || hasTouched || !connection) return;
       const root = objectOf(managed).root;
       patchDraft({
-        ...(pick(connection, CONNECTION_KEYS) as Partial<SettingsDraft>),
+        ...pick(connection, CONNECTION_KEYS),
         ...(typeof root === 'string' && { comfyuiManagedRoot: root }),
       });
     } catch (error) {

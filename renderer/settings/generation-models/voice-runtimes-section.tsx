@@ -62,7 +62,7 @@ export function VoiceRuntimesSection() {
       {qwenAudioRuntimeRegister && (
         <RuntimeForm
           title="Qwen3-TTS"
-          schema={voiceCloning as unknown as JsonObject}
+          schema={voiceCloning}
           value={{}}
           suggestions={suggestions}
           onSave={async (configuration) => {

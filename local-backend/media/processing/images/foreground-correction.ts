@@ -233,7 +233,7 @@ async function continuationSource(
     path,
     encodedDimensions,
     dimensions,
-    continuation: continuation as unknown as JsonObject,
+    continuation: { ...continuation },
   };
 }
 

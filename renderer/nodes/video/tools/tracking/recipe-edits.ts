@@ -129,7 +129,5 @@ export const withLayer = (
   patch: Partial<TrackingLayer>,
 ): TrackingTarget => ({
   ...target,
-  layers: target.layers.map((layer, at) =>
-    at === index ? (withoutAbsent({ ...layer, ...patch }) as TrackingLayer) : layer,
-  ),
+  layers: target.layers.map((layer, at) => (at === index ? withoutAbsent({ ...layer, ...patch }) : layer)),
 });
