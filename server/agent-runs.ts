@@ -44,6 +44,13 @@ export const AGENT_RUN_ROUTES: Readonly<Record<string, Answer>> = Object.freeze(
     const cancelled = runs.cancel(requestId);
     json(res, 200, { ok: true, requestId, cancelled, ...(!cancelled && { alreadySettled: true }) });
   },
+  '/agent/context-usage': async (req, res, runs) => {
+    try {
+      json(res, 200, { ok: true, ...(await runs.contextUsage(await bodyOf(req))) });
+    } catch (error) {
+      json(res, 400, refusal(error));
+    }
+  },
   '/agent/tool-result': async (req, res, runs) => {
     const result = await bodyOf(req).catch((error: unknown) => error as Error);
     if (result instanceof Error) json(res, 400, refusal(result));

@@ -58,13 +58,20 @@ test('one program answers a conversation, and another one goes on with it', asyn
   assert.ok(namesOf(first).filter((name) => name === 'chunk').length > 1);
   assert.equal(dataOf(first, 'context-usage').percent, 10);
   assert.equal(saidIn(await say('chat_first', 'a dog')), 'You said: a cat, a dog');
+  const usage = () =>
+    server.ask('/agent/context-usage', { provider: 'codex-cli', model: 'sees', threadKey: 'chat_first' });
+  const { used, source, canCompact } = await usage();
+  assert.deepEqual([used, source, canCompact], [200, 'provider-reported', false]);
   const [own, ...others] = processes('conversation');
   assert.deepEqual(others, []);
 
   await server.stop();
   assert.equal(isAlive(own!), false);
   await server.start();
+  // Looking at a conversation takes it up, and its next message goes on there.
+  assert.equal((await usage()).used, 200);
   assert.equal(saidIn(await say('chat_first', 'a bird')), 'You said: a cat, a dog, a bird');
+  assert.equal(processes('conversation').length, 2);
 
   const killed = await say('chat_first', 'die');
   assert.deepEqual([saidIn(killed), namesOf(killed).at(-1)], ['Half an ', 'error']);
@@ -166,9 +173,23 @@ test('a conversation answers one message at a time, and a program that only prom
   assert.equal(dataOf(late, 'error').error, 'Agent CLI 请求超时');
 });
 
-test('a program that learns other tools begins anew', async () => {
-  await say('chat_surface', 'one');
-  const more = { ...EDIT, method: 'canvas.get' };
-  const answer = await say('chat_surface', 'two', { tools: [EDIT, more] });
-  assert.equal(saidIn(answer), 'You said: two');
+test('a program that learns other tools begins anew, and is told what was said', async () => {
+  const projectId = 'film';
+  const initialDocument = { version: 10, title: 'Film', nodes: [], edges: [] };
+  const { revision } = await server.ask('/api/projects', { projectId, initialDocument });
+  const messages = [
+    { id: 'a', role: 'user', text: 'a cat' },
+    { id: 'b', role: 'assistant', text: 'A grey one' },
+    { id: 'c', role: 'user', text: 'remember' },
+  ];
+  const conversation = { id: 'chat_surface', projectId, messages };
+  const stored = { projectId, conversation, expectedRevision: revision };
+  assert.ok((await server.ask('/api/agent/conversations/upsert', stored)).ok);
+
+  await say('chat_surface', 'a cat');
+  const tools = [EDIT, { ...EDIT, method: 'canvas.get' }];
+  const anew = saidIn(await say('chat_surface', 'remember', { projectId, tools }));
+  assert.match(anew, /"a cat".*"A grey one"/);
+  assert.doesNotMatch(anew, /remember/);
+  assert.equal(saidIn(await say('chat_surface', 'more', { projectId, tools })), 'You said: remember, more');
 });

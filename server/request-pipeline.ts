@@ -63,7 +63,6 @@ const ROUTER_BODY_BYTES = 50 * 1024 * 1024;
 const NO_PLUGIN_FILE = 'Plugin static file not found';
 const PLUGIN_STATIC_PATH = /^\/api\/plugins\/([^/]+)\/static\/(.+)$/;
 const BACKEND_PATH = /^\/(?:api|files|agent|workspace)\//;
-const CONTEXT_PATH = /^\/agent\/(?:context-usage|compact)$/;
 
 /** Everything below the row "session-token" needs the token; what stands above it is public or has checks of its own. */
 export function createRequestPipeline(services: PipelineServices): readonly Stage[] {
@@ -198,7 +197,7 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
     },
     {
       name: 'agent-context',
-      claims: ({ method, path, isExact }) => method === 'POST' && isExact && CONTEXT_PATH.test(path),
+      claims: ({ method, path, isExact }) => method === 'POST' && isExact && path === '/agent/compact',
       answer: refuse(503, 'AGENT_RUNS_UNAVAILABLE'),
     },
     {

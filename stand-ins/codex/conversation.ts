@@ -16,6 +16,7 @@ interface Thread {
   id: string;
   tools: { name: string }[];
   said: string[];
+  earlier?: string;
 }
 
 export function createConversations(say: (message: object) => void) {
@@ -70,7 +71,8 @@ export function createConversations(say: (message: object) => void) {
     } else if (prompt === 'reconnect') {
       setInterval(() => say({ method: 'error', params: { error: { message: 'Reconnecting…' } } }), 300);
       return;
-    } else if (prompt === 'show secrets') {
+    } else if (prompt === 'remember') answer(thread.earlier ?? 'Nothing');
+    else if (prompt === 'show secrets') {
       answer(`None of ${Object.values(process.env).filter((value) => value?.startsWith('secret-')).length}`);
     } else if (prompt === 'wait') {
       note(`helper ${spawn('sleep', ['600'], { stdio: 'inherit' }).pid}`);
@@ -99,7 +101,10 @@ export function createConversations(say: (message: object) => void) {
     },
     turn({ input }: Message) {
       turnId = randomUUID();
-      const prompt: string = input[0].text;
+      const texts: string[] = input.flatMap(({ text }: Message) => text ?? []);
+      // What was said elsewhere comes before the first message.
+      if (texts[0]?.startsWith('[本地线程恢复摘要')) thread.earlier = texts.shift()!;
+      const [prompt = ''] = texts;
       thread.said.push(prompt);
       keep();
       setImmediate(() => play(prompt));

@@ -17,7 +17,7 @@ import { type ParsedArguments, parseArguments } from '../drivers/tool-call-argum
 import { type CliModelCatalog, readCodexModelCatalog } from '../providers/codex-models.ts';
 import { type CodexTool, openCodexSession } from '../providers/codex-session.ts';
 import { createMediaTransportDiagnostic, type MediaTransportDiagnostic } from './media-journal.ts';
-import { type CarriedMedia, codexTurnMediaInput } from './turn-media.ts';
+import { type CarriedMedia, codexTurnMediaInput, wordsOf } from './turn-media.ts';
 import {
   CODEX_HOST_TOOL_NAMESPACE,
   type CodexAssistantProjection,
@@ -69,6 +69,8 @@ export interface CodexTurnRequest {
   reasoningEffort?: string | null;
   reasoningSummary?: unknown;
   outputSchema?: unknown;
+  /** What was said before, for a thread that knows nothing of it. */
+  recall?(): Promise<string>;
   /** Before anything is asked of the model. */
   admitDispatch?(): Promise<unknown>;
   onEvent(event: ProviderStreamEvent): void;
@@ -134,6 +136,8 @@ export function createCodexAppServerSession(options: CodexSessionOptions): Codex
   let systemPrompt = options.systemPrompt?.trim() ?? '';
   let threadId = '';
   let isResumed = false;
+  /** Nobody has said anything in the thread. */
+  let isBlank = false;
   let preparation: Promise<string> | undefined;
   let active: Turn | undefined;
   let usage: AgentContextUsage | undefined;
@@ -235,6 +239,7 @@ export function createCodexAppServerSession(options: CodexSessionOptions): Codex
     }
     isResumed = resumed !== undefined && resumed === requestedThreadId;
     if (!resumed) await begin();
+    isBlank = !resumed;
     options.onConversation?.(threadId);
     return threadId;
   }
@@ -263,6 +268,7 @@ export function createCodexAppServerSession(options: CodexSessionOptions): Codex
     const rules = request.systemPrompt?.trim() ?? systemPrompt;
     const effort = request.reasoningEffort === undefined ? reasoningEffort || null : request.reasoningEffort;
     const summary = request.reasoningSummary ?? options.reasoningSummary;
+    const earlier = isBlank && (await request.recall?.());
     await request.admitDispatch?.();
     if (active !== turn) return;
     const settings = {
@@ -274,7 +280,7 @@ export function createCodexAppServerSession(options: CodexSessionOptions): Codex
       'turn/start',
       {
         threadId,
-        input,
+        input: earlier ? [wordsOf(earlier), ...input] : input,
         ...(request.outputSchema !== undefined && { outputSchema: request.outputSchema }),
         effort,
         ...(summary !== undefined && { summary }),
@@ -291,6 +297,7 @@ export function createCodexAppServerSession(options: CodexSessionOptions): Codex
       },
     );
     systemPrompt = rules;
+    isBlank = false;
     // Called off while the tool was beginning it.
     if (turn.isCancelled && active !== turn && turn.id) await askToInterrupt(turn.id);
     if (!turn.id) throw failure('CODEX_APP_SERVER_TURN_MISSING');

@@ -18,6 +18,8 @@ export interface CarriedMedia {
 
 const MAX_RESULTS = 64;
 
+export const wordsOf = (text: string): JsonObject => ({ type: 'text', text, text_elements: [] });
+
 export function codexTurnMediaInput(
   prompt: string | undefined,
   toolResults: unknown = [],
@@ -43,12 +45,11 @@ export function codexTurnMediaInput(
     diagnostics.push({ callId, text, contentItems: images.map((image) => ({ ...image })) });
   }
   validateAgentMediaContentItems(all);
-  const words = (text: string): JsonObject => ({ type: 'text', text, text_elements: [] });
   const input = diagnostics.flatMap(({ callId, contentItems }) => [
-    words(
+    wordsOf(
       `Actual inspected media for host call ${callId}; use the matching receipt for asset identity and frame times. These images contain no audio.`,
     ),
     ...contentItems.map(({ imageUrl }) => ({ type: 'image', url: imageUrl })),
   ]);
-  return { input: [words(prompt ?? ''), ...input], diagnostics };
+  return { input: [wordsOf(prompt ?? ''), ...input], diagnostics };
 }

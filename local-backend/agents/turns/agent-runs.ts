@@ -1,7 +1,7 @@
 // Runs a turn with whoever the request names: planned by the provider's driver, carried out by what suits its plan.
 import { randomUUID } from 'node:crypto';
 import type { AgentRunRequest, ToolChoice } from '../../../config/contracts/agents/run-request.ts';
-import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
+import type { AgentContextUsage, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { ProcessTurnPlan, ProviderTurnPlan } from '../drivers/provider-driver.ts';
@@ -27,6 +27,8 @@ export interface AgentRuns {
   cancel(requestId: string): boolean;
   /** What came of a call that a program waits for; whether it still does. */
   settleToolCall(result: unknown): boolean;
+  /** How full the provider's memory of a conversation is. */
+  contextUsage(of: unknown): Promise<AgentContextUsage>;
   /** When the server stops. */
   endAll(): Promise<void>;
 }
@@ -138,6 +140,22 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     start: registry.run,
     cancel: registry.cancel,
     settleToolCall: services.broker.settle,
+    async contextUsage(of: unknown) {
+      const asked = objectOf(of);
+      const provider = textOf(asked.provider);
+      const model = textOf(asked.model);
+      const threadKey = textOf(asked.threadKey);
+      await adapter.prepare(provider);
+      const planned = adapter.planTurn({ provider, model, prompt: '', persistent: true });
+      const scope = adapter.sessionNamespace(provider, model);
+      const thread = threadKey ? { provider, scope, threadKey } : undefined;
+      if (isHttp(planned)) {
+        const conversationId = thread && conversations.find(thread)?.conversationId;
+        return services.transcripts.usage(conversationId, planned);
+      }
+      const told = thread && (await services.codex.readNativeContextUsage(thread, planned));
+      return { ...(told ?? HOST_MANAGED), canCompact: false };
+    },
     async endAll() {
       registry.cancelAll();
       await services.codex.closeAll();
@@ -157,6 +175,9 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     },
   });
 }
+
+/** Of a program that keeps it to itself. */
+const HOST_MANAGED = { source: 'host-managed', used: 0, total: 0, percent: 0, breakdown: [] };
 
 interface PlannedRun {
   planned: ProviderTurnPlan;

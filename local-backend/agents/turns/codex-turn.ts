@@ -1,10 +1,17 @@
 // One turn with a Codex tool that stays open. Whatever ends it first counts: later words of the tool are nobody's.
 
+import { conversationRecoveryContext } from '../../../config/contracts/agents/conversation-seed.ts';
 import { providerDispatchThreadKey } from '../../../config/contracts/agents/provider-threads.ts';
 import { redactAgentPublicText } from '../../../config/contracts/agents/public-failure-text.ts';
 import type { AgentRunRequest } from '../../../config/contracts/agents/run-request.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import type { CodexLease, CodexSessions } from '../codex/live-sessions.ts';
 import type { CodexDynamicToolBroker } from '../codex/tool-broker.ts';
 import { codexContextUsage } from '../codex/turn-projections.ts';
@@ -109,6 +116,19 @@ function answerOf(
     else tellWords(event, emit);
   }
 
+  /** A conversation that Codex doesn't know: begun with another provider, or before it had its tools. */
+  async function recall(): Promise<string> {
+    if (!projectId) return '';
+    const conversation = objectOf(await sessions.getConversation(projectId, threadKey).catch(() => null));
+    const messages = listOf(conversation.messages).filter(isObject);
+    const sent = messages.findLastIndex(({ role }) => role === 'user');
+    const isSent = textOf(messages[sent]?.text).trim() === request.prompt.trim();
+    return conversationRecoveryContext({
+      ...conversation,
+      messages: isSent ? messages.slice(0, sent) : messages,
+    });
+  }
+
   return session.startTurn({
     prompt: request.prompt,
     ...(request.systemPrompt && { systemPrompt: request.systemPrompt }),
@@ -117,6 +137,7 @@ function answerOf(
     ...(timeoutMs && { timeoutMs }),
     ...(toolResults && { toolResults }),
     outputSchema,
+    recall,
     admitDispatch: () =>
       sessions.admitProviderDispatch({
         ...(projectId && { projectId }),
