@@ -131,6 +131,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
     ...collaborators,
     settings: mediaProviderSettings,
     dataRoot: join(services.projectsRoot, '.quillion'),
+    listFormerProjectIds: services.projectStore.listFormerProjectIds,
   });
   openDesktopConfiguration({ ...collaborators, mediaProviderSettings });
   registerSoundLibraryIpc({

@@ -19,6 +19,7 @@ export interface MediaProviderIpcCollaborators {
   settings: MediaProviderSettings;
   /** Where the orders are on record. */
   dataRoot: string;
+  listFormerProjectIds(projectId: string): Promise<string[]>;
 }
 
 export function registerMediaProviderIpc({
@@ -26,11 +27,14 @@ export function registerMediaProviderIpc({
   network,
   settings,
   dataRoot,
+  listFormerProjectIds,
 }: MediaProviderIpcCollaborators): void {
   const media = createLongMedia();
   const send = createPatientFetch(network.resolveProxy);
-  const orders = createCloudOrders(dataRoot, (request, beforeLeaving) =>
-    submitMediaProviderRequest(settings, request, send, beforeLeaving),
+  const orders = createCloudOrders(
+    dataRoot,
+    (request, beforeLeaving) => submitMediaProviderRequest(settings, request, send, beforeLeaving),
+    listFormerProjectIds,
   );
   ipc.handle(CHANNELS.mediaProviderSettings, () => settings.publicState());
   answerOperation(ipc, MEDIA.saveMediaProviderCredential, (change) => settings.save(change));

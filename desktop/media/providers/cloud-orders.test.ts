@@ -21,9 +21,15 @@ function folderOf(context: TestContext): string {
 }
 
 /** As after a start of the application. */
-const open = (folder: string, { settingsFor, send }: Provider) =>
-  createCloudOrders(folder, (request, beforeLeaving) =>
-    submitMediaProviderRequest(settingsFor({}), request, send, beforeLeaving),
+const open = (
+  folder: string,
+  { settingsFor, send }: Provider,
+  formerIds?: Parameters<typeof createCloudOrders>[2],
+) =>
+  createCloudOrders(
+    folder,
+    (request, beforeLeaving) => submitMediaProviderRequest(settingsFor({}), request, send, beforeLeaving),
+    formerIds,
   );
 
 const orderOf = (
@@ -56,6 +62,23 @@ test('an order is on record when it arrives, and its answer outlives the applica
   await later.settle({ orderId, projectId });
   assert.deepEqual(await later.list('film'), []);
   assert.equal(provider.seen.length, 1);
+});
+
+test('what was paid for goes with its project to another id', async (context) => {
+  const folder = folderOf(context);
+  const provider = await openTestProvider(context, (_, response) =>
+    answerJson(response, { data: [{ b64_json: 'cG5n' }] }),
+  );
+  const request = orderOf('fox');
+  const { orderId } = request.order!;
+  await open(folder, provider).submit(request);
+  const formerIds = async (id: string) => (id === 'next' ? ['older', 'film'] : []);
+  const later = open(folder, provider, formerIds);
+  assert.deepEqual(await later.list('other'), []);
+  const [order, ...others] = await later.list('next');
+  assert.deepEqual([order?.orderId, order?.canvasId, others], [orderId, 'next', []]);
+  assert.ok((await later.answer({ orderId, projectId: 'next' })).response._media);
+  assert.deepEqual(await later.list('film'), []);
 });
 
 test('what was surely not taken leaves no record; of anything else it is said where to look', async (context) => {

@@ -2,7 +2,7 @@
  * Orders to cloud providers cost money, so none leaves before it is on record, and what was answered is kept until its card
  * has it: a window that closes, a lost answer or a crash neither loses a result nor has it ordered twice.
  */
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   CLOUD_ORDER,
@@ -37,8 +37,14 @@ const KEPT_MS = 30 * 24 * 3600 * 1000;
 const REFUSED = /^media_provider_(?:http_(?:3\d\d|4(?!08|99)\d\d)|rejected|access_denied|credential)/i;
 const ENDED = /(?:^|: )MEDIA_PROVIDER_TASK_(?!ID_MISSING)\w+$/i;
 
-export function createCloudOrders(dataRoot: string, submit: Submit) {
-  const folderOf = (projectId: string) => join(dataRoot, 'cloud-orders', requireProjectId(projectId));
+/** `listFormerIds` tells how a project was called before, as long as no other one is called so. */
+export function createCloudOrders(
+  dataRoot: string,
+  submit: Submit,
+  listFormerIds: (projectId: string) => Promise<readonly string[]> = async () => [],
+) {
+  const root = join(dataRoot, 'cloud-orders');
+  const folderOf = (projectId: string) => join(root, requireProjectId(projectId));
   const underWay = new Map<string, Submitted>();
 
   function fileOf({ projectId, orderId }: Named, ending: string): string {
@@ -78,6 +84,29 @@ export function createCloudOrders(dataRoot: string, submit: Submit) {
     }
   }
 
+  /** A project that got another id brings along what it has paid for. Cut short, it is done again. */
+  async function bringAlong(projectId: string): Promise<void> {
+    const known = ((await readdir(root).catch(unlessMissing)) ?? []).filter((id) => id !== projectId);
+    if (known.length === 0) return;
+    // A project that can't be read has no card to bring anything to.
+    const formerIds = await listFormerIds(projectId).catch(() => []);
+    for (const formerId of formerIds.filter((id) => known.includes(id))) {
+      const former = folderOf(formerId);
+      const names = await readdir(former);
+      await mkdir(folderOf(projectId), { recursive: true });
+      for (const name of names.filter((each) => each.endsWith(ANSWER))) {
+        await rename(join(former, name), join(folderOf(projectId), name));
+      }
+      for (const name of names.filter((each) => each.endsWith(ORDER))) {
+        const order = await storedOrder(join(former, name));
+        if (!order) continue;
+        const canvasId = order.canvasId === formerId ? projectId : order.canvasId;
+        await atomicJson(join(folderOf(projectId), name), { ...order, projectId, canvasId });
+        await rm(join(former, name), { force: true });
+      }
+    }
+  }
+
   /** The oldest first. Those that nobody asks for any more go. */
   async function list(projectId: string): Promise<CloudOrder[]> {
     const folder = folderOf(projectId);
@@ -94,12 +123,15 @@ export function createCloudOrders(dataRoot: string, submit: Submit) {
   }
 
   // Also of projects that nobody opens, or that are gone.
-  void readdir(join(dataRoot, 'cloud-orders'))
+  void readdir(root)
     .then((ids) => Promise.all(ids.map(list)))
     .catch(() => {});
 
   return Object.freeze({
-    list,
+    async list(projectId: string): Promise<CloudOrder[]> {
+      await bringAlong(projectId);
+      return list(projectId);
+    },
 
     submit(request: MediaProviderSubmitRequest): Submitted {
       const { orderId } = request.order ?? {};
