@@ -43,6 +43,7 @@ export interface Download {
 /** What is missing by the failure that tells so. */
 const AGAINST: Readonly<Record<string, string>> = {
   VIDEO_SUPER_RESOLUTION_RUNTIME_UNAVAILABLE: 'tool:upscaler',
+  VIDEO_SUPER_RESOLUTION_IDENTITY_MISMATCH: 'tool:upscaler',
   image_repair_model_required: 'tool:picture-repair',
   python_to_fetch: 'tool:python',
 };
