@@ -36,7 +36,7 @@ before(async () => {
   installed = installVideoAnalysis();
   await once(site.listen(80, '0.0.0.0'), 'listening');
   host = await startTestMediaServer(installed.env);
-  host.media.film('film.mp4', { seconds: 2 });
+  host.media.filmOfColors('film.mp4', ['black', 'white'], 1);
 });
 beforeEach(() => {
   requests = [];
@@ -58,22 +58,24 @@ test(
   async () => {
     const { assetId, path } = await host.imported(
       'video',
-      host.media.film('long.mp4', { seconds: 41, size: '64x36' }),
+      host.media.filmOfColors('song.mp4', ['black', 'white'], 3),
     );
     const { revision } = await host.open();
     const found = await analyze({ assetId, includeFrames: true });
     assert.ok(found.ok, found.error);
-    assert.match(found.verdict, /^decompose --lang zh --no-vlm .*--workers 2$/);
-    assert.deepEqual([found.timeline.length, found.timelineTruncated, found.audio.bpm], [40, true, 120]);
-    const { label, evidence } = found.timeline[0];
-    assert.deepEqual([label, evidence.map((text: string) => text.length)], ['静止', [180, 1, 5]]);
+    assert.match(found.verdict, /共 2 个镜头/);
+    assert.deepEqual(
+      found.timeline.map(({ start, end, transition, label }: Answer) => [start, end, transition, label]),
+      [
+        [0, 0.5, 'start', '暗场'],
+        [0.5, 1, 'cut', '屏幕内容'],
+      ],
+    );
+    assert.deepEqual(found.audio, { hasAudio: true }, 'a steady tone has no beat');
     assert.deepEqual([found.frames.length, found.contentItems.length], [4, 4]);
     assert.equal(found.sourceSha256, hashFile(path).sha256);
     assert.equal((await host.open()).revision, revision);
-    const song = await host.imported('video', host.media.filmOfColors('song.mp4', ['black', 'white'], 3));
-    const { frames } = await analyze({ assetId: song.assetId, includeFrames: true });
-    assert.equal(frames?.length, 4, 'its last picture stands while the sound goes on');
-    assert.match((await analyze({ assetId, lang: 'en' })).verdict, /--lang en/);
+    assert.match((await analyze({ assetId, lang: 'en' })).verdict, /2 shots/);
     for (const request of [
       {},
       { assetId, url: FILM },
@@ -82,8 +84,6 @@ test(
     ]) {
       assert.equal((await analyze(request)).error, 'VEXLO_VIDEO_SOURCE_INVALID');
     }
-    const short = await host.imported('video', host.media.film('short.mp4', { seconds: 0.4 }));
-    assert.equal((await analyze({ assetId: short.assetId })).error, 'VEXLO_VIDEO_ANALYSIS_FAILED');
     assert.deepEqual(
       readdirSync(host.media.folder).filter((name) => name.startsWith('Fabrio-vexlo-video-')),
       [],

@@ -1,4 +1,4 @@
-// An installation with the Python that reads video pages and takes films apart, and small programs in place of its packages.
+// An installation with a small program in place of the one that reads video pages.
 import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -19,11 +19,10 @@ export function installVideoAnalysis(): AnalysisInstallation {
   const site = join(folder, 'site-packages');
   mkdirSync(join(folder, 'python'), { recursive: true });
   symlinkSync('/usr/bin/python3', join(folder, 'python', 'python.exe'));
-  for (const module of ['vexlo_video', 'yt_dlp']) {
-    mkdirSync(join(site, module), { recursive: true });
-    writeFileSync(join(site, module, '__init__.py'), '');
-    cpSync(join(import.meta.dirname, `${module}.py`), join(site, module, '__main__.py'));
-  }
+  const reader = join(site, 'yt_dlp');
+  mkdirSync(reader, { recursive: true });
+  writeFileSync(join(reader, '__init__.py'), '');
+  cpSync(join(import.meta.dirname, 'yt_dlp.py'), join(reader, '__main__.py'));
   const setPages = (pages: Record<string, readonly string[]>) =>
     writeFileSync(join(site, 'pages.json'), JSON.stringify(pages));
   setPages({});

@@ -94,7 +94,7 @@ export const BROWSER_IMPORT_MESSAGES: MessageTable = {
   ],
   BROWSER_IMPORT_MEDIA_HTTP_404: ['该素材已不在网站上。', 'This medium is no longer on the site.'],
   PUBLIC_VIDEO_PLATFORM_UNAVAILABLE: [
-    '无法从该网页取得视频，请检查网络，以及视频分析组件（vexlo-video）是否已安装。',
-    'This page did not hand out its film. Check the network, and that “vexlo-video” is installed.',
+    '无法从该网页取得视频，请检查网络，并将 yt-dlp 更新到最新版本。',
+    'This page did not hand out its film. Check the network, and that yt-dlp is up to date.',
   ],
 };

@@ -93,8 +93,8 @@ export const MEDIA_MESSAGES: MessageTable = {
     'The video has changed. Choose the part to mend again.',
   ],
   VEXLO_VIDEO_RUNTIME_UNAVAILABLE: [
-    '分析视频需要视频分析组件（vexlo-video），请先安装。',
-    'Taking films apart needs “vexlo-video”. Install it first.',
+    '分析视频需要 FFmpeg 和 Python 3，请先安装。',
+    'Taking films apart needs FFmpeg and Python 3. Install them first.',
   ],
   MEDIA_FRAME_SOURCE_UNAVAILABLE: FRAME_FAILED,
   MEDIA_FRAME_DURATION_INVALID: FRAME_FAILED,

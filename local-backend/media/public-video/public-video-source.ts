@@ -1,5 +1,5 @@
 // Finds where the film of a video page really lies.
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import type { ReferenceVideoLink } from '../../../config/contracts/media/vexlo-video-input.ts';
 import { publicLookup } from '../../network/public-lookup.ts';
 import { bareHost, validateRemoteUrl } from '../../network/remote-url.ts';
@@ -19,6 +19,9 @@ const WHOLE_FILM = [
   'bestvideo[protocol=https][ext=mp4][vcodec^=avc1]+bestaudio[protocol=https][ext=m4a]',
   'best[protocol=https]',
 ].join('/');
+/** Some pages hide their films behind scripts; it looks for another program to run them than the one that is here. */
+const SCRIPTS = ['--js-runtimes', `node:${process.execPath}`];
+const OLDER = /no such option/i;
 const RESTRAINED = [
   ...['--ignore-config', '--no-playlist', '--no-cache-dir'],
   ...['--socket-timeout', '15', '--retries', '1', '--extractor-retries', '1'],
@@ -35,12 +38,18 @@ export async function resolvePublicVideoSource(
   options.signal?.throwIfAborted();
   try {
     const args = [...RESTRAINED, '--format', complete ? WHOLE_FILM : PICTURE, '--get-url', '--', page.href];
-    const { stdout } = await runtime.launch('yt_dlp', args, { ...options, timeout: TIMEOUT_MS });
+    const ask = (more: readonly string[]) =>
+      runtime.launch('yt_dlp', [...more, ...args], { ...options, timeout: TIMEOUT_MS });
+    const { stdout } = await ask(SCRIPTS).catch((error) => {
+      if (OLDER.test(messageOf(error))) return ask([]);
+      throw error;
+    });
     const addresses = stdout.trim().split(/\r?\n/);
     if (addresses.length > (complete ? 2 : 1)) throw failure('PUBLIC_VIDEO_SELECTION_NOT_UNIQUE');
     return addresses.map((address) => validateRemoteUrl(address).href);
   } catch (cause) {
     options.signal?.throwIfAborted();
+    if (failureOf(cause).code === 'python_missing') throw cause;
     throw failure('PUBLIC_VIDEO_PLATFORM_UNAVAILABLE', {}, { cause });
   }
 }

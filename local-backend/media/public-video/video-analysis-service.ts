@@ -5,7 +5,7 @@
  */
 import { readFile, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
 import { hasOnly, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { identifyVexloVideoLink } from '../../../config/contracts/media/vexlo-video-input.ts';
@@ -16,7 +16,6 @@ import { isPlaylistFile, pictureEndOf } from '../../assets/probe-report.ts';
 import { renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { createFileDigests, type FileDigests } from '../../files/file-digests.ts';
 import { validateDownloadedMedia } from '../../files/file-identity.ts';
-import { isFile } from '../../files/path-facts.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import { downloadRemoteMedia } from '../../network/remote-media-download.ts';
@@ -35,7 +34,7 @@ export interface VideoAnalysisOptions {
   };
   readonly storage: Pick<ProjectFileStorage, 'resolveAsset' | 'roots'>;
   readonly mediaProbe: Pick<MediaProbeService, 'inspect' | 'probe'>;
-  readonly layout: Pick<ApplicationResourceLayout, 'resourceRoot' | 'dataRoot'>;
+  readonly layout: Pick<ApplicationResourceLayout, 'resourceRoot' | 'dataRoot' | 'toolRoot'>;
   readonly ffmpegCandidates: readonly string[];
   readonly execute?: ExecuteProgram;
   readonly download?: typeof downloadRemoteMedia;
@@ -76,7 +75,7 @@ export function createVexloVideoAnalysisService({
   download = downloadRemoteMedia,
   digests = createFileDigests(),
 }: VideoAnalysisOptions) {
-  const runtime = resolvePublicVideoRuntime(layout.resourceRoot, execute);
+  const runtime = resolvePublicVideoRuntime(layout.resourceRoot, execute, layout);
 
   async function requireUnchanged({ file, sha256 }: Film): Promise<string> {
     const now = await digests.digestOf(file).catch(() => undefined);
@@ -118,7 +117,9 @@ export function createVexloVideoAnalysisService({
     if (existing) return existing;
     const [url] = isPage
       ? await resolvePublicVideoSource(link, runtime, { cwd: work, env }).catch((cause) => {
-          throw failure('VEXLO_VIDEO_PLATFORM_UNAVAILABLE', {}, { cause });
+          const reason = failureOf(cause);
+          const isMissing = reason.code === 'python_missing';
+          throw failure('VEXLO_VIDEO_PLATFORM_UNAVAILABLE', isMissing ? { reason } : {}, { cause });
         })
       : [link.url];
     const targetPath = join(work, 'reference-video');
@@ -193,8 +194,7 @@ export function createVexloVideoAnalysisService({
       if (!isRequest(request)) throw new Error('VEXLO_VIDEO_SOURCE_INVALID');
       const projectId = projectIdFrom(request);
       const ffmpeg = ffmpegCandidates.map((candidate) => placeOfProgram(candidate)).find(Boolean);
-      const isComplete = isFile(runtime.python) && isFile(join(runtime.site, 'vexlo_video', '__main__.py'));
-      if (!ffmpeg || !isComplete) throw new Error('VEXLO_VIDEO_RUNTIME_UNAVAILABLE');
+      if (!ffmpeg || !(await runtime.has('vexlo_video'))) throw new Error('VEXLO_VIDEO_RUNTIME_UNAVAILABLE');
       return inTemporaryFolder('Fabrio-vexlo-video-', async (work) => {
         const env = {
           ...withProgramsOf(dirname(ffmpeg), process.env),

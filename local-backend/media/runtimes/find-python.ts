@@ -14,6 +14,7 @@ import { managedRootOf, type WorkerFolders, within } from './worker-folders.ts';
 
 /** What programs load, by the names under which Python knows it. The rarest stands first: its absence is told at once. */
 const MODULES = {
+  yt_dlp: ['yt-dlp', 'yt-dlp', '"yt-dlp[default]"'],
   whisper: ['Whisper', undefined, 'openai-whisper'],
   torch: ['PyTorch', 'python3-torch', 'torch'],
   onnxruntime: ['ONNX Runtime', 'python3-onnxruntime', 'onnxruntime'],
@@ -28,7 +29,8 @@ const FETCHED: readonly PythonModule[] = ['onnxruntime', 'cv2', 'PIL', 'numpy'];
 
 export interface PythonWish {
   /** Names the one that the user has chosen: it is taken as it is. */
-  readonly variable: string;
+  readonly variable?: string;
+  /** None for what needs only Python itself. */
   readonly modules: readonly PythonModule[];
   /** Looked at before ComfyUI's. */
   readonly before?: readonly (string | undefined)[];
@@ -52,7 +54,7 @@ export function createPythonFinder(folders: WorkerFolders): FindPython {
     const packages = configuredPackageDirectories(python);
     const key = JSON.stringify([python, modules, switches, ...[python, ...packages].map(stampOf)]);
     const load = async () => {
-      const code = `import ${modules.join(', ')}`;
+      const code = `import ${['sys', ...modules].join(', ')}`;
       const limits = { env, timeout: CHECK_MS, maxBytes: MAX_WORDS };
       const { exit, endedBy } = await runCaptured(python, [...switches, '-B', '-c', code], limits);
       // Thrown, so that it is asked again: the user may be installing what is missing.
@@ -65,7 +67,7 @@ export function createPythonFinder(folders: WorkerFolders): FindPython {
   }
 
   return async ({ variable, modules, before = [], switches = ISOLATED }) => {
-    const chosen = env[variable];
+    const chosen = variable && env[variable];
     if (chosen && isFile(chosen)) return chosen;
     const managed = managedRootOf(folders);
     const places = [
@@ -96,14 +98,13 @@ export function missingPython(
   modules: readonly PythonModule[],
   { configRoot, text }: { configRoot?: string | undefined; text: string },
 ): Error & Failure {
-  const packages = modules.map((name) => MODULES[name][0]).join(', ');
+  const known = { packages: modules.map((name) => MODULES[name][0]).join(', '), text };
   const pinned = modules.every((name) => FETCHED.includes(name)) && readPinnedPython(configRoot);
-  if (pinned)
-    return failure('python_to_fetch', { packages, size: formatByteCount(pinnedSize(pinned)), text });
+  if (pinned) return failure('python_to_fetch', { ...known, size: formatByteCount(pinnedSize(pinned)) });
   const ofDebian = modules.map((name) => MODULES[name][1]);
   const command =
     !IS_WINDOWS && ofDebian.every(Boolean)
       ? `sudo apt install ${ofDebian.join(' ')}`
       : `${IS_WINDOWS ? 'py' : 'python3'} -m pip install ${modules.map((name) => MODULES[name][2]).join(' ')}`;
-  return failure('python_missing', { packages, command, text });
+  return failure('python_missing', { ...known, command });
 }
