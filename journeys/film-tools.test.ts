@@ -351,6 +351,8 @@ test('a thing in a film is marked, and gets an effect that is followed', async (
 
 test('who opens another project while a film is enhanced finds the result where it was begun', async () => {
   await select('alone');
+  // With all results in view the cards are too small for tools: one goes nearer.
+  await page.keyboard.press('f');
   await press('canvas.video-node.more');
   await press('canvas.video-node.tool-enhance');
   await choose('canvas.video-tool.enhance.engine', '本地 CPU');

@@ -149,6 +149,8 @@ test('who quits while films are queued is told to stop the queue first', async (
     ({ revision: expectedRevision }) => ask('projectCanonicalPatch', { projectId, expectedRevision, patch }),
   );
   assert.equal(added.ok, true);
+  // It leads from a tool back to its card, and only from there away from it.
+  await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
   await until(async () => {
     await page.keyboard.press('f');
