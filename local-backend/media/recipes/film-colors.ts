@@ -40,9 +40,12 @@ export function shownColors(report: FilmReport): readonly string[] {
 
 /** The first filters where a film becomes another one. The last ones would need long to change its colours. */
 export function filmColors(report: FilmReport): readonly string[] {
-  const { color_space: space, height } = pictureOf(report);
+  const { color_space: space, width, height } = pictureOf(report);
   const isOld = isMarked({ color_space: space }) ? OLD.has(space) : Number(height) < HIGH_DEFINITION;
-  return [...shownColors(report), ...(isOld ? [`colormatrix=bt601:bt709,setparams=${BT709}`] : [])];
+  // The quick filter writes beyond a picture with an odd side: ffmpeg crashes.
+  const isEven = Number(width) % 2 === 0 && Number(height) % 2 === 0;
+  const change = isEven ? 'colormatrix=bt601:bt709' : 'scale=out_color_matrix=bt709:flags=accurate_rnd';
+  return [...shownColors(report), ...(isOld ? [`${change},setparams=${BT709}`] : [])];
 }
 
 /** The last filters of a film whose pixels a program took as they are stored, and gives back in the same way. */

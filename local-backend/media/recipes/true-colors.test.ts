@@ -38,6 +38,7 @@ test('colours stay what they are, whichever way they take', async (t) => {
   const picture = card('card.png', 'null', '-frames:v', '1');
   const hd = card('hd.mp4', written('bt709', UNSAID), ...H264);
   const sd = card('sd.mp4', `scale=-2:360,${written('bt601', UNSAID)}`, ...H264);
+  const odd = card('odd.mkv', `scale=641:361,${written('bt601', UNSAID)}`, '-c:v', 'ffv1');
   const recorded = card('page.webm', written('bt709', BT709, 'pc'), '-c:v', 'libvpx', '-b:v', '8M');
 
   async function timeline(film: string): Promise<string> {
@@ -66,6 +67,7 @@ test('colours stay what they are, whichever way they take', async (t) => {
     ['the film with a watermark', hd, recipe('video.watermark', { watermarkText: '.' })],
     ['a small film, in a timeline', sd, timeline],
     ['the small film, enlarged', sd, recipe('video.resize', { longEdge: 1280 })],
+    ['a small film with odd sides and a watermark', odd, recipe('video.watermark', { watermarkText: '.' })],
     ['what a browser has recorded, in a timeline', recorded, timeline],
     ['a frame of it', recorded, frame],
     [
