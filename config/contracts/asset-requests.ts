@@ -1,6 +1,6 @@
 // What may be asked about the assets of a project: who sees them where, and what happens to their files.
 import type { ArtifactWrite } from './asset-operations.ts';
-import { IDENTIFIER } from './identifiers.ts';
+import { IDENTIFIER, RUN_ID } from './identifiers.ts';
 import { isNonBlank } from './json-values.ts';
 import { IN_PROJECT, ON_CANVAS } from './operations/inputs.ts';
 import {
@@ -18,7 +18,6 @@ import {
 } from './schema.ts';
 
 const FOLDER_ID = /^folder:[A-Za-z0-9_-]{1,80}$/;
-const ACTION_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,239}$/;
 const OPERATION_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 
 /** Only compared: whatever is no revision is answered as an old one. */
@@ -133,7 +132,7 @@ export const FILE_WRITING = record({
   /** Of the content that this one replaces. */
   expectedSha256: optional(loose<string>()),
   /** Of the agent's action that writes. */
-  actionId: optional(coded('action_id_invalid', textLike(ACTION_ID))),
+  actionId: optional(coded('action_id_invalid', textLike(RUN_ID))),
   fileWriteBasis: optional(anything),
   ...BASIS,
 });

@@ -5,6 +5,8 @@ import { hasControlCharacter, isObject, type JsonObject } from './json-values.ts
 
 export const PROJECT_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,63}$/;
 export const IDENTIFIER = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,119}$/;
+/** Of what an agent does: its turns, its steps and its runs. */
+export const RUN_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,239}$/;
 export const NODE_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,119}$/;
 /** Links are named after the nodes that they join: "a->b". */
 export const EDGE_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_>-]*$/;

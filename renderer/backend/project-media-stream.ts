@@ -1,10 +1,8 @@
+import { IDENTIFIER, PROJECT_ID } from '../../config/contracts/identifiers.ts';
 import { isMediaStreamId, mediaStreamPath } from '../../config/contracts/media/media-streams.ts';
 import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 
 // Checks on the addresses and keys by which project media is played.
-
-const PROJECT_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,63}$/;
-const ASSET_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,119}$/;
 
 export interface ProjectMediaStreamDescriptor {
   projectId: string;
@@ -21,7 +19,7 @@ export function parseProjectAssetKey(projectId: string, key: string): { projectI
   const split = key.indexOf(':asset:');
   if (split > 0 && key.slice(0, split) !== projectId) throw new Error('file_of_other_project');
   const assetId = split > 0 ? key.slice(projectId.length + 1) : key;
-  if (!ASSET_ID.test(assetId)) throw new Error('file_id_invalid');
+  if (!IDENTIFIER.test(assetId)) throw new Error('file_id_invalid');
   return { projectId, assetId };
 }
 

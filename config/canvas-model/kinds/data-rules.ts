@@ -12,7 +12,8 @@ export const MAX_SLOTS = 100;
 export const MAX_TITLE_LENGTH = 256;
 export const SLOT_STATUS = ['idle', 'queued', 'generating', 'ready', 'error'];
 
-const FAILED_STATUS = ['error', 'failed', 'recoverable_error', 'status_unknown'];
+/** A generation has ended without a result. */
+export const FAILED_STATUS: readonly string[] = ['error', 'failed', 'recoverable_error', 'status_unknown'];
 
 export function controlledFileUrl(value: unknown): value is string {
   return typeof value === 'string' && /^file:\/\//i.test(value);

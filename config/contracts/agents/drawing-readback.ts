@@ -26,7 +26,10 @@ const EDIT = 'canvas.edit';
 const DRAWING = 'canvas.drawing';
 const VERIFIER_RETRY = 'verifier.retry.requested';
 const READBACK = 'drawing.readback.recovery.requested';
-const READ_FAILURES: readonly unknown[] = ['DRAWING_CANONICAL_READ_FAILED', 'DRAWING_CANONICAL_READ_CHANGED'];
+export const DRAWING_READ_FAILURES: readonly unknown[] = [
+  'DRAWING_CANONICAL_READ_FAILED',
+  'DRAWING_CANONICAL_READ_CHANGED',
+];
 
 const has = ({ events }: AgentControllerRun, wanted: string) => events.some(({ type }) => type === wanted);
 const isFrom = (value: unknown, least: number): value is number =>
@@ -176,7 +179,7 @@ export function canRecoverCommittedDrawingReadback(run: AgentControllerRun): boo
     run.status === 'failed' &&
     run.stage === 'executor' &&
     !has(run, READBACK) &&
-    READ_FAILURES.includes(failed?.detail?.code) &&
+    DRAWING_READ_FAILURES.includes(failed?.detail?.code) &&
     Boolean(selectCommittedDrawing(run))
   );
 }

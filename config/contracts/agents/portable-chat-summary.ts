@@ -1,5 +1,6 @@
 // The chats of a project as a project file carries them: what the user said, and how each request ended. They never bring
 // back a provider's session, a queue or an assistant's words.
+import { RUN_ID } from '../identifiers.ts';
 import {
   isFiniteNumber,
   isObject,
@@ -47,7 +48,6 @@ export interface PortableChatSummary {
 }
 
 const SOURCES = ['message', 'question-answer', 'queued'] as const;
-const SAFE_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,239}$/;
 const SAFE_PROJECT_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,119}$/;
 const MAX_TITLE = 160;
 const PRIMARY_KINDS = [
@@ -393,7 +393,7 @@ function annotationText(annotation: unknown): string | undefined {
     : requireText(parts.map((part) => part.join('')).join('\n'), 'annotation_text');
 }
 
-const isSafeId = (value: unknown): value is string => typeof value === 'string' && SAFE_ID.test(value);
+const isSafeId = (value: unknown): value is string => typeof value === 'string' && RUN_ID.test(value);
 const isTime = (value: unknown): value is number => isFiniteNumber(value) && value >= 0;
 const timeOf = (value: unknown): number => (isTime(value) ? value : 0);
 const isStatus = (value: unknown): value is PortableResultStatus =>

@@ -1,5 +1,4 @@
 // What a project keeps of each turn with a provider and of each action of an agent: the records, and how they may go on.
-import type { Failure } from '../failure.ts';
 import type { JsonObject } from '../json-values.ts';
 import type { DispatchBudgetPolicy, ProviderDispatchRoot } from './run-request.ts';
 
@@ -163,5 +162,3 @@ export interface RunWriteAnswer {
   readonly idempotent?: true;
   readonly settlement?: AgentActionSettlement;
 }
-
-export type RunWriteRefusal = { readonly ok: false; readonly error: string; readonly failure?: Failure };

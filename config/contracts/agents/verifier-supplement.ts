@@ -39,7 +39,10 @@ const MAX_NODES = 50;
 const RETRY = 'verifier.retry.requested';
 const TURN = 'provider.turn.completed';
 const STARTED = 'tool.started';
-const UNVERIFIED: readonly unknown[] = ['VERIFICATION_FAILED', 'VERIFICATION_EVIDENCE_FAILED'];
+export const VERIFICATION_FAILURES: readonly unknown[] = [
+  'VERIFICATION_FAILED',
+  'VERIFICATION_EVIDENCE_FAILED',
+];
 const SETTLED: readonly string[] = ['succeeded', 'failed', 'cancelled', 'invalidated'];
 const EXHAUSTED = 'AGENT_DISPATCH_BUDGET_EXHAUSTED';
 /** The project alone writes these. */
@@ -212,7 +215,7 @@ function isSpent(run: AgentControllerRun): boolean {
   return (
     grant.schema === SCHEMA &&
     stage === 'verifier' &&
-    UNVERIFIED.includes(code) &&
+    VERIFICATION_FAILURES.includes(code) &&
     Number.isSafeInteger(grant.authorizationSequence) &&
     (grant.additionalHttp === 1 || grant.additionalHttp === 2) &&
     verifierTurnsAfter(run, grant.authorizationSequence) === grant.additionalHttp
@@ -254,7 +257,7 @@ export function verificationRecoveryEvidence(run: AgentControllerRun): boolean {
     !continuedFrom &&
     isPlainDirect(run) &&
     route?.artifact !== 'canvas.drawing' &&
-    UNVERIFIED.includes(failureCodeOf(run)) &&
+    VERIFICATION_FAILURES.includes(failureCodeOf(run)) &&
     retry !== undefined &&
     isBounded(run) &&
     toolResults.length > 0 &&

@@ -26,8 +26,6 @@ type Submitted = Promise<MediaProviderSubmitResult>;
 type Submit = (request: MediaProviderSubmitRequest, beforeLeaving: () => Promise<void>) => Submitted;
 type Named = { readonly projectId: string; readonly orderId: string };
 
-export type CloudOrders = ReturnType<typeof createCloudOrders>;
-
 const ORDER_ID = /^[0-9a-f-]{36}$/;
 const ORDER = '.order.json';
 const ANSWER = '.answer.json';

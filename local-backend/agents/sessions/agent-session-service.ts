@@ -3,6 +3,7 @@ import type { ControllerContextSnapshot } from '../../../config/contracts/agents
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { AgentRunRecord } from '../../../config/contracts/agents/run-records.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
+import { PROJECT_ID, RUN_ID } from '../../../config/contracts/identifiers.ts';
 import { isCount, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { CheckpointAnswer } from '../../repositories/agents/controllers/controller-checkpoint.ts';
 import type {
@@ -65,18 +66,15 @@ export interface AgentSessionCollaborators {
   publish(projectId: string, kind: string, payload: JsonObject): unknown;
 }
 
-const PROJECT = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,63}$/;
-const REQUEST = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,239}$/;
-
 function projectOf(value: unknown): string {
   const id = String(value || 'default');
-  if (!PROJECT.test(id)) throw new Error('agent_project_id_invalid');
+  if (!PROJECT_ID.test(id)) throw new Error('agent_project_id_invalid');
   return id;
 }
 
 function requestOf(value: unknown): string {
   const id = String(value ?? '');
-  if (!REQUEST.test(id)) throw new Error('agent_session_id_invalid');
+  if (!RUN_ID.test(id)) throw new Error('agent_session_id_invalid');
   return id;
 }
 

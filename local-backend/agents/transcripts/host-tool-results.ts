@@ -3,6 +3,7 @@
 import { boundedProviderToolContent } from '../../../config/contracts/agents/provider-feedback.ts';
 import type { AgentActionRecord, AgentRunRecord } from '../../../config/contracts/agents/run-records.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
+import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { type JsonObject, listOf, objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { AgentSessionService } from '../sessions/agent-session-service.ts';
 import type { HttpConversationStore } from './http-conversations.ts';
@@ -17,7 +18,6 @@ export interface HostToolResultRequest {
   agentSessionService: Pick<AgentSessionService, 'listRuns'>;
 }
 
-const PROJECT = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,63}$/;
 const MAX_RECEIPT_BYTES = 10 * 1024;
 const SUMMARY = ['runId', 'assetId', 'nodeId', 'status', 'canonicalRevision', 'historyRef'];
 
@@ -37,7 +37,7 @@ export async function recoverHostToolResults(
   const supplied = listOf(request.toolResults) as ProviderToolResult[];
   const answered = new Set(supplied.map(({ callId }) => String(callId)));
   const pending = store.pendingCalls(namespace, conversationId).filter((callId) => !answered.has(callId));
-  if (pending.length === 0 || !PROJECT.test(projectId) || !threadKey) return supplied;
+  if (pending.length === 0 || !PROJECT_ID.test(projectId) || !threadKey) return supplied;
 
   const list = (query: JsonObject) => agentSessionService.listRuns(projectId, query).catch(() => undefined);
   const runs = await list({

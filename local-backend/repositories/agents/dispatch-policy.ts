@@ -2,9 +2,6 @@
 import type { DispatchBudgetPolicy } from '../../../config/contracts/agents/run-request.ts';
 import { hasOnly, isAbsentOr, isCount } from '../../../config/contracts/json-values.ts';
 
-/** How requests are named. */
-export const RUN_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,239}$/;
-
 const MEMBERS = ['providerHttp', 'automaticRetries', 'auxiliaryProviderRequests'];
 const isZero = (value: unknown): value is 0 => value === 0;
 

@@ -6,6 +6,7 @@ import {
   REQUEST_TRANSITIONS,
 } from '../../../config/contracts/agents/run-records.ts';
 import type { ProviderDispatchRoot } from '../../../config/contracts/agents/run-request.ts';
+import { RUN_ID } from '../../../config/contracts/identifiers.ts';
 import {
   hasOnly,
   isAbsentOr,
@@ -16,7 +17,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { RUN_ID, dispatchBudgetPolicy as requirePolicy } from './dispatch-policy.ts';
+import { dispatchBudgetPolicy as requirePolicy } from './dispatch-policy.ts';
 import { getAgentRun, type JudgedWrite } from './stored-runs.ts';
 
 const ROOT_MEMBERS = ['requestId', 'threadKey', 'policy', 'providerSessionKey'];

@@ -4,6 +4,7 @@
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { withoutNodes } from '../../../config/canvas-model/edits/loose-ends.ts';
 import { canvasModeOf } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { isPoint } from '../../../config/canvas-model/geometry/node-placement.ts';
 import { nodeKind } from '../../../config/canvas-model/kinds/kinds.ts';
 import {
   canvasEdgePurpose,
@@ -261,8 +262,6 @@ export function applyCanvasOperations(document: CanvasDocument, given: readonly 
 /** The document with the operation carried out, or what speaks against it. */
 type Applier = (document: CanvasDocument, operation: CanvasOperation) => CanvasDocument | string;
 
-const isPoint = (value: unknown): value is Point =>
-  isObject(value) && isFiniteNumber(value.x) && isFiniteNumber(value.y);
 const isSize = (value: unknown): value is Size =>
   isObject(value) &&
   isFiniteNumber(value.width) &&

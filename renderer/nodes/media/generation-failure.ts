@@ -1,5 +1,6 @@
 // How a failed generation is told, and what the user may do about it.
 
+import { FAILED_STATUS } from '../../../config/canvas-model/kinds/data-rules.ts';
 import { restingStatus } from '../../../config/canvas-model/kinds/resting-status.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { canReturnToModelPreparationEditing } from '../../../config/contracts/comfy/model-node-failure.ts';
@@ -128,8 +129,6 @@ export function toolFailure(error: unknown): Failure | null {
   const failure = failureOf(error);
   return failure.code === 'SURFACE_ABORTED' ? null : failure;
 }
-
-const FAILED_STATUS = ['error', 'failed', 'recoverable_error', 'status_unknown'];
 
 /** A generation of the node ended without a result, and something can still be done about it. */
 export const holdsGenerationFailure = (data: NodeData): boolean =>

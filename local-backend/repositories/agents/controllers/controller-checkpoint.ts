@@ -11,6 +11,7 @@ import {
 } from '../../../../config/contracts/agents/drawing-readback.ts';
 import { assertControllerSteering } from '../../../../config/contracts/agents/steering.ts';
 import { assertSupplementCheckpoint } from '../../../../config/contracts/agents/verifier-supplement.ts';
+import { RUN_ID } from '../../../../config/contracts/identifiers.ts';
 import {
   clone,
   isCount,
@@ -27,7 +28,7 @@ import { readSnapshot } from '../../canvases/snapshots.ts';
 import { savedWrite } from '../../database/saved-write.ts';
 import type { ProjectStore } from '../../projects/project-store.ts';
 import { requireNotDeleted } from '../agent-conversations.ts';
-import { dispatchBudgetPolicy, RUN_ID } from '../dispatch-policy.ts';
+import { dispatchBudgetPolicy } from '../dispatch-policy.ts';
 import { rememberRun, storedRun } from '../stored-runs.ts';
 import {
   assertHistoryPrefix,

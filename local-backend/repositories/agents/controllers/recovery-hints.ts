@@ -4,7 +4,11 @@ import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AgentControllerRun } from '../../../../config/contracts/agents/controller-runs.ts';
-import { sameSupplement } from '../../../../config/contracts/agents/verifier-supplement.ts';
+import { DRAWING_READ_FAILURES } from '../../../../config/contracts/agents/drawing-readback.ts';
+import {
+  sameSupplement,
+  VERIFICATION_FAILURES,
+} from '../../../../config/contracts/agents/verifier-supplement.ts';
 import {
   isBoolean,
   isObject,
@@ -28,9 +32,7 @@ const JUDGES = [
   'config/contracts/agents/final-verdict.ts',
   'package.json',
 ];
-const VERIFICATION = ['VERIFICATION_FAILED', 'VERIFICATION_EVIDENCE_FAILED'];
 const EXHAUSTED = ['AGENT_DISPATCH_BUDGET_EXHAUSTED'];
-const UNREAD_DRAWING = ['DRAWING_CANONICAL_READ_FAILED', 'DRAWING_CANONICAL_READ_CHANGED'];
 const DRAWING = 'canvas.drawing';
 const PLANNING = 'text.planning';
 
@@ -89,7 +91,7 @@ export function controllerReadbackRecovery(
   if (isBare && isVerifier && failedWith(['AGENT_MEDIA_DELIVERY_UNVERIFIED'])) return 'verifier';
   if (owner !== 'direct') return undefined;
 
-  const isUnverified = failedWith(VERIFICATION);
+  const isUnverified = failedWith(VERIFICATION_FAILURES);
   if (isRetried) return isOpenAgain(record, state, isVerifier && isUnverified) ? 'verifier' : undefined;
   const isSettled = !state.plan && !state.pending && !state.steering?.pending?.length;
   if (state.verifierSupplement) {
@@ -101,7 +103,7 @@ export function controllerReadbackRecovery(
   if (isUnpaid && artifact !== DRAWING) return 'verifier-supplement';
   if (artifact !== DRAWING) return !state.plan && isVerifier && isUnverified ? 'verifier' : undefined;
   if (isVerifier) return failedWith(['VERIFICATION_FAILED']) ? 'drawing-verifier' : undefined;
-  return failedWith(UNREAD_DRAWING) ? 'drawing' : undefined;
+  return failedWith(DRAWING_READ_FAILURES) ? 'drawing' : undefined;
 }
 
 /** After a second check only if a third one would be made otherwise, or if nothing was judged. */
