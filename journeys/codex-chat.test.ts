@@ -42,6 +42,7 @@ test('Codex answers in the panel, changes the canvas, and goes on after a crash 
   const node = { id: 'note', type: 'text', position: { x: 40, y: 40 }, text: 'A' };
   await say(`use canvas.edit ${JSON.stringify({ operations: [{ op: 'addNode', node }] })}`);
   await page.waitForSelector('[data-node-id="note"]');
+  await sees('Let me see.');
   await sees('The tool said true');
   await sees('编辑了画布节点');
   assert.equal(programs(), 1);

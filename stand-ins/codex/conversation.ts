@@ -29,8 +29,8 @@ export function createConversations(say: (message: object) => void) {
   const tell = (method: string, params: object) =>
     say({ method, params: { threadId: thread.id, turnId, ...params } });
 
-  function answer(text: string): void {
-    const item = { type: 'agentMessage', id: randomUUID(), phase: 'final_answer' };
+  function answer(text: string, phase = 'final_answer'): void {
+    const item = { type: 'agentMessage', id: randomUUID(), phase };
     tell('item/started', { item: { ...item, text: '' } });
     for (const delta of text.split(/(?<= )/)) tell('item/agentMessage/delta', { itemId: item.id, delta });
     tell('item/completed', { item: { ...item, text } });
@@ -58,8 +58,10 @@ export function createConversations(say: (message: object) => void) {
   async function play(prompt: string): Promise<void> {
     const [, method = '', given = ''] = /^use (\S+) (.*)$/s.exec(prompt) ?? [];
     const tool = thread.tools.find(({ name }) => name.includes(method.replace('.', '_')))?.name ?? method;
-    if (method) answer(`The tool said ${await call(tool, given)}`);
-    else if (prompt === 'go astray') {
+    if (method) {
+      answer('Let me see.', 'commentary');
+      answer(`The tool said ${await call(tool, given)}`);
+    } else if (prompt === 'go astray') {
       process.stdout.write('this is no JSON\n');
       const stray = await call(tool, '{}', { threadId: 'another' });
       answer(`${stray}\n${await call('unknown_tool', '{}')}`);

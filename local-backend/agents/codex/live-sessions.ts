@@ -78,12 +78,11 @@ export function createCodexSessions({
       cwd,
       env: environment,
       onExit() {
-        detach();
         if (live.get(key)?.session === session) live.delete(key);
       },
       ...more,
     });
-    const detach = discovery.bindNativeSession({ command, env: environment }, session);
+    discovery.bindNativeSession({ command, env: environment }, session);
     return session;
   }
 

@@ -41,11 +41,8 @@ export interface NativeSession {
 }
 
 export interface CliProviderDiscovery {
-  /** While the session lives, it is asked in place of another tool. Answers how to let go of it. */
-  bindNativeSession(
-    runtime: Pick<CliProvider, 'command'> & NativeRuntime,
-    session: NativeSession,
-  ): () => void;
+  /** While the session is open, it is asked in place of another tool. */
+  bindNativeSession(runtime: { command: string; env?: NodeJS.ProcessEnv }, session: NativeSession): void;
   /** Never fails: a tool that can't be asked is one without models. */
   discover(provider: CliProvider, options?: { force?: boolean }): Promise<CliDiscoveryResult>;
 }
@@ -54,10 +51,6 @@ export interface CliDiscoveryOptions {
   environment?: NodeJS.ProcessEnv;
   now?: () => number;
   cacheMs?: number;
-}
-
-interface NativeRuntime {
-  env?: NodeJS.ProcessEnv;
 }
 
 const SOURCES: Readonly<Record<string, string>> = { 'codex-jsonl': 'codex-app-server:model/list' };
@@ -125,8 +118,8 @@ export function createCliProviderDiscovery({
 
   return Object.freeze({
     bindNativeSession({ command, env = environment }, session) {
+      for (const known of native.keys()) if (!known.isOpen) native.delete(known);
       native.set(session, nativeMetadataScope(command, env));
-      return () => void native.delete(session);
     },
     async discover(provider: CliProvider, { force = false } = {}) {
       const key = keyOf(provider);

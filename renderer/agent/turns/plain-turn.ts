@@ -61,7 +61,26 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
   const changeAnswer = (members: Partial<AgentChatMessage>) =>
     conversation.change(answerId, (message) => ({ ...message, ...members }));
 
+  const progress = new Map<string, string>();
+
+  /** What a program says between its actions is no part of its answer. */
+  function tellProgress(itemId: string, text: string): void {
+    const id = `${answerId}:event:commentary:${safeId(itemId)}`;
+    if (progress.has(itemId)) conversation.change(id, (message) => ({ ...message, text }));
+    else {
+      const data = { phase: 'commentary', source: 'codex-app-server' };
+      const part = { parentId: answerId, kind: 'progress', text, data } as const;
+      conversation.add({ id, role: 'assistant', createdAt: Date.now(), ...part });
+    }
+    progress.set(itemId, text);
+  }
+
   function onEvent(event: AgentTransportEvent): void {
+    if ('itemId' in event) {
+      const earlier = event.type === 'assistant.commentary.delta' ? progress.get(event.itemId) : '';
+      tellProgress(event.itemId, (earlier ?? '') + event.text);
+      return;
+    }
     if (event.type === 'notice') changeAnswer({ data: { notice: event.text } });
     if (event.type !== 'assistant.delta' && event.type !== 'assistant.replaced') return;
     said = event.type === 'assistant.delta' ? said + event.text : event.text;
