@@ -14,6 +14,7 @@ import {
   transcriptTextPatch,
 } from '../../media-actions/inputs/transcripts.ts';
 import { needsWords, nodeProductSelection } from '../../media-actions/products/product-selection.ts';
+import { isCancellation } from '../../media-generation/failures/generation-failures.ts';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
 import { type NodeModels, useNodeModels } from './use-node-models.ts';
 import { type PromptDraft, usePromptDraft } from './use-prompt-draft.ts';
@@ -82,7 +83,8 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
         if (locked) throw canvasLockedMessage('generate');
         await host.onGenerateMedia!(node.id, changed);
       } catch (error) {
-        setFailure(failureOf(error));
+        // The card tells of it by itself, until something else is done with it.
+        if (!isCancellation(error)) setFailure(failureOf(error));
       }
     },
   };
