@@ -1,5 +1,12 @@
 import type { LucideIcon } from 'lucide-react';
-import type { ButtonHTMLAttributes, Ref } from 'react';
+import {
+  type ButtonHTMLAttributes,
+  type Ref,
+  type RefObject,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+} from 'react';
 import './button.css';
 import { Icon } from './icon.tsx';
 import { Spinner } from './spinner.tsx';
@@ -28,11 +35,16 @@ export function Button({
   className,
   disabled,
   children,
+  ref,
   ...rest
 }: ButtonProps) {
+  const own = useRef<HTMLButtonElement>(null);
+  useImperativeHandle(ref, () => own.current!);
+  useKeptFocus(busy, own);
   return (
     <button
       {...rest}
+      ref={own}
       type={type}
       className={className ? `ui-button ${className}` : 'ui-button'}
       data-look={look}
@@ -45,4 +57,19 @@ export function Button({
       {children}
     </button>
   );
+}
+
+/**
+ * A button that is busy loses the focus. Who works by keyboard finds it there again, unless he went on; after a click nobody
+ * expects that the next space bar presses it once more.
+ */
+function useKeptFocus(isBusy: boolean, button: RefObject<HTMLButtonElement | null>): void {
+  const wasFocused = useRef(false);
+  useLayoutEffect(() => {
+    if (isBusy) wasFocused.current = button.current?.matches(':focus-visible') ?? false;
+    else if (wasFocused.current) {
+      wasFocused.current = false;
+      if (document.activeElement === document.body) button.current?.focus({ preventScroll: true });
+    }
+  }, [isBusy, button]);
 }
