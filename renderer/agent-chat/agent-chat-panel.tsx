@@ -9,6 +9,7 @@ import { createSettingsStore } from '../settings/settings-store.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { EmptyState } from '../ui/controls/empty-state.tsx';
 import { SettingsSelect } from '../ui/controls/select.tsx';
+import { Spinner } from '../ui/controls/spinner.tsx';
 import './agent-chat-panel.css';
 import { Composer } from './composer.tsx';
 import { chosenModel, type OfferedModel, offeredModels } from './provider-choice.ts';
@@ -93,7 +94,9 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
         <TurnList messages={messages} {...(!isAnswering && { onFork })} />
       ) : (
         <div className="chat-messages">
-          {isKnown && !chosen ? (
+          {status === 'loading' ? (
+            <Spinner />
+          ) : isKnown && !chosen ? (
             <EmptyState
               compact
               title="还没有可用的语言模型"
