@@ -1,6 +1,7 @@
 // Which work on this machine is still going on, and which counts as local.
 
 import { isNonEmptyText, isObject, type JsonObject } from '../../config/contracts/json-values.ts';
+import { isGenerationOperation } from '../../config/contracts/models/generation-operations.ts';
 import type { FinishedStatus, LocalInferenceTask } from '../../config/contracts/models/inference-activity.ts';
 import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 
@@ -14,7 +15,6 @@ export const hasOpenProcess = ({ processes = [] }: LocalInferenceTask) =>
   processes.some(({ ended }) => !ended);
 
 const MEDIA_KINDS: readonly unknown[] = ['image', 'video', 'audio', '3d'];
-const LOCAL_ACTIONS: readonly unknown[] = ['generate', 'edit', 'voice-change'];
 
 /** Whether an adapter makes media on this machine. */
 export function adapterRunsLocally(
@@ -22,7 +22,7 @@ export function adapterRunsLocally(
   action: unknown,
 ): boolean {
   const runtime: JsonObject = isObject(adapter?.runtime) ? adapter.runtime : {};
-  if (!MEDIA_KINDS.includes(adapter?.kind) || !LOCAL_ACTIONS.includes(action)) return false;
+  if (!MEDIA_KINDS.includes(adapter?.kind) || !isGenerationOperation(action)) return false;
   if (runtime.transport === 'stdio-json') return true;
   const url = isNonEmptyText(runtime.endpoint) ? URL.parse(runtime.endpoint) : null;
   return runtime.transport === 'loopback-http' && url?.protocol === 'http:' && isLoopbackHost(url.hostname);

@@ -1,14 +1,14 @@
 // One generation of one node: what is asked for, what is told meanwhile, and what comes of it.
+
 import type { AudioGenerationRecipe } from '../../config/canvas-model/kinds/audio-recipe.ts';
 import type { CanvasNode, Point } from '../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
 import type { CloudMediaTask } from '../../config/contracts/cloud-media/provider-requests.ts';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
 import type { AudioGenerationBatch } from '../../config/contracts/models/audio-generation-batch.ts';
+import type { GenerationOperation } from '../../config/contracts/models/generation-operations.ts';
 import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import type { ConnectedMediaReference } from '../media/connected-media-inputs.ts';
-
-export type GenerationOperation = 'generate' | 'edit' | 'voice-change';
 
 /** A film that belongs into a clip: however often it is asked for, its task is run once. */
 export interface ClipOfRun {

@@ -1,5 +1,7 @@
 // What a canvas node keeps of a failed generation, and whether it may simply be tried again.
+
 import { hasControlCharacter, isObject, type JsonObject, objectOf, textOf } from '../json-values.ts';
+import { type GenerationOperation, isGenerationOperation } from '../models/generation-operations.ts';
 
 export interface ModelNodeIssue {
   code: string;
@@ -9,7 +11,7 @@ export interface ModelNodeIssue {
 
 export interface ModelNodeFailure {
   nodeId: string;
-  operation: 'generate' | 'edit' | 'voice-change';
+  operation: GenerationOperation;
   /** Before it was submitted, after that, or while its results were taken over. */
   phase: 'preparation' | 'submitted' | 'settlement';
   code: string;
@@ -21,9 +23,15 @@ export interface ModelNodeFailure {
   generationRequestId?: string;
 }
 
-const IDENTITIES = ['runId', 'promptId', 'taskId', 'operationId', 'generationRequestId'];
-const LEFT_BEHIND = [...IDENTITIES, 'queueId', 'recoverableOutputPath', 'outputPath'];
-const OPERATIONS: readonly unknown[] = ['generate', 'edit', 'voice-change'];
+/** By which a generation that has failed is found again. */
+export const GENERATION_IDENTITIES = [
+  'runId',
+  'promptId',
+  'taskId',
+  'operationId',
+  'generationRequestId',
+] as const;
+const LEFT_BEHIND = [...GENERATION_IDENTITIES, 'queueId', 'recoverableOutputPath', 'outputPath'];
 const PHASES: readonly unknown[] = ['preparation', 'submitted', 'settlement'];
 const MAX_ISSUES = 8;
 const MAX_TEXT = 240;
@@ -76,12 +84,12 @@ export function validModelNodeFailure(value: unknown): value is ModelNodeFailure
     isAbsentOrText(issue.nodeId) &&
     isAbsentOrText(issue.parameter, MAX_CODE);
   return (
-    hasOnly(value, ['nodeId', 'operation', 'phase', 'code', 'issues', ...IDENTITIES]) &&
+    hasOnly(value, ['nodeId', 'operation', 'phase', 'code', 'issues', ...GENERATION_IDENTITIES]) &&
     isReceiptText(nodeId) &&
-    OPERATIONS.includes(operation) &&
+    isGenerationOperation(operation) &&
     PHASES.includes(phase) &&
     isReceiptText(code, MAX_CODE) &&
-    IDENTITIES.every((name) => isAbsentOrText(value[name])) &&
+    GENERATION_IDENTITIES.every((name) => isAbsentOrText(value[name])) &&
     (issues === undefined || (Array.isArray(issues) && issues.length <= MAX_ISSUES && issues.every(isIssue)))
   );
 }

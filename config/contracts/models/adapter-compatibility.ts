@@ -1,12 +1,13 @@
 // What the adapter registry says of one model file: which adapter runs it, or what is still missing for that.
+
 import type { JsonObject } from '../json-values.ts';
 import type {
   AdapterKind,
-  AdapterOperation,
   AdapterVoiceCatalog,
   ConditioningCapability,
   RuntimeEngine,
 } from './adapter-manifest.ts';
+import type { GenerationOperation } from './generation-operations.ts';
 import type { MediaControlCapabilities } from './media-controls.ts';
 
 /** A family of models that is known without an adapter. */
@@ -15,7 +16,7 @@ export interface ModelFamilyFacts {
   readonly label: string;
   readonly kind: AdapterKind;
   readonly formats: readonly string[];
-  readonly operations: readonly AdapterOperation[];
+  readonly operations: readonly GenerationOperation[];
   readonly preferredEngine: string;
   readonly officialProfiles?: readonly JsonObject[];
   readonly runtimeConfigurationSchema?: string;
@@ -31,7 +32,7 @@ export interface AdapterCompatibility {
   familyId: string | null;
   familyLabel: string | null;
   kind: AdapterKind | null;
-  operations: readonly AdapterOperation[];
+  operations: readonly GenerationOperation[];
   conditioning: readonly ConditioningCapability[];
   preferredEngine: string | null;
   runtimeVerified: false;

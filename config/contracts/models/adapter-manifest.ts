@@ -1,14 +1,15 @@
 // How the local models of one family are run: which files it takes, what it makes, and how its worker is reached.
+
 import * as s from '../schema.ts';
 import type { AdapterPackageFacts } from './adapter-package.ts';
 import type { AudioControlCapabilities } from './audio-controls.ts';
+import type { GenerationOperation } from './generation-operations.ts';
 import type { MediaControlCapabilities } from './media-controls.ts';
 
 export const ADAPTER_MANIFEST_SCHEMA = 'fabrio.model-adapter.v1';
 
 /** What a model makes: a media kind, or text. */
 export type AdapterKind = 'image' | 'video' | 'audio' | '3d' | 'llm';
-export type AdapterOperation = 'generate' | 'edit' | 'voice-change';
 export type RuntimeEngine = 'independent' | 'comfyui-library';
 
 export const MAX_CONDITIONING_ITEMS = 8;
@@ -94,7 +95,7 @@ export interface AdapterManifest {
   readonly label: string;
   /** Extensions without their dot. */
   readonly formats: readonly string[];
-  readonly operations: readonly AdapterOperation[];
+  readonly operations: readonly GenerationOperation[];
   readonly conditioning: readonly ConditioningCapability[];
   readonly voiceCatalog?: AdapterVoiceCatalog;
   readonly capabilities?: MediaControlCapabilities;

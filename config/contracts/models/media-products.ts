@@ -1,4 +1,5 @@
 // The shipped table of ComfyUI media products: which frozen workflow runs a product, and which of its inputs take what.
+
 import {
   hasOnly,
   isFiniteNumber,
@@ -10,6 +11,7 @@ import {
   listOf,
 } from '../json-values.ts';
 import { audioControlValueValid } from './declared-controls.ts';
+import { GENERATION_OPERATIONS, type GenerationOperation } from './generation-operations.ts';
 import { type ImageActionCapability, requireImageActions } from './image-action-capabilities.ts';
 
 export interface MediaProductConfiguration {
@@ -21,7 +23,6 @@ export interface MediaProductConfiguration {
 }
 
 const KINDS = ['image', 'video', 'audio', '3d'] as const;
-const OPERATIONS = ['generate', 'edit', 'voice-change'] as const;
 const ROLES = ['reference', 'first-frame', 'last-frame'] as const;
 const SOURCE_KINDS = ['image', 'audio', 'video'] as const;
 const MODE_IDS = [
@@ -53,7 +54,7 @@ export interface MediaProduct {
   /** The names of the model files that the workflows need. */
   readonly dependencies: readonly string[];
   readonly dependencyRoles?: Readonly<Record<string, string>>;
-  readonly operations: readonly (typeof OPERATIONS)[number][];
+  readonly operations: readonly GenerationOperation[];
   readonly modes: readonly MediaProductMode[];
   readonly modelVariants?: readonly {
     readonly id: string;
@@ -73,7 +74,7 @@ export interface MediaProduct {
 
 export interface MediaProductMode {
   readonly id: MediaModeId;
-  readonly operation: (typeof OPERATIONS)[number];
+  readonly operation: GenerationOperation;
   readonly workflowId: string;
   readonly requiredSources: readonly MediaSourceRole[];
 }
@@ -183,7 +184,7 @@ function requireProduct(product: JsonObject, bindings: JsonObject): void {
   ensure(isNonEmptyText(product.id) && isText(product.label) && KINDS.some((kind) => kind === product.kind));
   ensure(product.backend === 'comfyui' && isWorkflowId(product.workflowId));
   ensure(Array.isArray(dependencies) && dependencies.length > 0 && dependencies.every(isNonEmptyText));
-  ensure(isFilledListFrom(OPERATIONS, operations));
+  ensure(isFilledListFrom(GENERATION_OPERATIONS, operations));
   requireRecords(modes);
   requireOwnIds(modes);
   ensure(

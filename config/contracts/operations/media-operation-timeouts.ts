@@ -1,5 +1,6 @@
 // How long a long operation on media may take, and the requests and helpers around it: each outer one waits a little longer
 // than the one within, so that its outcome is still heard.
+import { isGenerationOperation } from '../models/generation-operations.ts';
 import { ROUTES } from './route-table.ts';
 
 export const DEFAULT_LONG_MEDIA_TIMEOUT_MS = 3_600_000;
@@ -13,7 +14,6 @@ export const AGENT_TOOL_SETTLEMENT_GRACE_MS = 300_000;
 const MIN_LONG_MEDIA_TIMEOUT_MS = 300_000;
 const MAX_ADAPTER_PROBE_TIMEOUT_MS = 60_000;
 const SHORTEST_ACTION_MS = 1000;
-const LONG_ACTIONS: readonly string[] = ['generate', 'edit', 'voice-change'];
 
 type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -35,7 +35,7 @@ export function adapterOperationTimeoutMs(
   if (action !== 'probe' && adapterKind === 'llm') {
     return upTo(ORDINARY_BRIDGE_TIMEOUT_MS, ORDINARY_BRIDGE_TIMEOUT_MS);
   }
-  if (!LONG_ACTIONS.includes(action)) return upTo(ADAPTER_PROBE_TIMEOUT_MS, MAX_ADAPTER_PROBE_TIMEOUT_MS);
+  if (!isGenerationOperation(action)) return upTo(ADAPTER_PROBE_TIMEOUT_MS, MAX_ADAPTER_PROBE_TIMEOUT_MS);
   const budget = longMediaTimeoutMs(environment);
   return upTo(budget, budget);
 }

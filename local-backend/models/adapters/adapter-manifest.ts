@@ -14,10 +14,13 @@ import {
   type AdapterDeclarations,
   type AdapterKind,
   type AdapterManifest,
-  type AdapterOperation,
   type AdapterRuntime,
 } from '../../../config/contracts/models/adapter-manifest.ts';
 import { validateAdapterPackage } from '../../../config/contracts/models/adapter-package.ts';
+import {
+  GENERATION_OPERATIONS,
+  type GenerationOperation,
+} from '../../../config/contracts/models/generation-operations.ts';
 import { validateMediaCapabilities } from '../../../config/contracts/models/media-controls.ts';
 import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
 import mediaKinds from '../../../config/media-kinds.json' with { type: 'json' };
@@ -31,7 +34,6 @@ const ID = /^[a-zA-Z0-9][a-zA-Z0-9._-]{1,79}$/;
 const KIND = /^[a-z0-9-]{2,16}$/;
 const WORKER = /^[a-z][a-z0-9_]{0,79}\.py$/;
 const ADAPTER_KINDS = [...mediaKinds.media, ...mediaKinds.adapterOnly];
-const OPERATIONS = ['generate', 'edit', 'voice-change'];
 const ENGINES = ['independent', 'comfyui-library'];
 const MAX_ENTRIES = 32;
 const MAX_ARGUMENTS = 64;
@@ -51,7 +53,7 @@ export function validateAdapterManifest(raw: unknown, workerRoot: string, source
   const kind = matching(raw, 'kind', KIND) as AdapterKind;
   if (!ADAPTER_KINDS.includes(kind)) throw new Error('model_adapter_kind_invalid');
   const formats = texts(raw, 'formats').map((format) => format.toLowerCase().replace(/^\./, ''));
-  const operations = texts(raw, 'operations', OPERATIONS) as AdapterOperation[];
+  const operations = texts(raw, 'operations', GENERATION_OPERATIONS) as GenerationOperation[];
   const match = validMatch(objectOf(raw.match));
   const runtime = validateRuntime(raw.runtime);
   const conditioning = validateConditioningCapabilities(raw.conditioning);

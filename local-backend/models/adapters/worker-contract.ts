@@ -1,13 +1,14 @@
 // The file beside a worker script of the application that says what an adapter may declare of it.
+
 import { lstatSync, readFileSync } from 'node:fs';
 import { dirname, isAbsolute, join } from 'node:path';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type {
   AdapterKind,
-  AdapterOperation,
   AdapterRuntime,
   ConditioningCapability,
 } from '../../../config/contracts/models/adapter-manifest.ts';
+import type { GenerationOperation } from '../../../config/contracts/models/generation-operations.ts';
 import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
 import { isSamePath } from '../../files/contained-path.ts';
 
@@ -16,7 +17,7 @@ const MAX_CONTRACT_BYTES = 65536;
 export interface WorkerContract {
   schemaVersion: 1;
   kind: AdapterKind;
-  operations: AdapterOperation[];
+  operations: GenerationOperation[];
   conditioning: ConditioningCapability[];
   capabilities: MediaControlCapabilities;
   /** How long the worker stays after a request, and whether it belongs to one batch of sounds. */

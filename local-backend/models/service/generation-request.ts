@@ -1,4 +1,5 @@
 // What a request to make something with a local model must look like, before anything runs.
+
 import { randomBytes } from 'node:crypto';
 import { audioGenerationRecipeMatches } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
@@ -18,6 +19,7 @@ import type {
 } from '../../../config/contracts/models/adapter-manifest.ts';
 import type { ModelAdapterRequest } from '../../../config/contracts/models/adapter-requests.ts';
 import { audioControlInputIssue } from '../../../config/contracts/models/audio-controls.ts';
+import { isGenerationOperation } from '../../../config/contracts/models/generation-operations.ts';
 import {
   type MediaSeedRange,
   resolveGenerationSeed,
@@ -31,7 +33,6 @@ export interface SeedResolution {
   seed: { requested: unknown; effective: number };
 }
 
-const OPERATIONS = ['generate', 'edit', 'voice-change'];
 const MAX_TRANSCRIPT = 12_000;
 
 export function readTarget(request: ModelAdapterRequest) {
@@ -44,7 +45,7 @@ export function readTarget(request: ModelAdapterRequest) {
   };
   const isValid =
     target.modelId !== '' &&
-    OPERATIONS.includes(operation) &&
+    isGenerationOperation(operation) &&
     (operation === 'generate' || target.sourceNodeId !== '');
   return { ...target, isValid };
 }

@@ -4,6 +4,7 @@ import { isAudioGenerationRecipe } from '../../../config/canvas-model/kinds/audi
 import { safeAgentFailureReason } from '../../../config/contracts/agents/public-failure-text.ts';
 import { ORDER_UNCONFIRMED } from '../../../config/contracts/cloud-media/cloud-orders.ts';
 import {
+  GENERATION_IDENTITIES,
   type ModelNodeFailure,
   type ModelNodeIssue,
   modelNodeFailureCode,
@@ -61,7 +62,6 @@ export interface GenerationFailureDescription extends JsonObject {
   nodeFailure?: ModelNodeFailure;
 }
 
-const IDENTITIES = ['runId', 'promptId', 'taskId', 'operationId', 'generationRequestId'] as const;
 const MAX_IDENTITY = 240;
 const MAX_CODE = 160;
 const MOST_ISSUES = 8;
@@ -170,9 +170,9 @@ function identityOf(
     phase,
     code,
     ...Object.fromEntries(
-      IDENTITIES.filter((name) => fields[name] !== '' && isTextUpTo(fields[name], MAX_IDENTITY)).map(
-        (name) => [name, fields[name]],
-      ),
+      GENERATION_IDENTITIES.filter(
+        (name) => fields[name] !== '' && isTextUpTo(fields[name], MAX_IDENTITY),
+      ).map((name) => [name, fields[name]]),
     ),
     ...(requestId && { generationRequestId: requestId }),
     ...(issues.length > 0 && { issues }),

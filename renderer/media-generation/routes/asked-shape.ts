@@ -3,9 +3,9 @@
 import { mediaPixelSize } from '../../../config/canvas-model/kinds/media-size.ts';
 import type { CanvasNode, Size } from '../../../config/contracts/canvas-document.ts';
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
+import type { GenerationOperation } from '../../../config/contracts/models/generation-operations.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { mediaAspectRatio, sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
-import type { GenerationOperation } from '../generation-request.ts';
 
 const USUAL_RATIOS = ['1:1', '4:3', '3:4', '3:2', '2:3', '16:9', '9:16'];
 const ANY_SIDE = { smallest: 1, largest: Infinity };

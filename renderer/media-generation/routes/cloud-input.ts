@@ -8,6 +8,7 @@ import type {
   CloudReference,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { isFiniteNumber, type JsonObject, withoutAbsent } from '../../../config/contracts/json-values.ts';
+import type { GenerationOperation } from '../../../config/contracts/models/generation-operations.ts';
 import { mediaDimensionsForRatio } from '../../../config/contracts/models/media-controls.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
@@ -16,7 +17,7 @@ import {
   GPT_IMAGE_PROVIDERS,
   providerMediaCapabilities,
 } from '../../model-routes/capabilities/model-capabilities.ts';
-import type { GenerationOperation, MediaGenerationRequest } from '../generation-request.ts';
+import type { MediaGenerationRequest } from '../generation-request.ts';
 import { askedShape } from './asked-shape.ts';
 import { modelInput } from './model-input.ts';
 

@@ -3,8 +3,8 @@ import { test } from 'node:test';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { PromotedOutput } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { GenerationOperation } from '../../../config/contracts/models/generation-operations.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
-import type { GenerationOperation } from '../generation-request.ts';
 import {
   boundedAnswer,
   cloudTaskOf,

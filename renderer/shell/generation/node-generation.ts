@@ -7,6 +7,10 @@ import type { CloudMediaTask } from '../../../config/contracts/cloud-media/provi
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import {
+  type GenerationOperation,
+  isGenerationOperation,
+} from '../../../config/contracts/models/generation-operations.ts';
 import { dataOf, readNodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
@@ -15,7 +19,6 @@ import { generationOperationId, pageUpdate } from '../../media-generation/execut
 import { FINISHED, failedNode, type NodePatch } from '../../media-generation/failures/failed-node.ts';
 import { isOutdatedResult } from '../../media-generation/failures/node-failure.ts';
 import type {
-  GenerationOperation,
   MediaGenerationRequest,
   MediaGenerationResult,
   MediaOperationUpdate,
@@ -53,8 +56,6 @@ export interface NodeGenerationCollaborators {
   publishOperation(nodeId: string, scope: Scope, update: MediaOperationUpdate): void;
   clearOperation(nodeId: string, operationId: string): void;
 }
-
-const OPERATIONS: readonly unknown[] = ['generate', 'edit', 'voice-change'];
 
 /** A generation at work. Each result of several changes the canvas for the others: none of them is outdated by that. */
 interface Work {
@@ -261,7 +262,7 @@ function requestOf(
     node,
     place: placeDerived(document, node),
     kind,
-    operation: OPERATIONS.includes(operation) ? (operation as GenerationOperation) : 'generate',
+    operation: isGenerationOperation(operation) ? operation : 'generate',
     route: resolveNodeMediaRoute(node, objectOf(document.settings), kind),
   };
 }
