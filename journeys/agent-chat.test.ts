@@ -119,8 +119,24 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
   await choose('新建创作对话');
   await sees('Quick');
   assert.equal(await page.$eval(FIELD, (field) => field.textContent), 'half a thought');
+
+  // What is written meanwhile waits for its turn.
+  endpoint.play({ pieces: ['First', { wait: 1500 }, ' done'] }, { pieces: ['Second done'] });
+  const asked = endpoint.requests.length;
+  for (const words of [' first', 'second', 'third']) {
+    await page.click(FIELD);
+    await page.keyboard.type(words);
+    await page.keyboard.press('Enter');
+  }
+  await page.waitForSelector('.chat-queue li:nth-child(2)');
+  await page.locator('.chat-queue li:nth-child(2) [data-action-ui-id="chat.queue-remove"]').click();
+  await sees('Second done');
+  assert.equal(endpoint.requests.length, asked + 2);
+  assert.equal(await page.$('.chat-queue'), null);
   await page.locator('[data-action-ui-id="chat.fork"]').click();
-  await title('新建创作对话（分支）');
+  await title('（分支）');
   await choose('归档当前对话');
-  await title('新建创作对话');
+  await page.waitForFunction(
+    () => !document.querySelector('.agent-chat-header')?.textContent.includes('（分支'),
+  );
 });

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
 import { textOf } from '../../config/contracts/json-values.ts';
 import type { AgentService, AgentThreads } from '../agent/agentService.ts';
+import { MAX_QUEUED, normalizeQueuedMessages, waitingIn } from '../agent/conversations/message-queue.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { readSharedAgentProviderSettings } from '../settings/agent-provider-settings.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
@@ -13,6 +14,7 @@ import { Spinner } from '../ui/controls/spinner.tsx';
 import './agent-chat-panel.css';
 import { Composer } from './composer.tsx';
 import { chosenModel, type OfferedModel, offeredModels } from './provider-choice.ts';
+import { QueueList } from './queue-list.tsx';
 import { ThreadMenu } from './thread-menu.tsx';
 import { TurnList } from './turn-list.tsx';
 
@@ -83,8 +85,14 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
   const { conversation, status, saveFailure } = useStore(service.conversation.state);
   const { isAnswering, isElsewhere } = useStore(service.state);
   const messages = conversation?.messages ?? [];
+  const queue = normalizeQueuedMessages(conversation?.queue);
+  const isWaiting = waitingIn(queue).some(({ manualOnly }) => !manualOnly);
+  useEffect(() => {
+    // After a restart, too: what was written is sent as soon as there is somebody to answer.
+    if (chosen && isWaiting && !isAnswering) void service.sendWaiting(chosen).catch(() => {});
+  }, [service, chosen, isWaiting, isAnswering]);
   const send = (text: string): boolean => {
-    if (!chosen || status !== 'ready') return false;
+    if (!chosen || status !== 'ready' || queue.length >= MAX_QUEUED) return false;
     void service.send(text, chosen).catch(() => {});
     return true;
   };
@@ -121,6 +129,7 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
           {t('对话尚未保存到工程，会继续重试。')}
         </p>
       )}
+      <QueueList queue={queue} onChange={service.changeQueue} />
       <Composer
         isAnswering={isAnswering}
         obstacle={chosen && status === 'ready' ? undefined : 'none'}

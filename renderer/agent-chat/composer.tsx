@@ -23,7 +23,7 @@ export function Composer({ isAnswering, obstacle, draft, onDraft, onSend, onStop
   const [text, setText] = useState(draft);
   const label = t('写给 Agent');
   const send = () => {
-    if (text.trim() === '' || isAnswering || obstacle || !onSend(text.trim())) return;
+    if (text.trim() === '' || obstacle || !onSend(text.trim())) return;
     editor.current?.setText('');
     write('');
   };
@@ -57,7 +57,7 @@ export function Composer({ isAnswering, obstacle, draft, onDraft, onSend, onStop
         data-empty={text === '' || undefined}
         data-hint={label}
       />
-      {isAnswering ? (
+      {isAnswering && text.trim() === '' ? (
         <IconButton icon={Square} label="停止" actionId="chat.stop" onClick={onStop} />
       ) : (
         <IconButton

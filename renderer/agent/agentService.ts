@@ -18,6 +18,15 @@ import { registerExitGuard } from '../persistence/persistence-registry.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
 import { createConversationLock } from './conversations/conversation-lock.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
+import {
+  claimNextQueued,
+  holdPendingQueue,
+  type MessageQueue,
+  normalizeQueuedMessages,
+  queued,
+  recoverClaimedQueue,
+  settleClaimedQueue,
+} from './conversations/message-queue.ts';
 import { createThreads, type Thread, type Threads } from './conversations/threads.ts';
 import { createProviderRequestLedger } from './journal/provider-request-ledger.ts';
 import type { AgentMethod } from './methods/agent-method.ts';
@@ -27,8 +36,11 @@ import { runPlainTurn } from './turns/plain-turn.ts';
 
 export interface AgentService extends Thread {
   readonly state: StoreApi<AgentServiceState>;
-  /** Settles when the answer has ended, however it did. */
+  /** Settles when the answer has ended, however it did. What is said meanwhile waits for its turn. */
   send(prompt: string, chosen: ChosenProvider): Promise<void>;
+  /** Sends what waits, one after the other. */
+  sendWaiting(chosen: ChosenProvider): Promise<void>;
+  changeQueue(change: (queue: MessageQueue) => MessageQueue): void;
   stop(): Promise<void>;
 }
 
@@ -164,6 +176,68 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       .catch(() => {});
   }
 
+  const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
+
+  function changeQueue(change: (queue: MessageQueue) => MessageQueue): void {
+    const queue = normalizeQueuedMessages(conversation.state.getState().conversation?.queue);
+    const next = change(queue);
+    if (next !== queue && next.length + queue.length > 0) conversation.edit({ queue: next });
+  }
+
+  async function answer(prompt: string, chosen: ChosenProvider, queueItemId?: string): Promise<void> {
+    const threadKey = conversation.state.getState().conversation?.id;
+    if (running || !threadKey) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
+    const own: RunningAnswer = { stop: new AbortController() };
+    running = own;
+    const release = await lock.take();
+    if (!release) {
+      running = undefined;
+      state.setState({ isElsewhere: true });
+      throw failure('AGENT_CONVERSATION_ELSEWHERE');
+    }
+    state.setState({ isAnswering: true, isElsewhere: false });
+    startTitle(prompt, chosen);
+    try {
+      await runPlainTurn(
+        {
+          ...chosen,
+          prompt,
+          place: { projectId, canvasId, threadKey },
+          conversation,
+          signal: own.stop.signal,
+          ...(queueItemId && { queueItemId }),
+          onRequestId(requestId) {
+            own.requestId = requestId;
+          },
+        },
+        { transport, actions, ledger, tools: TOOLS, systemPrompt: SYSTEM_PROMPT },
+      );
+      await conversation.flush().catch(() => {});
+    } finally {
+      release();
+      running = undefined;
+      state.setState({ isAnswering: false });
+    }
+  }
+
+  async function sendWaiting(chosen: ChosenProvider): Promise<void> {
+    while (!running) {
+      let next: ReturnType<typeof claimNextQueued>;
+      changeQueue((queue) => {
+        next = claimNextQueued(queue);
+        return next?.queue ?? queue;
+      });
+      if (!next) return;
+      const { id, text } = next.item;
+      const outcome = await answer(text, chosen, id).then(
+        () => 'accepted' as const,
+        () => 'failed' as const,
+      );
+      changeQueue((queue) => settleClaimedQueue(queue, id, outcome, messagesNow()));
+      if (outcome === 'failed') return;
+    }
+  }
+
   return Object.freeze({
     conversation,
     state,
@@ -172,44 +246,19 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       if (conversation.state.getState().status === 'ready') return;
       await conversation.load();
       await settleForsaken();
+      changeQueue((queue) => recoverClaimedQueue(queue, messagesNow()));
     },
+    changeQueue,
     async send(prompt: string, chosen: ChosenProvider) {
-      const threadKey = conversation.state.getState().conversation?.id;
-      if (running || !threadKey) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
-      const own: RunningAnswer = { stop: new AbortController() };
-      running = own;
-      const release = await lock.take();
-      if (!release) {
-        running = undefined;
-        state.setState({ isElsewhere: true });
-        throw failure('AGENT_CONVERSATION_ELSEWHERE');
-      }
-      state.setState({ isAnswering: true, isElsewhere: false });
-      startTitle(prompt, chosen);
-      try {
-        await runPlainTurn(
-          {
-            ...chosen,
-            prompt,
-            place: { projectId, canvasId, threadKey },
-            conversation,
-            signal: own.stop.signal,
-            onRequestId(requestId) {
-              own.requestId = requestId;
-            },
-          },
-          { transport, actions, ledger, tools: TOOLS, systemPrompt: SYSTEM_PROMPT },
-        );
-        await conversation.flush().catch(() => {});
-      } finally {
-        release();
-        running = undefined;
-        state.setState({ isAnswering: false });
-      }
+      if (running) return changeQueue((queue) => queued(queue, prompt));
+      await answer(prompt, chosen);
+      await sendWaiting(chosen);
     },
+    sendWaiting,
     async stop() {
       const stopped = running;
       if (!stopped) return;
+      changeQueue(holdPendingQueue);
       stopped.stop.abort();
       if (stopped.requestId) await transport.cancel(stopped.requestId, projectId);
     },

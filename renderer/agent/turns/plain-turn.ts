@@ -31,6 +31,8 @@ export interface PlainTurn extends ChosenProvider {
   place: Omit<Place, 'requestId' | 'provider'>;
   conversation: ConversationStore;
   signal: AbortSignal;
+  /** Of a message that has waited for its turn. */
+  queueItemId?: string;
   /** So that it can be stopped at the provider. */
   onRequestId(requestId: string): void;
 }
@@ -54,7 +56,9 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
     status: 'running',
     createdAt: createdAt + 1,
   };
-  conversation.add({ id: newId(), role: 'user', text: prompt, createdAt }, answer);
+  const { queueItemId } = turn;
+  const waited = queueItemId && { data: { queueItemId } };
+  conversation.add({ id: newId(), role: 'user', text: prompt, createdAt, ...waited }, answer);
 
   let requestId = '';
   let said = '';

@@ -1,0 +1,41 @@
+import { ArrowUp, X } from 'lucide-react';
+import { type MessageQueue, prioritizeQueued, removeQueued } from '../agent/conversations/message-queue.ts';
+import { useTranslate } from '../i18n/language.tsx';
+import { IconButton } from '../ui/controls/icon-button.tsx';
+
+export interface QueueListProps {
+  queue: MessageQueue;
+  onChange(change: (queue: MessageQueue) => MessageQueue): void;
+}
+
+/** What was written while an answer is under way. */
+export function QueueList({ queue, onChange }: QueueListProps) {
+  const t = useTranslate();
+  const shown = queue.filter(({ status }) => status !== 'sending');
+  if (shown.length === 0) return null;
+  return (
+    <ul className="chat-queue" aria-label={t('等待发送的消息')}>
+      {shown.map(({ id, text, revision, status, manualOnly }) => (
+        <li key={id}>
+          <span>{text}</span>
+          {(manualOnly || status !== 'queued') && (
+            <IconButton
+              icon={ArrowUp}
+              label="发送"
+              size="s"
+              actionId="chat.queue-send"
+              onClick={() => onChange((now) => prioritizeQueued(now, id, revision))}
+            />
+          )}
+          <IconButton
+            icon={X}
+            label="移除"
+            size="s"
+            actionId="chat.queue-remove"
+            onClick={() => onChange((now) => removeQueued(now, id, revision))}
+          />
+        </li>
+      ))}
+    </ul>
+  );
+}
