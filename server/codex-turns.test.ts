@@ -162,6 +162,12 @@ test('stopping ends the turn once, with all that the program has started', async
   assert.equal(isAlive(processes('helper').at(-1)!), false);
 });
 
+test('a request in the background leaves no program behind', async () => {
+  const requestId = 'title';
+  assert.equal(saidIn(await say(`background-${requestId}`, 'a title', { requestId })), 'You said: a title');
+  assert.equal(isAlive(processes('conversation').at(-1)!), false);
+});
+
 test('a conversation answers one message at a time, and a program that only promises has a limit', async () => {
   const running = say('chat_busy', 'reconnect', { timeoutMs: 5000 });
   await sleep(1000);

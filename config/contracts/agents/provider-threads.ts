@@ -8,6 +8,10 @@ import { verificationRecoveryCandidate } from './verifier-supplement.ts';
 
 const background = (requestId: string) => `background-${requestId}`;
 
+/** Nobody comes back to such a history. */
+export const isBackgroundThread = (threadKey: string, requestId: string): boolean =>
+  threadKey === background(requestId);
+
 export function providerThreadKey(
   threadKey: string,
   requestId: string,

@@ -27,6 +27,10 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
     '无法启动 Codex，请检查它是否已安装。',
     'Codex can’t be started. Check that it is installed.',
   ],
+  AGENT_PROVIDER_CLI_DISCOVERY_REQUIRED: [
+    '这个命令行工具尚未登录，或没有可用的模型。请在终端登录后重试。',
+    'This command-line tool isn’t signed in, or has no model to offer. Sign in there and try again.',
+  ],
   CODEX_APP_SERVER_REQUEST_TIMEOUT: [
     'Codex 没有及时响应，请重试。',
     'Codex has not answered in time. Try again.',

@@ -1,7 +1,10 @@
 // One turn with a Codex tool that stays open. Whatever ends it first counts: later words of the tool are nobody's.
 
 import { conversationRecoveryContext } from '../../../config/contracts/agents/conversation-seed.ts';
-import { providerDispatchThreadKey } from '../../../config/contracts/agents/provider-threads.ts';
+import {
+  isBackgroundThread,
+  providerDispatchThreadKey,
+} from '../../../config/contracts/agents/provider-threads.ts';
 import { redactAgentPublicText } from '../../../config/contracts/agents/public-failure-text.ts';
 import type { AgentRunRequest } from '../../../config/contracts/agents/run-request.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
@@ -65,7 +68,8 @@ export async function runCodexAppServerStream(
       ended.promise,
     ]);
     broker.rejectRequest(requestId, failure('CODEX_DYNAMIC_TOOL_TURN_SETTLED'));
-    lease.release();
+    if (isBackgroundThread(thread.threadKey, requestId)) await stop(lease);
+    else lease.release();
     conversations.remember(thread, conversationId);
     emit('conversation', { conversationId });
   } catch (error) {
