@@ -69,7 +69,8 @@ test('one program answers a conversation, and another one goes on with it', asyn
   assert.equal(isAlive(own!), false);
   await server.start();
   // Looking at a conversation takes it up, and its next message goes on there.
-  assert.equal((await usage()).used, 200);
+  const [seen] = await Promise.all([usage(), usage()]);
+  assert.equal(seen.used, 200);
   assert.equal(saidIn(await say('chat_first', 'a bird')), 'You said: a cat, a dog, a bird');
   assert.equal(processes('conversation').length, 2);
 
@@ -78,6 +79,13 @@ test('one program answers a conversation, and another one goes on with it', asyn
   assert.equal(dataOf(killed, 'error').error, 'CODEX_APP_SERVER_EXIT:7');
   assert.match(saidIn(await say('chat_first', 'a fish')), /^You said: a cat, .*, a fish$/);
   assert.equal(saidIn(await say('chat_first', 'show secrets')), 'None of 0');
+
+  // What the program has lost can't be taken up: the message is answered all the same.
+  await server.stop();
+  rmSync(join(folder, 'codex'), { recursive: true });
+  await server.start();
+  await usage();
+  assert.equal(saidIn(await say('chat_first', 'hello')), 'You said: hello');
 });
 
 test('the program waits for a tool, hears what came of it and goes on', async () => {

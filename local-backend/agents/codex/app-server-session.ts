@@ -263,6 +263,8 @@ export function createCodexAppServerSession(options: CodexSessionOptions): Codex
 
   async function beginTurn(turn: Turn, input: readonly JsonObject[], media: readonly CarriedMedia[]) {
     const { request } = turn;
+    // Whoever only looked may have found nothing, where a message begins anew.
+    await preparation?.catch(() => {});
     await prepare(true);
     if (active !== turn) return;
     const rules = request.systemPrompt?.trim() ?? systemPrompt;

@@ -120,7 +120,11 @@ export function createCodexSessions({
     const known = live.get(key)?.session;
     if (known && (known.threadId || known.requestedThreadId) === conversationId) return known;
     if (known?.busy || holders.has(key)) return undefined;
-    await end(key);
+    if (known) {
+      await end(key);
+      // Somebody else may have opened it meanwhile.
+      return visibleSession(thread, plan, conversationId);
+    }
     const onConversation = (id: string) => {
       if (conversations.find(thread)?.conversationId === conversationId) conversations.remember(thread, id);
     };
