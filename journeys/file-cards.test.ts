@@ -171,7 +171,6 @@ test('a subtitle is written where it stands, on its own canvas, while others wor
   await page.keyboard.press('Escape');
   const written = async () => (await contentOf('gull.srt')).content ?? '';
   await until(async () => /<i>海雾<\/i>\n\n3\n.*\nAnd it is gone\n$/.test(await written()), 'a third one');
-  await page.screenshot({ path: '/tmp/c-work/cues.png' });
 
   const foreign = Buffer.concat([Buffer.from(cue(1, 'x')), Buffer.of(0xba, 0xa3, 0xce, 0xed)]);
   await bring(file('gbk.srt', foreign));
