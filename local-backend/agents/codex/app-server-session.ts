@@ -204,7 +204,8 @@ export function createCodexAppServerSession(options: CodexSessionOptions): Codex
     await ask('initialize', { clientInfo, capabilities });
     dialogue.send({ method: 'initialized' });
   })();
-  ready.catch(() => {});
+  // One that never answered won't later: the next message gets another one.
+  ready.catch(dialogue.fail);
 
   /** What the tool tells of the thread may follow its answer at once. */
   async function openThread(method: string, params: object): Promise<string> {
