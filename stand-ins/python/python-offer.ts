@@ -1,9 +1,18 @@
 // A machine without a fitting Python, and a small one that can be fetched: it borrows the libraries of Debian's.
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join, resolve } from 'node:path';
 import { hostedBytes, type ModelHost, startModelHost } from '../model-host/model-host.ts';
 import { copyShippedConfiguration } from '../shipped-configuration.ts';
 
@@ -17,8 +26,6 @@ export interface PythonOffer {
 }
 
 const DEBIAN_PYTHON = '/usr/bin/python3';
-/** What Fabrio and the unpacking start by name. */
-const PROGRAMS = ['ffmpeg', 'ffprobe', 'tar', 'gzip', 'sh', 'env'];
 const WHEEL = 'tiny-1-py3-none-any.whl';
 const MAKE_WHEEL = `import sys, zipfile
 with zipfile.ZipFile(sys.argv[1], "w") as wheel:
@@ -33,9 +40,11 @@ export async function installPythonOffer(): Promise<PythonOffer> {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-python-offer-'));
   const programs = join(root, 'bin');
   mkdirSync(programs);
-  for (const name of PROGRAMS) {
-    const place = execFileSync('/bin/sh', ['-c', `command -v ${name}`], { encoding: 'utf8' }).trim();
-    symlinkSync(place, join(programs, name));
+  for (const folder of (process.env.PATH ?? '').split(delimiter).filter(existsSync)) {
+    for (const name of readdirSync(folder)) {
+      const link = join(programs, name);
+      if (!name.startsWith('python') && !existsSync(link)) symlinkSync(resolve(folder, name), link);
+    }
   }
 
   const packed = join(root, 'packed', 'python');
