@@ -5,6 +5,7 @@ import { failure } from '../../config/contracts/failure.ts';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
 import { messageFor } from '../../config/contracts/messages/message-for.ts';
 import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
+import soundEffect from '../../workflows/sound-effect.json' with { type: 'json' };
 import graph from '../../workflows/text-to-image.json' with { type: 'json' };
 import type { LocalBackend } from '../backend/local-backend.ts';
 import { createMediaGenerationExecutor } from './executor/execute-media-generation.ts';
@@ -333,6 +334,25 @@ test('a film that came out larger than its workflow was told makes the next one 
   const film = { assetId: 'asset:film', width: 2304, height: 1280 };
   assert.deepEqual(await sizeFor(film), await sizeFor({ aspectRatio: '16:9' }));
   assert.deepEqual(await sizeFor(film, 'clip'), [2304, 1280]);
+});
+
+test('a workflow at a node with a long film doesn’t make the next one as long', async () => {
+  const id = 'bundled:sound-effect.json';
+  const secondsFor = async (data: JsonObject, type = 'video') => {
+    const outputs = [{ ...promoted.outputs[0], mediaType: 'video' }];
+    const answers = {
+      workflowDetail: { id, graph: soundEffect },
+      comfyOutputPromote: { ...promoted, outputs },
+    };
+    const { generate, sent } = setUp(answers);
+    const route = { ...COMFY, modelId: 'sound-effect', workflowId: id };
+    await generate({ kind: 'video', route, node: { ...nodeOf(data), type } });
+    return sent('comfyRunQueue').inputValues.find(({ node_id }: Answer) => node_id === '11').value;
+  };
+  const film = { assetId: 'asset:film', duration: 48 };
+  assert.equal(await secondsFor(film), await secondsFor({}));
+  assert.equal(await secondsFor({ ...film, durationSeconds: 48 }), 48, 'somebody wants it so');
+  assert.equal(await secondsFor(film, 'clip'), 48, 'a shot was planned');
 });
 
 test('what keeps ComfyUI from a workflow is told with its name', async () => {

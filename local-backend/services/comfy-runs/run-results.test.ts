@@ -82,6 +82,19 @@ test('what a workflow shows on the way doesn’t stand for a picture that ComfyU
   assert.equal(statusOf({ ...shown, 7: { images: [{ filename: 'fox.png', type: 'output' }] } }), 'succeeded');
 });
 
+test('where ComfyUI’s answer to the order was lost, its account tells that the picture was refused', () => {
+  const snapshot = { 5: { class_type: 'PreviewImage' }, 9: { class_type: 'SaveImage' } };
+  const statusOf = (taken: string[], run: object = { submissionRecovered: true }) =>
+    outcomeOf({ ...run, executionSnapshot: snapshot } as never, 'p', {
+      prompt: [1, 'p', {}, {}, taken],
+      outputs: { 5: { images: [{ filename: 'edges.png', type: 'temp' }] } },
+      status: { status_str: 'success' },
+    }).status;
+  assert.equal(statusOf(['5']), 'failed');
+  assert.equal(statusOf(['5', '9']), 'succeeded');
+  assert.equal(statusOf(['5'], {}), 'succeeded', 'the answer said that nothing was refused');
+});
+
 test('what a workflow saves comes before what it only shows on the way', () => {
   const shown = { 5: { images: [{ filename: 'edges.png', type: 'temp' }] } };
   const saved = { 9: { images: [{ filename: 'fox.png', type: 'output' }] } };
