@@ -44,6 +44,7 @@ const bare = () =>
 const repair = () =>
   pasteIntoFilm({
     inputs: [film, part],
+    report: undefined,
     patch: '[1:v]setpts=PTS-STARTPTS+62/24/TB[p]',
     place: { x: 128, y: 72 },
     region: { start: 62 / 24, duration: 1 },

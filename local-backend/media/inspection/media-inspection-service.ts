@@ -180,8 +180,9 @@ export function createMediaInspectionService({
         source,
         digests,
         readAsset: (id) => readStoredAsset({ repository, storage }, projectId, id),
-        readFrame: (file, time) =>
-          readColorAnalysisFrame(file, time, {
+        readFrame: (media, time) =>
+          readColorAnalysisFrame(media, time, {
+            mediaProbe,
             place: () => colors,
             transcode: (args, options) => runWithCandidates(ffmpegCandidates, args, undefined, options),
           }),

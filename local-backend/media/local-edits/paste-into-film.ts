@@ -1,6 +1,7 @@
 // Lays a repaired patch over the frames of its time window. All other frames, their times and the sound stay the source's.
 import type { VideoRegionMask } from '../../../config/contracts/comfy/compiler/video-region.ts';
-import { AAC, SOUND_REFUSED } from '../recipes/h264-video.ts';
+import type { FilmReport } from '../recipes/film-colors.ts';
+import { writeWithKnownSound } from '../recipes/h264-video.ts';
 import type { TranscoderOptions } from '../tools/transcoder.ts';
 
 export type Execute = (args: readonly string[], options?: TranscoderOptions) => Promise<unknown>;
@@ -8,6 +9,8 @@ export type Execute = (args: readonly string[], options?: TranscoderOptions) => 
 export interface FilmPatch {
   /** The film first. */
   readonly inputs: readonly string[];
+  /** What ffprobe tells of it. */
+  readonly report: FilmReport;
   /** Makes the picture [p] of the other inputs. */
   readonly patch: string;
   readonly place: { readonly x: number; readonly y: number };
@@ -24,6 +27,7 @@ export const secondsText = (seconds: number): string =>
 
 export async function pasteIntoFilm({
   inputs,
+  report,
   patch,
   place,
   region,
@@ -35,19 +39,12 @@ export async function pasteIntoFilm({
   const to = Math.round((region.start + region.duration) * MICROSECONDS);
   const time = `round(t*${MICROSECONDS})`;
   const graph = `${patch};[0:v][p]overlay=x=${place.x}:y=${place.y}:eof_action=pass:enable='gte(${time},${from})*lt(${time},${to})':format=yuv420[v]`;
-  const write = (sound: readonly string[]) =>
+  return writeWithKnownSound(report, (sound) =>
     execute([
       ...['-hide_banner', '-loglevel', 'error', ...inputs.flatMap((file) => ['-i', file])],
       ...['-filter_complex', graph, '-map', '[v]', '-map', '0:a?', '-fps_mode', 'passthrough'],
       ...['-c:v', 'libx264', '-qp', '0', '-pix_fmt', 'yuv420p', '-c:a', ...sound],
       ...['-movflags', '+faststart', '-y', output],
-    ]);
-  try {
-    await write(['copy']);
-    return 'copied';
-  } catch (error) {
-    if (!SOUND_REFUSED.test((error as Error).message)) throw error;
-    await write(AAC);
-    return 'aac';
-  }
+    ]),
+  );
 }

@@ -192,7 +192,7 @@ function compose(
   }: LocalEditRequest & VideoAnnotationCollaborators,
   { region, mask, drawn, source, film, tracked, workDir, output }: Composition,
 ): Promise<'copied' | 'aac'> {
-  const shared = { source: source.file, edited: staged.absolutePath, output, region, execute };
+  const shared = { source: source.file, report: film, edited: staged.absolutePath, output, region, execute };
   if (region.strategy === 'cropped-reference') {
     return composeCrop({ ...shared, rectangle: mask.crop as PixelRectangle });
   }

@@ -10,6 +10,7 @@ import { sha256 } from '../../files/catalog-files.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import type { AnnotationMaskHandoff } from '../inspection/selection-preview.ts';
+import type { FilmReport } from '../recipes/film-colors.ts';
 import { executeMediaTransform } from '../tools/transcoder.ts';
 import type { StagedImage } from './local-edit.ts';
 import { type Execute, pasteIntoFilm, secondsText } from './paste-into-film.ts';
@@ -97,6 +98,7 @@ export async function stageCrop({
 
 export interface CropToCompose {
   readonly source: string;
+  readonly report: FilmReport;
   readonly edited: string;
   readonly output: string;
   readonly region: Pick<VideoRegionMask, 'start' | 'duration'>;
@@ -107,6 +109,7 @@ export interface CropToCompose {
 /** Answers how the sound came along. */
 export async function composeCrop({
   source,
+  report,
   edited,
   output,
   region,
@@ -119,5 +122,5 @@ export async function composeCrop({
     throw new Error('VIDEO_CROP_FROZEN_GEOMETRY_INVALID');
   }
   const patch = `[1:v]scale=${width}:${height},setsar=1,settb=AVTB,setpts=PTS-STARTPTS+${secondsText(region.start)}/TB[p]`;
-  return pasteIntoFilm({ inputs: [source, edited], patch, place: { x, y }, region, output, execute });
+  return pasteIntoFilm({ inputs: [source, edited], report, patch, place: { x, y }, region, output, execute });
 }

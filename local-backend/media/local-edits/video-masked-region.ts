@@ -2,12 +2,14 @@
 import { join } from 'node:path';
 import type { VideoRegionMask } from '../../../config/contracts/comfy/compiler/video-region.ts';
 import { sha256 } from '../../files/catalog-files.ts';
+import type { FilmReport } from '../recipes/film-colors.ts';
 import type { VideoTracker } from '../runtimes/films/video-tracking.ts';
 import { type Execute, pasteIntoFilm, secondsText } from './paste-into-film.ts';
 
 export interface MaskedRegion {
   readonly source: string;
   readonly sourceSha256: string;
+  readonly report: FilmReport;
   readonly edited: string;
   /** Of the source. */
   readonly width: number;
@@ -28,6 +30,7 @@ const WHOLE_SAMPLES =
 export async function composeMasked({
   source,
   sourceSha256,
+  report,
   edited,
   width,
   height,
@@ -55,6 +58,7 @@ export async function composeMasked({
   const still = mask.moves ? '' : ',loop=-1:1';
   return pasteIntoFilm({
     inputs: [source, patch, mask.file],
+    report,
     patch: [
       `[1:v]setsar=1,format=yuva420p,${inWindow}[c]`,
       `[2:v]${WHOLE_SAMPLES},scale=${width}:${height}:flags=neighbor${still},${inWindow}[m]`,

@@ -38,7 +38,8 @@ export async function planVideoColors(run: ActionRun): Promise<MediaTransformPla
 async function resolvedColors(run: ActionRun): Promise<{ settings: JsonObject; lutPath?: string }> {
   const settings = await resolveMediaColorLut({
     ...run,
-    readFrame: (file, time) => readColorAnalysisFrame(file, time, run),
+    readFrame: (media, time) =>
+      readColorAnalysisFrame(media, time, { ...run, mediaProbe: run.project.mediaProbe }),
   });
   if (settings.lutData === undefined) return { settings };
   const lutPath = run.place('look.cube');

@@ -8,8 +8,9 @@ import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { utf8LengthExceeds } from '../../../config/contracts/values/utf8-length.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { createFileDigests, type FileDigests } from '../../files/file-digests.ts';
-import type { ActionRun } from '../transform/media-action.ts';
+import type { ActionRun, RunProject } from '../transform/media-action.ts';
 import { colorStatistics, createColorMatchCube } from './color-match.ts';
+import { shownColors } from './film-colors.ts';
 import { plain } from './filter-text.ts';
 
 interface StoredMedia {
@@ -19,7 +20,7 @@ interface StoredMedia {
 
 export interface ColorLutRequest extends Pick<ActionRun, 'settings' | 'source' | 'readAsset' | 'signal'> {
   /** The packed red, green and blue bytes of one small frame. */
-  readFrame(file: string, time: number): Promise<Uint8Array>;
+  readFrame(media: StoredMedia, time: number): Promise<Uint8Array>;
   /** For those who ask often. */
   digests?: FileDigests;
 }
@@ -47,14 +48,19 @@ export function validateCubeData(value: unknown): string {
 
 /** At most 256 pixels wide and high. */
 export async function readColorAnalysisFrame(
-  file: string,
+  { asset, file }: StoredMedia,
   time: number,
-  { transcode, place }: Pick<ActionRun, 'transcode' | 'place'>,
+  { transcode, place, mediaProbe }: Pick<ActionRun, 'transcode' | 'place'> & Pick<RunProject, 'mediaProbe'>,
 ): Promise<Uint8Array> {
   const output = place('colors.rgb');
   await rm(output, { force: true });
   // At the end of a film, and while only its sound goes on, its last picture still stands.
-  const standing = 'scale=256:256:force_original_aspect_ratio=decrease,tpad=stop=-1:stop_mode=clone';
+  const report = asset.kind === 'video' ? await mediaProbe.probe(file).catch(() => undefined) : undefined;
+  const standing = [
+    ...shownColors(report),
+    'scale=256:256:force_original_aspect_ratio=decrease',
+    'tpad=stop=-1:stop_mode=clone',
+  ].join(',');
   // Seeking after the input is exact.
   const frame = ['-ss', plain(time), '-vf', standing, '-frames:v', '1'];
   const raw = ['-threads', '1', '-f', 'rawvideo', '-pix_fmt', 'rgb24', output];
@@ -83,9 +89,9 @@ async function matchedSettings(request: ColorLutRequest): Promise<JsonObject> {
   const { digestOf } = digests;
   await requireUnchanged(media, digestOf);
   const statistics = [];
-  for (const [index, { asset, file }] of media.entries()) {
+  for (const [index, each] of media.entries()) {
     if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
-    const frame = await readFrame(file, asset.kind === 'image' ? 0 : Number(times[index]));
+    const frame = await readFrame(each, each.asset.kind === 'image' ? 0 : Number(times[index]));
     statistics.push(colorStatistics(frame));
   }
   await requireUnchanged(media, digestOf);

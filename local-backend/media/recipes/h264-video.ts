@@ -8,10 +8,10 @@ const H264 = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-preset', 'veryfast', '
 const EVEN_SIDES = 'pad=ceil(iw/2)*2:ceil(ih/2)*2';
 
 /** MP4 has no place for the sound of some cameras. */
-export const SOUND_REFUSED =
+const SOUND_REFUSED =
   /could not find tag for codec|codec not currently supported in container|not supported in container/i;
 
-export const AAC = ['aac', '-b:a', '192k'];
+const AAC = ['aac', '-b:a', '192k'];
 
 /** The action's one result. `picture` chooses the picture and says what happens to it. */
 export function h264Plan(
@@ -62,6 +62,23 @@ export const withKnownSound = (
   otherwise: (failure, attempts) =>
     attempts === 1 && SOUND_REFUSED.test(failure) ? written(AAC) : undefined,
 });
+
+/** The same for who runs ffmpeg himself. Answers how the sound came along. */
+export async function writeWithKnownSound(
+  report: FilmReport,
+  write: (sound: readonly string[]) => Promise<unknown>,
+): Promise<'copied' | 'aac'> {
+  if (isHeardEverywhere(report)) {
+    try {
+      await write(['copy']);
+      return 'copied';
+    } catch (error) {
+      if (!SOUND_REFUSED.test((error as Error).message)) throw error;
+    }
+  }
+  await write(AAC);
+  return 'aac';
+}
 
 export const filteredPicture = (source: SourceMedia, filters: string): string[] => [
   ...['-map', '0:v:0', '-vf', [...filmColors(source.report), filters, inFilmForm(source)].join(',')],

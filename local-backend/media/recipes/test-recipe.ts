@@ -52,8 +52,8 @@ export function recipeRunner(media: TestMedia, assets: Readonly<Record<string, s
       runtimes: {},
       progress() {},
       tell() {},
-      // No recipe that is tested here looks further than its source.
-      project: undefined as never,
+      // No recipe that is tested here looks further into it.
+      project: { mediaProbe } as ActionRun['project'],
     };
   }
 

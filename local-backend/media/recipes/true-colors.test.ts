@@ -60,11 +60,16 @@ test('colours stay what they are, whichever way they take', async (t) => {
   }
   const recipe = (action: string, settings?: object) => async (file: string) =>
     (await run(action, file, settings))[0]!.output;
+  const matched = async (film: string) => {
+    const match = recipeRunner(media, { 'asset:card': picture });
+    return (await match('video.color-adjust', film, { referenceAssetId: 'asset:card' }))[0]!.output;
+  };
   const frame = recipe('video.frame', { frameTime: 0.25 });
   const cases: [way: string, file: string, make: (file: string) => Promise<string>][] = [
     ['an HD film that names no colours, in a timeline', hd, timeline],
     ['a frame of it', hd, frame],
     ['the film with a watermark', hd, recipe('video.watermark', { watermarkText: '.' })],
+    ['the film, matched to a picture of the same colours', hd, matched],
     ['a small film, in a timeline', sd, timeline],
     ['the small film, enlarged', sd, recipe('video.resize', { longEdge: 1280 })],
     ['a small film with odd sides and a watermark', odd, recipe('video.watermark', { watermarkText: '.' })],

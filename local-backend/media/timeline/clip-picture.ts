@@ -55,7 +55,8 @@ export function clipFilter(
     'setpts=PTS-STARTPTS',
     ...(item.reverse ? ['reverse'] : []),
     `setpts=PTS/${plain(speed)}`,
-    `fps=${plain(fps)}`,
+    // A film of one frame may be shorter than half a frame here, and yet it is seen.
+    `fps=${plain(fps)}:eof_action=pass`,
     ...fitted({ width, height }, fitMode),
     'setsar=1',
     ...clipEffectFilters(item.effects, { width, height }),

@@ -60,3 +60,18 @@ test('no cut shows what is below, and every clip has its first and its last fram
   }
   for (const fps of [24, 29.97]) framesOf(fps, 'crossfade');
 });
+
+test('a film of a single frame is seen, however short that frame is', (t) => {
+  const media = createTestMedia(t);
+  const film = media.make('one.mp4', '-f', 'lavfi', '-i', 'color=white:s=32x18:r=60', '-frames:v', '1');
+  const outputPath = join(media.folder, 'cut.mp4');
+  const files = { assetPaths: new Map([['asset:v', film]]), assetFolder: media.folder, outputPath };
+  const none = { audioStreams: new Map(), colors: new Map(), temporaryAss: '', temporaryGraph: '' };
+  const noFonts = { nativeCaptionFontDirectory: () => '', resolveCaptionFont: () => ({}) as never };
+  const timeline = testTimeline({ v1: [{ id: 'one', mediaId: 'v', startTime: 0, duration: 0.5 }] });
+  const { args } = buildPlan(timeline, { ...files, ...none }, { fps: 24, width: 32, height: 18 }, noFonts);
+  execFileSync('ffmpeg', ['-v', 'error', ...args]);
+  const brightness = ['-vf', 'scale=1:1', '-f', 'rawvideo', '-pix_fmt', 'gray', '-'];
+  const frames = [...execFileSync('ffmpeg', ['-v', 'error', '-i', outputPath, ...brightness])];
+  assert.ok(frames.length === 12 && Math.min(...frames) > 230, `${frames}`);
+});

@@ -128,7 +128,7 @@ export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOption
     });
     const size = `${timeline.width}x${timeline.height}`;
     const pixels = ['-f', 'rawvideo', '-pix_fmt', 'bgr24', '-s:v', size, '-r', timeline.fpsExpression];
-    await encodeWithSound(source, timeline, (film) =>
+    await encodeWithSound({ ...timeline, source, ffprobe }, (film) =>
       runFramePipe({
         encoder: program('subtitle_removal_encoding_failed', ffmpeg, [
           ...['-hide_banner', '-loglevel', 'error', '-y', ...pixels, '-i', 'pipe:0'],

@@ -107,7 +107,7 @@ export function createVideoTrackingRuntime(options: VideoTrackingOptions = {}) {
     const input = ['-hide_banner', '-loglevel', 'error', '-y', ...pixels, '-r', timeline.fpsExpression];
     const timedOut = isRegion ? 'film_region_timeout' : 'film_tracking_timeout';
     try {
-      await encodeWithSound(source, timeline, (film) =>
+      await encodeWithSound({ ...timeline, source, ffprobe }, (film) =>
         runFramePipe({
           encoder: program('FFmpeg', ffmpeg, [
             ...[...input, '-i', 'pipe:0', ...(isRegion ? LOSSLESS : film)],

@@ -4,11 +4,11 @@ import { mkdir, statfs } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { objectOf } from '../../../../config/contracts/json-values.ts';
-import { isTurned } from '../../../assets/probe-report.ts';
+import { isTurned, readProbeReport } from '../../../assets/probe-report.ts';
 import { isFile } from '../../../files/path-facts.ts';
 import { resolveMediaBinaryCandidates } from '../../../processes/media-binaries.ts';
 import { COLOR_ENTRIES, PICTURE_COLORS, shownColors, WRITTEN_COLORS } from '../../recipes/film-colors.ts';
-import { AAC, SOUND_REFUSED } from '../../recipes/h264-video.ts';
+import { writeWithKnownSound } from '../../recipes/h264-video.ts';
 import { type RunWorker, runWorker, type WorkerOutput } from '../run-worker.ts';
 import type { WorkerFolders } from '../worker-folders.ts';
 import { completedFrameCount, FRAME_PATTERN, frameSequence } from './frame-files.ts';
@@ -156,10 +156,9 @@ export function createVideoSuperResolutionRuntime(options: SuperResolutionOption
       sourceStream,
       scale,
     };
-    await run(ffmpeg, buildSuperResolutionMuxArgs(film)).catch((error: Error) => {
-      if (!SOUND_REFUSED.test(error.message)) throw error;
-      return run(ffmpeg, buildSuperResolutionMuxArgs({ ...film, sound: AAC }));
-    });
+    await writeWithKnownSound(await readProbeReport(ffprobe, source), (sound) =>
+      run(ffmpeg, buildSuperResolutionMuxArgs({ ...film, sound })),
+    );
     onProgress?.(75);
     return {
       output,

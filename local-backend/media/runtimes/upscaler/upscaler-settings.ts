@@ -84,7 +84,7 @@ export function buildSuperResolutionMuxArgs({
   frameCount,
   sourceStream,
   scale,
-  sound = ['copy'],
+  sound,
 }: {
   source: string;
   output: string;
@@ -92,7 +92,7 @@ export function buildSuperResolutionMuxArgs({
   frameCount: number;
   sourceStream: unknown;
   scale: string;
-  sound?: readonly string[];
+  sound: readonly string[];
 }): string[] {
   if (!Number.isSafeInteger(frameCount) || frameCount < 1) throw code('FRAMES_MISSING');
   const seconds = videoLength(objectOf(sourceStream), frameCount);
