@@ -227,6 +227,22 @@ test('a workflow of a cloud service is taken from its file, without the keys in 
   assert.doesNotMatch(JSON.stringify(selection), /secret-of-mine/);
 });
 
+test('an image service of one’s own is chosen by its address and model, and cards offer it', async () => {
+  await press('settings.generation-model.edit');
+  await press('settings.route.provider');
+  await page.locator('[role="option"]::-p-text(自己的图像服务)').click();
+  await enter('settings.route.own-model', 'painter-of-mine');
+  await shoot('own-images');
+  await press('settings.route.confirm');
+  await page.waitForSelector('.settings-body ::-p-text(painter-of-mine)');
+  await press('settings.model-kind.3d');
+  await press('settings.generation-model.edit');
+  await press('settings.route.source.cloud');
+  await page.waitForSelector('.settings-hint::-p-text(只供 Agent 使用)');
+  await shoot('cloud-3d');
+  await page.locator('button::-p-text(返回模型列表)').click();
+});
+
 const journal = () => join(setup.folder, 'profile', 'storage-migration.json');
 const move = () => JSON.parse(readFileSync(journal(), 'utf8')) as StorageMigrationJournal;
 const projects = () => page.evaluate(async () => JSON.stringify(await window.localBackend!.projectList!()));

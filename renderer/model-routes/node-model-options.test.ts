@@ -69,6 +69,16 @@ test('a cloud workflow is offered wherever a route brings it along', () => {
   assert.equal(summary('image', route, []).mediaModelLabel, 'runninghub · 42');
 });
 
+test('the model of an image service of one’s own is offered beside the others', () => {
+  const route = cloud('painter-of-mine', { providerId: 'openai-compatible' });
+  const others = [option('ray-2', { category: 'image' })];
+  const { mediaModelId, mediaModelOptions, select } = summary('image', cloud('ray-2'), others, {
+    image: route,
+  });
+  assert.deepEqual([mediaModelId, mediaModelOptions.length], ['ray-2', 2]);
+  assert.deepEqual(select('painter-of-mine', [])?.patch.mediaRoute, route);
+});
+
 test('another model takes the settings of the last one away, and the prompt stays', () => {
   const failed = {
     prompt: 'a fox',

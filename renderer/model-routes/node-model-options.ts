@@ -1,5 +1,6 @@
 // The menu of models of one node: what it offers, which one is current, and what changes when another one is chosen.
 import type { CanvasSettings } from '../../config/contracts/canvas-document.ts';
+import { mediaProviderName, OWN_IMAGE_SERVICE } from '../../config/contracts/cloud-media/provider-names.ts';
 import {
   type CloudMediaKind,
   mediaProviderProtocol,
@@ -23,6 +24,7 @@ import {
 } from '../media-actions/products/product-selection.ts';
 import type { GenerationModelOption, NodeModelProduct } from './generation-model-option.ts';
 import {
+  currentMediaModelRoutes,
   mediaRouteFromOption,
   modelOptionMatchesRoute,
   type RoutedNode,
@@ -59,8 +61,9 @@ export function summarizeNodeModelOptions(
 ): ModelOptionSummary {
   const route = resolveNodeMediaRoute(node, settings, category);
   const routeOfCanvas = completeMediaRoute(objectOf(settings.mediaRoutes)[category]);
-  const options = [routeOfCanvas, route].reduce(
-    withImportedWorkflow,
+  const chosen = completeMediaRoute(currentMediaModelRoutes()?.selection?.[category]);
+  const options = [routeOfCanvas, chosen, route].reduce<readonly GenerationModelOption[]>(
+    (known, each) => withOwnModel(withImportedWorkflow(known, each), each, category),
     models.filter((option) => option.category === category),
   );
   const matching = options.find((option) => modelOptionMatchesRoute(option, route, options));
@@ -116,6 +119,20 @@ function withImportedWorkflow(
     ...fields,
   };
   return [...options, imported];
+}
+
+/** What a service of one's own serves stands only in the route that names it. */
+function withOwnModel(
+  options: readonly GenerationModelOption[],
+  route: MediaRoute | undefined,
+  category: CloudMediaKind,
+): readonly GenerationModelOption[] {
+  if (route?.providerId !== OWN_IMAGE_SERVICE || category !== 'image') return options;
+  const { modelId: id, providerId } = route;
+  if (options.some((option) => option.id === id && option.providerId === providerId)) return options;
+  const detail = mediaProviderName(providerId);
+  const own = { id, label: id, detail, category, providerId, origin: 'configured', runtimeVerified: false };
+  return [...options, own as GenerationModelOption];
 }
 
 /** The node keeps a model that this machine doesn't know. */

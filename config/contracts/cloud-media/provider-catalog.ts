@@ -1,6 +1,11 @@
 // Everybody who can make media: where they are, what they ask for, and which of their models makes what.
 import access from '../../media-provider-access.json' with { type: 'json' };
-import { mediaProviderName, OTHER_PROVIDER_MODELS } from './provider-names.ts';
+import {
+  GPT_IMAGE_MODELS,
+  mediaProviderName,
+  OTHER_PROVIDER_MODELS,
+  OWN_IMAGE_SERVICE,
+} from './provider-names.ts';
 import { type CloudMediaKind, mediaProviderProtocols } from './provider-protocol.ts';
 
 export interface CatalogModel {
@@ -18,6 +23,8 @@ export interface MediaProvider {
   /** Parts of the credential, for services that ask for more than one key. */
   readonly credentialFields: readonly string[];
   readonly models: readonly CatalogModel[];
+  /** Its user writes the name of the model; the first of the above is proposed. */
+  readonly namesOwnModels?: boolean;
 }
 
 const WORKFLOW_KINDS: Readonly<Record<string, readonly [string, readonly CloudMediaKind[]][]>> = {
@@ -38,7 +45,17 @@ const LOCAL: MediaProvider = {
   models: [],
 };
 
-export const mediaProviderCatalog: readonly MediaProvider[] = [LOCAL, ...cloudProviders()];
+const OWN_IMAGES: MediaProvider = {
+  id: OWN_IMAGE_SERVICE,
+  label: mediaProviderName(OWN_IMAGE_SERVICE),
+  source: 'cloud',
+  defaultBaseUrl: '',
+  credentialFields: [],
+  models: GPT_IMAGE_MODELS.map((id) => ({ id, kinds: ['image'] })),
+  namesOwnModels: true,
+};
+
+export const mediaProviderCatalog: readonly MediaProvider[] = [LOCAL, ...cloudProviders(), OWN_IMAGES];
 
 export const mediaProviderIn = (id: string): MediaProvider | undefined =>
   mediaProviderCatalog.find((provider) => provider.id === id);

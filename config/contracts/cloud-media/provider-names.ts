@@ -11,6 +11,7 @@ const NAMES: Readonly<Record<string, string>> = {
   liblib: 'LiblibAI',
   luma: 'Luma',
   meshy: 'Meshy',
+  'openai-compatible': '自己的图像服务',
   'openai-audio': 'OpenAI',
   'openai-image': 'OpenAI',
   pixverse: 'PixVerse',
@@ -31,6 +32,8 @@ export const GPT_IMAGE_MODELS = [
   'gpt-image-1',
   'gpt-image-1-mini',
 ] as const;
+/** A service of one's own: only its user knows what it serves. */
+export const OWN_IMAGE_SERVICE = 'openai-compatible';
 export const MAX_GPT_IMAGE_REFERENCES = 8;
 
 export const OTHER_PROVIDER_MODELS: readonly {

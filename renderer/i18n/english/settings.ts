@@ -436,6 +436,11 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   '此电脑上没有能生成此类内容的模型。': 'No model on this computer makes this.',
   '没有能生成此类内容的云端服务。': 'No service makes this.',
   使用此模型: 'Use this model',
+  自己的图像服务: 'Image service of your own',
+  '请填写服务的模型名称。': 'Enter the name of the service’s model.',
+  '请填写服务的接口地址。': 'Enter the address of the service.',
+  '云端 3D 服务的密钥只供 Agent 使用；画布上的 3D 卡片用此电脑上的模型生成。':
+    'The key of a 3D service is for the agent only. 3D cards on the canvas are made by models on this computer.',
   本机模型目录: 'Model folders',
   默认目录: 'Folder',
   多个目录用分号隔开: 'Several are separated by semicolons; the first one is the default.',

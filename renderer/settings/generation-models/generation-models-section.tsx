@@ -158,27 +158,37 @@ function RouteForm({ models, kind, route, options }: RouteFormProps) {
             />
           </SettingsRow>
           <SettingsRow label="模型">
-            <SettingsSelect
-              label="模型"
-              value={route.modelId}
-              options={
-                source === 'local'
-                  ? offers
-                      .filter(({ providerId }) => providerId === route.providerId)
-                      .map(({ id, label }) => ({ value: id, label }))
-                  : (provider ? producing(provider, kind) : []).map(({ id, status }) => ({
-                      value: id,
-                      label: id,
-                      disabled: status === 'blocked',
-                    }))
-              }
-              actionUiId="settings.route.model"
-              onChange={(modelId) => {
-                const offer = source === 'local' && offers.find(({ id }) => id === modelId);
-                if (offer) models.setPending(mediaRouteFromOption(offer));
-                else patch({ modelId });
-              }}
-            />
+            {provider?.namesOwnModels ? (
+              <TextField
+                label="模型"
+                hideLabel
+                value={route.modelId}
+                actionId="settings.route.own-model"
+                onValueChange={(modelId) => patch({ modelId })}
+              />
+            ) : (
+              <SettingsSelect
+                label="模型"
+                value={route.modelId}
+                options={
+                  source === 'local'
+                    ? offers
+                        .filter(({ providerId }) => providerId === route.providerId)
+                        .map(({ id, label }) => ({ value: id, label }))
+                    : (provider ? producing(provider, kind) : []).map(({ id, status }) => ({
+                        value: id,
+                        label: id,
+                        disabled: status === 'blocked',
+                      }))
+                }
+                actionUiId="settings.route.model"
+                onChange={(modelId) => {
+                  const offer = source === 'local' && offers.find(({ id }) => id === modelId);
+                  if (offer) models.setPending(mediaRouteFromOption(offer));
+                  else patch({ modelId });
+                }}
+              />
+            )}
           </SettingsRow>
           {route.providerId === 'volcengine-ark' && (
             <SettingsRow label="部署 ID">
@@ -210,12 +220,17 @@ function RouteForm({ models, kind, route, options }: RouteFormProps) {
       )}
       {route && needsWorkflow && (
         <CloudWorkflowApiField
-          key={route.providerId}
+          key={`workflow-${route.providerId}`}
           kind={kind}
           route={route}
           onChange={models.setPending}
           onProblem={models.setWorkflowProblem}
         />
+      )}
+      {kind === '3d' && provider?.source === 'cloud' && (
+        <p className="settings-hint">
+          {t('云端 3D 服务的密钥只供 Agent 使用；画布上的 3D 卡片用此电脑上的模型生成。')}
+        </p>
       )}
       {provider?.source === 'cloud' && (
         <ProviderCredential key={provider.id} models={models} provider={provider} />

@@ -40,6 +40,7 @@ export const secretNames = ({ credentialFields }: MediaProvider): readonly strin
 
 const PROBLEMS: Readonly<Record<string, string>> = {
   deployment_required: '请填写部署 ID。',
+  model_required: '请填写服务的模型名称。',
   workflow_required: '请填写工作流 ID，并导入工作流 API 配置。',
   workflow_configuration_invalid: '工作流 API 配置无效，请重新导入。',
 };
@@ -120,7 +121,11 @@ export function createGenerationModels(settings: SettingsController) {
       say('请填写服务的密钥。');
       return false;
     }
-    const baseUrl = typed.baseUrl ?? providerBaseUrls[provider.id] ?? provider.defaultBaseUrl;
+    const baseUrl = typed.baseUrl?.trim() ?? providerBaseUrls[provider.id] ?? provider.defaultBaseUrl;
+    if (!baseUrl && provider.namesOwnModels) {
+      say('请填写服务的接口地址。');
+      return false;
+    }
     return saveCredential({ providerId: provider.id, apiKey, credentialFields, baseUrl });
   }
 

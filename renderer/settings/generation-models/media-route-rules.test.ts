@@ -31,6 +31,8 @@ test('a choice that can’t generate is named before the settings are saved', ()
     ['audio', cloud('runway', 'gen4.5'), ['model_kind_conflict']],
     ['video', cloud('volcengine-ark', 'doubao-seedance-1-0-pro'), ['deployment_required']],
     ['image', cloud('runninghub', 'workflow-api'), ['workflow_required']],
+    ['image', cloud('openai-compatible', 'painter-of-mine'), []],
+    ['image', cloud('openai-compatible', ' '), ['model_required']],
     [
       'image',
       cloud('liblib', 'workflow-api', { workflowId: 'w', workflowApi: {} as never }),

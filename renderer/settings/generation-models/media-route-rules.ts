@@ -48,6 +48,7 @@ function routeProblems(route: MediaRoute, kind: string): string[] {
     [!model && source === 'local' && !isDiscovered && !isNative, 'model_kind_conflict'],
     [model !== undefined && !model.kinds.some((each) => each === kind), 'model_kind_conflict'],
     [model?.status === 'blocked', 'model_blocked'],
+    [provider.namesOwnModels === true && modelId === '', 'model_required'],
     [providerId === 'volcengine-ark' && isBlank(deploymentId), 'deployment_required'],
     [needsWorkflow || (isDiscovered && !model && lacksWorkflow), 'workflow_required'],
     [workflowApi !== undefined && !isValidWorkflow(route, kind), 'workflow_configuration_invalid'],
