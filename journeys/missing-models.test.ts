@@ -120,6 +120,12 @@ test('a model that lacks a file gets it, whatever breaks off on the way, and mak
   host.behave({ cutAfter: Number.POSITIVE_INFINITY, pace: 1024 ** 2 / 2 });
   await until(() => existsSync(join(models, 'checkpoints', `${name}.fabrio.partial`)), 'its half');
   await shot('running');
+  await action('download.stop').click();
+  await action('download.discard').click();
+  await until(() => !existsSync(join(models, 'checkpoints', `${name}.fabrio.partial`)), 'no half file');
+  await action('download.offer').click();
+  await action('download.agree').click();
+  await until(() => existsSync(join(models, 'checkpoints', `${name}.fabrio.partial`)), 'its half once more');
   await setup.stopServer('SIGKILL');
   host.behave({ pace: Number.POSITIVE_INFINITY });
   await setup.startServer();

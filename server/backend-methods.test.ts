@@ -281,6 +281,7 @@ const ROWS: Row[] = [
   ['mediaToolReadiness', { actionId: 'video.frame' }, ({ problem }) => problem === null],
   ['downloadOffer', { id: 'tool:upscaler' }, ({ files }) => files.length === 1],
   ['downloadStop', { id: 'tool:upscaler' }, ({ stopped }) => stopped === false],
+  ['downloadDiscard', { id: 'tool:upscaler' }, ({ discarded }) => discarded === false],
   ['downloads', {}, ({ downloads }) => downloads.length === 0],
   ['generationClaim', claim, isOk],
   ['generationRelease', claim, isOk],

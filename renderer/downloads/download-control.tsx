@@ -1,10 +1,11 @@
-import { Download as Arrow, Pause, Play } from 'lucide-react';
+import { Download as Arrow, Pause, Play, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { type Download, downloadAgainst } from '../../config/contracts/downloads/download-offer.ts';
 import type { Said } from '../../config/contracts/messages/message-table.ts';
 import { formatByteCount } from '../../config/contracts/values/byte-count.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/controls/button.tsx';
+import { IconButton } from '../ui/controls/icon-button.tsx';
 import { TaskProgressBar } from '../ui/controls/task-progress-bar.tsx';
 import { useAttempt } from '../ui/controls/use-attempt.ts';
 import { DownloadOfferDialog } from './download-offer-dialog.tsx';
@@ -67,7 +68,7 @@ export function DownloadLine({ download }: { download: Download }) {
   const { id, state, file, receivedBytes, totalBytes } = download;
   const runs = isUnderWay(download);
   const said = problem ?? download.problem;
-  const change = (what: 'start' | 'stop') => void attempt(() => currentDownloads()?.[what](id));
+  const change = (what: 'start' | 'stop' | 'discard') => void attempt(() => currentDownloads()?.[what](id));
   return (
     <div className="download-line">
       <div className="download-line-head">
@@ -82,15 +83,24 @@ export function DownloadLine({ download }: { download: Download }) {
             {t('停止')}
           </Button>
         ) : (
-          <Button
-            size="s"
-            icon={Play}
-            busy={isBusy}
-            actionId="download.go-on"
-            onClick={() => change('start')}
-          >
-            {t('继续')}
-          </Button>
+          <>
+            <Button
+              size="s"
+              icon={Play}
+              busy={isBusy}
+              actionId="download.go-on"
+              onClick={() => change('start')}
+            >
+              {t('继续')}
+            </Button>
+            <IconButton
+              icon={Trash2}
+              label="放弃下载，删除未完成的文件"
+              disabled={isBusy}
+              actionId="download.discard"
+              onClick={() => change('discard')}
+            />
+          </>
         )}
       </div>
       <TaskProgressBar

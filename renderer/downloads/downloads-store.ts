@@ -8,6 +8,8 @@ export interface DownloadsStore {
   /** Of what a person has agreed to. */
   start(id: string): Promise<void>;
   stop(id: string): Promise<void>;
+  /** With what has come of it. */
+  discard(id: string): Promise<void>;
 }
 
 export interface DownloadsStoreOptions {
@@ -73,6 +75,10 @@ export function createDownloadsStore(
     },
     async start(id) {
       await backend.downloadStart?.({ id, licenseAccepted: true });
+      await changed();
+    },
+    async discard(id) {
+      await backend.downloadDiscard?.({ id });
       await changed();
     },
     async stop(id) {

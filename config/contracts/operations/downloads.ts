@@ -29,6 +29,13 @@ export const DOWNLOADS = {
     answer: answers<{ stopped: boolean }>(),
     service: { method: 'downloads.stop', with: ({ id }) => [id] },
   }),
+  downloadDiscard: operation({
+    channel: 'downloads:discard',
+    route: 'POST /api/downloads/discard',
+    input: given(record({ id: ID })),
+    answer: answers<{ discarded: boolean }>(),
+    service: { method: 'downloads.discard', with: ({ id }) => [id] },
+  }),
   downloads: operation({
     channel: 'downloads:list',
     route: 'GET /api/downloads',

@@ -16,6 +16,7 @@ function setUp(t: TestContext, fetching: Record<string, Fetch>, bytes = 10) {
   const dataRoot = mkdtempSync(join(tmpdir(), 'fabrio-downloads-'));
   const here = new Set<string>();
   const order: string[] = [];
+  const discarded: string[] = [];
   const source = {
     async plan(name: string) {
       const fetch = fetching[name];
@@ -27,6 +28,9 @@ function setUp(t: TestContext, fetching: Record<string, Fetch>, bytes = 10) {
           order.push(name);
           await fetch(signal, tell);
           here.add(name);
+        },
+        async discard() {
+          discarded.push(name);
         },
       };
       return { label: name, folder: join(dataRoot, 'not', 'there'), steps: here.has(name) ? [] : [step] };
@@ -42,7 +46,7 @@ function setUp(t: TestContext, fetching: Record<string, Fetch>, bytes = 10) {
     for (const downloads of opened) await downloads.dispose();
     rmSync(dataRoot, { recursive: true, force: true });
   });
-  return { open, order };
+  return { open, order, discarded };
 }
 
 async function settled(downloads: Downloads, id: string): Promise<Download> {
@@ -111,6 +115,23 @@ test('what was stopped waits for the person, what the end of the program cut off
   assert.equal((await settled(second, 'thing:stopped')).state, 'stopped');
   await second.start(agreed('stopped'));
   assert.equal((await settled(second, 'thing:stopped')).state, 'done');
+});
+
+test('a download that nobody wants any more goes with its half file, but for one that another needs', async (t) => {
+  const slowly: Fetch = (signal) => sleep(60_000, undefined, { signal });
+  const { open, discarded } = setUp(t, { unwanted: slowly, other: slowly });
+  const downloads = open();
+  const ids = async () => (await downloads.list()).downloads.map(({ id }) => id);
+  assert.deepEqual(await downloads.discard('thing:unwanted'), { discarded: false });
+  await downloads.start(agreed('unwanted'));
+  await downloads.start(agreed('other'));
+  assert.deepEqual(await downloads.discard('thing:unwanted'), { discarded: true });
+  assert.deepEqual([await ids(), discarded], [['thing:other'], ['unwanted']]);
+  await downloads.dispose();
+  assert.deepEqual(
+    (await open().list()).downloads.map(({ id }) => id),
+    ['thing:other'],
+  );
 });
 
 test('a disk without room is told before the first byte', async (t) => {

@@ -20,6 +20,8 @@ export interface DownloadStep extends OfferedFile {
   readonly heldBytes?: number;
   /** Ends with the file whole, proven and in its place. */
   fetch(signal: AbortSignal, tell: (receivedBytes: number) => void): Promise<unknown>;
+  /** Takes away what an earlier attempt has left. */
+  discard?(): Promise<void>;
 }
 
 export interface DownloadPlan {
@@ -191,8 +193,27 @@ export function createDownloads({ sources, dataRoot, pauses = PAUSES }: Download
     }
   }
 
+  /** What has come stays, and the next start goes on from there. */
+  async function stop(id: string): Promise<{ stopped: boolean }> {
+    await opened;
+    const state = known.get(id)?.state;
+    if (running?.id === id) {
+      running.stop.abort();
+      await running.done;
+    } else if (state === 'waiting') change(id, { state: 'stopped' });
+    return { stopped: state === 'waiting' || state === 'running' };
+  }
+
+  /** Of the others that are still to come: two models may need one file. */
+  async function wantedFiles(): Promise<ReadonlySet<string>> {
+    const wanted = [...known.values()].filter(({ state }) => state === 'waiting' || state === 'running');
+    const plans = await Promise.all(wanted.map(({ id }) => planOf(id).catch(() => undefined)));
+    return new Set(plans.flatMap((plan) => plan?.steps.map(({ name }) => name) ?? []));
+  }
+
   return Object.freeze({
     offer,
+    stop,
 
     async start(request: { readonly id: string; readonly licenseAccepted?: boolean }): Promise<Download> {
       const { id } = request;
@@ -212,15 +233,17 @@ export function createDownloads({ sources, dataRoot, pauses = PAUSES }: Download
       return known.get(id)!;
     },
 
-    /** What has come stays, and the next start goes on from there. */
-    async stop(id: string): Promise<{ stopped: boolean }> {
-      await opened;
+    /** Nobody wants it any more: its half-made file goes, and whole ones stay. */
+    async discard(id: string): Promise<{ discarded: boolean }> {
+      await stop(id);
       const state = known.get(id)?.state;
-      if (running?.id === id) {
-        running.stop.abort();
-        await running.done;
-      } else if (state === 'waiting') change(id, { state: 'stopped' });
-      return { stopped: state === 'waiting' || state === 'running' };
+      if (state !== 'stopped' && state !== 'failed') return { discarded: false };
+      const plan = await planOf(id).catch(() => undefined);
+      const wanted = await wantedFiles();
+      for (const step of plan?.steps ?? []) if (!wanted.has(step.name)) await step.discard?.();
+      known.delete(id);
+      keep();
+      return { discarded: true };
     },
 
     async list(): Promise<{ downloads: readonly Download[] }> {

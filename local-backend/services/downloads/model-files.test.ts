@@ -74,4 +74,11 @@ test('a large file goes on where it was, and says before where its bytes are', a
   assert.equal(statSync(join(folder, 'vae', 'a.safetensors')).size, SIZE);
   assert.deepEqual(readdirSync(join(folder, 'vae')), ['a.safetensors']);
   assert.equal(existsSync(join(folder, 'checkpoints')), false);
+
+  rmSync(join(folder, 'vae', 'a.safetensors'));
+  const third = await step();
+  const again = new AbortController();
+  await assert.rejects(third.fetch(again.signal, () => again.abort()));
+  await third.discard!();
+  assert.deepEqual(readdirSync(join(folder, 'vae')), []);
 });

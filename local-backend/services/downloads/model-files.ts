@@ -51,9 +51,13 @@ export function createModelFileSource(options: ModelFileSourceOptions): Download
     const destination = join(root, ...safeFile(place));
     const partial = keptPartial(destination);
     const held = comesInParts(pin.bytes) ? await stat(partial).catch(() => undefined) : undefined;
+    const discard = async () => {
+      for (const path of [partial, `${partial}.ranges.json`]) await rm(path, { force: true });
+    };
     return {
       name,
       bytes: pin.bytes,
+      discard,
       page: `${modelHostOrigin()}/${repoId}`,
       ...(license && { license }),
       // The parts come in any order: what the file takes on the disk counts, not its length.
@@ -75,7 +79,7 @@ export function createModelFileSource(options: ModelFileSourceOptions): Download
         await download().catch(async (error) => {
           if (failureOf(error).code !== 'MODEL_SOURCE_RESUME_INVALID') throw error;
           // What is left of an earlier attempt can't be understood any more.
-          for (const path of [partial, `${partial}.ranges.json`]) await rm(path, { force: true });
+          await discard();
           return download();
         });
       },

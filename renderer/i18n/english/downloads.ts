@@ -18,6 +18,7 @@ export const DOWNLOADS_ENGLISH: Readonly<Record<string, string>> = {
   '下载…': 'Get it…',
   等待前一个下载完成: 'Waits for the download before it',
   下载已停止: 'Stopped',
+  '放弃下载，删除未完成的文件': 'Discard it, with the unfinished file',
   下载未完成: 'Not finished',
   已下载: 'Downloaded',
   继续: 'Go on',
