@@ -207,6 +207,24 @@ test('a drawing that was made over a film has a track for it', async () => {
   await page.waitForSelector('.drawing-track-name ::-p-text(口播原片)');
 });
 
+test('a sound on the canvas is heard with the drawing, and stands on its timeline', async () => {
+  const song = {
+    ...{ id: 'song', type: 'audio', position: { x: -900, y: 0 }, width: 320, height: 160 },
+    data: { title: 'Rain song', assetId: 'asset:rain', status: 'idle', duration: 1 },
+  };
+  const answer = await edit('/canvas', ({ document }) => ({
+    document: { ...document, nodes: [...document.nodes, song] },
+  }));
+  assert.partialDeepStrictEqual(answer, { ok: true });
+  await press('drawing.panel-scene');
+  const time = (Number(await shownIn('当前帧')) - 1) / 24;
+  await press('drawing.add-sound');
+  await page.waitForSelector('.drawing-track-name ::-p-text(Rain song)');
+  await until(async () => (await scene()).sounds, 'the sound in the store');
+  assert.deepEqual((await scene()).sounds, [{ assetId: 'asset:rain', time, gain: 1 }]);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/drawing-sound.png` });
+});
+
 test('the shown frame becomes a picture, without the outline of what is selected', async () => {
   await page.locator('.drawing-track-name ::-p-text(椭圆)').click();
   await press('drawing.still');

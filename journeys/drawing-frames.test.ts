@@ -11,6 +11,7 @@ import type {} from '../bench/drawing-page/main.ts';
 import { normalizeDrawingScene } from '../config/contracts/drawingAnimation.ts';
 import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { createDrawingAnimationRuntime } from '../local-backend/media/runtimes/films/drawing-animation.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { countedPython } from '../stand-ins/workers/counted-python.ts';
 
 let pages: CanvasPages;
@@ -266,6 +267,37 @@ test('the film shows what the workspace shows', async (t) => {
     );
   const apart = Array.from({ length: scene.width * scene.height }, (_, pixel) => pixel).filter(isApart);
   assert.ok(apart.length < 0.005 * scene.width * scene.height, `${apart.length} pixels differ`);
+});
+
+test('a film has the sounds of the project from their moments on, also over the sound of another film', async (t) => {
+  const media = createTestMedia(t);
+  const artist = countedPython();
+  t.after(() => artist.remove());
+  const tone = (name: string, hertz: number) => media.make(name, '-f', 'lavfi', '-i', `sine=${hertz}:d=1`);
+  const { folder: workDir } = media;
+  const scene = normalizeDrawingScene({
+    ...{ version: 1, width: 64, height: 64, fps: 10, duration: 1, background: '#ffffff', layers: [] },
+    sounds: [{ assetId: 'asset:high', time: 0.5, gain: 1 }],
+  });
+  const env = { ...process.env, FABRIO_DRAWING_PYTHON: artist.python };
+  const sounds = { 'asset:high': tone('high.wav', 2000) };
+  const under = { file: media.film('under.mp4'), start: 0, hasSound: true };
+  const silent = { file: media.film('silent.mp4', { silent: true }), start: 0, hasSound: false };
+  for (const [below, isHeardBefore] of [
+    [undefined, false],
+    [silent, false],
+    [under, true],
+  ] as const) {
+    const output = join(workDir, 'film.mp4');
+    const job = { scene, images: {}, sounds, output, workDir, alpha: false, under: below };
+    await createDrawingAnimationRuntime({ env }).render(job);
+    const pcm = ['-v', 'error', '-i', output, '-ac', '1', '-ar', '8000', '-f', 's16le', '-'];
+    const bytes = execFileSync('ffmpeg', pcm);
+    const loudest = (from: number, to: number) =>
+      Math.max(...Array.from({ length: to - from }, (_, at) => Math.abs(bytes.readInt16LE(2 * (from + at)))));
+    assert.deepEqual([loudest(800, 3200) > 500, loudest(4800, 7200) > 500], [isHeardBefore, true]);
+    assert.ok(Math.abs(bytes.length / 16_000 - 1) < 0.1, `${bytes.length} bytes`);
+  }
 });
 
 test('the sounds begin at the moment shown and come round again', async () => {

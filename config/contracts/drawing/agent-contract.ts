@@ -97,7 +97,8 @@ function sceneSchema(): ObjectSchema {
     background: colorSchema(),
     layers: { type: 'array', items: pathLayerSchema() },
     paper: { const: 'warm-grain' },
-    cues: { type: 'array', maxItems: 128, items: cueSchema() },
+    cues: { type: 'array', maxItems: DRAWING_SCENE_LIMITS.maxCues, items: cueSchema() },
+    sounds: { type: 'array', maxItems: DRAWING_SCENE_LIMITS.maxSounds, items: soundSchema() },
   });
   schema.description =
     'Native editable PATH-layer subset. Layer IDs must be unique. Path and layer counts have no drawing-specific cap. Other native layer types are not described by this path-only schema.';
@@ -177,6 +178,18 @@ const cueSchema = (): ObjectSchema =>
       gain: numberIn([0, 1]),
     },
   );
+
+const soundSchema = (): ObjectSchema => ({
+  ...objectLike(
+    { assetId: '', time: 0, gain: 1 },
+    {
+      assetId: { type: 'string', minLength: 1, maxLength: 160 },
+      time: numberIn([0, 60]),
+      gain: numberIn([0, 1]),
+    },
+  ),
+  description: 'An audio asset of this project, heard from that time on.',
+});
 
 /** What the example has is required; the rest may be left out. */
 const objectLike = (example: object, properties: Record<string, JsonObject>): ObjectSchema => ({

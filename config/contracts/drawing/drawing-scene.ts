@@ -16,6 +16,7 @@ export interface DrawingScene {
   layers: DrawingLayer[];
   paper?: 'warm-grain';
   cues?: DrawingCue[];
+  sounds?: DrawingSound[];
 }
 
 export type DrawingLayer = DrawingShapeLayer | DrawingTextLayer | DrawingImageLayer | DrawingPathLayer;
@@ -80,6 +81,14 @@ export interface DrawingCue {
   gain: number;
 }
 
+/** A sound of the project, heard from its beginning until it or the drawing ends. */
+export interface DrawingSound {
+  assetId: string;
+  /** Seconds. */
+  time: number;
+  gain: number;
+}
+
 export const DRAWING_SCENE_LIMITS = Object.freeze({
   sceneWidth: [64, 1920],
   sceneHeight: [64, 1080],
@@ -91,6 +100,8 @@ export const DRAWING_SCENE_LIMITS = Object.freeze({
   minPoints: 2,
   maxKeyframes: 120,
   maxName: 80,
+  maxCues: 128,
+  maxSounds: 16,
   idPattern: '^[\\w-]{1,80}$',
   colorPattern: '^#[0-9a-fA-F]{6}$',
 } as const);

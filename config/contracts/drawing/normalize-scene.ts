@@ -7,6 +7,7 @@ import {
   type DrawingKeyframe,
   type DrawingLayer,
   type DrawingScene,
+  type DrawingSound,
 } from './drawing-scene.ts';
 import { isDrawingEasing } from './drawingEasing.ts';
 import { DRAWING_CUE_KINDS } from './drawingSound.ts';
@@ -20,7 +21,6 @@ const LAYER_TYPES: readonly unknown[] = ['rect', 'ellipse', 'text', 'image', 'pa
 const CUE_KINDS: readonly unknown[] = DRAWING_CUE_KINDS;
 const DEFAULT_COLOR = '#146bd1';
 const MAX_FRAMES = 3600;
-const MAX_CUES = 128;
 const MAX_TEXT = 500;
 const MAX_ASSET_ID = 160;
 
@@ -48,6 +48,7 @@ export function normalizeDrawingScene(raw: unknown): DrawingScene {
   const layers = normalizeLayers(raw.layers, duration);
   if (raw.paper !== undefined && raw.paper !== 'warm-grain') throw drawingFault('drawing_paper_unknown');
   const cues = raw.cues === undefined ? [] : normalizeCues(raw.cues, duration);
+  const sounds = raw.sounds === undefined ? [] : normalizeSounds(raw.sounds, duration);
   return {
     version: 1,
     width,
@@ -58,6 +59,7 @@ export function normalizeDrawingScene(raw: unknown): DrawingScene {
     layers,
     ...(raw.paper !== undefined && { paper: raw.paper }),
     ...(cues.length > 0 && { cues }),
+    ...(sounds.length > 0 && { sounds }),
   };
 }
 
@@ -89,7 +91,7 @@ function normalizeLayer(raw: JsonObject, id: string, index: number, duration: nu
     case 'text':
       return { id, name, type, ...box, ...normalizeText(raw) };
     case 'image':
-      return { id, name, type, ...box, assetId: pictureOf(raw.assetId) };
+      return { id, name, type, ...box, assetId: assetOf(raw.assetId, 'drawing_picture_required') };
     case 'path':
       return { id, name, type, ...box, ...normalizeStroke(raw, `layers[${index}] (id="${id}")`, box) };
     default:
@@ -129,8 +131,11 @@ function normalizeText({ text, fontSize }: JsonObject): { text: string; fontSize
   return { text, fontSize: inRange(fontSize ?? 40, 'drawing_font_size_out_of_range', [8, 240]) };
 }
 
-function pictureOf(assetId: unknown): string {
-  if (!isTextUpTo(assetId, MAX_ASSET_ID) || assetId === '') throw drawingFault('drawing_picture_required');
+function assetOf(
+  assetId: unknown,
+  missing: 'drawing_picture_required' | 'drawing_project_sound_required',
+): string {
+  if (!isTextUpTo(assetId, MAX_ASSET_ID) || assetId === '') throw drawingFault(missing);
   return assetId;
 }
 
@@ -143,7 +148,7 @@ function normalizeStroke(raw: JsonObject, place: string, box: { width: number; h
 }
 
 function normalizeCues(raw: unknown, duration: number): DrawingCue[] {
-  if (!Array.isArray(raw) || raw.length > MAX_CUES) {
+  if (!Array.isArray(raw) || raw.length > LIMITS.maxCues) {
     throw drawingFault('drawing_sounds_limit');
   }
   return Array.from(raw, (entry: unknown) => {
@@ -151,11 +156,24 @@ function normalizeCues(raw: unknown, duration: number): DrawingCue[] {
     if (!CUE_KINDS.includes(kind)) throw drawingFault('drawing_sound_unknown');
     return {
       kind: kind as DrawingCue['kind'],
-      time: inRange(time, 'drawing_sound_time_out_of_range', [0, duration]),
-      gain: inRange(gain, 'drawing_sound_volume_out_of_range', [0, 1]),
+      ...heardAt({ time, gain }, duration),
     };
   });
 }
+
+function normalizeSounds(raw: unknown, duration: number): DrawingSound[] {
+  if (!Array.isArray(raw) || raw.length > LIMITS.maxSounds)
+    throw drawingFault('drawing_project_sounds_limit');
+  return Array.from(raw, (entry: unknown) => {
+    const { assetId, ...heard } = objectOf(entry);
+    return { assetId: assetOf(assetId, 'drawing_project_sound_required'), ...heardAt(heard, duration) };
+  });
+}
+
+const heardAt = ({ time, gain }: JsonObject, duration: number) => ({
+  time: inRange(time, 'drawing_sound_time_out_of_range', [0, duration]),
+  gain: inRange(gain, 'drawing_sound_volume_out_of_range', [0, 1]),
+});
 
 function colorOf(value: unknown): string {
   if (typeof value !== 'string' || !COLOR.test(value)) throw drawingFault('drawing_colour_invalid');

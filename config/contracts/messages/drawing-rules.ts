@@ -37,6 +37,11 @@ export const DRAWING_RULE_MESSAGES = {
   drawing_picture_required: ['请选择项目图片。', 'choose a picture of the project.'],
   drawing_fill_needs_points: ['填充路径至少需要三个点。', 'a filled shape needs three points.'],
   drawing_sounds_limit: ['音效提示必须是最多 128 项的数组。', 'there can be 128 sounds at most.'],
+  drawing_project_sounds_limit: [
+    '动画最多使用 16 段项目声音。',
+    'there can be 16 sounds of the project at most.',
+  ],
+  drawing_project_sound_required: ['请选择项目声音。', 'choose a sound of the project.'],
   drawing_sound_unknown: ['不支持该音效类型。', 'this sound is not known.'],
   drawing_colour_invalid: ['颜色须为六位十六进制。', 'a colour has six hexadecimal digits.'],
   drawing_incomplete: ['方案须为完整对象，不能仅提供版本号。', 'it is not complete.'],

@@ -14,6 +14,11 @@ export const FILM_TOOL_MESSAGES: MessageTable = {
     '导出期间动画图片发生变化，请重新执行。',
     'A picture of the animation changed meanwhile. Start again.',
   ],
+  drawing_film_sound_changed: [
+    '导出期间动画声音发生变化，请重新执行。',
+    'A sound of the animation changed while its film was made. Try again.',
+  ],
+  drawing_film_sound_missing: ['动画使用的项目声音已不可用。', 'A sound of this animation is gone.'],
   drawing_film_picture_missing: ['动画使用的项目图片已不可用。', 'A picture of this animation is gone.'],
   drawing_film_picture_too_large: [
     '动画图片不能超过 32 MB。',

@@ -23,6 +23,7 @@ import {
 } from './open-drawing-animation-editor.ts';
 import type { DrawingRevisionMark } from './revision-marks.ts';
 import { drawingRevisionPrompt } from './revision-prompt.ts';
+import { soundSources } from './sound-sources.ts';
 
 const DrawingAnimationEditor = lazy(async () => ({
   default: (await import('./drawing-animation-editor.tsx')).DrawingAnimationEditor,
@@ -67,6 +68,8 @@ function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
     inputs.update(document);
     return inputs.images(nodeId).filter(({ kind, assetId }) => kind === 'image' && assetId);
   }, [document, inputs, nodeId]);
+
+  const sounds = useMemo(() => soundSources(document), [document]);
 
   const close = useRef(onClose);
   close.current = onClose;
@@ -119,6 +122,7 @@ function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
       onSaveStill={async (file) => void (await bring(file))}
       onSaveFilm={card.saveFilm}
       pictures={pictures}
+      sounds={sounds}
       onImportPicture={editing.importFiles && bring}
       onUndo={steps.back > 0 ? () => void turn('undo') : undefined}
       onRedo={steps.forth > 0 ? () => void turn('redo') : undefined}

@@ -13,6 +13,7 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
 import { useFocusTrap, useRestoreFocus, useSurface } from '../../ui/surfaces/focus.ts';
 import { surfaceRoot } from '../../ui/surfaces/surface-root.ts';
+import { DrawingSounds } from '../preview/drawing-sounds.tsx';
 import { useDrawingSceneImages, useDrawingScenePlayback } from '../preview/drawingAnimationPreview.ts';
 import { DrawingStage, type DrawingTool, type MarkShape } from './drawing-stage.tsx';
 import { drawingStill } from './drawing-still.ts';
@@ -32,6 +33,7 @@ import {
   withoutLayer,
 } from './scene-edits.ts';
 import { ScenePanel } from './scene-panel.tsx';
+import type { SoundSourceOption } from './sound-sources.ts';
 import { useEditorKeys } from './use-editor-keys.ts';
 import { usePlaying } from './use-playing.ts';
 import { useRevisionMarks } from './use-revision-marks.ts';
@@ -53,6 +55,8 @@ export interface DrawingAnimationEditorProps {
   onSaveFilm?: (scene: DrawingScene) => Promise<void>;
   /** The pictures that a layer can show. */
   pictures: readonly ImageSourceOption[];
+  /** The sounds that it can play. */
+  sounds: readonly SoundSourceOption[];
   /** Brings a picture into the project; answers its asset. */
   onImportPicture?: (file: File) => Promise<string>;
   /** Absent while there is nothing to step to. */
@@ -253,6 +257,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
           </Button>
         </div>
       </header>
+      <DrawingSounds projectId={props.projectId} scene={scene} time={time} isPlaying={isPlaying} />
       <EditorTools
         tool={tool}
         onTool={choose}
@@ -327,7 +332,13 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
             />
           )}
           {panel === 'scene' && (
-            <ScenePanel scene={latest} time={time} disabled={isLocked} editing={editing} />
+            <ScenePanel
+              scene={latest}
+              time={time}
+              disabled={isLocked}
+              editing={editing}
+              sounds={props.sounds}
+            />
           )}
           {panel === 'marks' && (
             <MarkPanel
@@ -351,6 +362,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
         onSeek={seek}
         onSelect={select}
         hasSourceVideo={props.film !== undefined}
+        sounds={props.sounds}
         layerControls={
           <div className="drawing-layer-controls">
             <IconButton

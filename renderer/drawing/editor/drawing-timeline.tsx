@@ -11,6 +11,7 @@ import {
 import type { DrawingScene } from '../../../config/contracts/drawingAnimation.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { type SoundSourceOption, UNNAMED_SOUND } from './sound-sources.ts';
 import {
   labelledPositions,
   lastPosition,
@@ -28,6 +29,8 @@ export interface DrawingTimelineProps {
   onSeek: (seconds: number) => void;
   onSelect: (layerId: string) => void;
   hasSourceVideo?: boolean;
+  /** What the sounds of the drawing are called. */
+  sounds?: readonly SoundSourceOption[];
   layerControls?: ReactNode;
 }
 
@@ -35,7 +38,16 @@ const LARGEST_ZOOM = 8;
 
 /** Where the moment lies in the drawing, and what moves when. Changes nothing itself. */
 export function DrawingTimeline(props: DrawingTimelineProps) {
-  const { scene, selected, time, onSeek, onSelect, hasSourceVideo = false, layerControls } = props;
+  const {
+    scene,
+    selected,
+    time,
+    onSeek,
+    onSelect,
+    hasSourceVideo = false,
+    sounds = [],
+    layerControls,
+  } = props;
   const t = useTranslate();
   const [zoom, setZoom] = useState(1);
   const area = useRef<HTMLDivElement>(null);
@@ -132,6 +144,7 @@ export function DrawingTimeline(props: DrawingTimelineProps) {
               <div className="drawing-track-line" />
             </div>
           )}
+          <SoundTracks scene={scene} sounds={sounds} onSeek={onSeek} />
           {!hasSourceVideo && scene.layers.length === 0 && (
             <p className="drawing-tracks-hint">{t('从左侧添加图层')}</p>
           )}
@@ -174,6 +187,37 @@ function FrameField({ scene, position, onSeek }: FrameFieldProps) {
     />
   );
 }
+
+type SoundTracksProps = Required<Pick<DrawingTimelineProps, 'scene' | 'sounds' | 'onSeek'>>;
+
+/** From where to where each sound of the project is heard. */
+const SoundTracks = memo(function SoundTracks({ scene, sounds, onSeek }: SoundTracksProps) {
+  const t = useTranslate();
+  return scene.sounds?.map(({ assetId, time }, index) => {
+    const { label = UNNAMED_SOUND, length = scene.duration } =
+      sounds.find((each) => each.assetId === assetId) ?? {};
+    const shown = Math.min(length, scene.duration - time);
+    const share = (seconds: number) => `${(seconds / scene.duration) * 100}%`;
+    return (
+      // biome-ignore lint/suspicious/noArrayIndexKey: one sound may be heard twice
+      <div key={index} className="drawing-track">
+        <span className="drawing-track-name">
+          <small>{t('声音')}</small> <span dir="auto">{t(label)}</span>
+        </span>
+        <div className="drawing-track-line">
+          <button
+            type="button"
+            className="drawing-sound"
+            tabIndex={-1}
+            aria-label={t('{sound}，从 {seconds} 秒开始', { sound: t(label), seconds: time.toFixed(2) })}
+            style={{ left: share(time), width: share(shown) }}
+            onClick={() => onSeek(time)}
+          />
+        </div>
+      </div>
+    );
+  });
+});
 
 type LayerTracksProps = Pick<DrawingTimelineProps, 'scene' | 'selected' | 'onSelect' | 'onSeek'>;
 

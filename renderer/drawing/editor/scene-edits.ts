@@ -104,7 +104,13 @@ export function withDuration(scene: DrawingScene, duration: number): DrawingScen
     const cut: DrawingKeyframe = { time: duration, x, y, rotation, scale, opacity, easing: 'linear' };
     return { ...layer, keyframes: last.time < duration ? [...keyframes, cut] : keyframes };
   });
-  return { ...scene, duration, layers, ...(scene.cues && { cues: scene.cues.filter(isWithin) }) };
+  return {
+    ...scene,
+    duration,
+    layers,
+    ...(scene.cues && { cues: scene.cues.filter(isWithin) }),
+    ...(scene.sounds && { sounds: scene.sounds.filter(isWithin) }),
+  };
 }
 
 const restingIn = ({ width, height }: DrawingScene): DrawingKeyframe[] => [

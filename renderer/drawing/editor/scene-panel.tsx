@@ -1,22 +1,17 @@
-import { Plus, X } from 'lucide-react';
 import {
   DRAWING_CUE_KINDS,
   DRAWING_SCENE_LIMITS,
-  type DrawingCue,
   type DrawingCueKind,
   type DrawingScene,
 } from '../../../config/contracts/drawingAnimation.ts';
-import { useTranslate } from '../../i18n/language.tsx';
-import { Button } from '../../ui/controls/button.tsx';
-import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { ColourField, NumberField } from '../../ui/controls/inline-fields.tsx';
-import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { SettingsCheckbox } from '../../ui/controls/switch.tsx';
-import { type SceneEdit, withDuration } from './scene-edits.ts';
+import { withDuration } from './scene-edits.ts';
+import { type HeardSound, SoundList } from './sound-list.tsx';
+import { type SoundSourceOption, UNNAMED_SOUND } from './sound-sources.ts';
 import type { SceneEditing } from './use-scene-editing.ts';
 
-const { sceneWidth, sceneHeight, fps, duration } = DRAWING_SCENE_LIMITS;
-const MAX_CUES = 128;
+const { sceneWidth, sceneHeight, fps, duration, maxCues, maxSounds } = DRAWING_SCENE_LIMITS;
 const CUE_LABELS: Record<DrawingCueKind, string> = {
   scrape: '笔触',
   spark: '火花',
@@ -32,21 +27,16 @@ export interface ScenePanelProps {
   time: number;
   disabled: boolean;
   editing: SceneEditing;
+  /** Of the project. */
+  sounds: readonly SoundSourceOption[];
 }
 
 /** A film has even sides. */
 const even = (value: number): number => 2 * Math.round(value / 2);
 
 /** The sheet that all layers stand on, its pace and its sounds. */
-export function ScenePanel({ scene, time, disabled, editing }: ScenePanelProps) {
-  const t = useTranslate();
+export function ScenePanel({ scene, time, disabled, editing, sounds }: ScenePanelProps) {
   const set = (values: Partial<DrawingScene>) => editing.preview((before) => ({ ...before, ...values }));
-  const cues = scene.cues ?? [];
-  const withCues =
-    (change: (cues: readonly DrawingCue[]) => DrawingCue[]): SceneEdit =>
-    (before) => ({ ...before, cues: change(before.cues ?? []) });
-  const setCue = (index: number, values: Partial<DrawingCue>) =>
-    withCues((all) => all.with(index, { ...all[index]!, ...values }));
   return (
     <>
       <section>
@@ -102,57 +92,52 @@ export function ScenePanel({ scene, time, disabled, editing }: ScenePanelProps) 
           }
         />
       </section>
-      <section>
-        <header>
-          <h4>{t('音效')}</h4>
-          <Button
-            look="quiet"
-            size="s"
-            icon={Plus}
-            disabled={disabled || cues.length >= MAX_CUES}
-            actionId="canvas.drawing.add-cue"
-            onClick={() => editing.apply(withCues((all) => [...all, { kind: 'chime', time, gain: 0.6 }]))}
-          >
-            {t('在此刻添加')}
-          </Button>
-        </header>
-        {cues.map((cue, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: sounds have no name of their own
-          <div key={index} className="drawing-cue">
-            <SettingsSelect
-              label="音效"
-              value={cue.kind}
-              options={CUE_OPTIONS}
-              disabled={disabled}
-              onChange={(kind) => editing.apply(setCue(index, { kind: kind as DrawingCueKind }))}
-            />
-            <NumberField
-              label="时间"
-              value={cue.time}
-              min={0}
-              max={scene.duration}
-              step={0.1}
-              disabled={disabled}
-              onInput={(seconds) => editing.preview(setCue(index, { time: seconds }))}
-            />
-            <NumberField
-              label="音量"
-              value={cue.gain}
-              min={0}
-              max={1}
-              step={0.1}
-              disabled={disabled}
-              onInput={(gain) => editing.preview(setCue(index, { gain }))}
-            />
-            <IconButton
-              icon={X}
-              label="移除音效"
-              disabled={disabled}
-              onClick={() => editing.apply(withCues((all) => all.toSpliced(index, 1)))}
-            />
-          </div>
-        ))}
-      </section>
+      <SoundList
+        {...{ scene, time, disabled, editing }}
+        title="音效"
+        options={CUE_OPTIONS}
+        first="chime"
+        firstGain={0.6}
+        most={maxCues}
+        actionId="canvas.drawing.add-cue"
+        read={readCues}
+        write={writeCues}
+      />
+      {(sounds.length > 0 || scene.sounds) && (
+        <SoundList
+          {...{ scene, time, disabled, editing }}
+          title="项目声音"
+          options={soundOptions(sounds, scene)}
+          first={sounds[0]?.assetId ?? ''}
+          firstGain={1}
+          most={sounds.length > 0 ? maxSounds : 0}
+          actionId="canvas.drawing.add-sound"
+          read={readSounds}
+          write={writeSounds}
+        />
+      )}
     </>
   );
+}
+
+const readCues = ({ cues = [] }: DrawingScene): HeardSound[] =>
+  cues.map(({ kind: value, ...heard }) => ({ value, ...heard }));
+const writeCues = (scene: DrawingScene, sounds: readonly HeardSound[]): DrawingScene => ({
+  ...scene,
+  cues: sounds.map(({ value, ...heard }) => ({ kind: value as DrawingCueKind, ...heard })),
+});
+const readSounds = ({ sounds = [] }: DrawingScene): HeardSound[] =>
+  sounds.map(({ assetId: value, ...heard }) => ({ value, ...heard }));
+const writeSounds = (scene: DrawingScene, sounds: readonly HeardSound[]): DrawingScene => ({
+  ...scene,
+  sounds: sounds.map(({ value, ...heard }) => ({ assetId: value, ...heard })),
+});
+
+/** One whose card has gone stays chosen. */
+function soundOptions(sounds: readonly SoundSourceOption[], { sounds: used = [] }: DrawingScene) {
+  const known = sounds.map(({ assetId: value, label }) => ({ value, label }));
+  const gone = new Set(
+    used.map(({ assetId }) => assetId).filter((id) => known.every(({ value }) => value !== id)),
+  );
+  return [...known, ...[...gone].map((value) => ({ value, label: UNNAMED_SOUND }))];
 }

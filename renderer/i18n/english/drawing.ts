@@ -87,6 +87,9 @@ export const DRAWING_ENGLISH: Readonly<Record<string, string>> = {
   暖色纸纹: 'Warm paper grain',
 
   音效: 'Sounds',
+  声音: 'Sound',
+  项目声音: 'Sounds of the project',
+  '{sound}，从 {seconds} 秒开始': '{sound}, from {seconds} s on',
   保存为视频: 'Save as a film',
   '视频已保存在绘图旁边。': 'The film stands beside the drawing.',
   在此刻添加: 'Add at this moment',

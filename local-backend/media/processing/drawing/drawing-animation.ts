@@ -11,6 +11,8 @@ import { failure } from '../../../../config/contracts/failure.ts';
 import { isFiniteNumber, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { MAX_LAYER_PICTURE_BYTES } from '../../../../config/contracts/limits.ts';
 import type { MediaTransformResult } from '../../../../config/contracts/media/media-transform.ts';
+import type { MediaProbeService } from '../../../assets/media-probe-service.ts';
+import { streamKinds } from '../../../assets/probe-report.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import type { DrawingRenderer } from '../../runtimes/films/drawing-animation.ts';
@@ -28,6 +30,7 @@ import {
 } from './export-cache.ts';
 
 export interface DrawingExport extends AssetFiles {
+  readonly mediaProbe: Pick<MediaProbeService, 'probe'>;
   readonly settings: JsonObject;
   readonly projectId: string;
   readonly sourceNodeId: string;
@@ -86,7 +89,8 @@ export async function drawingAnimationPlans(
     throw failure('drawing_film_layers_too_large');
   }
   if (!renderer) throw failure('drawing_film_program_missing');
-  const { images, imageHashes } = await picturesOf(scene, given);
+  const pictures = await picturesOf(scene, given);
+  const sounds = await soundsOf(scene, given);
   const under = await filmUnder(given);
   await mkdir(workDir, { recursive: true });
 
@@ -96,7 +100,8 @@ export async function drawingAnimationPlans(
     projectId,
     sourceNodeId,
     scene,
-    imageHashes,
+    imageHashes: pictures.hashes,
+    ...(scene.sounds && { soundHashes: sounds.hashes }),
     ...(alpha && { format }),
     under,
   });
@@ -107,16 +112,21 @@ export async function drawingAnimationPlans(
     if (!(await isComplete(entry, sceneText, sceneSha256))) {
       await writeFile(entry.sceneFile, sceneText);
       await renderer.render(
-        { scene, images, output: entry.video, workDir, alpha, under },
+        { scene, images: pictures.files, sounds: sounds.files, output: entry.video, workDir, alpha, under },
         { signal, onProgress: (percent) => progress('processing', percent) },
       );
       if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
       await markComplete(entry, provenance);
     }
     if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
-    for (const [assetId, file] of Object.entries(images)) {
-      if ((await hashInBlocks(file)).sha256 !== imageHashes[assetId]) {
-        throw failure('drawing_film_picture_changed');
+    for (const [{ files, hashes }, changed] of [
+      [pictures, 'drawing_film_picture_changed'],
+      [sounds, 'drawing_film_sound_changed'],
+    ] as const) {
+      for (const [assetId, file] of Object.entries(files)) {
+        if ((await hashInBlocks(file)).sha256 !== hashes[assetId]) {
+          throw failure(changed);
+        }
       }
     }
   } catch (error) {
@@ -149,26 +159,52 @@ export async function drawingAnimationPlans(
 }
 
 /** What the drawing was made over; nothing for one that stands alone. */
-async function filmUnder({ settings, projectId, ...files }: DrawingExport) {
+async function filmUnder({ settings, projectId, mediaProbe, ...files }: DrawingExport) {
   const { videoAssetId, start } = objectOf(settings.over);
   if (typeof videoAssetId !== 'string' || !isFiniteNumber(start) || start < 0) return undefined;
   const found = await readStoredAsset(files, projectId, videoAssetId);
   if (found?.asset.kind !== 'video') throw new Error('MEDIA_TRANSFORM_SOURCE_UNAVAILABLE');
-  return { file: found.file, start };
+  const hasSound = streamKinds(await mediaProbe.probe(found.file)).includes('audio');
+  return { file: found.file, start, hasSound };
 }
 
-/** Each picture once, however many layers show it. */
-async function picturesOf({ layers }: DrawingScene, { projectId, ...files }: DrawingExport) {
-  const images: Record<string, string> = {};
-  const imageHashes: Record<string, string> = {};
-  for (const layer of layers) {
-    if (layer.type !== 'image' || Object.hasOwn(images, layer.assetId)) continue;
-    const found = await readStoredAsset(files, projectId, layer.assetId);
+/** Each once, however often the drawing shows or plays it. */
+interface UsedAssets {
+  readonly files: Record<string, string>;
+  readonly hashes: Record<string, string>;
+}
+
+async function picturesOf({ layers }: DrawingScene, given: DrawingExport): Promise<UsedAssets> {
+  const shown = layers.flatMap((layer) => (layer.type === 'image' ? [layer.assetId] : []));
+  return usedAssets(shown, given, async (found) => {
     if (found?.asset.kind !== 'image') throw failure('drawing_film_picture_missing');
-    if ((await stat(found.file)).size > MAX_LAYER_PICTURE_BYTES)
+    if ((await stat(found.file)).size > MAX_LAYER_PICTURE_BYTES) {
       throw failure('drawing_film_picture_too_large');
-    images[layer.assetId] = found.file;
-    imageHashes[layer.assetId] = (await hashInBlocks(found.file)).sha256;
+    }
+  });
+}
+
+const soundsOf = ({ sounds = [] }: DrawingScene, given: DrawingExport): Promise<UsedAssets> =>
+  usedAssets(
+    sounds.map(({ assetId }) => assetId),
+    given,
+    (found) => {
+      if (found?.asset.kind !== 'audio') throw failure('drawing_film_sound_missing');
+    },
+  );
+
+async function usedAssets(
+  assetIds: readonly string[],
+  { projectId, ...stores }: DrawingExport,
+  check: (found: Awaited<ReturnType<typeof readStoredAsset>>) => void | Promise<void>,
+): Promise<UsedAssets> {
+  const used: UsedAssets = { files: {}, hashes: {} };
+  for (const assetId of new Set(assetIds)) {
+    const found = await readStoredAsset(stores, projectId, assetId);
+    await check(found);
+    const { file } = found!;
+    used.files[assetId] = file;
+    used.hashes[assetId] = (await hashInBlocks(file)).sha256;
   }
-  return { images, imageHashes };
+  return used;
 }

@@ -28,12 +28,14 @@ export interface DrawingRenderJob {
   readonly scene: DrawingScene;
   /** The files of its pictures, by asset. */
   readonly images: Readonly<Record<string, string>>;
+  /** And of its sounds. */
+  readonly sounds?: Readonly<Record<string, string>>;
   readonly output: string;
   readonly workDir: string;
   /** Without background and paper, for films that lie over others. */
   readonly alpha: boolean;
   /** The film that the drawing lies over, from that second on. Its sound is heard. */
-  readonly under?: { readonly file: string; readonly start: number };
+  readonly under?: { readonly file: string; readonly start: number; readonly hasSound: boolean };
 }
 
 export interface DrawingRenderOptions {
@@ -77,7 +79,7 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
   }
 
   async function render(
-    { scene, images, output, workDir, under, alpha: isAlone }: DrawingRenderJob,
+    { scene, images, sounds = {}, output, workDir, under, alpha: isAlone }: DrawingRenderJob,
     { signal, onProgress }: DrawingRenderOptions = {},
   ): Promise<{ frameCount: number }> {
     if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
@@ -95,8 +97,8 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
     const job = join(workDir, 'drawing-job.json');
     await writeFile(job, JSON.stringify({ scene, images, font, paper, alpha }));
     const samples = drawingSoundPcm(scene);
-    const sound = join(workDir, 'drawing-cues.wav');
-    if (samples) await writeFile(sound, drawingSoundWave(samples));
+    const cues = join(workDir, 'drawing-cues.wav');
+    if (samples) await writeFile(cues, drawingSoundWave(samples));
 
     const program = (command: string, args: readonly string[]): FrameProgram => ({
       command,
@@ -109,12 +111,21 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
     });
     const pixels = ['-f', 'rawvideo', '-pix_fmt', alpha ? 'rgba' : 'rgb24', '-s:v', `${width}x${height}`];
     const length = ['-t', String(duration)];
-    const over = under && [
-      ...['-ss', String(under.start), ...length, '-i', under.file],
-      ...['-filter_complex', `${filmUnder(scene)}[film];[film][0:v]overlay=format=yuv420[seen]`],
-      ...['-map', '[seen]', '-map', '1:a:0?', '-c:a', 'aac', '-b:a', '160k', ...length],
+    const film = under && ['-ss', String(under.start), ...length, '-i', under.file];
+    const seen = under && `${filmUnder(scene)}[film];[film][0:v]overlay=format=yuv420[seen]`;
+    const heard: HeardFile[] = [
+      ...(under?.hasSound ? [{ input: film!, time: 0, gain: 1 }] : []),
+      ...(samples ? [{ input: ['-i', cues], time: 0, gain: 1 }] : []),
+      ...(scene.sounds ?? []).map(({ assetId, time, gain }) => ({
+        input: [...length, '-i', sounds[assetId]!],
+        time,
+        gain,
+      })),
     ];
-    const heard = ['-i', sound, '-map', '0:v:0', '-map', '1:a:0', '-c:a', 'aac', '-b:a', '160k', '-shortest'];
+    // The film is the first of them, with or without a sound.
+    const inputs = [...(film && !under.hasSound ? [film] : []), ...heard.map(({ input }) => input)];
+    const graph = [...(seen ? [seen] : []), ...mixed(heard, inputs.length - heard.length + 1)];
+    const track = heard.length > 0 ? ['-map', '[heard]', '-c:a', 'aac', '-b:a', '160k', ...length] : ['-an'];
     try {
       await runFramePipe({
         encoder: program(ffmpeg, [
@@ -125,9 +136,11 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
             String(fps),
             '-i',
             'pipe:0',
-            ...(over ?? (samples ? heard : ['-an'])),
+            ...inputs.flat(),
+            ...(graph.length > 0 ? ['-filter_complex', graph.join(';')] : []),
+            ...['-map', seen ? '[seen]' : '0:v:0', ...track],
           ],
-          ...(over ? H264 : isAlone ? TRANSPARENT : OPAQUE),
+          ...(seen ? [...H264, ...length] : isAlone ? TRANSPARENT : OPAQUE),
           ...['-threads', '1', '-movflags', '+faststart', output],
         ]),
         artist: program(interpreter, ['-I', '-B', '-X', 'utf8', worker, job]),
@@ -150,6 +163,24 @@ export function createDrawingAnimationRuntime(options: DrawingRuntimeOptions = {
 /** The last picture of a film that ends sooner stays. */
 const filmUnder = ({ width, height, fps }: DrawingScene): string =>
   `[1:v:0]fps=${fps},scale=${width}:${height},setsar=1,tpad=stop=-1:stop_mode=clone`;
+
+interface HeardFile {
+  readonly input: readonly string[];
+  /** Seconds of the drawing. */
+  readonly time: number;
+  readonly gain: number;
+}
+
+/** All at once, as loud as each is; silence follows the last one. */
+function mixed(heard: readonly HeardFile[], first: number): string[] {
+  if (heard.length === 0) return [];
+  const placed = heard.map(({ time, gain }, index) => {
+    const delay = Math.round(time * 1000);
+    return `[${first + index}:a:0]aformat=sample_rates=48000:channel_layouts=stereo,adelay=${delay}:all=1,volume=${gain}[s${index}]`;
+  });
+  const all = heard.map((_, index) => `[s${index}]`).join('');
+  return [...placed, `${all}amix=inputs=${heard.length}:normalize=0,apad[heard]`];
+}
 
 /** Where every layer stands, frame by frame; news of it once a second of the film. */
 function* frameLines(
