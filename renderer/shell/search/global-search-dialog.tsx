@@ -5,6 +5,7 @@ import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.t
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { nodeKindView } from '../../nodes/node-kinds.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
 import { focusQuietly } from '../../ui/surfaces/focus.ts';
@@ -41,11 +42,10 @@ export function useGlobalSearch(): [boolean, (isOpen: boolean) => void] {
   return [isOpen, setOpen];
 }
 
-const ICONS: Record<SearchResult['kind'], LucideIcon> = {
-  project: FolderOpen,
-  canvas: LayoutDashboard,
-  node: Type,
-};
+function iconOf(result: SearchResult): LucideIcon {
+  if (result.kind === 'node') return nodeKindView(result.nodeType)?.icon ?? Type;
+  return result.kind === 'canvas' ? LayoutDashboard : FolderOpen;
+}
 
 /** Finds projects, canvases and the cards on them, and goes there. */
 export function GlobalSearchDialog({ open, onClose, workspace, operations }: GlobalSearchDialogProps) {
@@ -139,7 +139,7 @@ function Search({ onClose, workspace, operations }: Omit<GlobalSearchDialogProps
             onPointerMove={() => choose(result)}
             onClick={() => go(result)}
           >
-            <Icon icon={ICONS[result.kind]} size="menu" />
+            <Icon icon={iconOf(result)} size="menu" />
             <span>{result.title}</span>
             <small>{result.detail}</small>
           </div>

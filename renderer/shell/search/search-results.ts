@@ -24,7 +24,7 @@ export interface SearchSources {
 export type SearchResult = { key: string; title: string; detail: string } & (
   | { kind: 'project'; projectId: string }
   | { kind: 'canvas'; projectId: string; canvasId: string }
-  | { kind: 'node'; projectId: string; canvasId: string; nodeId: string }
+  | { kind: 'node'; projectId: string; canvasId: string; nodeId: string; nodeType: string }
 );
 
 const MAX_RESULTS = 40;
@@ -61,7 +61,8 @@ export function searchWorkspace(
       const text = dataOf(node).text ?? '';
       const key = `${projectId} ${canvasId} ${node.id}`;
       const detail = place || text.slice(0, 2 * AROUND);
-      look({ kind: 'node', key, projectId, canvasId, nodeId: node.id, title: titleOf(node), detail }, text);
+      const card = { nodeId: node.id, nodeType: node.type, title: titleOf(node) };
+      look({ kind: 'node', key, projectId, canvasId, ...card, detail }, text);
     }
   }
   return found
