@@ -1,6 +1,6 @@
 import type { LucideIcon } from 'lucide-react';
 import { ArrowUp, ChevronDown } from 'lucide-react';
-import { type ReactNode, type Ref, useRef, useState } from 'react';
+import { type ReactNode, type Ref, useContext, useRef, useState } from 'react';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import {
   ConnectedInputAttachments,
@@ -16,6 +16,7 @@ import { useCopyFeedback } from '../../ui/notices/copy-feedback.ts';
 import { Menu, type MenuEntry } from '../../ui/surfaces/menu.tsx';
 import { Popover } from '../../ui/surfaces/popover.tsx';
 import type { PopoverSide } from '../../ui/surfaces/popover-placement.ts';
+import { CompactCardContext } from './compact-card-scope.ts';
 import { ComposerCounterTools } from './composer-counter-tools.tsx';
 import { ComposerPromptInput } from './composer-prompt-input.tsx';
 import { MediaInputExpandButton } from './media-input-expand-button.tsx';
@@ -171,8 +172,9 @@ const hasInputs = (inputs: ConnectedNodeInputs | undefined): inputs is Connected
   inputs !== undefined && inputs.attachments.length + inputs.references.length > 0;
 
 function ModelChoice({ actionId, ...props }: MediaComposerProps & { actionId: string }) {
-  const { modelId, modelLabel, modelOptions, renderModelMenu, disabled, onModelChange } = props;
+  const { kind, modelId, modelLabel, modelOptions, renderModelMenu, disabled, onModelChange } = props;
   const t = useTranslate();
+  const isCompact = useContext(CompactCardContext);
   const trigger = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
   const close = () => setOpen(false);
@@ -201,7 +203,10 @@ function ModelChoice({ actionId, ...props }: MediaComposerProps & { actionId: st
         <Menu
           {...surface}
           className="composer-models"
-          entries={modelEntries(modelOptions, modelId, onModelChange)}
+          entries={[
+            ...modelEntries(modelOptions, modelId, onModelChange),
+            ...(isCompact ? [] : waysToMoreModels(kind)),
+          ]}
         />
       )}
     </>
@@ -232,6 +237,20 @@ function modelEntries(
     .filter((group) => group.length > 0)
     .flatMap((group, index) => (index ? ['-', ...group] : group));
 }
+
+/** A service in the cloud is offered only once somebody has chosen it in the settings. */
+const waysToMoreModels = (mediaKind: string): MenuEntry[] => [
+  '-',
+  {
+    id: 'more-models',
+    label: '更多模型和云端服务…',
+    actionId: 'canvas.composer.more-models',
+    onSelect: () =>
+      void window.dispatchEvent(
+        new CustomEvent('quillion:open-generation-model-settings', { detail: { mediaKind } }),
+      ),
+  },
+];
 
 function FoldedSettings(props: { summary: string; actionId: string; children: ReactNode }) {
   const { summary, actionId, children } = props;
