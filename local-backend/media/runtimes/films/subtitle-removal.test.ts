@@ -1,46 +1,17 @@
 // The program itself, with small models in place of the user's: a line that comes and goes over a moving picture.
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
-import { createHash } from 'node:crypto';
-import { cpSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { objectOf } from '../../../../config/contracts/json-values.ts';
+import { installSmallModels } from '../../../../stand-ins/subtitle-removal/small-models.ts';
 import { pixelsOf } from '../../recipes/test-recipe.ts';
 import { createTestMedia } from '../../test-media.ts';
 import { createVideoSubtitleRemovalRuntime } from './subtitle-removal.ts';
 
-const MODELS = resolve(import.meta.dirname, '../../../../stand-ins/subtitle-removal/onnxruntime.py');
-
 test('a burnt-in line gives way to what other frames show there; what none shows is made up', async (t) => {
   const media = createTestMedia(t);
   const root = media.folder;
-  const ask = ['-c', 'import sys; print("python%d.%d" % sys.version_info[:2], end="")'];
-  const version = execFileSync('/usr/bin/python3', ask, { encoding: 'utf8' });
-  const packages = join(root, 'python', 'lib', version, 'site-packages');
-  const models = join(root, 'models', 'subtitle-removal');
-  for (const folder of [join(root, 'python', 'bin'), packages, models])
-    mkdirSync(folder, { recursive: true });
-  const python = join(root, 'python', 'bin', 'python3');
-  symlinkSync('/usr/bin/python3', python);
-  writeFileSync(join(root, 'python', 'pyvenv.cfg'), 'home = /usr/bin\ninclude-system-site-packages = true\n');
-  cpSync(MODELS, join(packages, 'onnxruntime.py'));
-  const declared = (fileName: string) => {
-    writeFileSync(join(models, fileName), fileName);
-    return {
-      fileName,
-      size: fileName.length,
-      sha256: createHash('sha256').update(fileName).digest('hex'),
-    };
-  };
-  const { removeBurned } = createVideoSubtitleRemovalRuntime({
-    resourceRoot: root,
-    env: { ...process.env, FABRIO_SUBTITLE_PYTHON: python },
-    config: {
-      ...{ engine: 'ppocr-lama-temporal', device: 'cpu', threads: 1, neighborRadius: 1 },
-      ...{ maximumModelSide: 256, detector: declared('detector.onnx'), repair: declared('repair.onnx') },
-    },
-  });
+  const { removeBurned } = createVideoSubtitleRemovalRuntime(installSmallModels(root));
   const slope = "geq=lum='60+X/4+T*5':cb=128:cr=128";
   const line = (when: string) => `drawbox=x=110:y=140:w=100:h=10:color=white:t=fill:enable='${when}'`;
   const mended = async (when: string, eraseMode = 'subtitle') => {
