@@ -11,6 +11,7 @@ import {
 import type { RecordedWrite, RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { readMeta } from '../database/meta-table.ts';
+import { removalOnFullDisk } from '../database/saved-write.ts';
 import { forgetInBackup } from '../portable/project-backups.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { recordedWrite, revisionConflict } from '../writes/revisioned-write.ts';
@@ -148,7 +149,10 @@ export interface ConversationDeletion {
 }
 
 /** For good: also from the copies that stand by. Once more, it finishes what was cut short. */
-export function deleteAgentConversation(
+export const deleteAgentConversation = (store: ProjectStore, deletion: ConversationDeletion) =>
+  removalOnFullDisk(store, () => deleteConversation(store, deletion));
+
+function deleteConversation(
   store: ProjectStore,
   { conversationId: id, expectedRevision }: ConversationDeletion,
 ) {

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import type { AgentRunRecord } from '../../../config/contracts/agents/run-records.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { recoveryCopies } from '../database/database-image.ts';
-import { openAgain, openTestProject } from '../database/test-project.ts';
+import { openAgain, openTestProject, withFailingDisk } from '../database/test-project.ts';
 import { saveProjectBackup } from '../portable/project-backups.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { transact } from '../writes/transact.ts';
@@ -255,4 +255,16 @@ test('what is damaged holds up neither what is whole nor a deletion', (t) => {
   assert.deepEqual(holding(/./, 'chat_2 am Strand'), []);
   for (const path of holding(/sessions.active.*content/, '')) writeFileSync(path, '{');
   assert.equal(getAgentConversation(store, { conversationId: 'chat_1', includeMetadata: true }), null);
+});
+
+test('a conversation can be deleted on a full disk', (t) => {
+  const store = openTestProject(t);
+  assert.ok(upsertAgentConversation(store, { conversation: chat(), expectedRevision: now(store) }).ok);
+  const deletion = { conversationId: 'chat_1', expectedRevision: now(store) };
+  let isDeleted = false;
+  withFailingDisk(2, () => {
+    isDeleted = deleteAgentConversation(store, deletion).ok;
+  });
+  assert.ok(isDeleted);
+  assert.equal(getAgentConversation(openAgain(t, store), 'chat_1'), null);
 });
