@@ -63,7 +63,7 @@ export interface AgentConversation {
 }
 
 /** Members that change while a person reads and types, without a change of the conversation itself. */
-export const CONVERSATION_VIEW: readonly string[] = Object.freeze([
+export const VIEW_KEYS: readonly string[] = Object.freeze([
   'draft',
   'composerReferences',
   'composerTokens',

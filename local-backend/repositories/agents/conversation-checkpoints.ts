@@ -1,7 +1,7 @@
 // How a conversation is stored: each message in a file of its own, what belongs to the view apart from the rest,
 // and a checkpoint that puts both together again, key by key in the conversation's own order.
 import { hash } from 'node:crypto';
-import { CONVERSATION_VIEW } from '../../../config/contracts/agents/chat-message.ts';
+import { VIEW_KEYS } from '../../../config/contracts/agents/chat-message.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { isAccessError } from '../../files/error-code.ts';
 import type { PayloadFiles } from '../database/payload-files.ts';
@@ -92,7 +92,7 @@ export function patchConversationView(payloads: PayloadFiles, column: string, vi
   const checkpoint = readCheckpoint(payloads, column);
   const fields = requireView(view);
   const viewKeys = fields.map(keyOf);
-  const kept = checkpoint.keys.filter((key) => !CONVERSATION_VIEW.includes(key) || viewKeys.includes(key));
+  const kept = checkpoint.keys.filter((key) => !VIEW_KEYS.includes(key) || viewKeys.includes(key));
   const reference = JSON.parse(column) as JsonObject;
   const session = payloads.writeSessionDirectory(String(reference.id));
   const changed: ConversationCheckpoint = {
@@ -168,7 +168,7 @@ function keyOf([key]: Field): string {
 }
 
 function isViewField([key]: Field): boolean {
-  return CONVERSATION_VIEW.includes(key);
+  return VIEW_KEYS.includes(key);
 }
 
 function isBodyField(field: Field): boolean {

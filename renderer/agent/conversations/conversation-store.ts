@@ -4,7 +4,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import {
   type AgentChatMessage,
   type AgentConversation,
-  CONVERSATION_VIEW,
+  VIEW_KEYS,
 } from '../../../config/contracts/agents/chat-message.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
@@ -139,12 +139,12 @@ export function createConversationStore({ backend, projectId, given }: Conversat
   const isOnlyView = (conversation: AgentConversation): boolean =>
     written !== undefined &&
     Object.keys({ ...written, ...conversation }).every(
-      (name) => CONVERSATION_VIEW.includes(name) || written?.[name] === conversation[name],
+      (name) => VIEW_KEYS.includes(name) || written?.[name] === conversation[name],
     );
 
   /** A draft goes without the words that were said; false where they must go along. */
   async function sendView(conversation: AgentConversation): Promise<boolean> {
-    const view = pick(conversation, CONVERSATION_VIEW);
+    const view = pick(conversation, VIEW_KEYS);
     const answer = await writeOnNewest(backend(), projectId, (expectedRevision) =>
       backend()?.projectUpdateAgentConversationView?.({
         projectId,
