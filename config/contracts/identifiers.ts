@@ -10,6 +10,7 @@ export const RUN_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_-]{0,239}$/;
 export const NODE_ID = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,119}$/;
 /** Links are named after the nodes that they join: "a->b". */
 export const EDGE_ID = /^[a-zA-Z0-9][a-zA-Z0-9:_>-]*$/;
+export const isNodeId = (value: unknown): value is string => typeof value === 'string' && NODE_ID.test(value);
 export const PLUGIN_ID = /^plugin:[a-z0-9][a-z0-9-]{1,80}$/i;
 export const DEFAULT_PROJECT_ID = 'default';
 /** Holds the canvases that belong to no project, and stands in no list of projects. */

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import {
   type AudioVoiceCatalog,
   NATIVE_SPEECH,
-  NATIVE_VOICE_CONVERSION,
+  NATIVE_VOICE_MODELS,
 } from '../../config/contracts/media/audio-voice-catalog.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { modelCatalogStoreFor } from '../model-routes/catalog/model-catalog.ts';
@@ -40,7 +40,6 @@ export interface VoiceCatalogState {
   startRuntime(): void;
 }
 
-const NATIVE: readonly string[] = [NATIVE_SPEECH, NATIVE_VOICE_CONVERSION];
 const UNDECLARED = ['AUDIO_VOICE_CATALOG_UNDECLARED', 'AUDIO_MODEL_RUNTIME_UNAVAILABLE'];
 const UNDER_WAY: readonly string[] = ['running', 'waiting-input'];
 const FAILED: readonly string[] = ['failed', 'blocked'];
@@ -67,7 +66,8 @@ export function useAudioVoiceCatalog(
     [modelId],
   );
   const told = adaptation && isAboutModel(adaptation, request) ? adaptation : undefined;
-  const isAdaptable = modelId !== '' && !NATIVE.includes(modelId) && !modelId.startsWith('workflow:');
+  const isAdaptable =
+    modelId !== '' && !NATIVE_VOICE_MODELS.includes(modelId) && !modelId.startsWith('workflow:');
   const bump = (start?: string) => setVersion(({ count }) => ({ count: count + 1, start }));
 
   useEffect(() => onModelAdaptationStatus(setAdaptation), []);

@@ -12,7 +12,7 @@ export interface AgentFinalVerdict {
 }
 
 const places = Object.freeze({ type: 'array', items: Object.freeze({ type: 'integer', minimum: 0 }) });
-const MEMBERS = [
+export const FINAL_VERDICT_MEMBERS = [
   'kind',
   'outcome',
   'verified',
@@ -32,12 +32,12 @@ export const AGENT_FINAL_OUTPUT_SCHEMA = Object.freeze({
     evidenceIndexes: places,
     acknowledgedFailureIndexes: places,
   }),
-  required: Object.freeze(MEMBERS),
+  required: Object.freeze(FINAL_VERDICT_MEMBERS),
   additionalProperties: false,
 });
 
 export function isAgentFinalProtocol(value: unknown): value is AgentFinalVerdict {
-  if (!hasOnly(value, MEMBERS)) return false;
+  if (!hasOnly(value, FINAL_VERDICT_MEMBERS)) return false;
   const { kind, outcome, verified, text, evidenceIndexes, acknowledgedFailureIndexes } = value;
   return (
     kind === 'final' &&

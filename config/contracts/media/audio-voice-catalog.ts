@@ -84,6 +84,7 @@ export interface AudioVoiceQuery {
 export const AUDIO_VOICE_CATALOG_SCHEMA = 'fabrio.audio-voice-catalog.v1';
 export const NATIVE_SPEECH = 'local:cosyvoice';
 export const NATIVE_VOICE_CONVERSION = 'local:rvc';
+export const NATIVE_VOICE_MODELS: readonly string[] = [NATIVE_SPEECH, NATIVE_VOICE_CONVERSION];
 
 const { voicePack } = clone['x-cosyvoice'];
 const MAX_VOICES = 256;

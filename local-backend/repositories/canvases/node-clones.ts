@@ -12,7 +12,7 @@ import type {
   Point,
 } from '../../../config/contracts/canvas-document.ts';
 import type { NodeClone } from '../../../config/contracts/canvas-requests.ts';
-import { NODE_ID } from '../../../config/contracts/identifiers.ts';
+import { isNodeId } from '../../../config/contracts/identifiers.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import { MAX_CLONES } from '../../../config/contracts/limits.ts';
 import { nodeAssetId } from '../assets/asset-rows.ts';
@@ -89,8 +89,6 @@ function requireClones(clones: unknown, sources: ReadonlyMap<string, CanvasNode>
     return { sourceNodeId, cloneNodeId };
   });
 }
-
-const isNodeId = (value: unknown): value is string => typeof value === 'string' && NODE_ID.test(value);
 
 function clonedNode(
   source: CanvasNode,

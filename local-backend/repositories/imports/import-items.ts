@@ -7,7 +7,7 @@ import { isModelFileNode } from '../../../config/canvas-model/kinds/media-refere
 import { replaceableEmptyMediaNode } from '../../../config/canvas-model/kinds/replaceable-media-node.ts';
 import type { AssetImportItem, ImportKind } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { NODE_ID } from '../../../config/contracts/identifiers.ts';
+import { isNodeId } from '../../../config/contracts/identifiers.ts';
 import {
   isAbsentOr,
   isBoolean,
@@ -146,7 +146,6 @@ function isItem(value: unknown): value is AssetImportItem {
   );
 }
 
-const isNodeId = (value: unknown): value is string => typeof value === 'string' && NODE_ID.test(value);
 const isAssetId = (value: unknown): value is string => typeof value === 'string' && ASSET_ID.test(value);
 
 interface Content {

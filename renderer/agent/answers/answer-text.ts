@@ -1,14 +1,14 @@
 // What a model wrote, as people read it: without the markup of its calls, and without what only the machinery needs.
+import { FINAL_VERDICT_MEMBERS } from '../../../config/contracts/agents/final-verdict.ts';
 import { redactAgentPublicText } from '../../../config/contracts/agents/public-failure-text.ts';
 import type { ActionDescription } from '../../../config/contracts/agents/turn-events.ts';
 import { parseWholeJsonObject } from '../../../config/contracts/agents/whole-json.ts';
-import { isNonBlank, isText } from '../../../config/contracts/json-values.ts';
+import { hasOnly, isNonBlank, isText } from '../../../config/contracts/json-values.ts';
 
 const MAX_DESCRIPTION = 24_000;
 const SHOWN_DESCRIPTION = 240;
 const TAGS = ['<tool_call>', '</tool_call>', '<arg_key>', '</arg_key>', '<arg_value>', '</arg_value>'];
 const OPENING = /<(tool_call|arg_key|arg_value)>/gi;
-const FINAL_KEYS = ['kind', 'text', 'outcome', 'verified', 'evidenceIndexes', 'acknowledgedFailureIndexes'];
 const ONLY_MARKUP = '模型只返回了工具指令，没有正文说明。请查看上方执行结果。';
 
 export interface ShownDescription extends ActionDescription {
@@ -64,12 +64,10 @@ export function finalAnswerDisplayText(raw: string): string {
 function unwrapped(raw: string): string {
   const envelope = parseWholeJsonObject(raw);
   if (!envelope) return raw;
-  const keys = Object.keys(envelope);
   const { kind, summary, text } = envelope;
-  const isReady =
-    kind === 'ready_for_verification' && keys.every((key) => key === 'kind' || key === 'summary');
+  const isReady = kind === 'ready_for_verification' && hasOnly(envelope, ['kind', 'summary']);
   if (isReady && isText(summary)) return summary;
-  const isFinal = kind === 'final' && keys.every((key) => FINAL_KEYS.includes(key));
+  const isFinal = kind === 'final' && hasOnly(envelope, FINAL_VERDICT_MEMBERS);
   return isFinal && isText(text) ? text : raw;
 }
 

@@ -7,7 +7,7 @@ import type { GenerationOperation } from '../../../config/contracts/models/gener
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { mediaAspectRatio, sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
 
-const USUAL_RATIOS = ['1:1', '4:3', '3:4', '3:2', '2:3', '16:9', '9:16'];
+export const USUAL_RATIOS = ['1:1', '4:3', '3:4', '3:2', '2:3', '16:9', '9:16'];
 const ANY_SIDE = { smallest: 1, largest: Infinity };
 
 /** The data of the node, with the shape that is really wanted. `side` is how long one can be that is asked for. */

@@ -2,10 +2,7 @@
 
 import { callerText, failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject, withoutAbsent } from '../../../config/contracts/json-values.ts';
-import {
-  NATIVE_SPEECH,
-  NATIVE_VOICE_CONVERSION,
-} from '../../../config/contracts/media/audio-voice-catalog.ts';
+import { NATIVE_VOICE_MODELS } from '../../../config/contracts/media/audio-voice-catalog.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { VoiceConditioning } from '../../voices/reference/voice-conditioning.ts';
 import {
@@ -23,7 +20,6 @@ import { modelInput } from './model-input.ts';
 const CANCELLED = /[_:]cancelled$/i;
 const NO_FIXED_LENGTH = 'AUDIO_FIXED_DURATION_UNSUPPORTED';
 const NO_EMOTION: readonly string[] = ['neutral', 'natural'];
-const BUILT_IN_VOICES: readonly string[] = [NATIVE_SPEECH, NATIVE_VOICE_CONVERSION];
 
 export const localAdapterRoad: GenerationRoad = async (run) => {
   const { backend, request, route, state, sourceNodeId, agentScope, audio } = run;
@@ -52,7 +48,7 @@ export const localAdapterRoad: GenerationRoad = async (run) => {
   };
   // A sound has a length once it is made, but a voice can't be told how long to speak.
   const isMeasured = Boolean(data.assetId);
-  if (BUILT_IN_VOICES.includes(route.modelId)) {
+  if (NATIVE_VOICE_MODELS.includes(route.modelId)) {
     if (operation === 'voice-change') asked.input = withoutStyle(asked.input);
     if (isMeasured) asked.input = withoutFindings(asked.input);
   }

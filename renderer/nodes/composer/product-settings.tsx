@@ -10,6 +10,7 @@ import {
 } from '../../media-actions/products/product-parameters.ts';
 import { modelProductPreparationProblems } from '../../media-actions/products/product-readiness.ts';
 import { chosenModePatch, productMode } from '../../media-actions/products/product-selection.ts';
+import { USUAL_RATIOS } from '../../media-generation/routes/asked-shape.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
@@ -29,8 +30,6 @@ export interface ProductSettingsProps {
   actionPrefix: string;
   onUpdate: (patch: Stored<NodeData>) => void;
 }
-
-const RATIOS = ['1:1', '4:3', '3:4', '3:2', '2:3', '16:9', '9:16'];
 
 /** The settings of a model product: how it works, its own controls, its LoRAs, and what it still lacks. */
 export function ProductSettings(props: ProductSettingsProps) {
@@ -80,7 +79,7 @@ export function ProductSettings(props: ProductSettingsProps) {
       )}
       {takesRatio(product, mode) && (
         <AspectRatioChoices
-          ratios={RATIOS}
+          ratios={USUAL_RATIOS}
           value={data.aspectRatio || data.ratio || ''}
           disabled={disabled}
           actionPrefix={actionPrefix}

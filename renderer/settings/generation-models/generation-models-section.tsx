@@ -22,6 +22,7 @@ import {
   useSettingsForm,
   useSettingsService,
 } from '../dialog/settings-context.tsx';
+import { INFERENCE_SERVICE_MODE_OPTIONS } from '../sections/inference-service-settings.tsx';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
 import { CloudWorkflowApiField } from './cloud-workflow-api-field.tsx';
 import { createGenerationModels, type GenerationModels, type LocalService } from './generation-models.ts';
@@ -41,11 +42,6 @@ const SOURCES = [
   { value: 'local', label: '本地' },
   { value: 'cloud', label: '云端' },
 ] as const;
-const LOCAL_SERVICES: readonly { value: LocalService; label: string }[] = [
-  { value: 'local-comfyui', label: '本地ComfyUI服务' },
-  { value: 'local-adapter', label: 'Fabrio推理适配器' },
-  { value: 'remote-comfyui', label: '远程ComfyUI服务' },
-];
 const NATIVE_IMAGE = { value: 'codex-cli-image', label: 'Codex CLI' } as const;
 const LOCAL_NAMES: Readonly<Record<string, string>> = {
   comfyui: 'ComfyUI',
@@ -96,7 +92,7 @@ export function GenerationModelsSection() {
           <SettingsSelect
             label="本地服务"
             value={isNative ? NATIVE_IMAGE.value : inferenceServiceMode}
-            options={[...LOCAL_SERVICES, ...(kind === 'image' ? [NATIVE_IMAGE] : [])]}
+            options={[...INFERENCE_SERVICE_MODE_OPTIONS, ...(kind === 'image' ? [NATIVE_IMAGE] : [])]}
             actionUiId="settings.generation-model.local-service"
             onChange={(service) => void models.chooseLocalService(service as LocalService, options)}
           />

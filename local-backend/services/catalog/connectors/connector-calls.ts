@@ -4,14 +4,11 @@ import type {
   ConnectorRecord,
   ConnectorResourceContent,
 } from '../../../../config/contracts/agents/connector-answers.ts';
-import {
-  CONNECTOR_LIMITS,
-  CONNECTOR_METHOD_PATTERN,
-} from '../../../../config/contracts/agents/connector-contract.ts';
+import { CONNECTOR_LIMITS } from '../../../../config/contracts/agents/connector-contract.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { errorWithoutSecrets } from '../../../network/without-secrets.ts';
-import { isSmallSchema, methodOf, secretsOf, withCredentials } from './connector-record.ts';
+import { isSmallSchema, METHOD_NAME, methodOf, secretsOf, withCredentials } from './connector-record.ts';
 import { openHttpChannel } from './mcp/http-channel.ts';
 import type { McpAnswer, McpChannel } from './mcp/mcp-channel.ts';
 import { openSseChannel } from './mcp/sse-channel.ts';
@@ -22,7 +19,6 @@ const OPENING: JsonObject = {
   capabilities: {},
   clientInfo: { name: 'quillion', version: '0.1.0' },
 };
-const METHOD_NAME = new RegExp(CONNECTOR_METHOD_PATTERN);
 const MAX_TEXT = 200_000;
 const MAX_SAID = 4000;
 /** Whole groups of Base64. */

@@ -21,7 +21,7 @@ import {
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 
-const METHOD_NAME = new RegExp(CONNECTOR_METHOD_PATTERN);
+export const METHOD_NAME = new RegExp(CONNECTOR_METHOD_PATTERN);
 const SENSITIVE_HEADER = /^(?:authorization|proxy-authorization|cookie|set-cookie|x-api-key|api-key)$/i;
 const REFERENCE = /\$\{ENV:([A-Z_][A-Z0-9_]*)\}/g;
 /** Only pictures that come with the record or over https: no record may point the page at a file of this machine. */

@@ -5,11 +5,12 @@ import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
+import { USUAL_RATIOS } from '../../../media-generation/routes/asked-shape.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { CanvasParameterSlider } from '../../../ui/controls/parameter-slider.tsx';
 import { useNodeDraft } from '../../frame/use-node-draft.ts';
 import { StoryboardLayoutControls } from '../../image/fields/storyboard-layout-controls.tsx';
-import { CELL_RATIOS, shownRatio } from '../../image/fields/storyboard-ratios.ts';
+import { shownRatio } from '../../image/fields/storyboard-ratios.ts';
 import { StoryboardShotFields } from '../../image/fields/storyboard-shot-fields.tsx';
 import { ToolPanel } from '../../toolbar/tool-panel.tsx';
 import { openModelStoryboard } from './open-model-storyboard.ts';
@@ -65,7 +66,7 @@ export function StoryboardPlanPanel({ node, anchor, onClose }: StoryboardPlanPan
     >
       <StoryboardLayoutControls
         settings={settings}
-        presets={CELL_RATIOS}
+        presets={USUAL_RATIOS}
         ratio={shownRatio(settings)}
         disabled={false}
         onChange={plan.write}

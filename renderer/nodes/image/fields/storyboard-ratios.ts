@@ -5,8 +5,6 @@ import {
   storyboardGridLayout,
 } from '../../../media-actions/storyboard/storyboard-grid.ts';
 
-export const CELL_RATIOS = ['1:1', '4:3', '3:4', '3:2', '2:3', '16:9', '9:16'];
-
 /** Of a cell where one is chosen, else of the whole sheet. */
 export function shownRatio(settings: JsonObject): string {
   try {

@@ -4,6 +4,7 @@ import { isFiniteNumber, type JsonObject } from '../../../../config/contracts/js
 import { IMAGE_PROCESSING } from '../../../../config/contracts/media/image-processing/table.ts';
 import type { MediaInspectionPreview } from '../../../media/use-inspection-preview.ts';
 import { redrawWorkflowPixels } from '../../../media-actions/edits/redraw-pixels.ts';
+import { USUAL_RATIOS } from '../../../media-generation/routes/asked-shape.ts';
 import { CanvasParameterSlider } from '../../../ui/controls/parameter-slider.tsx';
 import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
 import { WatermarkSettingsEditor } from '../../media/watermark/watermark-settings-editor.tsx';
@@ -15,7 +16,7 @@ import type { ToolFieldsProps } from '../fields/declared-fields.tsx';
 import { GridCellReplacementFields } from '../fields/grid-cell-replacement-fields.tsx';
 import { PromptField, RedrawSizeFields } from '../fields/model-edit-fields.tsx';
 import { StoryboardLayoutControls } from '../fields/storyboard-layout-controls.tsx';
-import { CELL_RATIOS, shownRatio } from '../fields/storyboard-ratios.ts';
+import { shownRatio } from '../fields/storyboard-ratios.ts';
 import { StoryboardShotFields } from '../fields/storyboard-shot-fields.tsx';
 import { StoryboardSourceFields } from '../fields/storyboard-source-fields.tsx';
 import type { ForegroundSource } from '../foreground/foreground-source.ts';
@@ -98,7 +99,7 @@ export function StoryboardOptions(props: ToolOptionsProps) {
         settings={settings}
         disabled={disabled}
         onChange={onChange}
-        presets={CELL_RATIOS}
+        presets={USUAL_RATIOS}
         ratio={shownRatio(settings)}
         areDimensionsEditable={product.capabilities !== undefined}
       />
