@@ -245,6 +245,8 @@ test('what is damaged holds up neither what is whole nor a deletion', (t) => {
   ];
   assert.equal(damaged.length, 4);
   for (const path of damaged) writeFileSync(path, '{');
+  // As a kill in mid-save leaves it.
+  writeFileSync(`${store.databasePath}.tmp-1`, 'chat_2 am Strand');
 
   assert.deepEqual(
     getAgentConversation(store, 'chat_1'),

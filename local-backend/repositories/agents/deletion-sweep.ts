@@ -13,7 +13,7 @@ import {
 import { discardFile, renameSyncWithSharingRetry, writeFlushedFileSync } from '../../files/atomic-file.ts';
 import { isAccessError } from '../../files/error-code.ts';
 import { optionalNames } from '../../files/optional-file.ts';
-import { openProjectDatabase, persist, recoveryCopies } from '../database/database-image.ts';
+import { DATABASE_NAME, openProjectDatabase, persist, recoveryCopies } from '../database/database-image.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 import { readMeta, writeMeta } from '../database/meta-table.ts';
 import type { PayloadFiles } from '../database/payload-files.ts';
@@ -59,6 +59,10 @@ export function cleanupDeletedSession(
     } finally {
       db.close();
     }
+  }
+  // Of saves that were killed: whoever deletes holds the project's lock, so none is under way.
+  for (const name of optionalNames(projectDirectory)) {
+    if (name.startsWith(`${DATABASE_NAME}.tmp-`)) discardFile(join(projectDirectory, name));
   }
   const reachable = keepReachable(store.image.db, payloadFiles, roots);
   persist(store);

@@ -352,11 +352,13 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
       }),
     ),
     getAgentConversation: reads(onProject(getAgentConversation)),
-    deleteAgentConversation: onProject((store, payload: ConversationDeletion) => {
-      const details = { conversationId: payload.conversationId, conversationBodyChanged: true };
-      const announcement = { whenIdempotent: false, details };
-      return announce(store, deleteAgentConversation(store, payload), 'agent-conversation', announcement);
-    }),
+    deleteAgentConversation: removes(
+      onProject((store, payload: ConversationDeletion) => {
+        const details = { conversationId: payload.conversationId, conversationBodyChanged: true };
+        const announcement = { whenIdempotent: false, details };
+        return announce(store, deleteAgentConversation(store, payload), 'agent-conversation', announcement);
+      }),
+    ),
     upsertAgentRun: async (projectId: string, payload: RunWrite) => {
       const store = canvasView(access.accessProject(projectId), objectOf(payload.run).action);
       return announce(store, upsertAgentRun(store, payload), 'agent-run', { whenIdempotent: false });
