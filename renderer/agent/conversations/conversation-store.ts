@@ -6,7 +6,7 @@ import {
   type AgentConversation,
   VIEW_KEYS,
 } from '../../../config/contracts/agents/chat-message.ts';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import {
   isObject,
   isText,
@@ -37,6 +37,8 @@ export interface ConversationStore {
   change(id: string, change: (message: AgentChatMessage) => AgentChatMessage): void;
   /** Of the conversation itself: its title, its state, the words that are being written. */
   edit(members: JsonObject): void;
+  /** What was said here and is in no project yet. */
+  unsaved(): AgentChatMessage[];
   /** Settles when everything that was said is in the project. */
   flush(): Promise<void>;
 }
@@ -109,6 +111,7 @@ export function createConversationStore({ backend, projectId, given }: Conversat
     writing ??= write().finally(() => {
       writing = undefined;
       const { conversation, saveFailure } = state.getState();
+      if (state.getState().status === 'gone') return;
       if (conversation !== written && !saveFailure) schedule();
       else leaveClosed();
     });
@@ -132,7 +135,9 @@ export function createConversationStore({ backend, projectId, given }: Conversat
       state.setState({ saveFailure: undefined });
       if (isView || isStreaming(conversation)) await pause(STREAM_PAUSE_MS);
     } catch (error) {
-      state.setState({ saveFailure: error });
+      // Deleted by another window while something was said here.
+      if (failureOf(error).code === 'agent_conversation_deleted') state.setState({ status: 'gone' });
+      else state.setState({ saveFailure: error });
     }
   }
 
@@ -200,6 +205,10 @@ export function createConversationStore({ backend, projectId, given }: Conversat
     state,
     load,
     edit,
+    unsaved() {
+      const known = new Set(written?.messages);
+      return (state.getState().conversation?.messages ?? []).filter((message) => !known.has(message));
+    },
     async refresh() {
       const { conversation, status } = state.getState();
       if (status !== 'ready' || !conversation || writing) return;

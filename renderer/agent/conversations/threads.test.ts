@@ -78,7 +78,15 @@ test('a conversation is branched, put away and taken up again, and none is writt
   await until(() => page.said()?.length === 2);
   await page.threads.putAway();
   await until(() => page.said()?.length === 0);
+  page.say('old');
+  await page.shown().flush();
+  const gone = {
+    conversationId: page.shown().id,
+    expectedRevision: (await manager.openProject('film')).revision,
+  };
+  await manager.deleteAgentConversation('film', gone);
   page.say('new');
+  await until(() => page.said()?.join() === 'new');
   await page.shown().flush();
   assert.deepEqual((await open()).said(), ['new']);
 });

@@ -69,14 +69,14 @@ export function createThreads<Own extends Thread>({
     problem: undefined,
   }));
   /** The ids of all conversations that there are or were: none of them may be written over. */
-  let taken: ReadonlySet<unknown> = new Set();
+  const taken = new Set<unknown>();
   let wishes = 0;
   let putAwayHere: Own | undefined;
 
   async function readIndex(): Promise<ThreadEntry[]> {
     const index = objectOf(await backend()?.projectAgentSessionIndex?.({ projectId }));
     const all = listOf(index.conversations).map(objectOf);
-    taken = new Set([...all.map(({ id }) => id), ...listOf(index.deleted), ...known.keys()]);
+    for (const id of [...all.map((entry) => entry.id), ...listOf(index.deleted)]) taken.add(id);
     return all
       .filter((entry) => entry.status === 'open' && (entry.canvasId ?? projectId) === canvasId)
       .map(({ id, title, createdAt }) => ({
@@ -90,6 +90,7 @@ export function createThreads<Own extends Thread>({
     const thread = threadOf(createConversationStore({ backend, projectId, given }));
     const { conversation } = thread;
     known.set(conversation.id, thread);
+    taken.add(conversation.id);
     conversation.state.subscribe(({ status, conversation: now }, before) => {
       if (status === 'gone' && before.status !== 'gone') void leave(thread);
       else if (now && now.title !== before.conversation?.title) list(entryOf(now));
@@ -109,13 +110,19 @@ export function createThreads<Own extends Thread>({
     const now = Date.now();
     const usual = `chat_canvas_${projectId}_${canvasId}`;
     // Providers take plain ids of this length at most.
-    const isFree = usual.length <= MAX_ID && !taken.has(usual) && !known.has(usual);
+    const isFree = usual.length <= MAX_ID && !taken.has(usual);
     const id = isFree ? usual : `chat_${now}_${Math.random().toString(36).slice(2, 7)}`;
     const own = { id, projectId, canvasId, title: NEW_CONVERSATION_TITLE, createdAt: now, updatedAt: now };
     const conversation = { ...own, providerSessions: {}, status: 'open', messages: [], ...members } as const;
     const active = keep(conversation);
     list(entryOf(conversation));
     state.setState({ status: 'ready', active, problem: undefined });
+  }
+
+  /** With words that are to be kept at once. */
+  function startWith(members: Partial<AgentConversation>): void {
+    start(members);
+    state.getState().active?.conversation.edit({ updatedAt: Date.now() });
   }
 
   const isUnused = (thread: Own | undefined): boolean =>
@@ -127,6 +134,9 @@ export function createThreads<Own extends Thread>({
     known.delete(id);
     const entries = state.getState().entries.filter((entry) => entry.id !== id);
     state.setState({ entries });
+    // What was said after it had gone begins another one.
+    const messages = thread.conversation.unsaved();
+    if (messages.length > 0) startWith({ messages });
     if (state.getState().active !== thread) return;
     const next = entries[0];
     if (next) await show(next.id);
@@ -190,8 +200,7 @@ export function createThreads<Own extends Thread>({
       const title = branchTitle(source.title, new Set(entries.map((entry) => entry.title)));
       const messages = messagesUpTo(source.messages, messageId);
       if (messages.length === 0) return;
-      start({ title, messages });
-      state.getState().active?.conversation.edit({ updatedAt: Date.now() });
+      startWith({ title, messages });
     },
     async putAway() {
       const { active } = state.getState();
