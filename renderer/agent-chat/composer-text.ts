@@ -4,6 +4,7 @@ import { keymap } from 'prosemirror-keymap';
 import { Fragment, type Node, Schema, Slice } from 'prosemirror-model';
 import { type Command, EditorState } from 'prosemirror-state';
 import { EditorView } from 'prosemirror-view';
+import { PLAIN_PARAGRAPH } from '../ui/text/plain-paragraph.ts';
 
 export interface ComposerTextOptions {
   readonly text: string;
@@ -18,18 +19,7 @@ export interface ComposerText {
   destroy(): void;
 }
 
-const schema = new Schema({
-  nodes: {
-    doc: { content: 'paragraph+' },
-    paragraph: {
-      content: 'text*',
-      whitespace: 'pre',
-      toDOM: () => ['p', 0],
-      parseDOM: [{ tag: 'p', preserveWhitespace: 'full' }],
-    },
-    text: {},
-  },
-});
+const schema = new Schema({ nodes: { doc: { content: 'paragraph+' }, ...PLAIN_PARAGRAPH } });
 
 const paragraphsOf = (text: string): Node[] =>
   text.split(/\r\n|\r|\n/).map((line) => schema.node('paragraph', null, line ? [schema.text(line)] : []));

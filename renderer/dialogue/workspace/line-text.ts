@@ -5,6 +5,7 @@ import { type Node, Schema } from 'prosemirror-model';
 import { type Command, EditorState, Plugin, TextSelection } from 'prosemirror-state';
 import { Decoration, DecorationSet, EditorView } from 'prosemirror-view';
 import type { TextSpan } from '../../../config/contracts/media/dialogue-draft.ts';
+import { PLAIN_PARAGRAPH } from '../../ui/text/plain-paragraph.ts';
 
 export interface LineTextOptions {
   readonly text: string;
@@ -35,18 +36,7 @@ const EXTERNAL = 'dialogueExternal';
 /** The paragraph begins with its own place. */
 const FIRST = 1;
 
-const schema = new Schema({
-  nodes: {
-    doc: { content: 'paragraph' },
-    paragraph: {
-      content: 'text*',
-      whitespace: 'pre',
-      toDOM: () => ['p', 0],
-      parseDOM: [{ tag: 'p', preserveWhitespace: 'full' }],
-    },
-    text: {},
-  },
-});
+const schema = new Schema({ nodes: { doc: { content: 'paragraph' }, ...PLAIN_PARAGRAPH } });
 
 /** On one line, as far as there is room, and never half a character. */
 export function pastedText(text: string, room: number): string {
