@@ -1,10 +1,10 @@
-// From a written script to its films: a cloud makes them, one fails, one comes in over a restart, and one is made anew and taken
-// back.
+// From a written script to its films: a cloud makes them, one fails, one comes in over a restart, one is made anew and taken
+// back, and one gets its subtitles.
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import type { Page } from 'puppeteer-core';
+import type { ElementHandle, Page } from 'puppeteer-core';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
@@ -164,4 +164,25 @@ test('six shots of a script without marks become films', async (context) => {
   await until(async () => (await lengths()).filter((seconds) => seconds > 0).length === 5, 'the moved films');
   assert.ok((await clips()).every(({ data }) => !data.assetId || String(data.path).startsWith(moved)));
   await shoot('moved');
+
+  const lines = join(setup.folder, 'fox.srt');
+  writeFileSync(lines, '1\n00:00:00,000 --> 00:00:01,000\nGood morning, fox.\n');
+  await page.locator(button('canvas.assets')).click();
+  const input = await page.waitForSelector('[data-action-ui-id="canvas.assets-panel"] input[type="file"]');
+  await (input as ElementHandle<HTMLInputElement>).uploadFile(lines);
+  await page.waitForSelector('[data-action-ui-id="canvas.assets-list"] ::-p-text(fox.srt)');
+  await page.locator(button('canvas.assets')).click();
+  await page.locator('button[aria-label="适应全部节点"]').click();
+  await page.locator(`[data-node-id="${first!.id}"] .node-card-header`).click();
+  await page.locator(button('canvas.video-node.tool-subtitle-generate')).click();
+  await page.locator(button('canvas.video-tool.subtitle-generate.source')).click();
+  await page.locator('[role="option"]::-p-text(fox.srt)').click();
+  await page.locator('::-p-text(独立字幕)').click();
+  await shoot('subtitles');
+  await page.locator(button('canvas.video-tool.subtitle-generate.apply')).click();
+  await page.waitForFunction(() => {
+    const tracks = [...document.querySelectorAll('video')].flatMap((film) => [...film.textTracks]);
+    return tracks.some(({ cues }) => (cues?.[0] as VTTCue | undefined)?.text === 'Good morning, fox.');
+  });
+  await shoot('subtitled');
 });
