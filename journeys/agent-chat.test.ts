@@ -5,6 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openApplicationSetup } from './application-setup.ts';
+import { openChat, sayInChat, seenInChat } from './chat.ts';
 import { until } from './until.ts';
 
 const FIELD = '.chat-composer-text';
@@ -26,18 +27,9 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
     models: ['stand-in'],
   };
   await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), provider);
-  const openChat = async () => {
-    await page.click('[data-action-ui-id="shell.workspace.toggle-conversation"]');
-    await page.waitForSelector(FIELD);
-  };
-  const say = async (text: string) => {
-    await page.waitForSelector('[data-action-ui-id="chat.send"]');
-    await page.click(FIELD);
-    await page.keyboard.type(text);
-    await page.keyboard.press('Enter');
-  };
-  const sees = (text: string) => page.waitForSelector(`.chat-messages ::-p-text(${text})`);
-  await openChat();
+  const say = (text: string) => sayInChat(page, text);
+  const sees = (text: string) => seenInChat(page, text);
+  await openChat(page);
 
   endpoint.play('hello');
   await say('hello');
@@ -91,7 +83,7 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
   await setup.kill();
   assert.equal(await cut.ended, false);
   page = await setup.start();
-  await openChat();
+  await openChat(page);
   await sees('Once upon');
   await sees('Another one');
   await sees('本次回复的结果未知');

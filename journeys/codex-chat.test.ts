@@ -3,16 +3,10 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { delimiter, join, resolve } from 'node:path';
 import { test } from 'node:test';
-import type { Page } from 'puppeteer-core';
 import { openApplicationSetup } from './application-setup.ts';
+import { openChat, sayInChat, seenInChat } from './chat.ts';
 
-const FIELD = '.chat-composer-text';
 const CODEX = { id: 'codex-cli', kind: 'cli', enabled: true, model: 'sees', enabledModels: ['sees'] };
-
-async function openChat(page: Page): Promise<void> {
-  await page.click('[data-action-ui-id="shell.workspace.toggle-conversation"]');
-  await page.waitForSelector(FIELD);
-}
 
 test('Codex answers in the panel, changes the canvas, and goes on after a crash and a restart', async (context) => {
   const setup = await openApplicationSetup();
@@ -23,13 +17,8 @@ test('Codex answers in the panel, changes the canvas, and goes on after a crash 
   setup.environment.CODEX_STAND_IN_LOG = log;
   const programs = () => readFileSync(log, 'utf8').match(/^conversation /gm)?.length;
   let page = await setup.start();
-  const say = async (text: string) => {
-    await page.waitForSelector('[data-action-ui-id="chat.send"]');
-    await page.click(FIELD);
-    await page.keyboard.type(text);
-    await page.keyboard.press('Enter');
-  };
-  const sees = (text: string) => page.waitForSelector(`.chat-messages ::-p-text(${text})`);
+  const say = (text: string) => sayInChat(page, text);
+  const sees = (text: string) => seenInChat(page, text);
 
   await page.evaluate(async (codex) => {
     const backend = window.localBackend!;
