@@ -262,7 +262,7 @@ test('a project is archived, deleted and brought back, and gets another id', asy
   await setup.request('/api/projects', { projectId: 'short', initialDocument: { ...SHORT, title: '短片' } });
   await page.reload();
   await chooseInMenu('短片', '归档项目');
-  const path = (await notice('项目已归档')).split('\n').at(-1)!;
+  const path = (await notice('项目的完整副本已存入归档文件')).split('\n').at(-1)!;
   await press(withText('button', '知道了'));
   await chooseInMenu('短片', '删除项目');
   await press('[role="alertdialog"] [data-look="danger"]');
