@@ -74,7 +74,7 @@ test('a video is resized while others edit the canvas', async () => {
   assert.equal(document.settings.edits, edits);
   const node = document.nodes.find(({ id }: Answer) => id === result.nodeId);
   assert.deepEqual([node.type, node.data.width, node.data.height], ['video', 480, 270]);
-  assert.equal(node.data.title, 'film.mp4-resize.mp4');
+  assert.equal(node.data.title, 'film-resize.mp4');
   const { duration, raw } = await probe.probe(result.outputPath);
   assert.ok(Math.abs(duration - 3) < 0.1);
   assert.equal((raw.streams as unknown[]).length, 2);
