@@ -67,8 +67,16 @@ for (const [language, locale, saveAsFile] of [
       'its pixels',
     );
     await shoot('picture');
-    await press('canvas.image-node.more');
-    await page.locator(action('canvas.image-node.tool-crop')).click();
+    // The card that has just got its picture may close its menu once more.
+    const crop = action('canvas.image-node.tool-crop');
+    await until(async () => {
+      if (!(await page.$(crop))) await press('canvas.image-node.more');
+      const tool = await page.waitForSelector(crop, { timeout: 2000 }).catch(() => null);
+      await tool?.evaluate((row) => (row as HTMLElement).click());
+      return page
+        .waitForSelector(action('canvas.image-tool.crop.ratio-16:9'), { timeout: 5000 })
+        .catch(() => null);
+    }, 'the tool');
     await press('canvas.image-tool.crop.ratio-16:9');
     await press('canvas.enhance-image.submit');
     const notice = await page.waitForSelector('.ui-toast button:not(.ui-icon-button)');
