@@ -17,6 +17,15 @@ export interface MethodCall {
   readonly actionId: string;
   readonly signal: AbortSignal;
   readonly backend: LocalBackend;
+  /** The canvas as it stood when the call was allowed: another one is not what the user agreed to. */
+  readonly documentHash?: string;
+}
+
+/** What a call would do. It names everything that goes or moves with it, members of groups too. */
+export interface MethodPreview {
+  readonly data: unknown;
+  readonly targets?: readonly { readonly id: string; readonly title: string }[];
+  readonly documentHash?: string;
 }
 
 export interface MethodResult {
@@ -31,5 +40,7 @@ export interface AgentMethod {
   /** Whether it changes anything. */
   readonly mutates: boolean;
   readonly pluginId: string;
+  /** Checks a call and changes nothing. What it refuses is never put to the user. */
+  preview?(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<MethodPreview>;
   execute(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<MethodResult>;
 }
