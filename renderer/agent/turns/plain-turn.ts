@@ -27,7 +27,12 @@ export interface PlainTurnHost {
 }
 
 export interface PlainTurn extends ChosenProvider {
+  /** As the provider reads it. */
   prompt: string;
+  /** As the person wrote it, with what belongs to it. */
+  said?: Pick<AgentChatMessage, 'text'> & Partial<AgentChatMessage>;
+  /** What there is to see of the media that the message names. */
+  media?: readonly ProviderToolResult[];
   place: Omit<Place, 'requestId' | 'provider'>;
   conversation: ConversationStore;
   signal: AbortSignal;
@@ -45,7 +50,7 @@ const newId = () => `msg_${Date.now()}_${Math.random().toString(36).slice(2, 7)}
 const safeId = (callId: string) => callId.replaceAll(/[^A-Za-z0-9_-]/g, '_');
 
 export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promise<void> {
-  const { prompt, conversation, provider, model, signal } = turn;
+  const { prompt, conversation, provider, model, signal, media = [] } = turn;
   const { projectId, threadKey } = turn.place;
   const createdAt = Date.now();
   const answerId = newId();
@@ -58,7 +63,8 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
   };
   const { queueItemId } = turn;
   const waited = queueItemId && { data: { queueItemId } };
-  conversation.add({ id: newId(), role: 'user', text: prompt, createdAt, ...waited }, answer);
+  const message = { text: prompt, ...turn.said, id: newId(), role: 'user', createdAt, ...waited } as const;
+  conversation.add(message, answer);
 
   let requestId = '';
   let said = '';
@@ -109,7 +115,7 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
   const calls = new Map<string, Partial<ProviderToolCall>>();
   let delivered = 0;
   async function providerTurn(modelMessages: readonly ToolResultEntry[], isFirst: boolean) {
-    const toolResults = modelMessages.slice(delivered).map(resultFor);
+    const toolResults = [...(isFirst ? media : []), ...modelMessages.slice(delivered).map(resultFor)];
     said = '';
     const reply = await host.transport.stream({
       provider,
@@ -118,6 +124,7 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
       systemPrompt: host.systemPrompt,
       projectId,
       threadKey,
+      seedBeforeMessageId: message.id,
       tools: host.tools,
       toolResults,
       toolChoice: 'auto',
