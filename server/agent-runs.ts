@@ -25,6 +25,12 @@ const STATUSES: Readonly<Record<string, number>> = {
   AGENT_PROVIDER_REQUEST_BUSY: 409,
 };
 
+const COMPACTION_STATUSES: Readonly<Record<string, number>> = {
+  AGENT_CONTEXT_HOST_MANAGED: 409,
+  AGENT_CONTEXT_MISSING: 404,
+  AGENT_PROVIDER_CONVERSATION_BUSY: 409,
+};
+
 export const AGENT_RUN_ROUTES: Readonly<Record<string, Answer>> = Object.freeze({
   '/agent/run': (req, res, runs) =>
     answerRun(req, res, runs, async (request, turn) => {
@@ -49,6 +55,16 @@ export const AGENT_RUN_ROUTES: Readonly<Record<string, Answer>> = Object.freeze(
       json(res, 200, { ok: true, ...(await runs.contextUsage(await bodyOf(req))) });
     } catch (error) {
       json(res, 400, refusal(error));
+    }
+  },
+  '/agent/compact': async (req, res, runs) => {
+    try {
+      json(res, 200, { ok: true, ...(await runs.compactContext(await bodyOf(req))) });
+    } catch (error) {
+      const { code } = failureOf(error);
+      const isBusy = code === 'AGENT_PROVIDER_CONVERSATION_BUSY';
+      const answer = refusal(isBusy ? 'AGENT_CONTEXT_BUSY' : error);
+      json(res, COMPACTION_STATUSES[code] ?? 400, { ...answer, ...(isBusy && { code }) });
     }
   },
   '/agent/tool-result': async (req, res, runs) => {

@@ -52,8 +52,8 @@ export function replaceFileSync(target: string, content: Content, temporary?: st
   flushNames(dirname(target));
 }
 
-/** As `replaceFileSync`, for what may hold a secret: at no moment can anybody but its owner read it. */
-export function replacePrivateFileSync(target: string, content: Content): void {
+/** As `replaceFileSync`, for what may hold a secret: at no moment can anybody but its owner read it. Large content may come in parts. */
+export function replacePrivateFileSync(target: string, content: Content | readonly Uint8Array[]): void {
   const path = `${target}.${process.pid}.${randomBytes(8).toString('hex')}.tmp`;
   placeThrough(path, target, () => writeFlushedFileSync(path, content, 'wx', 0o600));
   flushNames(dirname(target));
@@ -78,13 +78,14 @@ function placeThrough(path: string, target: string, write: () => void): void {
 /** Writes a file and waits until the disk has its content. */
 export function writeFlushedFileSync(
   path: string,
-  content: Content,
+  content: Content | readonly Uint8Array[],
   flags: 'a' | 'w' | 'wx',
   mode?: number,
 ): void {
   const file = openSync(path, flags, mode);
   try {
-    writeFileSync(file, content);
+    if (Array.isArray(content)) for (const part of content) writeFileSync(file, part);
+    else writeFileSync(file, content as Content);
     fsyncSync(file);
   } finally {
     closeSync(file);

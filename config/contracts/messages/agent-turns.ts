@@ -10,6 +10,18 @@ export const AGENT_TURN_WORDS: MessageTable = {
     '当前对话已有 Agent 请求正在运行',
     'The agent is still answering in this conversation',
   ],
+  AGENT_CONTEXT_HOST_MANAGED: [
+    '当前 CLI Provider 由宿主自行管理上下文压缩。',
+    'This program looks after the length of its conversations itself.',
+  ],
+  AGENT_CONTEXT_MISSING: [
+    '当前对话还没有可压缩的 Provider 上下文。',
+    'There is nothing to shorten in this conversation yet.',
+  ],
+  AGENT_CONTEXT_BUSY: [
+    '当前对话仍在生成，请稍后再压缩上下文。',
+    'The agent is still answering. Shorten the conversation afterwards.',
+  ],
   AGENT_CLI_TIMEOUT: ['Agent CLI 请求超时', 'The agent’s program has not answered in time'],
 };
 

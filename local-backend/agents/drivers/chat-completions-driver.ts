@@ -1,6 +1,7 @@
 // Any endpoint that speaks chat completions, on this machine or elsewhere. It keeps no conversation: each request brings all.
 import { appendFileSync } from 'node:fs';
 import { performance } from 'node:perf_hooks';
+import { PRIVATE_MESSAGE_FIELD } from '../../../config/contracts/agents/controller-context.ts';
 import type { DeclaredTool, ToolChoice } from '../../../config/contracts/agents/run-request.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
@@ -19,9 +20,6 @@ import { invalidProviderResponse, providerResponseError } from './provider-failu
 import { NATIVE_TOOL_PROTOCOL } from './tool-protocol.ts';
 
 export type ChatMessage = Readonly<{ role: string; content?: unknown } & JsonObject>;
-
-/** Where a stored message came from. It never leaves this machine. */
-export const PRIVATE_MESSAGE_FIELD = '__controllerContext';
 
 const CAPABILITIES: DriverCapabilities = Object.freeze({
   nativeToolCalls: true,

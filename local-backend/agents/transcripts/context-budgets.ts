@@ -74,12 +74,17 @@ export function inheritedLimits(record: ContextLimits | undefined, overrides: Co
 }
 
 /** What must be said now doesn't fit: nothing is sent. */
-export function assertContextFits(estimatedTokens: number, { hardBudget, softBudget }: ContextBudgets): void {
-  if (estimatedTokens <= hardBudget) return;
+export function assertContextFits(measured: {
+  afterTokens: number;
+  budget: number;
+  softBudget: number;
+}): void {
+  const { afterTokens, budget, softBudget } = measured;
+  if (afterTokens <= budget) return;
   const text =
     '当前用户要求与最新工具回执或图片超过可用上下文预算；本轮未再次发送模型请求。已完成或结果未知的操作仍须保留，不得自动重发。';
   const error = failure('AGENT_ACTIVE_CONTEXT_TOO_LARGE', { text });
-  throw Object.assign(error, { estimatedTokens, budget: hardBudget, softBudget });
+  throw Object.assign(error, { estimatedTokens: afterTokens, budget, softBudget });
 }
 
 export interface MeasuredTranscript {

@@ -1,43 +1,28 @@
 // An endpoint keeps no conversation, so each request brings all that was said. What it has seen once stays the same to the
-// letter; news is added behind it.
-import { randomUUID } from 'node:crypto';
-import { mkdirSync } from 'node:fs';
+// letter, until it no longer fits.
+import { hash, randomUUID } from 'node:crypto';
 import { dirname } from 'node:path';
-import { boundedProviderToolContent } from '../../../config/contracts/agents/provider-feedback.ts';
-import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { AgentContextUsage, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import {
-  isNonBlank,
-  isText,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
-import { keepDamaged, replacePrivateFileSync } from '../../files/atomic-file.ts';
-import { readSettingsFile } from '../../files/settings-file.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { type PayloadFileReference, PayloadFiles } from '../../repositories/database/payload-files.ts';
 import type { ChatMessage } from '../drivers/chat-completions-driver.ts';
+import { type CompactionResult, compactMessages } from './compaction.ts';
 import {
   assertContextFits,
   type ContextLimits,
-  contextBudgets,
-  estimateTokens,
   inheritedLimits,
   transcriptUsage,
 } from './context-budgets.ts';
+import { createTranscriptFile, type StoredTranscript } from './transcript-file.ts';
+import { callsOf, type TurnInput, turnMessages, withoutPixels } from './turn-messages.ts';
 
-export interface TurnOpening extends ContextLimits {
+export interface TurnOpening extends TurnInput, ContextLimits {
   /** Whose conversation it is: no provider gets to read that of another. */
   namespace: string;
   conversationId?: string;
   /** The request that holds the conversation until its turn is over. */
   owner?: string;
-  prompt: string;
-  systemPrompt?: string;
-  toolResults?: readonly ProviderToolResult[];
-  /** What was said before, for an endpoint that has no transcript yet. */
-  seedMessages?: readonly JsonObject[];
 }
 
 export interface HttpProviderTurn extends ContextLimits {
@@ -47,7 +32,8 @@ export interface HttpProviderTurn extends ContextLimits {
   readonly revision: number;
   readonly owner?: string;
   readonly messages: readonly ChatMessage[];
-  readonly compaction?: { beforeTokens: number; afterTokens: number; budget: number };
+  readonly historyArchive?: PayloadFileReference;
+  readonly compaction?: CompactionResult;
 }
 
 export interface AssistantOutput {
@@ -63,107 +49,124 @@ export interface CommittedTurn {
   contextUsage: AgentContextUsage;
 }
 
+export type ManualCompaction = CompactionResult & { conversationId: string; compactionCount: number };
+
 export interface HttpConversationStore {
   begin(opening: TurnOpening): HttpProviderTurn;
   commit(turn: HttpProviderTurn, output: AssistantOutput): CommittedTurn;
+  /** Not while a turn is at work. */
+  compact(conversationId: string, limits?: ContextLimits): ManualCompaction;
   usage(conversationId: string | undefined, limits?: ContextLimits): AgentContextUsage;
   /** The calls that still wait for a result. */
   pendingCalls(namespace: string, conversationId?: string): string[];
   release(conversationId: string | undefined, owner?: string): void;
 }
 
-interface StoredTranscript extends ContextLimits {
-  namespace: string;
-  revision: number;
-  messages: ChatMessage[];
-  compactionCount: number;
-  usage?: JsonObject;
-  updatedAt: number;
-}
-
-type Transcripts = Record<string, StoredTranscript>;
-
-const MAX_CONVERSATIONS = 200;
-const OMITTED =
-  '[Media pixels omitted from stored transcript. Re-inspect the project asset for further pixel findings.]';
-const MISSING =
-  'This placeholder closes a missing tool slot from the previous persisted provider exchange. It does not report an invocation or failure in the new provider request. Follow the latest user request and use its actual execution receipts. Fresh authorized reads are new calls, not retries of these historical slots. Do not repeat a mutating call with an unknown outcome; inspect current state before deciding whether any retry is safe.';
-
 export function createHttpConversationStore(file: string): HttpConversationStore {
+  const transcripts = createTranscriptFile(file);
+  const payloads = new PayloadFiles(dirname(file), { namespaces: ['sessions'] });
   /** In memory only: a server that starts anew finds no turn at work. */
   const owners = new Map<string, string>();
 
-  const read = (): Transcripts => (readSettingsFile(file) ?? {}) as Transcripts;
-
-  /** Of a damaged file something may be left. */
-  function readToChange(): Transcripts {
-    const known = readSettingsFile(file);
-    if (!known) keepDamaged(file);
-    return (known ?? {}) as Transcripts;
-  }
-
-  const recordOf = (transcripts: Transcripts, id: string): StoredTranscript | undefined =>
-    Object.hasOwn(transcripts, id) ? transcripts[id] : undefined;
-
-  function write(transcripts: Transcripts): void {
-    const newest = Object.entries(transcripts).sort(
-      ([, one], [, other]) => (other.updatedAt ?? 0) - (one.updatedAt ?? 0),
-    );
-    mkdirSync(dirname(file), { recursive: true });
-    replacePrivateFileSync(file, JSON.stringify(Object.fromEntries(newest.slice(0, MAX_CONVERSATIONS))));
+  /** Before anything is put together, the whole of it is set aside. */
+  function archived(conversationId: string, history: object): PayloadFileReference {
+    const folder = `sessions/provider-history/h-${hash('sha256', conversationId)}`;
+    const reference = payloads.put(history, folder);
+    payloads.flush();
+    return JSON.parse(reference);
   }
 
   return Object.freeze({
     begin(opening: TurnOpening): HttpProviderTurn {
-      const { namespace, owner, prompt } = opening;
+      const { namespace, owner } = opening;
       const conversationId = opening.conversationId || `http_${randomUUID()}`;
-      const record = recordOf(read(), conversationId);
+      const record = transcripts.read(conversationId);
       requireScope(record, namespace);
       const revision = record?.revision ?? 0;
-      const previous = previousMessages(record, opening);
-      const told = instructionsFor(previous, textOf(opening.systemPrompt).trim());
-      const said = prompt.trim();
-      const messages: ChatMessage[] = [
-        ...told.messages,
-        ...closedCalls(previous, opening.toolResults ?? [], revision),
-        ...told.update,
-        ...(said ? [{ role: 'user', content: said }] : []),
-      ];
+      const whole = turnMessages(record?.messages ?? [], revision, opening);
       const limits = inheritedLimits(record, opening);
-      assertContextFits(estimateTokens(messages), contextBudgets(limits));
+      const compaction = compactMessages(whole, limits);
+      assertContextFits(compaction);
+      const previous = record?.historyArchive && { historyArchive: record.historyArchive };
+      const historyArchive = compaction.compacted
+        ? archived(conversationId, {
+            namespace,
+            conversationId,
+            revision,
+            messages: whole.map(withoutPixels),
+            ...previous,
+          })
+        : record?.historyArchive;
       if (owner) {
         const holder = owners.get(conversationId);
         if (holder && holder !== owner) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
         owners.set(conversationId, owner);
       }
-      return { conversationId, namespace, revision, ...(owner && { owner }), messages, ...limits };
+      return {
+        conversationId,
+        namespace,
+        revision,
+        ...(owner && { owner }),
+        messages: compaction.messages,
+        ...limits,
+        ...(historyArchive && { historyArchive }),
+        ...(compaction.compacted && { compaction }),
+      };
     },
     commit(turn: HttpProviderTurn, output: AssistantOutput): CommittedTurn {
-      const { conversationId, namespace, owner } = turn;
-      const transcripts = readToChange();
-      const known = recordOf(transcripts, conversationId);
-      if (known && (known.namespace !== namespace || known.revision !== turn.revision)) {
+      const { conversationId, namespace, owner, revision } = turn;
+      const known = transcripts.read(conversationId);
+      if (known && (known.namespace !== namespace || known.revision !== revision)) {
         throw failure('AGENT_PROVIDER_CONVERSATION_CONFLICT');
       }
+      const whole = [...turn.messages, answerMessage(output)];
+      const { messages, compacted } = compactMessages(whole, turn);
+      const previous = turn.historyArchive && { historyArchive: turn.historyArchive };
+      const history = () => ({
+        namespace,
+        conversationId,
+        revision,
+        messages: whole.map(withoutPixels),
+        ...previous,
+      });
       const record: StoredTranscript = {
         namespace,
-        revision: turn.revision + 1,
-        messages: [...turn.messages, answerMessage(output)].map(withoutPixels),
-        compactionCount: known?.compactionCount ?? 0,
+        revision: revision + 1,
+        messages: messages.map(withoutPixels),
+        ...(compacted ? { historyArchive: archived(conversationId, history()) } : previous),
+        compactionCount: (known?.compactionCount ?? 0) + Number(Boolean(turn.compaction)) + Number(compacted),
         ...inheritedLimits(undefined, turn),
         ...(output.usage && { usage: output.usage }),
         updatedAt: Date.now(),
       };
-      write({ ...transcripts, [conversationId]: record });
+      transcripts.write(conversationId, record, true);
       if (owner && owners.get(conversationId) === owner) owners.delete(conversationId);
       return { conversationId, revision: record.revision, contextUsage: transcriptUsage(record, turn) };
     },
+    compact(conversationId: string, limits: ContextLimits = {}): ManualCompaction {
+      if (owners.has(conversationId)) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
+      const record = transcripts.read(conversationId);
+      if (!record) throw failure('AGENT_PROVIDER_CONVERSATION_NOT_FOUND');
+      const compaction = compactMessages(record.messages, inheritedLimits(record, limits), true);
+      assertContextFits(compaction);
+      const compactionCount = (record.compactionCount || 0) + 1;
+      const changed: StoredTranscript = {
+        ...record,
+        revision: record.revision + 1,
+        messages: compaction.messages,
+        historyArchive: archived(conversationId, record),
+        compactionCount,
+        updatedAt: Date.now(),
+      };
+      transcripts.write(conversationId, changed, false);
+      return { conversationId, ...compaction, compactionCount };
+    },
     usage(conversationId: string | undefined, limits: ContextLimits = {}) {
-      const record = conversationId ? recordOf(read(), conversationId) : undefined;
+      const record = transcripts.read(conversationId);
       return transcriptUsage(record ?? {}, inheritedLimits(record, limits));
     },
     pendingCalls(namespace: string, conversationId?: string) {
-      const record = conversationId ? recordOf(read(), conversationId) : undefined;
+      const record = transcripts.read(conversationId);
       requireScope(record, namespace);
       return callsOf(record?.messages.at(-1)).map(({ id }) => id);
     },
@@ -178,71 +181,6 @@ function requireScope(record: StoredTranscript | undefined, namespace: string): 
   if (record && record.namespace !== namespace) throw failure('AGENT_PROVIDER_CONVERSATION_SCOPE_MISMATCH');
 }
 
-/** A stored transcript holds more than any seed: its reasoning, and its calls with their results. */
-function previousMessages(record: StoredTranscript | undefined, opening: TurnOpening): ChatMessage[] {
-  if (record?.messages.length || opening.toolResults?.length) return record?.messages ?? [];
-  return (opening.seedMessages ?? []).flatMap(({ role, content }) =>
-    (role === 'user' || role === 'assistant') && isNonBlank(content) ? [{ role, content }] : [],
-  );
-}
-
-/** Changed rules come as a new message: the provider has seen the old ones where they stand. */
-function instructionsFor(previous: ChatMessage[], systemPrompt: string) {
-  const latest = previous.findLast(({ role }) => role === 'system');
-  if (systemPrompt === '' || systemPrompt === latest?.content) return { messages: previous, update: [] };
-  const message: ChatMessage = { role: 'system', content: systemPrompt };
-  return latest
-    ? { messages: previous, update: [message] }
-    : { messages: [message, ...previous], update: [] };
-}
-
-interface StoredCall {
-  id: string;
-  name: string;
-}
-
-const callsOf = (message: ChatMessage | undefined): StoredCall[] =>
-  listOf(message?.tool_calls)
-    .map(objectOf)
-    .map(({ id, function: called }) => ({ id: String(id ?? ''), name: textOf(objectOf(called).name) }))
-    .filter(({ id }) => id !== '');
-
-/** Every call gets its answer, in the order of the calls: without one the endpoint refuses all that follows. */
-function closedCalls(
-  previous: readonly ChatMessage[],
-  toolResults: readonly ProviderToolResult[],
-  conversationRevision: number,
-): ChatMessage[] {
-  const pending = callsOf(previous.at(-1));
-  const contents = new Map<string, string>();
-  for (const { callId, content } of toolResults) {
-    const id = String(callId);
-    if (!pending.some((call) => call.id === id)) throw failure('AGENT_PROVIDER_TOOL_RESULT_ORPHANED');
-    if (contents.has(id)) throw failure('AGENT_PROVIDER_TOOL_RESULT_DUPLICATE');
-    contents.set(id, boundedProviderToolContent(content));
-  }
-  return pending.map(({ id, name }) => ({
-    role: 'tool',
-    tool_call_id: id,
-    content: contents.get(id) ?? missingResult(id, name, conversationRevision),
-  }));
-}
-
-const missingResult = (callId: string, providerToolName: string, conversationRevision: number): string =>
-  JSON.stringify({
-    ok: false,
-    error: 'HOST_TOOL_RESULT_MISSING',
-    outcome: 'unknown',
-    provenance: {
-      source: 'host-protocol-repair',
-      conversationRevision,
-      callId,
-      providerToolName,
-      executionReceipt: false,
-    },
-    instruction: MISSING,
-  });
-
 function answerMessage({ text, toolCalls = [], reasoningContent }: AssistantOutput): ChatMessage {
   const calls = toolCalls.map(({ callId, providerName, argsDelta }) => {
     if (!callId || !providerName) throw failure('AGENT_PROVIDER_TOOL_CALL_INVALID');
@@ -254,10 +192,4 @@ function answerMessage({ text, toolCalls = [], reasoningContent }: AssistantOutp
     ...(reasoningContent !== undefined && { reasoning_content: reasoningContent }),
     ...(calls.length > 0 && { tool_calls: calls }),
   };
-}
-
-function withoutPixels(message: ChatMessage): ChatMessage {
-  if (!Array.isArray(message.content)) return message;
-  const texts = message.content.map((part) => objectOf(part).text).filter(isText);
-  return { ...message, content: [...texts, OMITTED].join('\n') };
 }

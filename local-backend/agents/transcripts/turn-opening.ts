@@ -1,5 +1,7 @@
 // Makes ready what an endpoint gets to read in this turn: what was said before, what came of its calls, and what is new.
+import { canonicalSeedMessages, type SeedRow } from '../../../config/contracts/agents/conversation-seed.ts';
 import type { AgentRunRequest } from '../../../config/contracts/agents/run-request.ts';
+import { isObject } from '../../../config/contracts/json-values.ts';
 import type { HttpTurnPlan } from '../drivers/provider-driver.ts';
 import type { AgentSessionService } from '../sessions/agent-session-service.ts';
 import { recoverHostToolResults } from './host-tool-results.ts';
@@ -19,23 +21,53 @@ export async function beginHttpProviderConversationTurn(
   preparation: TurnPreparation,
 ): Promise<HttpProviderTurn> {
   const { namespace, requestId, conversationId, request, plan, store, sessions } = preparation;
+  const { projectId, threadKey = '', prompt, systemPrompt = '' } = request;
+  const named = conversationId && { conversationId };
+  const place = { ...(projectId && { projectId }), ...(threadKey && { threadKey }) };
+  // Whether it belongs here is settled before anything is read or changed for it.
+  const controllerContext =
+    request.controllerContext &&
+    (await sessions.verifyControllerProviderContext({
+      controllerContext: request.controllerContext,
+      projectId: projectId ?? '',
+      threadKey,
+      provider: plan.provider,
+      systemPrompt,
+      prompt,
+    }));
   const toolResults = await recoverHostToolResults({
     store,
     namespace,
-    ...(conversationId && { conversationId }),
-    ...(request.projectId && { projectId: request.projectId }),
-    ...(request.threadKey && { threadKey: request.threadKey }),
+    ...named,
+    ...place,
     ...(request.toolResults && { toolResults: request.toolResults }),
     agentSessionService: sessions,
   });
+  const isFirst = toolResults.length === 0 && store.pendingCalls(namespace, conversationId).length === 0;
   return store.begin({
     namespace,
-    ...(conversationId && { conversationId }),
+    ...named,
     owner: requestId,
-    prompt: request.prompt,
-    ...(request.systemPrompt && { systemPrompt: request.systemPrompt }),
+    prompt,
+    systemPrompt,
     toolResults,
+    seedMessages: isFirst ? await firstTurnSeedMessages(request, sessions) : [],
+    ...(controllerContext && { controllerContext }),
     ...(plan.contextLength && { contextLength: plan.contextLength }),
     ...(plan.maxOutputTokens && { maxOutputTokens: plan.maxOutputTokens }),
   });
+}
+
+/** What the project knows of the conversation. An answer doesn't fail for want of it. */
+async function firstTurnSeedMessages(
+  { projectId, threadKey, prompt, seedBeforeMessageId }: AgentRunRequest,
+  sessions: AgentSessionService,
+): Promise<SeedRow[]> {
+  if (!projectId || !threadKey) return [];
+  try {
+    const conversation = await sessions.getConversation(projectId, threadKey);
+    return isObject(conversation) ? canonicalSeedMessages(conversation, prompt, seedBeforeMessageId) : [];
+  } catch {
+    return [];
+  }
 }

@@ -7,6 +7,7 @@ import { isObject, listOf, objectOf, textOf, withoutAbsent } from '../../../conf
 import type { ProcessTurnPlan, ProviderTurnPlan } from '../drivers/provider-driver.ts';
 import type { ProviderAdapter } from '../providers/provider-adapter.ts';
 import type { BoundThread } from '../sessions/provider-conversations.ts';
+import type { ManualCompaction } from '../transcripts/http-conversations.ts';
 import { type CodexTurnServices, runCodexAppServerStream } from './codex-turn.ts';
 import {
   type Emit,
@@ -29,9 +30,16 @@ export interface AgentRuns {
   settleToolCall(result: unknown): boolean;
   /** How full the provider's memory of a conversation is. */
   contextUsage(of: unknown): Promise<AgentContextUsage>;
+  /** Puts the earlier part of it together, where we keep it ourselves. */
+  compactContext(of: unknown): Promise<ContextCompaction>;
   /** When the server stops. */
   endAll(): Promise<void>;
 }
+
+export type ContextCompaction = Pick<
+  ManualCompaction,
+  'beforeTokens' | 'afterTokens' | 'budget' | 'compactionCount'
+>;
 
 export interface AgentAnswer {
   text: string;
@@ -89,7 +97,7 @@ export function providerPromptFromEnvelope(request: AgentRunRequest): string {
 }
 
 export function createAgentRuns(services: AgentRunServices): AgentRuns {
-  const { adapter, conversations } = services;
+  const { adapter, conversations, transcripts } = services;
   const registry = createRunRegistry();
 
   async function plan(
@@ -114,6 +122,18 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
       bind: (bound: string) => thread && conversations.remember(thread, bound),
     };
   }
+
+  /** Whose memory is asked about. Nothing is sent. */
+  async function contextOf(asked: unknown) {
+    const { provider: id, model: named, threadKey: key } = objectOf(asked);
+    const [provider, model, threadKey] = [textOf(id), textOf(named), textOf(key)];
+    await adapter.prepare(provider);
+    const planned = adapter.planTurn({ provider, model, prompt: '', persistent: true });
+    const scope = adapter.sessionNamespace(provider, model);
+    return { planned, thread: threadKey ? { provider, scope, threadKey } : undefined };
+  }
+
+  const boundTo = (thread: BoundThread | undefined) => thread && conversations.find(thread)?.conversationId;
 
   /** Also before the provider has given the conversation a name. */
   const busy = new Set<string>();
@@ -141,20 +161,21 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     cancel: registry.cancel,
     settleToolCall: services.broker.settle,
     async contextUsage(of: unknown) {
-      const asked = objectOf(of);
-      const provider = textOf(asked.provider);
-      const model = textOf(asked.model);
-      const threadKey = textOf(asked.threadKey);
-      await adapter.prepare(provider);
-      const planned = adapter.planTurn({ provider, model, prompt: '', persistent: true });
-      const scope = adapter.sessionNamespace(provider, model);
-      const thread = threadKey ? { provider, scope, threadKey } : undefined;
-      if (isHttp(planned)) {
-        const conversationId = thread && conversations.find(thread)?.conversationId;
-        return services.transcripts.usage(conversationId, planned);
-      }
+      const { planned, thread } = await contextOf(of);
+      if (isHttp(planned)) return transcripts.usage(boundTo(thread), planned);
       const told = thread && (await services.codex.readNativeContextUsage(thread, planned));
       return { ...(told ?? HOST_MANAGED), canCompact: false };
+    },
+    async compactContext(of: unknown) {
+      const { planned, thread } = await contextOf(of);
+      if (!isHttp(planned)) throw failure('AGENT_CONTEXT_HOST_MANAGED');
+      const conversationId = boundTo(thread);
+      if (!conversationId) throw failure('AGENT_CONTEXT_MISSING');
+      const { beforeTokens, afterTokens, budget, compactionCount } = transcripts.compact(
+        conversationId,
+        planned,
+      );
+      return { beforeTokens, afterTokens, budget, compactionCount };
     },
     async endAll() {
       registry.cancelAll();

@@ -207,7 +207,10 @@ function openOnce(
     if (isOpen) return;
     isOpen = true;
     bind(conversationId);
-    if (compaction) emit('compaction', { mode: 'automatic', ...compaction });
+    if (compaction) {
+      const { beforeTokens, afterTokens, budget } = compaction;
+      emit('compaction', { mode: 'automatic', beforeTokens, afterTokens, budget });
+    }
     emit('conversation', { conversationId });
   };
 }

@@ -10,6 +10,7 @@ import type {
   ToolChoice,
 } from '../../../config/contracts/agents/run-request.ts';
 import type {
+  AgentContextUsage,
   AgentRunStreamEvents,
   HostToolRequest,
   ProviderToolCall,
@@ -71,6 +72,13 @@ export interface TurnAnswer {
   text: string;
   toolCalls: readonly ProviderToolCall[];
   cancelled: boolean;
+}
+
+export interface ContextCompaction {
+  beforeTokens: number;
+  afterTokens: number;
+  budget: number;
+  compactionCount: number;
 }
 
 export interface TransportHost {
@@ -254,6 +262,22 @@ export function createAgentTransport(host: TransportHost) {
     await host.fetch('/agent/tool-result', post({ invocationId, ...settled })).catch(() => {});
   }
 
+  function askContext<Answer>(
+    path: string,
+    { provider, model = '' }: ChosenProvider,
+    threadKey: string,
+    refused: (status: number) => string,
+  ): Promise<Answer> {
+    return withServer(async () => {
+      const response = await host.fetch(path, post({ provider, model, threadKey }));
+      const answer = objectOf(parsedJson(await response.text()));
+      if (response.ok && answer.ok === true) return answer as Answer;
+      throw failure('AGENT_CONTEXT_UNAVAILABLE', {
+        text: textOf(answer.error) || refused(response.status),
+      });
+    });
+  }
+
   return Object.freeze({
     async stream(request: TurnRequest): Promise<TurnAnswer> {
       const release = host.guardExit(EXIT_MESSAGE, request.background ? request.signal : undefined);
@@ -286,6 +310,18 @@ export function createAgentTransport(host: TransportHost) {
           .unknown(requestId, `CANCEL_OUTCOME_UNKNOWN: ${messageOf(error)}`, projectId, error)
           .catch(() => {});
         throw error;
+      } finally {
+        release();
+      }
+    },
+    /** How full the provider's memory of a conversation is. */
+    contextUsage: (chosen: ChosenProvider, threadKey: string): Promise<AgentContextUsage> =>
+      askContext('/agent/context-usage', chosen, threadKey, () => '上下文用量暂不可用'),
+    async compactContext(chosen: ChosenProvider, threadKey: string): Promise<ContextCompaction> {
+      const release = host.guardExit(EXIT_MESSAGE);
+      try {
+        const refused = (status: number) => `上下文压缩失败 (${status})`;
+        return await askContext('/agent/compact', chosen, threadKey, refused);
       } finally {
         release();
       }

@@ -1,0 +1,102 @@
+// What the workspace itself says in the turns of one request, as messages of a transcript: every word of the user once, every
+// section when it has changed. What the transcript holds already is all that they are compared with, so a restart loses nothing.
+import {
+  type ControllerContextSnapshot,
+  type ControllerMessageSource,
+  controllerContextSnapshot,
+  controllerMessageSource,
+  FORMAT,
+  PRIVATE_MESSAGE_FIELD,
+  SECTION_IDS,
+} from '../../../config/contracts/agents/controller-context.ts';
+import { isWholeNumber } from '../../../config/contracts/json-values.ts';
+import type { ChatMessage } from '../drivers/chat-completions-driver.ts';
+
+/** As the project has confirmed it. */
+export type AdmittedContext = ControllerContextSnapshot & { sequence: number };
+
+const NAME = 'fabrio_controller_context';
+const CONTINUE =
+  'Continue the current original user request using the current stage instructions, current host context and supplied tool results.';
+
+const isSameRequest = (
+  one: Pick<ControllerMessageSource, 'rootRequestId' | 'startedAt'>,
+  other: Pick<ControllerMessageSource, 'rootRequestId' | 'startedAt'>,
+) => one.rootRequestId === other.rootRequestId && one.startedAt === other.startedAt;
+
+/** The latest messages of one request, by what they stand for. */
+function latestOf(
+  messages: readonly ChatMessage[],
+  request: Pick<ControllerMessageSource, 'rootRequestId' | 'startedAt'>,
+): Map<string, { message: ChatMessage; source: ControllerMessageSource }> {
+  const latest = new Map<string, { message: ChatMessage; source: ControllerMessageSource }>();
+  for (const message of messages) {
+    const source = controllerMessageSource(message);
+    if (source && isSameRequest(source, request))
+      latest.set(`${source.kind}:${source.id}`, { message, source });
+  }
+  return latest;
+}
+
+/** The messages to add. */
+export function projectControllerContext(
+  previous: readonly ChatMessage[],
+  admitted: AdmittedContext,
+): ChatMessage[] {
+  const { sequence } = admitted;
+  const snapshot = controllerContextSnapshot(admitted);
+  if (!isWholeNumber(sequence) || sequence < 1) throw new Error('AGENT_CONTROLLER_CONTEXT_INVALID');
+  const { rootRequestId, startedAt, humanMessages, sections } = snapshot;
+  const known = latestOf(previous, snapshot);
+  const messageFor = (
+    kind: 'human' | 'context',
+    id: string,
+    content: string,
+    removed?: true,
+  ): ChatMessage => ({
+    role: 'user',
+    ...(kind === 'context' && { name: NAME }),
+    content,
+    [PRIVATE_MESSAGE_FIELD]: {
+      format: FORMAT,
+      rootRequestId,
+      startedAt,
+      kind,
+      id,
+      sequence,
+      ...(removed && { removed }),
+    },
+  });
+
+  const said = humanMessages.flatMap(({ id, text }) => {
+    const there = known.get(`human:${id}`)?.message;
+    if (there && there.content !== text) throw new Error('AGENT_CONTROLLER_HUMAN_CONTEXT_CONFLICT');
+    return there ? [] : [messageFor('human', id, text)];
+  });
+  const changed = SECTION_IDS.flatMap((id) => {
+    const text = sections[id];
+    if (id === 'request') return [];
+    if (id === 'continuation') {
+      const next = text === '' || text === sections.request ? CONTINUE : text;
+      return [messageFor('context', id, `[Controller continuation]\n${next}`)];
+    }
+    const there = known.get(`context:${id}`);
+    const stands = there && !there.source.removed;
+    if (text === '')
+      return stands ? [messageFor('context', id, `[Host context section removed: ${id}]`, true)] : [];
+    const content = id === 'execution' ? `[Host execution context]\n${text}` : text;
+    return stands && there.message.content === content ? [] : [messageFor('context', id, content)];
+  });
+  return [...said, ...changed];
+}
+
+/** While such a request goes on, its words and its latest sections outlast every compaction. */
+export function protectControllerContext(
+  conversation: readonly ChatMessage[],
+  protectedMessages: Set<ChatMessage>,
+  currentUserMessage: ChatMessage | undefined,
+): void {
+  const current = currentUserMessage && controllerMessageSource(currentUserMessage);
+  if (!current) return;
+  for (const { message } of latestOf(conversation, current).values()) protectedMessages.add(message);
+}

@@ -1,0 +1,229 @@
+// What a request to an endpoint says, in order: all that was said before, an answer for every call, changed rules, pictures, and
+// what is new. Earlier messages stay as they are, since the endpoint has read them.
+import type { SeedRow } from '../../../config/contracts/agents/conversation-seed.ts';
+import {
+  type AgentMediaContentItem,
+  validateAgentMediaContentItems,
+} from '../../../config/contracts/agents/media-content.ts';
+import {
+  BOUNDED_PROVIDER_READ_METHODS,
+  boundedProviderToolContent,
+} from '../../../config/contracts/agents/provider-feedback.ts';
+import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  equalJson,
+  isNonBlank,
+  isObject,
+  isText,
+  type JsonObject,
+  listOf,
+  objectOf,
+  parsedJson,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import type { ChatMessage } from '../drivers/chat-completions-driver.ts';
+import { providerToolName } from '../drivers/native-tools.ts';
+import { isProvenanceNote, MEDIA_CONTEXT_NAME, PROVENANCE_MARKER } from './compaction.ts';
+import { type AdmittedContext, projectControllerContext } from './controller-messages.ts';
+import { isCheckpoint } from './history-checkpoint.ts';
+
+export interface TurnInput {
+  prompt: string;
+  systemPrompt?: string;
+  toolResults?: readonly ProviderToolResult[];
+  /** What was said before, for an endpoint that has no transcript yet. */
+  seedMessages?: readonly SeedRow[];
+  /** What the request at work says through the workspace. */
+  controllerContext?: AdmittedContext;
+}
+
+const CONTEXT_ID = /^[A-Za-z0-9._:-]{1,160}$/;
+const MAX_LISTED_SLOTS = 64;
+const OMITTED =
+  '[Media pixels omitted from stored transcript. Re-inspect the project asset for further pixel findings.]';
+const MISSING =
+  'This placeholder closes a missing tool slot from the previous persisted provider exchange. It does not report an invocation or failure in the new provider request. Follow the latest user request and use its actual execution receipts. Fresh authorized reads are new calls, not retries of these historical slots. Do not repeat a mutating call with an unknown outcome; inspect current state before deciding whether any retry is safe.';
+const SLOTS =
+  'These historical placeholders closed missing tool slots in preceding persisted provider exchanges; they are not execution receipts for the new provider request. Follow the latest user request. Fresh authorized reads are new calls, not retries of these historical slots. Do not repeat a mutating call with an unknown outcome; inspect current state before deciding whether any retry is safe.';
+/** What closed a call before placeholders told where they come from. */
+const LEGACY_PLACEHOLDER = {
+  ok: false,
+  error: 'HOST_TOOL_RESULT_MISSING',
+  outcome: 'unknown',
+  instruction:
+    'Do not repeat a mutating call. Inspect current state before deciding whether any retry is safe.',
+};
+
+/** `stored` is the transcript so far, at this revision. */
+export function turnMessages(
+  stored: readonly ChatMessage[],
+  revision: number,
+  input: TurnInput,
+): ChatMessage[] {
+  const { prompt, systemPrompt = '', toolResults = [], controllerContext } = input;
+  const previous = previousMessages(stored, input).filter((message) => !isProvenanceNote(message));
+  const told = instructionsFor(previous, systemPrompt.trim());
+  const settled = settlements(previous, toolResults, revision);
+  const said = prompt.trim();
+  return [
+    ...told.messages,
+    ...settled.answers,
+    ...told.update,
+    ...provenanceNote(previous),
+    ...settled.media,
+    ...(controllerContext
+      ? projectControllerContext(previous, controllerContext)
+      : said
+        ? [{ role: 'user', content: said }]
+        : []),
+  ];
+}
+
+/** A stored transcript holds more than any seed: its reasoning, and its calls with their results. */
+function previousMessages(
+  stored: readonly ChatMessage[],
+  { toolResults, seedMessages }: TurnInput,
+): readonly ChatMessage[] {
+  if (stored.length > 0 || toolResults?.length) return stored;
+  return (seedMessages ?? []).filter(({ content }) => isNonBlank(content)).map((row) => ({ ...row }));
+}
+
+/** Changed rules come as a new message: the provider has seen the old ones where they stand. */
+function instructionsFor(previous: readonly ChatMessage[], systemPrompt: string) {
+  const latest = previous.findLast((message) => message.role === 'system' && !isCheckpoint(message));
+  if (systemPrompt === '' || systemPrompt === latest?.content) return { messages: previous, update: [] };
+  const message: ChatMessage = { role: 'system', content: systemPrompt };
+  return latest
+    ? { messages: previous, update: [message] }
+    : { messages: [message, ...previous], update: [] };
+}
+
+interface StoredCall {
+  id: string;
+  name: string;
+  given: string;
+}
+
+export const callsOf = (message: ChatMessage | undefined): StoredCall[] =>
+  listOf(message?.tool_calls)
+    .map(objectOf)
+    .map(({ id, function: called }) => {
+      const { name, arguments: given } = objectOf(called);
+      return { id: String(id ?? ''), name: textOf(name), given: textOf(given) };
+    })
+    .filter(({ id }) => id !== '');
+
+/** How much may come back is decided by the call as it is stored. */
+function boundedAnswer(content: unknown, { name, given }: StoredCall): string {
+  const method = BOUNDED_PROVIDER_READ_METHODS.find((known) => providerToolName(known) === name);
+  const params = parsedJson(given);
+  return boundedProviderToolContent(content, {
+    ...(method && { method }),
+    ...(isObject(params) && { params }),
+  });
+}
+
+/** Every call gets its answer, in the order of the calls: without one the endpoint refuses all that follows. */
+function settlements(
+  previous: readonly ChatMessage[],
+  toolResults: readonly ProviderToolResult[],
+  conversationRevision: number,
+): { answers: ChatMessage[]; media: ChatMessage[] } {
+  const pending = new Map(callsOf(previous.at(-1)).map((call) => [call.id, call]));
+  const contents = new Map<string, string>();
+  const receipts: string[] = [];
+  const pictures = new Map<string, readonly unknown[]>();
+  for (const { callId, content, contentItems, compatibilityContext } of toolResults) {
+    const id = String(callId);
+    if (compatibilityContext !== undefined) {
+      const items = validateAgentMediaContentItems(contentItems);
+      const isSound =
+        compatibilityContext === true &&
+        items.length > 0 &&
+        CONTEXT_ID.test(id) &&
+        !pending.has(id) &&
+        !pictures.has(id);
+      if (!isSound) throw failure('AGENT_MEDIA_CONTEXT_INVALID');
+      receipts.push(`Compatibility host receipt for ${id}: ${boundedProviderToolContent(content)}`);
+      pictures.set(id, items);
+      continue;
+    }
+    const call = pending.get(id);
+    if (!call) throw failure('AGENT_PROVIDER_TOOL_RESULT_ORPHANED');
+    if (contents.has(id)) throw failure('AGENT_PROVIDER_TOOL_RESULT_DUPLICATE');
+    contents.set(id, boundedAnswer(content, call));
+    if (contentItems !== undefined) pictures.set(id, listOf(contentItems));
+  }
+  return {
+    answers: [...pending.values()].map(({ id, name }) => ({
+      role: 'tool',
+      tool_call_id: id,
+      content: contents.get(id) ?? missingResult(id, name, conversationRevision),
+    })),
+    media: mediaContext(receipts, pictures),
+  };
+}
+
+/** Results are texts: all that there is to see comes in one message behind them. */
+function mediaContext(
+  receipts: readonly string[],
+  pictures: ReadonlyMap<string, readonly unknown[]>,
+): ChatMessage[] {
+  // The bounds hold for the whole turn.
+  validateAgentMediaContentItems([...pictures.values()].flat());
+  const shown = [...pictures].filter(([, items]) => items.length > 0);
+  const parts = [
+    ...receipts.map((text) => ({ type: 'text', text })),
+    ...shown.flatMap(([callId, items]) => [
+      {
+        type: 'text',
+        text: `Actual media pixels for tool call ${callId}. Read its source identity and frame times in the matching tool receipt. These images contain no audio.`,
+      },
+      ...(items as readonly AgentMediaContentItem[]).map(({ imageUrl }) => ({
+        type: 'image_url',
+        image_url: { url: imageUrl, detail: 'high' },
+      })),
+    ]),
+  ];
+  return parts.length > 0 ? [{ role: 'user', name: MEDIA_CONTEXT_NAME, content: parts }] : [];
+}
+
+const missingResult = (callId: string, providerToolName: string, conversationRevision: number): string =>
+  JSON.stringify({
+    ok: false,
+    error: 'HOST_TOOL_RESULT_MISSING',
+    outcome: 'unknown',
+    provenance: {
+      source: 'host-protocol-repair',
+      conversationRevision,
+      callId,
+      providerToolName,
+      executionReceipt: false,
+    },
+    instruction: MISSING,
+  });
+
+/** Old placeholders read as if the call had failed just now: one note says what they are. */
+function provenanceNote(previous: readonly ChatMessage[]): ChatMessage[] {
+  let current: StoredCall[] = [];
+  const slots: JsonObject[] = [];
+  for (const message of previous) {
+    if (message.role === 'assistant') current = callsOf(message);
+    const call = current.find(({ id }) => message.role === 'tool' && id === message.tool_call_id);
+    if (call && equalJson(parsedJson(textOf(message.content)), LEGACY_PLACEHOLDER)) {
+      slots.push({ callId: call.id, providerToolName: call.name });
+    }
+  }
+  if (slots.length === 0) return [];
+  const calls = slots.slice(-MAX_LISTED_SLOTS);
+  const note = JSON.stringify({ source: 'host-protocol-repair', executionReceipt: false, calls });
+  return [{ role: 'system', content: `${PROVENANCE_MARKER}\n${note}\n${SLOTS}` }];
+}
+
+/** A picture is looked at once. What is kept says that there was one. */
+export function withoutPixels(message: ChatMessage): ChatMessage {
+  if (!Array.isArray(message.content)) return message;
+  const texts = message.content.map((part) => objectOf(part).text).filter(isText);
+  return { ...message, content: [...texts, OMITTED].join('\n') };
+}
