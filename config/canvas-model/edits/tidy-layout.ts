@@ -1,6 +1,6 @@
 // Lays nodes out in a grid, a row or a column.
 
-import type { CanvasDocument, CanvasNode, Point, Size } from '../../contracts/canvas-document.ts';
+import type { CanvasDocument, Point, Size } from '../../contracts/canvas-document.ts';
 import { ancestorsOf, nodesById, withDescendants } from '../document/document-index.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../geometry/node-geometry.ts';
 import { movedNode } from '../geometry/node-place.ts';
@@ -59,17 +59,13 @@ export function inReadingOrder<Placed extends { at: Point }>(nodes: readonly Pla
   return rows.flatMap((row) => row.sort((one, other) => one.at.x - other.at.x));
 }
 
-function columnCount(strategy: TidyLayoutStrategy, count: number): number {
+export function columnCount(strategy: TidyLayoutStrategy, count: number): number {
   if (strategy === 'vertical') return 1;
   return strategy === 'horizontal' ? count : Math.ceil(Math.sqrt(count));
 }
 
 /** Each column is as wide as its widest node, each row as high as its highest. */
-function arrange(
-  nodes: readonly { node: CanvasNode; size: Size }[],
-  columns: number,
-  origin: Point,
-): Point[] {
+export function arrange(nodes: readonly { size: Size }[], columns: number, origin: Point): Point[] {
   const widths: number[] = [];
   const heights: number[] = [];
   nodes.forEach(({ size }, index) => {

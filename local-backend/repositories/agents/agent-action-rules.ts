@@ -63,7 +63,7 @@ export function actionRules(
   if (isWholeNumber(known) && !(isWholeNumber(authorityRevision) && authorityRevision >= known)) {
     throw new Error('agent_action_authority_cursor_regressed');
   }
-  if (state === 'completed') requireSettlementProof(store, action);
+  if (state === 'completed') requireSettlementProof(store, prior, record);
   return { store: { ...record } };
 }
 

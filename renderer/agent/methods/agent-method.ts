@@ -44,3 +44,15 @@ export interface AgentMethod {
   preview?(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<MethodPreview>;
   execute(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<MethodResult>;
 }
+
+/** Names that begin with "__" are the host's own: a sender who writes them decides nothing by it. */
+export function withOwnParamsOnly(method: AgentMethod): AgentMethod {
+  const own = (params: Readonly<Record<string, unknown>>) =>
+    Object.fromEntries(Object.entries(params).filter(([name]) => !name.startsWith('__')));
+  const { preview, execute } = method;
+  return {
+    ...method,
+    ...(preview && { preview: (params, call) => preview(own(params), call) }),
+    execute: (params, call) => execute(own(params), call),
+  };
+}

@@ -1,8 +1,9 @@
-// Writes what an agent has changed on a canvas: on the canvas as it is stored at that moment, and nothing if it was changed in
-// between, which is then looked at anew.
-import { computeCanvasAuthorityHash } from '../../../config/canvas-model/document/authority-hash.ts';
+// Writes what an agent has changed on a canvas: on the canvas as the user has allowed it, however often others write to the
+// project meanwhile, and nothing once the canvas is another one.
+import { storedCanvasHash } from '../../../config/canvas-model/document/authority-hash.ts';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { canvasPatch } from '../../../config/canvas-model/merge/canvas-patch.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MethodCall, MethodResult } from './agent-method.ts';
@@ -13,35 +14,61 @@ const PAUSE_MS = 25;
 export interface CanvasChange {
   action: string;
   summary: string;
-  payload?: JsonObject;
+  /** What the entry in the project's ledger tells besides. */
+  payloadOf?(changes: CanvasDifference): JsonObject;
   apply(document: CanvasDocument): CanvasDocument;
-  /** What the model gets to know of it. */
-  resultOf(document: CanvasDocument, before: CanvasDocument): JsonObject;
+  /** What the model gets to know of it, besides the proof. */
+  resultOf(stored: CanvasDocument, changes: CanvasDifference, before: CanvasDocument): JsonObject;
+}
+
+export interface OpenedCanvas {
+  readonly document: CanvasDocument;
+  readonly revision: number;
+  readonly documentHash: string;
+}
+
+/** As the project has it now; refused when it isn't the one that the call was allowed for. */
+export async function openCanvas({
+  place,
+  backend,
+  documentHash: allowed,
+}: MethodCall): Promise<OpenedCanvas> {
+  const { projectId, canvasId } = place;
+  if (!backend.projectOpen) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+  const { document, revision } = await backend.projectOpen({ projectId, canvasId });
+  const documentHash = await storedCanvasHash(projectId, document);
+  if (allowed !== undefined && allowed !== documentHash) throw failure('STALE_PROJECT_AUTHORITY');
+  return { document, revision, documentHash };
+}
+
+export function requireUnlocked({ canvasLocked }: CanvasDocument): void {
+  if (canvasLocked) throw failure('CANVAS_LOCKED');
 }
 
 export async function writeCanvas(change: CanvasChange, call: MethodCall): Promise<MethodResult> {
   const { place, actionId, signal, backend } = call;
   const { projectId, canvasId } = place;
-  const { projectOpen, projectCanonicalPatch } = backend;
-  if (!projectOpen || !projectCanonicalPatch) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+  if (!backend.projectCanonicalPatch) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
   for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
     signal.throwIfAborted();
-    const { document, revision } = await projectOpen({ projectId, canvasId });
+    const { document, revision, documentHash } = await openCanvas(call);
+    requireUnlocked(document);
     const changed = change.apply(document);
-    const answer = await projectCanonicalPatch({
+    const changes = changesBetween(document, changed);
+    const answer = await backend.projectCanonicalPatch({
       projectId,
       canvasId,
       expectedRevision: revision,
-      expectedCanvasDocumentHash: await computeCanvasAuthorityHash(document, projectId),
+      expectedCanvasDocumentHash: documentHash,
       patch: canvasPatch(document, changed),
       action: change.action,
       summary: change.summary,
-      payload: { ...change.payload, actionId },
+      payload: { ...change.payloadOf?.(changes), actionId, nodeId: '$canvas' },
     });
     if (answer.ok) {
       const historyRef = `project-ledger:${answer.ledgerId}`;
       const { revision: canonicalRevision, ledgerId } = answer;
-      const result = change.resultOf(answer.document, document);
+      const result = change.resultOf(answer.document, changes, document);
       return {
         data: { ok: true, projectId, canonicalRevision, ledgerId, historyRef, ...result },
         historyRef,
@@ -51,4 +78,21 @@ export async function writeCanvas(change: CanvasChange, call: MethodCall): Promi
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
   }
   throw failure('CANVAS_BUSY');
+}
+
+export interface CanvasDifference {
+  addedNodeIds: string[];
+  updatedNodeIds: string[];
+  removedNodeIds: string[];
+}
+
+/** Between two states of one draft: what stayed the same object has not changed. */
+export function changesBetween(before: CanvasDocument, after: CanvasDocument): CanvasDifference {
+  const [old, now] = [nodesById(before), nodesById(after)];
+  const ids = (nodes: readonly CanvasNode[]) => nodes.map(({ id }) => id);
+  return {
+    addedNodeIds: ids(after.nodes.filter(({ id }) => !old.has(id))),
+    updatedNodeIds: ids(after.nodes.filter((node) => old.has(node.id) && old.get(node.id) !== node)),
+    removedNodeIds: ids(before.nodes.filter(({ id }) => !now.has(id))),
+  };
 }

@@ -1,44 +1,119 @@
 // Whether a change that an agent reports has really happened. A method without a proof of its own is never believed.
-import type { AgentAction } from '../../../../config/contracts/agents/run-records.ts';
+import type { AgentActionRecord } from '../../../../config/contracts/agents/run-records.ts';
 import { AGENT_SETTLEMENT_METHODS } from '../../../../config/contracts/agents/settlement-methods.ts';
-import { isNonEmptyText, objectOf } from '../../../../config/contracts/json-values.ts';
+import { isNonEmptyText, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { AUDIO_DIALOGUE_WRITE_METHODS } from '../../../../config/contracts/media/audio-dialogue.ts';
 import type { ProjectStore } from '../../projects/project-store.ts';
+import { type ActionClaim, claimOf } from './action-claim.ts';
+import { isCustomNodeSaved } from './custom-node-receipt.ts';
+import { isMotionRenderSettled, isTextEditSettled, isWorkflowEditSettled } from './edit-settlements.ts';
+import { isComfyFilmMade, isMediaMade, isPromptKnown } from './media-proofs.ts';
+import {
+  isAssetSuggested,
+  isClipExported,
+  isDialogueGrouped,
+  isFileContentWritten,
+  isNamedByLedger,
+  isOwnFileImported,
+  isPluginInstantiated,
+} from './project-proofs.ts';
 
 interface ProofRule {
-  proves(method: string): boolean;
-  /** Throws the code of what is missing. */
-  require(store: ProjectStore, action: AgentAction): void;
+  readonly methods: readonly string[];
+  /** Said when the action names no entry of the project's ledger; nothing where it needs none. */
+  readonly unnamed?: string;
+  readonly unproven: string;
+  holds(claim: ActionClaim): boolean;
 }
 
-const LEDGER_REFERENCE = /^project-ledger:(\d+)$/;
+const PROJECT = 'agent_action_project_evidence_invalid';
+const CUSTOM_NODE = 'agent_action_custom_node_registry_receipt_invalid';
+const INVOCATION = /^[0-9A-Fa-f-]{36}$/;
+
+const rule = (
+  methods: readonly string[],
+  unproven: string,
+  holds: ProofRule['holds'],
+  unnamed: string | undefined = PROJECT,
+): ProofRule => ({ methods, unproven, holds, ...(unnamed && { unnamed }) });
 
 /** The first that knows the method decides. */
 const RULES: readonly ProofRule[] = [
-  {
-    proves: (method) => AGENT_SETTLEMENT_METHODS.project.includes(method),
-    require(store, action) {
-      const { actionId, nodeId } = payloadOf(store, action, 'agent_action_project_evidence_invalid');
-      if (actionId !== action.actionId || nodeId !== action.nodeId) {
-        throw new Error('agent_action_history_identity_mismatch');
-      }
-    },
-  },
+  rule(['workflow.edit'], 'agent_action_workflow_edit_evidence_invalid', isWorkflowEditSettled),
+  rule(
+    AUDIO_DIALOGUE_WRITE_METHODS,
+    'agent_action_dialogue_evidence_invalid',
+    isDialogueGrouped,
+    'agent_action_dialogue_evidence_invalid',
+  ),
+  rule(AGENT_SETTLEMENT_METHODS.project, 'agent_action_history_identity_mismatch', isNamedByLedger),
+  rule(['canvas.apply_text_edits'], 'agent_action_canvas_text_evidence_invalid', isTextEditSettled),
+  rule(['asset.import'], 'agent_action_owned_import_evidence_invalid', isOwnFileImported),
+  rule(
+    ['file.content.write'],
+    'agent_action_file_content_evidence_invalid',
+    isFileContentWritten,
+    'agent_action_file_content_evidence_invalid',
+  ),
+  rule(['asset.suggest'], 'agent_action_asset_suggestion_evidence_invalid', isAssetSuggested),
+  rule(['video.generate'], 'agent_action_video_evidence_invalid', isComfyFilmMade),
+  rule(['video.render_motion'], 'agent_action_motion_evidence_invalid', isMotionRenderSettled),
+  rule(AGENT_SETTLEMENT_METHODS.media, 'agent_action_media_evidence_invalid', isMediaMade),
+  rule(['workflow.queue', 'workflow.interrupt'], 'agent_action_comfy_evidence_invalid', isPromptKnown, ''),
+  rule(['project.export'], 'agent_action_clip_export_evidence_invalid', isClipExported),
+  rule(['plugin.instantiate'], 'agent_action_plugin_instantiate_evidence_invalid', isPluginInstantiated),
+  rule(['custom_node.save'], CUSTOM_NODE, ({ record, prior }) => isCustomNodeSaved(record, prior), ''),
 ];
 
-export function requireSettlementProof(store: ProjectStore, action: AgentAction): void {
-  if (!action.mutates) return;
-  if (!isNonEmptyText(action.surfaceHistoryRef)) throw new Error('agent_action_settlement_evidence_missing');
-  const rule = RULES.find(({ proves }) => proves(action.method));
-  if (!rule) throw new Error('agent_action_method_settlement_unsupported');
-  rule.require(store, action);
+/** Throws the code of what is missing. */
+export function requireSettlementProof(
+  store: ProjectStore,
+  prior: AgentActionRecord | null,
+  record: AgentActionRecord,
+): void {
+  const { action } = record;
+  const { method, mutates, surfaceHistoryRef, pluginId } = action;
+  const isSaved = method === 'custom_node.save' && objectOf(action.result).persisted === true;
+  if (!mutates) {
+    if (isSaved) throw new Error(CUSTOM_NODE);
+    return;
+  }
+  if (!isNonEmptyText(surfaceHistoryRef)) throw new Error('agent_action_settlement_evidence_missing');
+  const claim = claimOf(store, prior, record);
+  const found = RULES.find(({ methods }) => methods.includes(method));
+  if (found) {
+    if (found.unnamed && claim.ledgerId === undefined) throw new Error(found.unnamed);
+    if (!found.holds(claim)) throw new Error(found.unproven);
+    return;
+  }
+  if (hasHostReceipt(claim)) return;
+  if (!pluginId.startsWith('plugin:')) throw new Error('agent_action_method_settlement_unsupported');
+  if (!hasReceipt(claim, 'plugin-runtime')) throw new Error('agent_action_plugin_receipt_invalid');
 }
 
-/** Of the ledger entry that the action names. */
-function payloadOf(store: ProjectStore, { surfaceHistoryRef }: AgentAction, code: string) {
-  const id = LEDGER_REFERENCE.exec(surfaceHistoryRef ?? '')?.[1];
-  const row =
-    id &&
-    store.image.db.get<{ payload_json: string }>('SELECT payload_json FROM ledger WHERE id = ?', Number(id));
-  if (!row) throw new Error(code);
-  return objectOf(store.payloadFiles.read(row.payload_json));
+function hasHostReceipt(claim: ActionClaim): boolean {
+  const { method, actionId, pluginId } = claim.action;
+  const { host } = AGENT_SETTLEMENT_METHODS;
+  return (
+    Object.hasOwn(host, method) &&
+    host[method] === plainId(pluginId) &&
+    objectOf(claim.result.hostReceipt).actionId === actionId &&
+    hasReceipt(claim, 'host-authority')
+  );
 }
+
+/** Written by whoever has carried the method out. */
+function hasReceipt({ action, result }: ActionClaim, kind: 'host-authority' | 'plugin-runtime'): boolean {
+  const { type, acknowledged, pluginId, method, invocationId } = objectOf(result.hostReceipt);
+  const own = plainId(action.pluginId);
+  return (
+    type === kind &&
+    acknowledged === true &&
+    pluginId === own &&
+    method === action.method &&
+    INVOCATION.test(textOf(invocationId)) &&
+    action.surfaceHistoryRef === `${kind}:${own}:${invocationId}`
+  );
+}
+
+const plainId = (pluginId: string): string => pluginId.replace(/^plugin:/, '');

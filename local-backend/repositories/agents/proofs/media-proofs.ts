@@ -1,0 +1,78 @@
+// Proofs of media: that what was made is in the project. Who makes media in another way adds his proof here.
+import { isObject, isText, listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { type ActionClaim, assetOf, isDerived, nodeOf, placementOf, sameNumber } from './action-claim.ts';
+
+const PROMPT = /^comfy-prompt:([A-Za-z0-9][A-Za-z0-9_-]{0,127})(:cancel)?$/;
+
+/** A ComfyUI run that has put its films into the project. */
+export function isComfyFilmMade(claim: ActionClaim): boolean {
+  const { action, result, ledgerId } = claim;
+  const { payload } = claim.ledger() ?? {};
+  const { backend, runId, promptId, comfyHistoryRef, outputs } = result;
+  const isComfy =
+    backend === 'comfyui-workflow' ||
+    (backend === undefined && ['plugin:comfyui', 'comfyui'].includes(action.pluginId));
+  return (
+    isComfy &&
+    payload !== undefined &&
+    isText(runId) &&
+    payload.runId === runId &&
+    payload.promptId === promptId &&
+    PROMPT.exec(textOf(comfyHistoryRef))?.[1] === promptId &&
+    listOf(outputs)
+      .filter(isObject)
+      .some((output) => output.historyRef === action.surfaceHistoryRef && output.ledgerId === ledgerId)
+  );
+}
+
+export function isMediaMade(claim: ActionClaim): boolean {
+  // A transcript has a proof of its own, and no other counts for it.
+  if (claim.params.actionId === 'audio.transcribe' || !claim.ledger()) return false;
+  return isComfyMediaMade(claim) || isTransformed(claim);
+}
+
+function isComfyMediaMade(claim: ActionClaim): boolean {
+  const { backend, runId, assetId, outputPath } = claim.result;
+  return (
+    backend === 'comfyui-workflow' &&
+    [runId, assetId, outputPath].every(isText) &&
+    claim.ledger()?.payload?.runId === runId
+  );
+}
+
+/** Made by the program itself from what another card shows. */
+function isTransformed(claim: ActionClaim): boolean {
+  const { params, result, ledgerId } = claim;
+  if (result.backend !== 'native-runtime') return false;
+  const answered = listOf(objectOf(result.response).outputs).filter(isObject);
+  const output = (answered.length > 0 ? answered : [result]).find((each) =>
+    sameNumber(each.ledgerId, ledgerId),
+  );
+  if (!output) return false;
+  const { assetId, nodeId, outputPath } = output;
+  const sourceNodeId = String(result.sourceNodeId ?? params.sourceNodeId ?? '');
+  const source = nodeOf(claim, sourceNodeId);
+  const sourceAssetId = objectOf(source?.data).assetId ?? source?.assetId;
+  const provenance = objectOf(assetOf(claim, assetId)?.provenance);
+  return (
+    [assetId, nodeId, outputPath].every(isText) &&
+    placementOf(claim.ledger(), assetId, nodeId) !== undefined &&
+    source !== undefined &&
+    isDerived(claim.document(), sourceNodeId, nodeId) &&
+    result.actionId === params.actionId &&
+    sourceNodeId === params.sourceNodeId &&
+    provenance.source === 'local-media-transform' &&
+    provenance.actionId === result.actionId &&
+    provenance.sourceAssetId === sourceAssetId
+  );
+}
+
+/** A prompt that was given to ComfyUI, or taken back. */
+export function isPromptKnown({ action, result }: ActionClaim): boolean {
+  const [, prompt, cancel] = PROMPT.exec(textOf(action.surfaceHistoryRef)) ?? [];
+  const isCancelled = cancel !== undefined;
+  return (
+    prompt === (result.promptId ?? result.prompt_id) &&
+    isCancelled === (action.method === 'workflow.interrupt')
+  );
+}
