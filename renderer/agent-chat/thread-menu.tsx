@@ -1,15 +1,26 @@
 import { Archive, ChevronDown, Plus } from 'lucide-react';
 import { useStore } from 'zustand';
 import type { AgentThreads } from '../agent/agentService.ts';
+import type { ThreadEntry } from '../agent/conversations/threads.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { EditableTitle } from '../ui/controls/editable-title.tsx';
-import { MenuButton } from '../ui/surfaces/menu.tsx';
+import { MenuButton, type MenuItem } from '../ui/surfaces/menu.tsx';
 
 /** The name of the conversation in sight, and the way to the others. */
 export function ThreadMenu({ threads }: { threads: AgentThreads }) {
   const t = useTranslate();
   const { entries, active } = useStore(threads.state);
   const shown = active?.conversation.id;
+  const ownCanvas = active?.conversation.state.getState().conversation?.canvasId;
+  const rows = (isMeant: (entry: ThreadEntry) => boolean, detail?: string): MenuItem[] =>
+    entries.filter(isMeant).map((entry) => ({
+      id: entry.id,
+      label: entry.title,
+      detail: threads.isBusy(entry.id) ? t('正在回复…') : detail,
+      checked: entry.id === shown,
+      onSelect: () => void threads.select(entry.id),
+    }));
+  const elsewhere = rows(({ canvasId }) => canvasId !== ownCanvas, t('在另一个画布上'));
   const title = entries.find(({ id }) => id === shown)?.title ?? '';
   return (
     <>
@@ -46,12 +57,8 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
             onSelect: () => void threads.putAway(),
           },
           '-',
-          ...entries.map(({ id, title: label }) => ({
-            id,
-            label,
-            checked: id === shown,
-            onSelect: () => void threads.select(id),
-          })),
+          ...rows(({ canvasId }) => canvasId === ownCanvas),
+          ...(elsewhere.length > 0 ? ['-' as const, ...elsewhere] : []),
         ]}
       />
     </>

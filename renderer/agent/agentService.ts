@@ -28,6 +28,7 @@ import {
   settleClaimedQueue,
 } from './conversations/message-queue.ts';
 import { createThreads, type Thread, type Threads } from './conversations/threads.ts';
+import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
 import { createProviderRequestLedger } from './journal/provider-request-ledger.ts';
 import type { AgentMethod } from './methods/agent-method.ts';
 import { CANVAS_METHODS } from './methods/canvas-methods.ts';
@@ -57,6 +58,8 @@ export interface AgentPlace {
   savePage(): Promise<void>;
   /** What keeps the chosen model from being used. */
   catalogProblem(chosen: ChosenProvider): Promise<string | undefined>;
+  /** With that conversation in sight. */
+  openCanvas(canvasId: string, conversationId: string): void;
 }
 
 interface RunningAnswer {
@@ -70,6 +73,7 @@ export type AgentThreads = Threads<AgentService>;
 /** One for each canvas that was open in this window: an answer goes on while one looks elsewhere. */
 export function createAgentServices(placeOf: (projectId: string, canvasId: string) => AgentPlace) {
   const canvases = new Map<string, AgentThreads>();
+  const copies = createUnsavedCopies(window);
   return (projectId: string, canvasId: string): AgentThreads => {
     const key = JSON.stringify([projectId, canvasId]);
     const place = placeOf(projectId, canvasId);
@@ -80,6 +84,8 @@ export function createAgentServices(placeOf: (projectId: string, canvasId: strin
         projectId,
         canvasId,
         threadOf: (conversation) => createAgentService(place, conversation),
+        openCanvas: place.openCanvas,
+        copies,
       });
     canvases.set(key, threads);
     return threads;

@@ -6,6 +6,7 @@ import {
   type AgentConversation,
   VIEW_KEYS,
 } from '../../../config/contracts/agents/chat-message.ts';
+import { retainedRecoverySummary } from '../../../config/contracts/agents/conversation-seed.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import {
   isObject,
@@ -17,6 +18,8 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { writeOnNewest } from '../journal/write-on-newest.ts';
+import { createMessageNormalizer } from './stored-message.ts';
+import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 
 export interface ConversationState {
   /** Gone: it was put away or deleted elsewhere. */
@@ -41,6 +44,9 @@ export interface ConversationStore {
   unsaved(): AgentChatMessage[];
   /** Settles when everything that was said is in the project. */
   flush(): Promise<void>;
+  isSaved(): boolean;
+  /** Out of memory, until it is loaded again. False while the project lacks anything of it. */
+  unload(): boolean;
 }
 
 export interface ConversationHost {
@@ -48,15 +54,25 @@ export interface ConversationHost {
   projectId: string;
   /** The id of one that the project has, or a new one. It is written with its first words. */
   given: AgentConversation | string;
+  /** Where words are that no project has yet. */
+  copies?: UnsavedCopies;
+  /** What a window that is gone has left of it. */
+  left?: UnsavedConversation;
 }
 
 const ATTEMPTS = 4;
 /** Words stream in much faster than anybody could lose them. */
 const STREAM_PAUSE_MS = 1000;
+const COPY_PAUSE_MS = 400;
+const RETRIES_MS = [2000, 5000, 15_000, 30_000];
+/** These are told in full; of what was said before them there is a summary. */
+const RECENT = 24;
+const SUMMARIZED = 80;
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-export function createConversationStore({ backend, projectId, given }: ConversationHost): ConversationStore {
+export function createConversationStore(host: ConversationHost): ConversationStore {
+  const { backend, projectId, given, copies } = host;
   const isStored = typeof given === 'string';
   const ownId = isStored ? given : given.id;
   const state = createStore<ConversationState>(() => ({
@@ -67,6 +83,13 @@ export function createConversationStore({ backend, projectId, given }: Conversat
   let bodyHash: string | undefined;
   let written: AgentConversation | undefined;
   let writing: Promise<void> | undefined;
+  let { left } = host;
+  let isCopying = false;
+  /** Nobody misses a conversation in which nothing was ever written. */
+  let isTouched = isStored;
+  let failures = 0;
+  let retry: ReturnType<typeof setTimeout> | undefined;
+  const normalize = createMessageNormalizer(projectId);
 
   async function read(
     id: string,
@@ -86,7 +109,13 @@ export function createConversationStore({ backend, projectId, given }: Conversat
       const stored = await read(ownId);
       bodyHash = stored?.bodyHash;
       written = stored?.conversation;
-      state.setState({ status: stored ? 'ready' : 'gone', conversation: written, saveFailure: undefined });
+      const conversation = left ? withLeft(left, written) : written;
+      state.setState({ status: conversation ? 'ready' : 'gone', conversation, saveFailure: undefined });
+      if (conversation === written) return;
+      await copyUnsaved();
+      if (left) await copies?.forget(left);
+      left = undefined;
+      schedule();
     } catch (error) {
       // An empty conversation in its place would overwrite it.
       state.setState({ status: 'unavailable', saveFailure: error });
@@ -96,24 +125,75 @@ export function createConversationStore({ backend, projectId, given }: Conversat
   function update(change: (messages: readonly AgentChatMessage[]) => readonly AgentChatMessage[]): void {
     const { conversation } = state.getState();
     if (!conversation) return;
-    const messages = change(conversation.messages);
-    if (messages !== conversation.messages) edit({ messages, updatedAt: Date.now() });
+    const before = conversation.messages;
+    const changed = change(before);
+    if (changed === before) return;
+    const messages = changed.map((message, at) => (message === before[at] ? message : normalize(message)));
+    const isSaid = messages.slice(before.length).some(({ role }) => role === 'user');
+    edit({
+      messages,
+      ...(isSaid && { updatedAt: Date.now() }),
+      ...(messages.length !== before.length && {
+        recoverySummary: retainedRecoverySummary(conversation.recoverySummary, {
+          messages: messages.slice(0, -RECENT).slice(-SUMMARIZED),
+        }),
+      }),
+    });
   }
 
   function edit(members: JsonObject): void {
     const { conversation } = state.getState();
     if (!conversation) return;
+    isTouched = true;
     state.setState({ conversation: { ...conversation, ...members } });
+    void keepCopy();
     schedule();
   }
 
+  const isUnsaved = () => {
+    const { conversation, status } = state.getState();
+    return status === 'ready' && conversation !== written;
+  };
+
+  /** Now, and once more for what follows closely. */
+  async function keepCopy(): Promise<void> {
+    if (isCopying) return;
+    isCopying = true;
+    await copyUnsaved();
+    await pause(COPY_PAUSE_MS);
+    isCopying = false;
+    await copyUnsaved();
+  }
+
+  async function copyUnsaved(): Promise<void> {
+    const { conversation } = state.getState();
+    if (!copies || !conversation || !isUnsaved()) return;
+    const known = new Set(written?.messages);
+    const { messages, ...rest } = conversation;
+    const members = Object.entries(rest).filter(([name, value]) => written?.[name] !== value);
+    await copies.keep({
+      projectId,
+      conversationId: ownId,
+      ...(bodyHash && { bodyHash }),
+      members: Object.fromEntries(members),
+      messages: messages.filter((message) => !known.has(message)),
+    });
+  }
+
   function schedule(): void {
+    clearTimeout(retry);
     writing ??= write().finally(() => {
       writing = undefined;
-      const { conversation, saveFailure } = state.getState();
-      if (state.getState().status === 'gone') return;
-      if (conversation !== written && !saveFailure) schedule();
-      else leaveClosed();
+      const { conversation, saveFailure, status } = state.getState();
+      if (status !== 'ready') return;
+      if (conversation === written) {
+        void copies?.drop(projectId, ownId);
+        leaveClosed();
+      } else if (!saveFailure) schedule();
+      else {
+        retry = setTimeout(schedule, RETRIES_MS[failures] ?? RETRIES_MS.at(-1));
+        failures += 1;
+      }
     });
   }
 
@@ -132,7 +212,8 @@ export function createConversationStore({ backend, projectId, given }: Conversat
     try {
       const isView = isOnlyView(conversation);
       if (!isView || !(await sendView(conversation))) await send();
-      state.setState({ saveFailure: undefined });
+      failures = 0;
+      if (state.getState().saveFailure) state.setState({ saveFailure: undefined });
       if (isView || isStreaming(conversation)) await pause(STREAM_PAUSE_MS);
     } catch (error) {
       // Deleted by another window while something was said here.
@@ -222,8 +303,7 @@ export function createConversationStore({ backend, projectId, given }: Conversat
         return at < 0 ? known : known.with(at, change(known[at]!));
       }),
     async flush() {
-      const { status } = state.getState();
-      if (status !== 'ready') return;
+      if (state.getState().status !== 'ready' || !isTouched) return;
       for (let tries = 0; tries < 2 && state.getState().conversation !== written; tries += 1) {
         await writing;
         if (state.getState().conversation !== written) await write();
@@ -231,7 +311,25 @@ export function createConversationStore({ backend, projectId, given }: Conversat
       const { saveFailure, conversation } = state.getState();
       if (saveFailure && conversation !== written) throw saveFailure;
     },
+    isSaved: () => !isUnsaved() && !writing,
+    unload() {
+      if (isUnsaved() || writing || state.getState().status !== 'ready') return false;
+      if (!bodyHash) return false;
+      written = undefined;
+      state.setState({ status: 'loading', conversation: undefined });
+      return true;
+    },
   });
+}
+
+/** What a window has left, on top of what the project has by now. */
+function withLeft(
+  { bodyHash, members, messages }: UnsavedConversation,
+  stored: AgentConversation | undefined,
+): AgentConversation | undefined {
+  // What the project had and has no more was deleted.
+  if (!stored) return bodyHash ? undefined : ({ ...members, messages } as unknown as AgentConversation);
+  return { ...stored, ...members, messages: mergedMessages([], messages, stored.messages) };
 }
 
 /** What we have changed or added since the last common state, and everything else as it is stored now. */

@@ -1,4 +1,5 @@
-// The conversations that this window has open: they are saved before it closes, and read again when another one has written.
+// The conversations that this window has open: they are saved before it closes, read again when another one has written, and let
+// go when nobody has looked at their project for a while.
 import type { ConversationPort } from '../../persistence/conversation-port.ts';
 
 /** Those of one canvas. */
@@ -8,9 +9,18 @@ export interface OpenConversations {
   flush(): Promise<unknown>;
   refresh(): Promise<void>;
   select(conversationId: string): Promise<void>;
+  /** Nothing waits, runs or is unsaved. */
+  isIdle(): boolean;
+  unload(): void;
+  reload(): Promise<void>;
 }
 
 const canvases = new Set<OpenConversations>();
+/** Which one a canvas is to show once it is open. */
+const wishes = new Map<string, string>();
+
+const keyOf = (projectId: string, canvasId: string) => JSON.stringify([projectId, canvasId]);
+const ofProject = (projectId: string) => [...canvases].filter((own) => own.projectId === projectId);
 
 /** For as long as the window lives. */
 export const followConversations = (own: OpenConversations): void => void canvases.add(own);
@@ -22,16 +32,31 @@ const openConversations: ConversationPort = Object.freeze({
   async flushAgentUserMemoryPersistence() {},
   flushAgentConversationBrowserCache() {},
   async refreshRemoteConversations(projectId: string) {
-    await Promise.all([...canvases].filter((own) => own.projectId === projectId).map((own) => own.refresh()));
+    await Promise.all(ofProject(projectId).map((own) => own.refresh()));
   },
-  releaseProjectBodies: () => true,
-  async resumeProjectBodies() {},
+  releaseProjectBodies(projectId: string) {
+    const own = ofProject(projectId);
+    if (!own.every((each) => each.isIdle())) return false;
+    for (const each of own) each.unload();
+    return true;
+  },
+  async resumeProjectBodies(projectId: string) {
+    await Promise.all(ofProject(projectId).map((own) => own.reload()));
+  },
 });
 
 export const loadConversations = async (): Promise<ConversationPort> => openConversations;
 
-/** Where a window has the canvas open. */
+/** At once where a window has the canvas open, otherwise as soon as it has. */
 export async function showConversation(projectId: string, canvasId: string, id: string): Promise<void> {
-  const own = [...canvases].findLast((each) => each.projectId === projectId && each.canvasId === canvasId);
-  await own?.select(id);
+  const own = ofProject(projectId).findLast((each) => each.canvasId === canvasId);
+  if (own) await own.select(id);
+  else wishes.set(keyOf(projectId, canvasId), id);
+}
+
+export function takeWantedConversation(projectId: string, canvasId: string): string | undefined {
+  const key = keyOf(projectId, canvasId);
+  const id = wishes.get(key);
+  wishes.delete(key);
+  return id;
 }

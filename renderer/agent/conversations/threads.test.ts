@@ -1,11 +1,13 @@
 // Over the real project store: what is said in two windows, and what is put away and taken up again.
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import type { AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import { canvas } from '../../../local-backend/repositories/database/test-project.ts';
 import { openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { archivedChats } from './archived-chats.ts';
 import { createThreads } from './threads.ts';
+import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 
 async function openWindows(t: TestContext) {
   const { manager } = openTestManager(t);
@@ -19,11 +21,14 @@ async function openWindows(t: TestContext) {
   } as unknown as LocalBackend;
   Object.assign(globalThis, { window: { localBackend: backend } });
   t.after(() => Reflect.deleteProperty(globalThis, 'window'));
-  const open = async () => {
+  const opened: [string, string][] = [];
+  const open = async (copies?: UnsavedCopies, canvasId = 'film') => {
     const threads = createThreads({
       backend: () => backend,
       projectId: 'film',
-      canvasId: 'film',
+      canvasId,
+      openCanvas: (...wanted) => opened.push(wanted),
+      ...(copies && { copies }),
       threadOf: (conversation) => ({ conversation, open: conversation.load, isBusy: () => false }),
     });
     await threads.open();
@@ -39,7 +44,7 @@ async function openWindows(t: TestContext) {
           .conversation?.messages.map(({ text }) => text),
     };
   };
-  return { manager, open };
+  return { manager, open, backend, opened };
 }
 
 test('the first words of two windows are both kept', async (t) => {
@@ -102,6 +107,51 @@ test('a draft is kept without the words that were said', async (t) => {
   assert.deepEqual((await manager.agentSessionIndex('film')).conversations, before);
   const again = await open();
   assert.equal(again.shown().state.getState().conversation?.draft, 'tw');
+});
+
+test('what a killed window had not saved yet gets into the project when the next one opens', async (t) => {
+  const { manager, open, backend } = await openWindows(t);
+  const { projectUpsertAgentConversation } = backend;
+  const kept = new Map<string, UnsavedConversation>();
+  const copies: UnsavedCopies = {
+    keep: async (copy) => void kept.set(copy.conversationId, structuredClone(copy)),
+    drop: async (_, id) => void kept.delete(id),
+    leftIn: async () => [...kept.values()],
+    forget: async ({ conversationId }) => void kept.delete(conversationId),
+  };
+  const page = await open(copies);
+  page.say('saved');
+  await page.shown().flush();
+  // From here on the project takes nothing.
+  backend.projectUpsertAgentConversation = () => new Promise(() => {});
+  page.say('held back');
+  page.shown().edit({ draft: 'half a thought' });
+  await until(() => kept.size === 1 && [...kept.values()][0]!.members.draft === 'half a thought');
+  const left = structuredClone([...kept.values()][0]!);
+  assert.deepEqual(
+    left.messages.map(({ text }) => text),
+    ['held back'],
+  );
+
+  backend.projectUpsertAgentConversation = projectUpsertAgentConversation;
+  const next = await open(copies);
+  assert.deepEqual(next.said(), ['saved', 'held back']);
+  await next.shown().flush();
+  await until(() => kept.size === 0);
+  const stored = (await manager.getAgentConversation('film', next.shown().id)) as AgentConversation;
+  assert.deepEqual([stored.messages.length, stored.draft], [2, 'half a thought']);
+});
+
+test('a conversation of another canvas opens that canvas', async (t) => {
+  const { open, opened } = await openWindows(t);
+  const other = await open(undefined, 'second');
+  other.say('over there');
+  await other.shown().flush();
+  const page = await open();
+  const { entries } = page.threads.state.getState();
+  await page.threads.select(entries.find(({ canvasId }) => canvasId === 'second')!.id);
+  assert.deepEqual(opened, [['second', other.shown().id]]);
+  assert.deepEqual(page.said(), []);
 });
 
 async function until(holds: () => boolean): Promise<void> {

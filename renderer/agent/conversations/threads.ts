@@ -1,12 +1,16 @@
-// The conversations of one canvas: which there are, which one is shown, and what becomes of them. One that is left goes on
-// answering where it is.
+// The conversations of a project as one of its canvases shows them: which there are, which one is in sight, and what becomes of
+// them. One that is left goes on answering where it is; one of another canvas opens that canvas.
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { AgentChatMessage, AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
+import { canonicalRecoverySummary } from '../../../config/contracts/agents/conversation-seed.ts';
 import { branchTitle, NEW_CONVERSATION_TITLE } from '../../../config/contracts/agents/conversation-title.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { type ConversationStore, createConversationStore } from './conversation-store.ts';
-import { followConversations } from './open-conversations.ts';
+import { normalizeQueuedMessages } from './message-queue.ts';
+import { followConversations, takeWantedConversation } from './open-conversations.ts';
+import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 
 /** What works on one conversation. */
 export interface Thread {
@@ -19,6 +23,7 @@ export interface ThreadEntry {
   id: string;
   title: string;
   createdAt: number;
+  canvasId: string;
 }
 
 export interface ThreadsState<Own extends Thread> {
@@ -35,6 +40,8 @@ export interface Threads<Own extends Thread> {
   open(): Promise<void>;
   create(): Promise<void>;
   select(id: string): Promise<void>;
+  /** Whether something is being answered in it. */
+  isBusy(id: string): boolean;
   rename(title: string): Promise<boolean>;
   /** A conversation of its own with everything up to a message. */
   fork(messageId: string): Promise<void>;
@@ -47,6 +54,9 @@ export interface ThreadsHost<Own extends Thread> {
   projectId: string;
   canvasId: string;
   threadOf(conversation: ConversationStore): Own;
+  /** With that conversation in sight. */
+  openCanvas?(canvasId: string, conversationId: string): void;
+  copies?: UnsavedCopies;
 }
 
 const MAX_ID = 120;
@@ -54,12 +64,17 @@ const UNSAVED = '当前对话的草稿暂时无法保存，请稍后重试切换
 const UNREADABLE = '对话记录暂时无法读取，请重试切换。';
 const NOT_PUT_AWAY = '对话暂时无法归档，请稍后重试。';
 const GONE = '当前对话已归档或删除，请选择其他对话或新建对话。';
+const SWITCHING = '对话正在切换或归档，请稍后重试退出。';
+/** Beside those that are in sight, at work or unsaved. */
+const MAX_LOADED = 5;
 
 export function createThreads<Own extends Thread>({
   backend,
   projectId,
   canvasId,
   threadOf,
+  openCanvas,
+  copies,
 }: ThreadsHost<Own>): Threads<Own> {
   const known = new Map<string, Own>();
   const state = createStore<ThreadsState<Own>>(() => ({
@@ -70,6 +85,7 @@ export function createThreads<Own extends Thread>({
   }));
   /** The ids of all conversations that there are or were: none of them may be written over. */
   const taken = new Set<unknown>();
+  let stored: ReadonlySet<string> = new Set();
   let wishes = 0;
   let putAwayHere: Own | undefined;
 
@@ -77,17 +93,23 @@ export function createThreads<Own extends Thread>({
     const index = objectOf(await backend()?.projectAgentSessionIndex?.({ projectId }));
     const all = listOf(index.conversations).map(objectOf);
     for (const id of [...all.map((entry) => entry.id), ...listOf(index.deleted)]) taken.add(id);
+    stored = new Set(all.map((entry) => String(entry.id)));
     return all
-      .filter((entry) => entry.status === 'open' && (entry.canvasId ?? projectId) === canvasId)
-      .map(({ id, title, createdAt }) => ({
-        id: String(id),
-        title: textOf(title),
-        createdAt: Number(createdAt),
+      .filter((entry) => entry.status === 'open')
+      .map((entry) => ({
+        id: String(entry.id),
+        title: textOf(entry.title),
+        createdAt: Number(entry.createdAt),
+        canvasId: textOf(entry.canvasId) || projectId,
       }));
   }
 
-  function keep(given: AgentConversation | string): Own {
-    const thread = threadOf(createConversationStore({ backend, projectId, given }));
+  const ofThisCanvas = (entries = state.getState().entries) =>
+    entries.filter((entry) => entry.canvasId === canvasId);
+
+  function keep(given: AgentConversation | string, left?: UnsavedConversation): Own {
+    const host = { backend, projectId, given, ...(copies && { copies }), ...(left && { left }) };
+    const thread = threadOf(createConversationStore(host));
     const { conversation } = thread;
     known.set(conversation.id, thread);
     taken.add(conversation.id);
@@ -98,7 +120,12 @@ export function createThreads<Own extends Thread>({
     return thread;
   }
 
-  const entryOf = ({ id, title, createdAt }: AgentConversation): ThreadEntry => ({ id, title, createdAt });
+  const entryOf = ({ id, title, createdAt }: AgentConversation): ThreadEntry => ({
+    id,
+    title,
+    createdAt,
+    canvasId,
+  });
 
   function list(...entries: readonly ThreadEntry[]): void {
     const ids = new Set(entries.map(({ id }) => id));
@@ -125,8 +152,46 @@ export function createThreads<Own extends Thread>({
     state.getState().active?.conversation.edit({ updatedAt: Date.now() });
   }
 
-  const isUnused = (thread: Own | undefined): boolean =>
-    thread?.conversation.state.getState().conversation?.messages.length === 0;
+  /** Nothing was said in it, and nothing is being written. */
+  function isUnused(thread: Own | undefined): boolean {
+    const conversation = thread?.conversation.state.getState().conversation;
+    if (!conversation || conversation.messages.length > 0) return false;
+    return !conversation.draft && listOf(conversation.composerReferences).length === 0;
+  }
+
+  /** Those that nobody looks at give way to those that were used last. */
+  function trim(): void {
+    const usedAt = ({ conversation }: Own) => conversation.state.getState().conversation?.updatedAt ?? 0;
+    const idle = [...known.values()]
+      .filter((thread) => thread.conversation.state.getState().status === 'ready')
+      .filter((thread) => thread !== state.getState().active && isIdle(thread))
+      .sort((one, other) => usedAt(other) - usedAt(one));
+    for (const thread of idle.slice(MAX_LOADED)) thread.conversation.unload();
+  }
+
+  const isIdle = (thread: Own): boolean =>
+    !thread.isBusy() &&
+    normalizeQueuedMessages(thread.conversation.state.getState().conversation?.queue).every(
+      ({ status }) => status !== 'queued' && status !== 'sending',
+    );
+
+  /** What a window that was killed has left goes into the project. */
+  async function takeUpLeft(entries: readonly ThreadEntry[]): Promise<void> {
+    const all = (await copies?.leftIn(projectId)) ?? [];
+    const own = all.filter(({ conversationId: id, members }) => {
+      const entry = entries.find((each) => each.id === id);
+      return (entry?.canvasId ?? members.canvasId) === canvasId;
+    });
+    for (const left of own) {
+      const thread = keep(left.conversationId, left);
+      await thread.open();
+      const { status, conversation } = thread.conversation.state.getState();
+      if (status === 'gone') {
+        known.delete(left.conversationId);
+        await copies?.forget(left);
+      } else if (conversation) list(entryOf(conversation));
+    }
+  }
 
   /** It is no longer there: the next one is shown, and why. */
   async function leave(thread: Own): Promise<void> {
@@ -138,7 +203,7 @@ export function createThreads<Own extends Thread>({
     const messages = thread.conversation.unsaved();
     if (messages.length > 0) startWith({ messages });
     if (state.getState().active !== thread) return;
-    const next = entries[0];
+    const [next] = ofThisCanvas(entries);
     if (next) await show(next.id);
     else start();
     if (thread !== putAwayHere) state.setState({ problem: GONE });
@@ -152,7 +217,18 @@ export function createThreads<Own extends Thread>({
     if (own !== wishes) return;
     const isThere = thread.conversation.state.getState().status === 'ready';
     if (!isThere) known.delete(id);
+    const before = state.getState().active;
     state.setState(isThere ? { active: thread, problem: undefined } : { problem: UNREADABLE });
+    if (isThere && before !== thread && isUnused(before)) forgetUnused(before!);
+    trim();
+  }
+
+  /** One that was begun and not used leaves no trace. */
+  function forgetUnused({ conversation }: Own): void {
+    if (stored.has(conversation.id)) return;
+    known.delete(conversation.id);
+    taken.delete(conversation.id);
+    state.setState(({ entries }) => ({ entries: entries.filter(({ id }) => id !== conversation.id) }));
   }
 
   /** False when what is being written could get lost. */
@@ -170,10 +246,14 @@ export function createThreads<Own extends Thread>({
     state,
     async open() {
       try {
-        const [newest, ...others] = await readIndex();
-        if (!newest) return start();
-        list(newest, ...others);
-        await show(newest.id);
+        const entries = await readIndex();
+        list(...entries);
+        await takeUpLeft(entries);
+        const own = ofThisCanvas();
+        const wanted = takeWantedConversation(projectId, canvasId);
+        const shown = own.find(({ id }) => id === wanted) ?? own[0];
+        if (!shown) return start();
+        await show(shown.id);
         state.setState({ status: state.getState().active ? 'ready' : 'unavailable' });
       } catch {
         state.setState({ status: 'unavailable' });
@@ -182,10 +262,14 @@ export function createThreads<Own extends Thread>({
     async create() {
       if (!isUnused(state.getState().active) && (await saved())) start();
     },
-    async select(id: string) {
-      if (id !== state.getState().active?.conversation.id && !(await saved())) return;
-      await show(id);
-    },
+    select: withExitGuard(async (id: string) => {
+      const { active, entries } = state.getState();
+      if (id !== active?.conversation.id && !(await saved())) return;
+      const entry = entries.find((each) => each.id === id);
+      if (entry && entry.canvasId !== canvasId) openCanvas?.(entry.canvasId, id);
+      else await show(id);
+    }, SWITCHING),
+    isBusy: (id: string) => known.get(id)?.isBusy() === true,
     async rename(title: string) {
       const { active } = state.getState();
       if (!active || active.isBusy()) return false;
@@ -200,9 +284,9 @@ export function createThreads<Own extends Thread>({
       const title = branchTitle(source.title, new Set(entries.map((entry) => entry.title)));
       const messages = messagesUpTo(source.messages, messageId);
       if (messages.length === 0) return;
-      startWith({ title, messages });
+      startWith({ title, messages, recoverySummary: canonicalRecoverySummary({ messages }) });
     },
-    async putAway() {
+    putAway: withExitGuard(async () => {
       const { active } = state.getState();
       if (!active || active.isBusy()) return;
       const { conversation } = active;
@@ -217,7 +301,7 @@ export function createThreads<Own extends Thread>({
         conversation.edit({ status: 'open', archivedAt: undefined });
         state.setState({ problem: NOT_PUT_AWAY });
       }
-    },
+    }, SWITCHING),
   });
 
   followConversations({
@@ -231,12 +315,21 @@ export function createThreads<Own extends Thread>({
       const entries = await readIndex().catch(() => undefined);
       if (!entries) return;
       const ids = new Set(entries.map(({ id }) => id));
-      const unsaved = state.getState().entries.filter(({ id }) => !ids.has(id) && known.has(id));
+      const isHere = (id: string) => known.get(id)?.conversation.state.getState().status === 'ready';
+      const unsaved = state.getState().entries.filter(({ id }) => !ids.has(id) && isHere(id));
       state.setState({ entries: [...entries, ...unsaved].sort((a, b) => b.createdAt - a.createdAt) });
-      if (isUnused(active) && entries[0] && !ids.has(active?.conversation.id ?? ''))
-        await show(entries[0].id);
+      const [newest] = ofThisCanvas(entries);
+      if (isUnused(active) && newest && !ids.has(active?.conversation.id ?? '')) await show(newest.id);
       await Promise.all([...known.values()].map(({ conversation }) => conversation.refresh()));
     },
+    isIdle: () =>
+      [...known.values()].every(
+        (thread) => isIdle(thread) && (thread.conversation.isSaved() || isUnused(thread)),
+      ),
+    unload() {
+      for (const { conversation } of known.values()) conversation.unload();
+    },
+    reload: async () => state.getState().active?.open(),
   });
   return threads;
 }

@@ -25,6 +25,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   已执行: 'Done',
   未完成: 'not finished',
   对话: 'Conversations',
+  在另一个画布上: 'on another canvas',
   等待发送的消息: 'Messages that wait',
   对话名称: 'Name of the conversation',
   重命名对话: 'Rename the conversation',

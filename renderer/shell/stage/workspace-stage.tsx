@@ -46,6 +46,7 @@ import { CanvasSaveToast } from './canvas-save-toast.tsx';
 import { useCurrentSurfaceDelivery } from './current-surface-delivery.ts';
 import { ResourcePreviewTabs, useResourcePreviewTabs } from './resource-preview-tabs.tsx';
 import { createSharedClipboard } from './shared-clipboard.ts';
+import { useStageAgents } from './stage-agents.ts';
 import { StageChat } from './stage-chat.tsx';
 import { StageDialogue } from './stage-dialogue.tsx';
 import { StageHeader } from './stage-header.tsx';
@@ -79,6 +80,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const [clipboard] = useState(createSharedClipboard);
   const [generation] = useState(() => createWorkspaceGeneration(workspace));
   const { cardHost, clips } = generation;
+  const agents = useStageAgents(workspace);
   const isFilm = useFromCanvas(canvas, hasShots);
   const [contextView, setContextView] = useState<ContextView | null>(null);
   const describePreview = useCallback(
@@ -186,9 +188,8 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
         </WorkspaceAuthoritySurface>
         {isOpen && isPaneVisible(layout.state.focus, 'conversation') && (
           <StageChat
-            workspace={workspace}
-            projectId={projectId}
-            canvasId={canvasId}
+            key={`${projectId}:${canvasId}`}
+            threads={agents(projectId, canvasId)}
             share={layout.conversationShare}
           />
         )}

@@ -1,0 +1,48 @@
+// The agent's conversations of a window. They go on while nobody looks at them.
+import { useEffect, useState } from 'react';
+import { type AgentThreads, createAgentServices } from '../../agent/agentService.ts';
+import { showConversation } from '../../agent/conversations/open-conversations.ts';
+import { savedProviderCatalogProblem } from '../../agent/turns/saved-provider.ts';
+import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
+import { readSharedAgentProviderSettings } from '../../settings/agent-provider-settings.ts';
+import { CANVAS_OPEN_EVENT } from '../projects/canvas-directory.ts';
+import type { Workspace } from '../workspace.ts';
+
+export type StageAgents = (projectId: string, canvasId: string) => AgentThreads;
+
+export function useStageAgents(workspace: Workspace): StageAgents {
+  const [agents] = useState(() => createStageAgents(workspace));
+  useEffect(() => {
+    // Whoever opens a canvas may name the conversation that he wants to see there.
+    const onOpen = (event: Event) => {
+      const {
+        projectId = workspace.open.getState().canvas.projectId,
+        canvasId,
+        threadId,
+      } = (event as CustomEvent).detail ?? {};
+      if (threadId) void showConversation(projectId, canvasId, threadId);
+    };
+    window.addEventListener(CANVAS_OPEN_EVENT, onOpen);
+    return () => window.removeEventListener(CANVAS_OPEN_EVENT, onOpen);
+  }, [workspace]);
+  return agents;
+}
+
+const createStageAgents = (workspace: Workspace): StageAgents =>
+  createAgentServices((projectId, canvasId) => ({
+    projectId,
+    canvasId,
+    async savePage() {
+      await flushPersistenceScope({ projectId }, { checkpointDrafts: true });
+      const { canvas: open } = workspace.open.getState();
+      if (open.projectId === projectId) await open.flushPendingChanges();
+    },
+    async catalogProblem(chosen) {
+      const settings = await readSharedAgentProviderSettings(false).catch(() => undefined);
+      return savedProviderCatalogProblem(settings, chosen);
+    },
+    openCanvas(wanted, threadId) {
+      const detail = { projectId, canvasId: wanted, threadId };
+      window.dispatchEvent(new CustomEvent(CANVAS_OPEN_EVENT, { detail }));
+    },
+  }));
