@@ -33,9 +33,11 @@ export function actionRules(
   store: ProjectStore,
   prior: AgentRunRecord | null,
   record: AgentActionRecord,
+  /** The project itself has found out what became of it. */
+  isRecovery = false,
 ): JudgedWrite {
   if (prior && prior.kind !== 'agent-action') throw new Error('agent_action_kind_mismatch');
-  if (prior) requireRecoveryAuthority(prior, record);
+  if (prior && !isRecovery) requireRecoveryAuthority(prior, record);
   const { identity, action, canonicalState: state, status } = record;
   const isConsistent =
     identity &&

@@ -18,7 +18,7 @@ import {
   updateAgentConversationView,
   upsertAgentConversation,
 } from '../agents/agent-conversations.ts';
-import { type RunWrite, upsertAgentRun } from '../agents/agent-runs.ts';
+import { type ModelRecovery, type RunWrite, upsertAgentRun } from '../agents/agent-runs.ts';
 import { checkpointAgentController } from '../agents/controllers/controller-checkpoint.ts';
 import { admitAgentProviderDispatch } from '../agents/dispatch-admission.ts';
 import { getAgentRun, listAgentRuns } from '../agents/stored-runs.ts';
@@ -359,8 +359,9 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
         return announce(store, deleteAgentConversation(store, payload), 'agent-conversation', announcement);
       }),
     ),
-    upsertAgentRun: async (projectId: string, payload: RunWrite) => {
-      const store = canvasView(access.accessProject(projectId), objectOf(payload.run).action);
+    upsertAgentRun: async (projectId: string, payload: RunWrite | ModelRecovery) => {
+      const run = 'run' in payload ? payload.run : undefined;
+      const store = canvasView(access.accessProject(projectId), objectOf(run).action);
       return announce(store, upsertAgentRun(store, payload), 'agent-run', { whenIdempotent: false });
     },
     authorizeAgentVerifierSupplement: notBuilt('authorizeAgentVerifierSupplement'),
