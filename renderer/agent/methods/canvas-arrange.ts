@@ -12,7 +12,7 @@ import { failure, failureOf, messageOf } from '../../../config/contracts/failure
 import { isNonBlank, isTextUpTo, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { AgentMethod, MethodCall } from './agent-method.ts';
 import { type CanvasInspection, canvasInspection } from './canvas-inspection.ts';
-import { changesBetween, openCanvas, requireUnlocked, writeCanvas } from './canvas-write.ts';
+import { changesBetween, hashOf, openCanvas, requireUnlocked, writeCanvas } from './canvas-write.ts';
 
 const PUBLIC_FIELDS = ['strategy', 'nodeIds', 'validateOnly'];
 const MAX_NODES = 200;
@@ -100,9 +100,9 @@ function requireSound({ ok, errors }: CanvasInspection): void {
 }
 
 async function previewOf(params: JsonObject, call: MethodCall) {
-  const { document, documentHash } = await openCanvas(call);
+  const { document } = await openCanvas(call);
   const { document: _, ...outcome } = arrangeCanvasDocument(document, params);
-  return { data: { status: 'validation_only', ...outcome }, documentHash };
+  return { data: { status: 'validation_only', ...outcome }, documentHash: await hashOf(document, call) };
 }
 
 export const canvasArrange: AgentMethod = {

@@ -10,6 +10,7 @@ import { applyCanvasOperations } from './apply-operations.ts';
 import {
   type CanvasDifference,
   changesBetween,
+  hashOf,
   openCanvas,
   requireUnlocked,
   writeCanvas,
@@ -45,14 +46,14 @@ export function checkCanvasEditParams(params: JsonObject): void {
 
 async function previewOf(params: JsonObject, call: MethodCall) {
   checkCanvasEditParams(params);
-  const { document, documentHash } = await openCanvas(call);
+  const { document } = await openCanvas(call);
   requireUnlocked(document);
   const changed = applyCanvasOperations(document, params.operations);
   const changes = changesBetween(document, changed);
   return {
     data: { status: 'validation_only', validateOnly: true, persisted: false, ...changes },
     targets: targetsOf(document, changed, changes),
-    documentHash,
+    documentHash: await hashOf(document, call),
   };
 }
 

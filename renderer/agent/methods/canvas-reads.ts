@@ -69,7 +69,7 @@ const canvasSnapshot = reading(
   `Read the canvas as it is stored, with the whole data of its nodes and edges, at most ${MAX_SNAPSHOT} nodes at a time from offset on.`,
   { offset: { type: 'integer', minimum: 0 }, limit: { type: 'integer', minimum: 1, maximum: MAX_SNAPSHOT } },
   async ({ offset, limit }, call) => {
-    const { document, revision, documentHash } = await openCanvas(call);
+    const { document, revision } = await openCanvas(call);
     const { nodes, edges, ...members } = document;
     const start = isCount(offset) ? offset : 0;
     const shown = nodes.slice(start, start + Math.min(isCount(limit) ? limit : MAX_SNAPSHOT, MAX_SNAPSHOT));
@@ -78,7 +78,6 @@ const canvasSnapshot = reading(
     return {
       projectId: call.place.projectId,
       revision,
-      documentHash,
       title: members.title,
       canvasMode: members.canvasMode,
       nodes: shown,

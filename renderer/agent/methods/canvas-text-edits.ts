@@ -12,7 +12,7 @@ import {
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { canvasTextEditRanges } from '../../../config/contracts/values/text-edit-ranges.ts';
 import type { AgentMethod, MethodCall } from './agent-method.ts';
-import { openCanvas, requireUnlocked } from './canvas-write.ts';
+import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
 
 const ATTEMPTS = 12;
 const PAUSE_MS = 25;
@@ -21,7 +21,7 @@ async function previewOf(
   { nodeId, field = 'text', expectedContentHash, edits }: JsonObject,
   call: MethodCall,
 ) {
-  const { document, documentHash } = await openCanvas(call);
+  const { document } = await openCanvas(call);
   requireUnlocked(document);
   const node = nodesById(document).get(String(nodeId));
   const content = objectOf(node?.data)[String(field)];
@@ -32,7 +32,7 @@ async function previewOf(
   return {
     data: { status: 'validation_only', nodeId, field },
     targets: [{ id: node.id, title: readCanvasNodeTitle(node) }],
-    documentHash,
+    documentHash: await hashOf(document, call),
   };
 }
 

@@ -21,25 +21,19 @@ export interface CanvasChange {
   resultOf(stored: CanvasDocument, changes: CanvasDifference, before: CanvasDocument): JsonObject;
 }
 
-export interface OpenedCanvas {
-  readonly document: CanvasDocument;
-  readonly revision: number;
-  readonly documentHash: string;
+/** As the project has it now; refused when it isn't the one that the call was allowed for. */
+export async function openCanvas(call: MethodCall) {
+  const { projectId, canvasId } = call.place;
+  if (!call.backend.projectOpen) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+  const { document, revision } = await call.backend.projectOpen({ projectId, canvasId });
+  const isOther = call.documentHash !== undefined && call.documentHash !== (await hashOf(document, call));
+  if (isOther) throw failure('STALE_PROJECT_AUTHORITY');
+  return { document, revision };
 }
 
-/** As the project has it now; refused when it isn't the one that the call was allowed for. */
-export async function openCanvas({
-  place,
-  backend,
-  documentHash: allowed,
-}: MethodCall): Promise<OpenedCanvas> {
-  const { projectId, canvasId } = place;
-  if (!backend.projectOpen) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
-  const { document, revision } = await backend.projectOpen({ projectId, canvasId });
-  const documentHash = await storedCanvasHash(projectId, document);
-  if (allowed !== undefined && allowed !== documentHash) throw failure('STALE_PROJECT_AUTHORITY');
-  return { document, revision, documentHash };
-}
+/** Only for who needs it: on a large canvas it takes as long as an edit. */
+export const hashOf = (document: CanvasDocument, { place }: MethodCall): Promise<string> =>
+  storedCanvasHash(place.projectId, document);
 
 export function requireUnlocked({ canvasLocked }: CanvasDocument): void {
   if (canvasLocked) throw failure('CANVAS_LOCKED');
@@ -51,15 +45,18 @@ export async function writeCanvas(change: CanvasChange, call: MethodCall): Promi
   if (!backend.projectCanonicalPatch) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
   for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
     signal.throwIfAborted();
-    const { document, revision, documentHash } = await openCanvas(call);
+    const { document, revision } = await openCanvas(call);
     requireUnlocked(document);
     const changed = change.apply(document);
     const changes = changesBetween(document, changed);
+    // Where others have written in between, it may still be the same canvas.
+    const isContested = attempt > 1 || call.documentHash !== undefined;
+    const basis = isContested && { expectedCanvasDocumentHash: await hashOf(document, call) };
     const answer = await backend.projectCanonicalPatch({
       projectId,
       canvasId,
       expectedRevision: revision,
-      expectedCanvasDocumentHash: documentHash,
+      ...basis,
       patch: canvasPatch(document, changed),
       action: change.action,
       summary: change.summary,

@@ -215,7 +215,12 @@ test('a model that is on the stage though nobody could confirm it is found by th
   const stage = (codeModels: readonly object[]) => ({
     ...textNode('stage'),
     type: 'file',
-    data: { title: 'Stage', status: 'missing', pluginId: '3d-director-stage', legacyPluginState: { codeModels } },
+    data: {
+      title: 'Stage',
+      status: 'missing',
+      pluginId: '3d-director-stage',
+      legacyPluginState: { codeModels },
+    },
   });
   const store = openTestProject(t, canvas(stage([])));
   const request = {
