@@ -1,6 +1,7 @@
-import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
-import { textOf } from '../../config/contracts/json-values.ts';
+import type { AgentConversation } from '../../config/contracts/agents/chat-message.ts';
+import { isWholeNumber, textOf } from '../../config/contracts/json-values.ts';
 import type { AgentService, AgentThreads } from '../agent/agentService.ts';
 import { MAX_QUEUED, normalizeQueuedMessages, waitingIn } from '../agent/conversations/message-queue.ts';
 import { useTranslate } from '../i18n/language.tsx';
@@ -16,7 +17,8 @@ import { Composer } from './composer.tsx';
 import { chosenModel, type OfferedModel, offeredModels } from './provider-choice.ts';
 import { QueueList } from './queue-list.tsx';
 import { ThreadMenu } from './thread-menu.tsx';
-import { TurnList } from './turn-list.tsx';
+import { TurnList } from './turns/turn-list.tsx';
+import type { ReadingPlace } from './turns/use-followed-list.ts';
 
 /** The conversations of the open canvas with the agent, one of them in sight. */
 export function AgentChatPanel({ threads }: { threads: AgentThreads }) {
@@ -91,6 +93,13 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
     // After a restart, too: what was written is sent as soon as there is somebody to answer.
     if (chosen && isWaiting && !isAnswering) void service.sendWaiting(chosen).catch(() => {});
   }, [service, chosen, isWaiting, isAnswering]);
+  const onPlace = useCallback(
+    (place: ReadingPlace) => {
+      const known = placeOf(service.conversation.state.getState().conversation);
+      if (known.scrollTop !== place.scrollTop) service.conversation.edit({ ...place });
+    },
+    [service],
+  );
   const send = (text: string): boolean => {
     if (!chosen || status !== 'ready' || queue.length >= MAX_QUEUED) return false;
     void service.send(text, chosen).catch(() => {});
@@ -99,9 +108,17 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
   return (
     <>
       {messages.length > 0 ? (
-        <TurnList messages={messages} {...(!isAnswering && { onFork })} />
+        <TurnList
+          messages={messages}
+          projectId={textOf(conversation?.projectId)}
+          threadId={service.conversation.id}
+          place={placeOf(conversation)}
+          onPlace={onPlace}
+          onFork={onFork}
+          isAnswering={isAnswering}
+        />
       ) : (
-        <div className="chat-messages">
+        <div className="chat-messages chat-empty">
           {status === 'loading' ? (
             <Spinner />
           ) : isKnown && !chosen ? (
@@ -140,6 +157,13 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
       />
     </>
   );
+}
+
+function placeOf(conversation: AgentConversation | undefined): ReadingPlace {
+  const scrollIndex = conversation?.scrollIndex;
+  return isWholeNumber(scrollIndex)
+    ? { scrollTop: Number(conversation?.scrollTop), scrollIndex }
+    : { scrollTop: null, scrollIndex: null };
 }
 
 const keyOf = ({ provider, model }: OfferedModel) => JSON.stringify([provider, model]);

@@ -1,5 +1,7 @@
 import { MEDIA_ACTIONS } from '../../config/contracts/media/media-actions.ts';
 import { SHARED_WORDS } from '../../config/contracts/messages/shared-words.ts';
+import { AGENT_ACTIONS_ENGLISH } from './english/agent-actions.ts';
+import { AGENT_ANSWERS_ENGLISH } from './english/agent-answers.ts';
 import { AGENT_CHAT_ENGLISH } from './english/agent-chat.ts';
 import { CANVAS_ENGLISH } from './english/canvas.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
@@ -54,6 +56,8 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     PREVIEWS_ENGLISH,
     REFERENCES_ENGLISH,
     AGENT_CHAT_ENGLISH,
+    AGENT_ACTIONS_ENGLISH,
+    AGENT_ANSWERS_ENGLISH,
     DRAWING_ENGLISH,
     DOWNLOADS_ENGLISH,
     SAVING_ENGLISH,

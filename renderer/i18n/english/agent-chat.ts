@@ -18,11 +18,6 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '对话暂时无法读取，请稍后重新打开。':
     'The conversation can’t be read at the moment. Open it again in a while.',
   '对话尚未保存到工程，会继续重试。': 'The conversation isn’t saved yet. Fabrio keeps trying.',
-  正在编辑画布节点: 'Editing cards on the canvas',
-  编辑了画布节点: 'Edited cards on the canvas',
-  正在查看画布: 'Looking at the canvas',
-  查看了画布: 'Looked at the canvas',
-  已执行: 'Done',
   未完成: 'not finished',
   对话: 'Conversations',
   在另一个画布上: 'on another canvas',
@@ -31,7 +26,6 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   重命名对话: 'Rename the conversation',
   新建对话: 'New conversation',
   归档当前对话: 'Put this one away',
-  从这里开始分支对话: 'Branch the conversation from here',
   '当前对话的草稿暂时无法保存，请稍后重试切换。':
     'What you are writing can’t be saved at the moment. Try again in a while.',
   '对话记录暂时无法读取，请重试切换。': 'The conversation can’t be read at the moment. Try again.',

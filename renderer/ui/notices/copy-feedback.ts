@@ -6,7 +6,10 @@ import { copyTextToClipboard } from './clipboard.ts';
 type CopyState = 'idle' | 'copied' | 'error';
 
 /** Copies a text and says for a moment how it went. Only the latest call counts. */
-export function useCopyFeedback(resetMs = 1500): {
+export function useCopyFeedback(
+  resetMs = 1500,
+  failureStays = true,
+): {
   copied: boolean;
   failed: boolean;
   copy: (text: string) => Promise<void>;
@@ -25,9 +28,9 @@ export function useCopyFeedback(resetMs = 1500): {
       const done = await copyTextToClipboard(text);
       if (own !== call.current || !mounted.current) return;
       setState(done ? 'copied' : 'error');
-      if (done) timer.current = startMotionTimeout(() => setState('idle'), resetMs);
+      if (done || !failureStays) timer.current = startMotionTimeout(() => setState('idle'), resetMs);
     },
-    [resetMs, mounted],
+    [resetMs, failureStays, mounted],
   );
   return { copied: state === 'copied', failed: state === 'error', copy };
 }

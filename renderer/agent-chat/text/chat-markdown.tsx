@@ -1,0 +1,40 @@
+import { memo, useMemo } from 'react';
+import Markdown, { type Components, type Options, type UrlTransform } from 'react-markdown';
+import remarkGfm from 'remark-gfm';
+import { chatMediaBlocksPlugin } from '../../agent/answers/media-blocks.ts';
+
+export interface ChatMarkdownProps {
+  text: string;
+  /** Shows the text as it was written. */
+  plainText?: boolean;
+  components?: Components;
+  urlTransform?: UrlTransform;
+  /** To which relative links belong. */
+  projectId?: string;
+}
+
+/** A whole text of the conversation. */
+export const ChatMarkdown = memo(function ChatMarkdown({
+  text,
+  plainText = false,
+  components,
+  urlTransform,
+  projectId = '',
+}: ChatMarkdownProps) {
+  const plugins = useMemo<Options['remarkPlugins']>(
+    () => [remarkGfm, [chatMediaBlocksPlugin, { projectId }]],
+    [projectId],
+  );
+  if (plainText) {
+    return (
+      <div className="chat-markdown-plain" data-chat-text-mode="plain">
+        {text}
+      </div>
+    );
+  }
+  return (
+    <Markdown remarkPlugins={plugins} components={components} urlTransform={urlTransform}>
+      {text}
+    </Markdown>
+  );
+});

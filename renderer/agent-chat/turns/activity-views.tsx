@@ -1,0 +1,101 @@
+import { Check, ChevronRight, CircleHelp, CircleSlash, type LucideIcon, TriangleAlert } from 'lucide-react';
+import {
+  type AgentActivity,
+  activityLabel,
+  activityPhrase,
+  activityState,
+  summarizeActivityGroup,
+} from '../../agent/answers/activities.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import type { Translate } from '../../i18n/translate.ts';
+import { Icon } from '../../ui/controls/icon.tsx';
+import { Spinner } from '../../ui/controls/spinner.tsx';
+import { AgentDisclosure } from '../parts/agent-disclosure.tsx';
+
+const ICONS: Readonly<Record<string, LucideIcon>> = {
+  error: TriangleAlert,
+  cancelled: CircleSlash,
+  'outcome-unknown': CircleHelp,
+};
+
+function StateIcon({ status }: { status: string }) {
+  return status === 'running' ? <Spinner /> : <Icon icon={ICONS[status] ?? Check} size="menu" />;
+}
+
+export function AgentActivityRow({ activity }: { activity: AgentActivity }) {
+  const t = useTranslate();
+  const { kind, requestId, status } = activity;
+  const state = activityState(status, { running: '正在运行', error: '运行失败', done: '已完成' });
+  return (
+    <div
+      className="assistant-message agent-activity-message"
+      data-agent-activity-kind={kind}
+      data-agent-request-id={requestId}
+    >
+      <p className="agent-activity-line" role="status" data-agent-activity-status={status}>
+        <StateIcon status={status} />
+        <span>{t(activityLabel(activity))}</span>
+        {state && <small>{t(state)}</small>}
+      </p>
+    </div>
+  );
+}
+
+export interface AgentActivityGroupProps {
+  activities: readonly AgentActivity[];
+  requestId: string;
+}
+
+/** What was done in one go, as one line that opens. */
+export function AgentActivityGroup({ activities, requestId }: AgentActivityGroupProps) {
+  const t = useTranslate();
+  const has = (status: string) => activities.some((activity) => activity.status === status);
+  const [isRunning, hasFailed] = [has('running'), has('error')];
+  const { text, values } = summarizeActivityGroup(activities);
+  const state = isRunning ? '正在运行' : hasFailed ? '部分未完成' : '已完成';
+  const isTold = activities.length === 1 && !isRunning;
+  const only = activities.length === 1 ? activities[0]!.status : '';
+  return (
+    <div className="assistant-message agent-activity-message" data-agent-activity-group={requestId}>
+      <AgentDisclosure
+        lazy
+        className="agent-activity-group"
+        data-agent-activity-status={hasFailed ? 'error' : isRunning ? 'running' : 'done'}
+        summary={
+          <>
+            <StateIcon status={isRunning ? 'running' : hasFailed ? 'error' : only} />
+            <span>{t(text, translated(values, t))}</span>
+            {!isTold && <small>{t(state)}</small>}
+            <span className="agent-details-toggle">
+              <Icon icon={ChevronRight} size="menu" />
+            </span>
+          </>
+        }
+      >
+        <ul>
+          {activities.map((activity) => (
+            <ActivityLine key={activity.id} activity={activity} />
+          ))}
+        </ul>
+      </AgentDisclosure>
+    </div>
+  );
+}
+
+function ActivityLine({ activity }: { activity: AgentActivity }) {
+  const t = useTranslate();
+  const { kind, status, description } = activity;
+  const state = activityState(status, { running: '运行中', error: '未完成', done: '完成' });
+  return (
+    <li data-agent-activity-kind={kind} data-agent-activity-status={status}>
+      <span>{t(activityPhrase(activity))}</span>
+      {state && <small>{t(state)}</small>}
+      {description && <p>{description}</p>}
+    </li>
+  );
+}
+
+const translated = (values: Readonly<Record<string, string | number>>, t: Translate) =>
+  Object.fromEntries(
+    Object.entries(values).map(([name, value]) => [name, typeof value === 'string' ? t(value) : value]),
+  );

@@ -1,0 +1,68 @@
+import { memo } from 'react';
+import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import { finding } from '../../../config/contracts/failure.ts';
+import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { failureTitle } from '../../agent/answers/failure-title.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { Spinner } from '../../ui/controls/spinner.tsx';
+import { SaidText } from '../../ui/text/said-text.tsx';
+import { ChatMessageBody } from '../text/chat-message-body.tsx';
+
+export interface AssistantTurnProps {
+  message: AgentChatMessage;
+  projectId: string;
+}
+
+/** One thing that the agent said, and how it ended. */
+export const AssistantTurn = memo(function AssistantTurn({ message, projectId }: AssistantTurnProps) {
+  const t = useTranslate();
+  const { text, status, kind } = message;
+  const data = objectOf(message.data);
+  const isRunning = status === 'running';
+  return (
+    <>
+      {text.trim() !== '' && <ChatMessageBody text={t(text)} projectId={projectId} isGrowing={isRunning} />}
+      {isRunning && text.trim() === '' && (
+        <p className="chat-note" role="status">
+          <Spinner />
+          {textOf(data.notice) || t('正在回复…')}
+        </p>
+      )}
+      {status === 'cancelled' && <FailureNote code="AGENT_REQUEST_CANCELLED" />}
+      {(kind === 'failure' || kind === 'unknown-outcome') && <Failure data={data} kind={kind} />}
+    </>
+  );
+});
+
+function Failure({ data, kind }: { data: JsonObject; kind: 'failure' | 'unknown-outcome' }) {
+  const { code: given, reason } = objectOf(data.errorReceipt ?? data.failure);
+  const code = textOf(given) || (kind === 'unknown-outcome' ? 'AGENT_CONNECTION_INTERRUPTED' : '');
+  if (!code && !reason) return null;
+  const told = ownReason(code) ?? textOf(reason);
+  const said =
+    told === code ? '' : told || (kind === 'unknown-outcome' ? '连接中断，本次回复的结果未知。' : '');
+  return <FailureNote code={code} reason={said} />;
+}
+
+function FailureNote({ code, reason }: { code: string; reason?: Said }) {
+  const t = useTranslate();
+  const isStopped = failureTitle(code) === failureTitle('CANCEL');
+  return (
+    <div className="chat-failure" data-stopped={isStopped || undefined} role={isStopped ? 'status' : 'alert'}>
+      <strong>{t(failureTitle(code))}</strong>
+      {reason && (
+        <p>
+          <SaidText said={reason} />
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** What went wrong in our own words, where there are some: a service tells it in its own. */
+function ownReason(code: string): Said | undefined {
+  const failed = finding(code);
+  return hasMessage(failed) ? failed : undefined;
+}

@@ -1,0 +1,184 @@
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { ArrowDown } from 'lucide-react';
+import { memo, type RefObject, useEffect, useMemo, useRef } from 'react';
+import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import { type ChatTurn, chatTurns, historySignals, isFinalReply } from '../../agent/answers/chat-turns.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { AgentActivityGroup, AgentActivityRow } from './activity-views.tsx';
+import { AssistantTurn } from './assistant-turn.tsx';
+import { ChatHistoryRail } from './history-rail.tsx';
+import { ChatMessageActions } from './message-actions.tsx';
+import { turnHeight } from './turn-height.ts';
+import './turn-list.css';
+import { type ReadingPlace, useFollowedList } from './use-followed-list.ts';
+import { UserTurn } from './user-turn.tsx';
+
+export interface TurnListProps {
+  messages: readonly AgentChatMessage[];
+  projectId: string;
+  /** Of the conversation: heights are remembered under it. */
+  threadId: string;
+  place?: ReadingPlace;
+  onPlace?: (place: ReadingPlace) => void;
+  /** With the last message that goes along. */
+  onFork?: (messageId: string) => void;
+  /** Words are on their way. */
+  isAnswering?: boolean;
+}
+
+const AT_END: ReadingPlace = { scrollTop: null, scrollIndex: null };
+const OVERSCAN = 4;
+const ROOM_BELOW_PX = 16;
+/** Beyond the end of every list. */
+const END_PX = 1e9;
+
+/** What was said and done, the newest at the end. Only what is near the window is on the page. */
+export function TurnList({
+  messages,
+  projectId,
+  threadId,
+  place = AT_END,
+  onPlace = () => {},
+  onFork,
+  isAnswering = false,
+}: TurnListProps) {
+  const t = useTranslate();
+  const list = useRef<HTMLDivElement>(null);
+  const turns = useMemo(() => chatTurns(messages), [messages]);
+  const signals = useHistorySignals(turns);
+  const entering = useEnteringTurns(turns);
+  const virtualizer = useVirtualizer<HTMLDivElement, HTMLElement>({
+    count: turns.length,
+    getScrollElement: () => list.current,
+    getItemKey: (index) => `${threadId}:${turns[index]?.id ?? `turn:${index}`}`,
+    estimateSize(index) {
+      const turn = turns[index];
+      return turnHeight(turn?.kind === 'message' ? turn.message : undefined);
+    },
+    overscan: OVERSCAN,
+    paddingEnd: ROOM_BELOW_PX,
+    initialOffset: place.scrollIndex === null ? END_PX : 0,
+    useFlushSync: false,
+    directDomUpdates: true,
+    useAnimationFrameWithResizeObserver: true,
+  });
+  const followed = useFollowedList({ list, virtualizer, place, onPlace });
+  const newestSaid = messages.findLast(({ role }) => role === 'user')?.id;
+  const { pin } = followed;
+  useFollowOwnWords(newestSaid, pin);
+  return (
+    <div className="chat-list" data-fade={followed.view.isTall || undefined}>
+      <div
+        ref={list}
+        className="chat-messages"
+        role="log"
+        aria-label={t('与 Agent 的对话')}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: a long conversation is scrolled by keys, too
+        tabIndex={0}
+        onScroll={followed.onScroll}
+      >
+        <div ref={virtualizer.containerRef} className="chat-turn-virtual-space">
+          {virtualizer.getVirtualItems().map(({ index, key }) => {
+            const turn = turns[index];
+            if (!turn) return null;
+            return (
+              <article
+                key={key}
+                ref={virtualizer.measureElement}
+                className="chat-turn-virtual-item"
+                data-index={index}
+                data-chat-turn-id={turn.id}
+                data-entering={entering.current.has(turn.id) || undefined}
+                onAnimationEnd={() => entering.current.delete(turn.id)}
+              >
+                <Turn turn={turn} projectId={projectId} onFork={onFork} isAnswering={isAnswering} />
+              </article>
+            );
+          })}
+        </div>
+      </div>
+      {signals.length > 1 && followed.view.isTall && (
+        <ChatHistoryRail signals={signals} onSelect={followed.goToTurn} />
+      )}
+      {followed.view.isFar && (
+        <IconButton
+          icon={ArrowDown}
+          label="回到底部"
+          size="m"
+          className="chat-to-end"
+          actionId="chat.to-end"
+          onClick={followed.goToEnd}
+        />
+      )}
+    </div>
+  );
+}
+
+interface TurnProps extends Pick<TurnListProps, 'projectId' | 'onFork' | 'isAnswering'> {
+  turn: ChatTurn;
+}
+
+function Turn({ turn, ...rest }: TurnProps) {
+  if (turn.kind === 'activity') return <AgentActivityRow activity={turn.activity} />;
+  if (turn.kind === 'activity-group') {
+    return <AgentActivityGroup activities={turn.activities} requestId={turn.requestId} />;
+  }
+  const { message } = turn;
+  if (message.role === 'user') return <UserTurn message={message} />;
+  return <MessageTurn message={message} isFinal={isFinalReply(turn)} {...rest} />;
+}
+
+interface MessageTurnProps extends Pick<TurnListProps, 'projectId' | 'onFork' | 'isAnswering'> {
+  message: AgentChatMessage;
+  isFinal: boolean;
+}
+
+const MessageTurn = memo(function MessageTurn(props: MessageTurnProps) {
+  const { message, projectId, isFinal, onFork, isAnswering } = props;
+  const { id, parentId, text, createdAt, error } = message;
+  return (
+    <div
+      className={`assistant-message${error ? ' assistant-error agent-terminal-error-message' : ''}`}
+      data-response-annotation-target-id={id}
+      data-agent-message-id={id}
+      data-agent-message-role="assistant"
+      data-agent-final-reply={isFinal}
+    >
+      <AssistantTurn message={message} projectId={projectId} />
+      {isFinal && (
+        <ChatMessageActions
+          text={text}
+          createdAt={createdAt}
+          canFork={!isAnswering}
+          {...(onFork && { onFork: () => onFork(parentId ?? id) })}
+        />
+      )}
+    </div>
+  );
+});
+
+function useHistorySignals(turns: readonly ChatTurn[]) {
+  const signals = useRef(historySignals(turns));
+  return useMemo(() => {
+    signals.current = historySignals(turns, signals.current);
+    return signals.current;
+  }, [turns]);
+}
+
+/** Those that came while one looked. */
+function useEnteringTurns(turns: readonly ChatTurn[]): RefObject<Set<string>> {
+  const entering = useRef(new Set<string>());
+  const known = useRef(turns.length);
+  for (const { id } of turns.slice(known.current)) entering.current.add(id);
+  known.current = turns.length;
+  return entering;
+}
+
+function useFollowOwnWords(newest: string | undefined, pin: () => void): void {
+  const known = useRef(newest);
+  useEffect(() => {
+    if (newest !== known.current) pin();
+    known.current = newest;
+  }, [newest, pin]);
+}

@@ -1,0 +1,38 @@
+import { memo } from 'react';
+import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { chatUrl, PROMPT_ELEMENTS } from '../text/chat-elements.tsx';
+import { ChatMarkdown } from '../text/chat-markdown.tsx';
+
+const STEERING: Readonly<Record<string, string>> = {
+  accepting: '正在接收补充…',
+  failed: '补充未被接收，可重新发送',
+  applied: '补充已应用',
+};
+
+export interface UserPromptBubbleProps {
+  text: string;
+  /** Of words that were added to a running request. */
+  steeringStatus?: string;
+}
+
+export function UserPromptBubble({ text, steeringStatus }: UserPromptBubbleProps) {
+  const t = useTranslate();
+  return (
+    <div className="chat-prompt" data-action-ui-id="shell.collapsible-user-message.layout-or-component-26">
+      <div className="chat-prompt-text" data-action-ui-id="chat-user-prompt-content" data-expanded="true">
+        <ChatMarkdown text={text} components={PROMPT_ELEMENTS} urlTransform={chatUrl} />
+      </div>
+      {steeringStatus !== undefined && (
+        <small role="status">{t(STEERING[steeringStatus] ?? '补充已接收')}</small>
+      )}
+    </div>
+  );
+}
+
+export const UserTurn = memo(function UserTurn({ message }: { message: AgentChatMessage }) {
+  const { text, status, data } = message;
+  const isSteering = objectOf(data).steering === true;
+  return <UserPromptBubble text={text} {...(isSteering && { steeringStatus: status ?? '' })} />;
+});

@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import { summarizeActivityGroup } from './activities.ts';
+import { chatTurns, historySignals, isFinalReply } from './chat-turns.ts';
+
+let time = 0;
+const message = (members: Partial<AgentChatMessage>): AgentChatMessage => {
+  time += 1;
+  return { id: `m${time}`, role: 'assistant', text: '', createdAt: time, ...members };
+};
+const said = (text: string) => message({ role: 'user', text });
+const done = (parentId: string, method: string, status: AgentChatMessage['status'] = 'succeeded') =>
+  message({ parentId, kind: 'tool', status, data: { method } });
+
+test('what was done for an answer stands above it, in one line a go', () => {
+  const question = said('Add a note');
+  const answer = message({ id: 'answer', text: 'It is there.', status: 'completed' });
+  const messages = [
+    question,
+    answer,
+    message({ parentId: 'answer', text: 'I look first.', status: 'completed' }),
+    done('answer', 'canvas.get'),
+    done('answer', 'canvas.edit'),
+  ];
+  const turns = chatTurns(messages);
+  assert.deepEqual(
+    turns.map(({ kind }) => kind),
+    ['message', 'message', 'activity-group', 'message'],
+  );
+  assert.deepEqual(turns.map(isFinalReply), [false, false, false, true]);
+  const signals = historySignals(turns);
+  assert.deepEqual(
+    signals.map(({ index, excerpt }) => [index, excerpt]),
+    [[0, 'Add a note']],
+  );
+  assert.equal(historySignals(chatTurns([...messages]), signals), signals);
+
+  // Its last words were said before the last action: these are the answer then.
+  const silent = chatTurns([question, { ...answer, text: '' }, messages[2]!]);
+  assert.deepEqual(silent.map(isFinalReply), [false, true]);
+  const failed = chatTurns([question, { ...answer, status: 'failed' }]);
+  assert.deepEqual(failed.map(isFinalReply), [false, false]);
+});
+
+test('a go is summed up by what was done, not by how often', () => {
+  const cases: [methods: string[], summary: string][] = [
+    [['workspace.read', 'workspace.write', 'workspace.run_command'], '编辑了文件并运行了命令'],
+    [['workspace.write', 'workspace.read'], '查看并编辑了文件'],
+    [['workspace.write', 'workspace.write'], '编辑了文件'],
+    [['canvas.get', 'canvas.edit'], '查看了画布并编辑了画布节点'],
+    [['canvas.get', 'canvas.edit', 'image.generate'], '完成了 3 项操作'],
+  ];
+  for (const [methods, summary] of cases) {
+    const answer = message({ id: 'answer', text: 'Done.' });
+    const [group] = chatTurns([answer, ...methods.map((method) => done('answer', method))]);
+    assert.ok(group?.kind === 'activity-group');
+    const { text, values } = summarizeActivityGroup(group.activities);
+    assert.equal(
+      text.replaceAll(/\{(\w+)\}/g, (_, name) => String(values[name])),
+      summary,
+    );
+  }
+});

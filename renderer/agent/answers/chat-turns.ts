@@ -1,0 +1,116 @@
+// A conversation as one reads it, from the first question to the newest words.
+import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import { type AgentActivity, activityOf } from './activities.ts';
+
+export type ChatTurn =
+  | { readonly kind: 'activity'; readonly id: string; readonly activity: AgentActivity }
+  | {
+      readonly kind: 'activity-group';
+      readonly id: string;
+      readonly requestId: string;
+      readonly activities: readonly AgentActivity[];
+    }
+  | {
+      readonly kind: 'message';
+      readonly id: string;
+      readonly message: AgentChatMessage;
+      /** The words that close a request. */
+      readonly finalAnswer: boolean;
+    };
+
+/** One question, as a mark to come back to. */
+export interface HistorySignal {
+  readonly id: string;
+  readonly index: number;
+  readonly role: AgentChatMessage['role'];
+  readonly label: string;
+  readonly excerpt: string;
+}
+
+const REPLY_KINDS: readonly (string | undefined)[] = [undefined, 'message', 'verification'];
+const REPLY_STATUSES: readonly (string | undefined)[] = [undefined, 'completed', 'succeeded'];
+const MAX_EXCERPT = 200;
+
+/** What was done for an answer stands above it, whenever it was written down. */
+function inReadingOrder(messages: readonly AgentChatMessage[]): readonly AgentChatMessage[] {
+  const parts = new Map<string, AgentChatMessage[]>();
+  for (const message of messages) {
+    if (!message.parentId) continue;
+    const known = parts.get(message.parentId);
+    if (known) known.push(message);
+    else parts.set(message.parentId, [message]);
+  }
+  if (parts.size === 0) return messages;
+  return messages.flatMap((message) => (message.parentId ? [] : [...(parts.get(message.id) ?? []), message]));
+}
+
+/** There is nothing in it to read: what was said or done stands beside it. */
+export const isHiddenMessage = ({ role, kind, text, status, data }: AgentChatMessage): boolean =>
+  role === 'assistant' &&
+  text.trim() === '' &&
+  (kind === undefined || kind === 'message' || kind === 'thinking' || kind === 'progress') &&
+  status !== 'running' &&
+  status !== 'cancelled' &&
+  !hasViewsOfItsOwn(data);
+
+const hasViewsOfItsOwn = (data: AgentChatMessage['data']): boolean =>
+  data !== undefined && ['mediaResults', 'timelineEntries', 'todos'].some((name) => name in data);
+
+export function chatTurns(messages: readonly AgentChatMessage[]): ChatTurn[] {
+  const turns: ChatTurn[] = [];
+  let group: { of: string | undefined; activities: AgentActivity[] } | undefined;
+  for (const message of inReadingOrder(messages)) {
+    const activity = activityOf(message);
+    if (activity) {
+      const of = message.parentId ?? message.requestId;
+      if (group && group.of === of) {
+        group.activities.push(activity);
+        continue;
+      }
+      group = { of, activities: [activity] };
+      const { id, requestId } = activity;
+      turns.push({ kind: 'activity-group', id, requestId, activities: group.activities });
+      continue;
+    }
+    if (isHiddenMessage(message)) continue;
+    group = undefined;
+    turns.push({ kind: 'message', id: message.id, message, finalAnswer: false });
+  }
+  return turns.map((turn, at) =>
+    closesRequest(turn, turns[at + 1]) ? { ...turn, finalAnswer: true } : turn,
+  );
+}
+
+/** The last thing that was said before the next question. */
+const closesRequest = (turn: ChatTurn, next: ChatTurn | undefined): boolean =>
+  turn.kind === 'message' &&
+  turn.message.role === 'assistant' &&
+  (next === undefined || (next.kind === 'message' && next.message.role === 'user'));
+
+export const isFinalReply = (turn: ChatTurn): boolean =>
+  turn.kind === 'message' &&
+  turn.finalAnswer &&
+  !turn.message.error &&
+  REPLY_KINDS.includes(turn.message.kind) &&
+  REPLY_STATUSES.includes(turn.message.status);
+
+/** The same list as before while it says the same. */
+export function historySignals(
+  turns: readonly ChatTurn[],
+  before: readonly HistorySignal[] = [],
+): readonly HistorySignal[] {
+  const signals = turns.flatMap((turn, index) =>
+    turn.kind === 'message' && turn.message.role === 'user'
+      ? { id: turn.id, index, role: turn.message.role, label: '提问', excerpt: excerptOf(turn.message.text) }
+      : [],
+  );
+  const isSame =
+    signals.length === before.length &&
+    signals.every(({ id, index, excerpt }, at) => {
+      const known = before[at]!;
+      return known.id === id && known.index === index && known.excerpt === excerpt;
+    });
+  return isSame ? before : signals;
+}
+
+const excerptOf = (text: string): string => text.slice(0, MAX_EXCERPT).replaceAll(/\s+/g, ' ').trim();

@@ -1,0 +1,11 @@
+// Answers that are meant for a program, or come from one.
+
+const RETURNED = '返回：';
+
+/** What such a text is called while it is folded away; nothing for words. */
+export function payloadSummary(text: string): string | undefined {
+  const trimmed = text.trim();
+  if (trimmed.startsWith('{')) return trimmed.endsWith('}') ? '结构化指令' : undefined;
+  if (!trimmed.includes(`${RETURNED} {`)) return undefined;
+  return trimmed.slice(0, trimmed.indexOf(RETURNED) + RETURNED.length);
+}
