@@ -230,7 +230,10 @@ export function createLocalBackendServices(
       dataRoot: projectRoot,
       sources: {
         ...(modelFileSource && { model: modelFileSource }),
-        tool: createToolFileSource(layout),
+        tool: createToolFileSource({
+          ...layout,
+          readProducts: () => models.productRegistryRepository?.current().configuration,
+        }),
       },
     }),
     fileService,

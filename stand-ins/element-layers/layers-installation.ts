@@ -1,90 +1,60 @@
-// An installation and its ComfyUI in one folder, with the models that cut pictures out and take them apart as products, and small
-// programs in their place.
-import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+// An installation and its ComfyUI in one folder, with the models that cut pictures out and take them apart. Small ones stand in
+// their place, which go by colours.
+import { createHash } from 'node:crypto';
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import type { ModelProductConfiguration } from '../../config/contracts/models/model-product.ts';
+import { type HostedFile, hostedBytes, REVISION } from '../model-host/model-host.ts';
+import { placePython } from '../python/python-with-packages.ts';
 import { copyShippedConfiguration } from '../shipped-configuration.ts';
 
-const DIGEST = 'a'.repeat(64);
-const MODELS = {
-  'visual-grounding': 'transformers-visual-grounding',
-  'object-selection': 'transformers-object-selection',
-  'alpha-matting': 'transformers-alpha-matting',
-};
-const CAPABILITIES = {
-  id: 'picture-tools',
-  controls: [],
-  parameterPresets: [],
-  modes: [
-    {
-      id: 'tool',
-      label: 'Tool',
-      operation: 'edit',
-      inputs: [],
-      controls: [],
-      outputs: [{ kind: 'image', role: 'result' }],
-    },
-  ],
-};
+const PACKAGES = ['torch.py', 'torchvision', 'transformers'].map((name) =>
+  join(import.meta.dirname, '../picture-models', name),
+);
+const WORKERS = join(import.meta.dirname, '../../workers/image-processing');
+const sha256 = (content: string) => createHash('sha256').update(content).digest('hex');
 
-export function installElementLayers() {
+/** Without its models they can be fetched: `hosted` is for the host of models. */
+export function installElementLayers({ hasModels = true } = {}) {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-layers-'));
-  const worker = join(root, 'workers', 'image-processing');
-  const python = join(root, 'python_embeded');
-  for (const folder of [worker, python]) mkdirSync(folder, { recursive: true });
-  symlinkSync('/usr/bin/python3', join(python, 'python.exe'));
-  for (const program of ['element_layers.py', 'object_matte.py', 'see_through.py']) {
-    cpSync(join(import.meta.dirname, program), join(worker, program));
-  }
-  const products = Object.entries(MODELS).map(([id, adapterId]) => {
-    const folder = join(root, 'ComfyUI', 'models', id);
-    mkdirSync(folder, { recursive: true });
-    const files = ['weights.safetensors', 'config.json', 'preprocessor.json'];
-    for (const file of files) writeFileSync(join(folder, file), id);
-    const processorFiles = files.slice(1).map((name) => ({ name, sha256: DIGEST }));
-    return {
-      product: {
-        id,
-        label: id,
-        nodeKind: 'image',
-        primaryArtifactId: id,
-        executionProfileId: id,
-        capabilityProfileId: CAPABILITIES.id,
-        componentSetId: 'none',
-        defaultLoras: [],
-      },
-      artifact: {
-        id,
-        role: 'model',
-        files: [{ relativePath: `${id}/weights.safetensors`, sha256: DIGEST }],
-      },
-      execution: {
-        id,
-        backend: 'local',
-        adapterId,
-        adapterConfiguration: { processorFiles, maximumNewTokens: 512, maximumVisualPixels: 1_000_000 },
-      },
+  placePython(join(root, 'python_embeded', 'python.exe'), ...PACKAGES);
+  const workerRoot = join(root, 'workers');
+  cpSync(WORKERS, join(workerRoot, 'image-processing'), { recursive: true });
+  cpSync(join(import.meta.dirname, 'see_through.py'), join(workerRoot, 'image-processing/see_through.py'));
+
+  const table = join(copyShippedConfiguration(root), 'model-products/picture-tools.json');
+  const shipped = JSON.parse(readFileSync(table, 'utf8')) as ModelProductConfiguration;
+  const files: Record<string, HostedFile> = {};
+  const repositories: object[] = [];
+  const artifacts = shipped.artifacts.map((artifact) => {
+    const { id } = artifact;
+    const { relativePath, source } = artifact.files[0]!;
+    const profile = shipped.executionProfiles.find((each) => each.id === id) as unknown as {
+      adapterConfiguration: { processorFiles: { name: string }[] };
     };
+    const names = profile.adapterConfiguration.processorFiles.map(({ name }) => name);
+    const folder = join(root, 'ComfyUI', 'models', dirname(relativePath!));
+    mkdirSync(folder, { recursive: true });
+    for (const name of ['model.safetensors', ...names]) {
+      if (hasModels) writeFileSync(join(folder, name), id);
+      files[`/${source!.repoId}/resolve/${REVISION}/${name}`] = hostedBytes(Buffer.from(id));
+    }
+    const receipt = Object.fromEntries(names.map((name) => [name, sha256(id)]));
+    if (hasModels) writeFileSync(join(folder, 'fetched-files.json'), JSON.stringify(receipt));
+    const siblings = names.map((rfilename) => ({ rfilename }));
+    repositories.push({ id: source!.repoId, sha: REVISION, siblings });
+    return { ...artifact, files: [{ relativePath, sha256: sha256(id), source }] };
   });
-  const configuration = {
-    schemaVersion: 2,
-    revision: 1,
-    loras: [],
-    aliases: [],
-    capabilityProfiles: [CAPABILITIES],
-    componentSets: [{ id: 'none', components: [] }],
-    products: products.map(({ product }) => product),
-    artifacts: products.map(({ artifact }) => artifact),
-    executionProfiles: products.map(({ execution }) => execution),
-  };
-  const config = copyShippedConfiguration(root);
-  writeFileSync(join(config, 'model-products.json'), JSON.stringify(configuration));
+  const fragment = { ...shipped, artifacts };
+  writeFileSync(table, JSON.stringify(fragment));
   return {
     managedRoot: root,
-    workerRoot: join(root, 'workers'),
+    workerRoot,
     env: { QUILLION_RESOURCE_ROOT: root, QUILLION_COMFY_ROOT: root },
+    hosted: [files, repositories] as const,
     /** As the registry answers it. */
-    registry: { status: 'valid', configuration },
+    registry: { status: 'valid', configuration: { ...fragment, loras: [], aliases: [] } },
     remove: () => rmSync(root, { recursive: true, force: true }),
   };
 }

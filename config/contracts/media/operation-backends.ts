@@ -1,5 +1,6 @@
 // Which of several programs may cut out a subject or split a picture into layers. Only what each one declares counts.
 import { failure } from '../failure.ts';
+import { type JsonObject, objectOf } from '../json-values.ts';
 
 export interface ImageOperationBackendDeclaration {
   readonly id: string;
@@ -25,6 +26,26 @@ export interface ImageOperationRequest {
   readonly nativeMaskPrior?: boolean;
   readonly existingMaskAvailable?: boolean;
   readonly domain?: string;
+}
+
+/** What the settings of a tool ask for. A program that was chosen may also paint what is hidden. */
+export function operationRequestOf(
+  actionId: string,
+  { layerMode, foregroundRefine, foregroundCorrections, foregroundSelection }: JsonObject,
+  isChosen: boolean,
+): ImageOperationRequest {
+  const splitsElements = actionId === 'image.layers' && layerMode === 'elements';
+  return {
+    actionId,
+    output: splitsElements ? 'source-layers' : 'source-mask',
+    // A model that paints what was hidden has to be asked for by name.
+    preservesSourceRgb: !(splitsElements && isChosen),
+    domain: 'unknown',
+    refinesExistingMask: foregroundRefine === true,
+    existingMaskAvailable: Boolean(foregroundRefine && foregroundCorrections),
+    sparseObjectSelection: Boolean(foregroundSelection),
+    nativeMaskPrior: Boolean(objectOf(foregroundSelection).state),
+  };
 }
 
 const ABILITIES = [

@@ -14,8 +14,8 @@ const LAYERS_UNREADABLE = [
 ] as const;
 
 const REPAIR_MODEL_MISSING = [
-  '修补图片需要 LaMa 模型，请先安装并在 media-tools.json 中登记。',
-  'Filling parts of a picture needs a LaMa model. Install one and name it in media-tools.json.',
+  '修补图片需要 LaMa 模型。',
+  'Filling parts of a picture needs a LaMa model first.',
 ] as const;
 const RESULT_UNSAVED = [
   '结果已保留，但未能保存到项目，请重试。',
@@ -38,12 +38,31 @@ const PHOTOSHOP_FAILED = [
   'Photoshop returned no subject. The picture is unchanged. Check that the chosen version opens, and try again.',
 ] as const;
 
+const NEEDS_COMFY = [
+  '这里需要较新的 ComfyUI：它带有 {packages}。请安装或更新 ComfyUI，并在设置中填写它的文件夹。',
+  'This needs a recent ComfyUI, which brings {packages}. Install or update it, and name its folder in the settings.',
+] as const;
+
 /** Cutting out, mending and composing pictures on this machine. */
 export const PICTURE_TOOL_MESSAGES: MessageTable = {
   image_tool_python_required: [
     '图片工具的程序文件缺失，请重新安装 Fabrio。',
     'The program for pictures is missing. Install Fabrio again.',
   ],
+  subject_model_missing: [
+    '自动抠图需要一个识别主体的模型。',
+    'Finding the subject of a picture needs a model first.',
+  ],
+  object_matte_product_file_missing: [
+    '按标记抠出对象需要两个模型：一个选出对象，一个细化边缘。',
+    'Cutting an object out by your marks needs two models: one selects it, one refines its edge.',
+  ],
+  image_layer_grounding_file_missing: [
+    '逐个拆出元素需要能找到它们的模型。',
+    'Taking a picture apart into its elements needs the models that find them.',
+  ],
+  object_matte_runtime_unavailable: NEEDS_COMFY,
+  image_layer_runtime_unavailable: NEEDS_COMFY,
   image_tool_failed: [
     '图片处理失败，请检查图片是否完整，以及所需模型是否已安装。',
     'The picture could not be changed. Check that it is whole, and that its model is installed.',

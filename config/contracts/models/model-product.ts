@@ -75,6 +75,8 @@ export interface ModelFileSource {
   /** Of the file that lies there, where the product accepts others too. */
   readonly bytes?: number;
   readonly sha256?: string;
+  /** For people, where only the digest is known exactly. */
+  readonly aboutBytes?: number;
 }
 
 export interface CapabilityProfile {

@@ -16,6 +16,9 @@ import { managedRootOf, type WorkerFolders, within } from './worker-folders.ts';
 const MODULES = {
   yt_dlp: ['yt-dlp', 'yt-dlp', '"yt-dlp[default]"'],
   whisper: ['Whisper', undefined, 'openai-whisper'],
+  'transformers.models.qwen3_vl': ['Transformers', undefined, '"transformers>=4.57"'],
+  'transformers.models.sam2': ['Transformers', undefined, '"transformers>=4.57"'],
+  torchvision: ['TorchVision', 'python3-torchvision', 'torchvision'],
   torch: ['PyTorch', 'python3-torch', 'torch'],
   onnxruntime: ['ONNX Runtime', 'python3-onnxruntime', 'onnxruntime'],
   cv2: ['OpenCV', 'python3-opencv', 'opencv-python-headless'],
@@ -93,12 +96,16 @@ function systemPythons(env: NodeJS.ProcessEnv): string[] {
   return [...programsNamed('python.exe', env), ...versions.reverse()];
 }
 
+/** Two of them may come in one package. */
+export const packageNames = (modules: readonly PythonModule[]): string =>
+  [...new Set(modules.map((name) => MODULES[name][0]))].join(', ');
+
 /** `text` is what callers get, who have known it as a lack of the whole tool. */
 export function missingPython(
   modules: readonly PythonModule[],
   { configRoot, text }: { configRoot?: string | undefined; text: string },
 ): Error & Failure {
-  const known = { packages: modules.map((name) => MODULES[name][0]).join(', '), text };
+  const known = { packages: packageNames(modules), text };
   const pinned = modules.every((name) => FETCHED.includes(name)) && readPinnedPython(configRoot);
   if (pinned) return failure('python_to_fetch', { ...known, size: formatByteCount(pinnedSize(pinned)) });
   const ofDebian = modules.map((name) => MODULES[name][1]);

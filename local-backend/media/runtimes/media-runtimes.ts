@@ -60,6 +60,7 @@ export function createMediaRuntimes(
   const models = { ...folders, ...given };
   const operationBackends = createImageOperationBackends({
     ...models,
+    configRoot,
     getModelIndex,
     adapters: [
       ['photoshop-com-mask', createPhotoshopMaskRuntime({ ...folders, hostApplications })],

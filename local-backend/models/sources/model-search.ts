@@ -65,11 +65,11 @@ export async function searchModels(
 export async function findRepository(
   repoId: string,
   fetchImpl: typeof fetch,
-): Promise<{ revision: string; gated: boolean }> {
+): Promise<{ revision: string; gated: boolean; files: readonly string[] }> {
   const [item] = await ask(repoId, fetchImpl);
-  const { sha, gated } = objectOf(item);
+  const { sha, gated, siblings } = objectOf(item);
   if (!isRevision(sha)) throw failure('MODEL_SOURCE_RESPONSE_INVALID');
-  return { revision: sha, gated: Boolean(gated) };
+  return { revision: sha, gated: Boolean(gated), files: safeFilesOf(siblings) };
 }
 
 async function ask(term: string, fetchImpl: typeof fetch): Promise<unknown[]> {
@@ -94,12 +94,17 @@ async function ask(term: string, fetchImpl: typeof fetch): Promise<unknown[]> {
   return body;
 }
 
+const safeFilesOf = (siblings: unknown): string[] =>
+  listOf(siblings)
+    .map((sibling) => objectOf(sibling).rfilename)
+    .filter(isSafeFile)
+    .slice(0, MAX_FILES);
+
 /** Nothing for a model that can't be fetched at a fixed state. */
 async function foundModel(item: JsonObject, modelRoot: string): Promise<FoundModel | undefined> {
   const repoId = textOf(item.id) || textOf(item.modelId);
   const revision = textOf(item.sha);
-  const listed = listOf(item.siblings).map((sibling) => objectOf(sibling).rfilename);
-  const files = listed.filter(isSafeFile).slice(0, MAX_FILES);
+  const files = safeFilesOf(item.siblings);
   if (!isRepositoryId(repoId) || !isRevision(revision) || item.private === true || files.length === 0) {
     return undefined;
   }
@@ -115,7 +120,7 @@ async function foundModel(item: JsonObject, modelRoot: string): Promise<FoundMod
     updatedAt: textOf(item.lastModified),
     licenseSource: license ? 'official-model-metadata' : 'unknown',
     sourceUrl: `${modelHostOrigin()}/${repoId}/tree/${revision}`,
-    filesTruncated: listed.length > MAX_FILES,
+    filesTruncated: listOf(item.siblings).length > MAX_FILES,
     ...(await packageReceipt(repoId, revision, files, modelRoot)),
   };
 }

@@ -23,7 +23,13 @@ test('every way in which a shipped product works becomes a graph that loads its 
   });
   const { status, configuration, diagnostics } = await registry.read();
   assert.equal(status, 'valid', JSON.stringify(diagnostics));
-  const { products, capabilityProfiles, artifacts } = configuration!;
+  const { capabilityProfiles } = configuration!;
+  // Models of the picture tools are run by programs of ours.
+  const products = configuration!.products.filter(({ nodeKind }) => nodeKind !== 'picture-tool');
+  const ofTools = configuration!.products.filter((product) => !products.includes(product));
+  const artifacts = configuration!.artifacts.filter(
+    ({ id }) => !ofTools.some(({ primaryArtifactId }) => primaryArtifactId === id),
+  );
   const files = artifacts.flatMap((artifact) => artifact.files);
   // A content that has to be proven first would keep everybody from starting.
   assert.deepEqual(

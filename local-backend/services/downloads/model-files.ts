@@ -1,7 +1,5 @@
 // The files that a model product lacks, from the place that its row names. They go where ComfyUI looks for them.
-import { mkdir, rm, stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
-import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { basename, join } from 'node:path';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import type {
   ArtifactFile,
@@ -13,16 +11,9 @@ import {
   projectModelProducts,
 } from '../../../config/contracts/models/product-projection.ts';
 import { CATEGORIES } from '../../comfy/model-folders.ts';
-import { modelHostOrigin, requestHeaders } from '../../models/sources/model-host.ts';
-import { findRepository } from '../../models/sources/model-search.ts';
-import {
-  comesInParts,
-  createPinnedDownload,
-  keptPartial,
-  resumed,
-} from '../../models/sources/pinned-download.ts';
 import { isRepositoryId, isSafeFile, safeFile } from '../../models/sources/source-names.ts';
 import type { DownloadSource, DownloadStep } from './downloads.ts';
+import { hostedStep } from './hosted-step.ts';
 
 export interface ModelFileSourceOptions {
   readConfiguration(): ModelProductConfiguration | undefined;
@@ -45,46 +36,8 @@ interface SourcedFile {
 export function createModelFileSource(options: ModelFileSourceOptions): DownloadSource {
   const { readConfiguration, readModels, folder, onArrived, fetchImpl = fetch } = options;
 
-  async function step(file: SourcedFile, root: string): Promise<DownloadStep> {
-    const { name, place, source, pin } = file;
-    const { repoId, path, license } = source;
-    const destination = join(root, ...safeFile(place));
-    const partial = keptPartial(destination);
-    const held = comesInParts(pin.bytes) ? await stat(partial).catch(() => undefined) : undefined;
-    const discard = async () => {
-      for (const path of [partial, `${partial}.ranges.json`]) await rm(path, { force: true });
-    };
-    return {
-      name,
-      bytes: pin.bytes,
-      discard,
-      page: `${modelHostOrigin()}/${repoId}`,
-      ...(license && { license }),
-      // The parts come in any order: what the file takes on the disk counts, not its length.
-      ...(held && { heldBytes: Math.min(pin.bytes, held.blocks * 512) }),
-      async fetch(signal, tell) {
-        const fetchUntilStopped: typeof fetch = (url, { signal: own, ...init } = {}) =>
-          fetchImpl(url, { ...init, signal: own ? AbortSignal.any([signal, own]) : signal });
-        const { revision, gated } = await findRepository(repoId, fetchUntilStopped);
-        if (gated && !requestHeaders(false).authorization) {
-          throw failure('MODEL_SOURCE_GATED', { file: name, page: `${modelHostOrigin()}/${repoId}` });
-        }
-        await mkdir(dirname(destination), { recursive: true });
-        const url = `${modelHostOrigin()}/${repoId}/resolve/${revision}/${safeFile(path).map(encodeURIComponent).join('/')}`;
-        const expected = { ...resumed(pin, destination), anonymous: !gated };
-        const download = () =>
-          createPinnedDownload(fetchUntilStopped)(url, destination, expected, ({ receivedBytes }) =>
-            tell(receivedBytes),
-          );
-        await download().catch(async (error) => {
-          if (failureOf(error).code !== 'MODEL_SOURCE_RESUME_INVALID') throw error;
-          // What is left of an earlier attempt can't be understood any more.
-          await discard();
-          return download();
-        });
-      },
-    };
-  }
+  const step = ({ place, ...file }: SourcedFile, root: string): Promise<DownloadStep> =>
+    hostedStep({ ...file, destination: join(root, ...safeFile(place)) }, { fetchImpl });
 
   return {
     async plan(productId) {

@@ -12,18 +12,22 @@ import { REPAIR_CATEGORY } from '../../media/runtimes/images/repair-model.ts';
 import { ENGINE, findUpscaler, readPinnedRelease } from '../../media/runtimes/upscaler/upscaler-files.ts';
 import { mediaToolsSection } from '../../processes/media-binaries.ts';
 import type { DownloadPlan, DownloadSource } from './downloads.ts';
+import { type PictureModelFolders, productModelsPlan, subjectModelPlan } from './picture-models.ts';
 import { PINNED, pinnedStep } from './pinned-step.ts';
 import { pythonPlan } from './python-files.ts';
 
-export interface ToolFolders {
+export interface ToolFolders extends PictureModelFolders {
   readonly configRoot: string;
-  readonly toolRoot: string;
 }
 
-export function createToolFileSource({ configRoot, toolRoot }: ToolFolders): DownloadSource {
+export function createToolFileSource(folders: ToolFolders): DownloadSource {
+  const { configRoot, toolRoot } = folders;
   const plans: Readonly<Record<string, () => DownloadPlan | undefined | Promise<DownloadPlan | undefined>>> =
     {
       python: () => pythonPlan({ configRoot, toolRoot }),
+      'subject-model': () => subjectModelPlan(folders),
+      'object-matte': () => productModelsPlan('object-alpha-matte', folders),
+      'element-layers': () => productModelsPlan('image-element-layers', folders),
       async upscaler() {
         const section = mediaToolsSection('superResolution', configRoot);
         const archive = read(PINNED, objectOf(section.archive)[process.platform]);

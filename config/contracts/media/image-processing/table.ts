@@ -32,6 +32,8 @@ export interface ForegroundModelDeclaration extends JsonObject {
   readonly productId?: string;
   /** A bare file name. */
   readonly relativePath?: string;
+  /** Where it can be fetched: its address, size and licence. */
+  readonly source?: JsonObject;
 }
 
 /** A program or a pair of models that cuts out subjects or splits pictures, and what it can do. */

@@ -1,6 +1,6 @@
 /*
  * Takes a picture apart into the things that are in it: one model finds them by their names, two others cut each out. Their
- * program is the user's; it reads "element-layers-job.json" and leaves its record, what was found, and a picture for each layer.
+ * program reads "element-layers-job.json" and leaves its record, what was found, and a picture for each layer.
  */
 import { lstat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -13,8 +13,14 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { smallJsonOf } from '../../../files/path-facts.ts';
-import { findWorker, managedPython } from '../worker-folders.ts';
-import { describedBy, executeObjectMatte, type ProductModelOptions } from './model-worker.ts';
+import { createPythonFinder, type PythonModule } from '../find-python.ts';
+import { findWorker } from '../worker-folders.ts';
+import {
+  describedBy,
+  executeObjectMatte,
+  type ProductModelOptions,
+  withModelPython,
+} from './model-worker.ts';
 import type {
   AdapterContext,
   ImageOperationAdapter,
@@ -24,22 +30,35 @@ import type {
 import { resolveGroundingProduct, resolveMaskProducts } from './product-files.ts';
 
 const WORKER = 'image-processing/element_layers.py';
+const MODULES: readonly PythonModule[] = [
+  'transformers.models.qwen3_vl',
+  'transformers.models.sam2',
+  'torchvision',
+  'torch',
+  'PIL',
+  'numpy',
+];
+const RUNTIME_UNAVAILABLE = 'IMAGE_LAYER_RUNTIME_UNAVAILABLE';
 const SCHEMA = 'fabrio.image-element-layers.v1';
 const MAX_RECORD_BYTES = 512 * 1024;
 const MOST_LAYERS = 64;
 
 export function createImageElementLayersRuntime(options: ProductModelOptions): ImageOperationAdapter {
-  const { run = executeObjectMatte, env = process.env } = options;
+  const { run = executeObjectMatte, env = process.env, toolRoot } = options;
+  const findPython = createPythonFinder(options);
 
   async function plan({ managedRoot, declaration }: AdapterContext) {
     const found = await options.getModelProductConfiguration?.();
     const configuration = found?.status === 'valid' ? found.configuration : undefined;
-    const python = managedPython(managedRoot);
     const worker = findWorker(WORKER, options);
-    if (!python || !worker) throw new Error('IMAGE_LAYER_RUNTIME_UNAVAILABLE');
-    const grounding = resolveGroundingProduct(configuration, declaration, managedRoot);
-    const products = { grounding, ...resolveMaskProducts(configuration, declaration, managedRoot) };
-    return { python, worker, products };
+    if (!worker) throw new Error(RUNTIME_UNAVAILABLE);
+    const places = { managedRoot, ...(toolRoot && { toolRoot }) };
+    const wish = { managedRoot, modules: MODULES, code: RUNTIME_UNAVAILABLE };
+    const planned = await withModelPython(findPython, wish, () => ({
+      grounding: resolveGroundingProduct(configuration, declaration, places),
+      ...resolveMaskProducts(configuration, declaration, places),
+    }));
+    return { worker, ...planned };
   }
 
   async function prepareLayers(request: LayersRequest): Promise<LayersReceipt> {

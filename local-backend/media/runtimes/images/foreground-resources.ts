@@ -47,6 +47,9 @@ export type IndexedModels = readonly {
 }[];
 export type GetIndexedModels = () => Promise<IndexedModels>;
 
+/** Where the files of models lie that were fetched for the picture tools. */
+export const fetchedModels = (toolRoot: string): string => join(toolRoot, 'models');
+
 const WORKER = 'image-processing/hunyuan_reference_prepare.py';
 const MODEL_NAME = /^\w[\w.-]*\.onnx$/;
 
@@ -75,8 +78,10 @@ export function resolveImageForegroundResources(
       ? plainModel(managedRoot, declared)
       : productModel(managedRoot, declared.productId, declared.id, configuration);
   if (!/\.onnx$/i.test(model) || !isProfile(profile)) throw failure('foreground_model_invalid');
+  const fetched = folders.toolRoot && join(fetchedModels(folders.toolRoot), path);
+  const place = [model, indexedModel(path, indexedModels), fetched].find((file) => file && isFile(file));
   return {
-    model: isFile(model) ? model : (indexedModel(path, indexedModels) ?? model),
+    model: place || model,
     profile,
     worker: findWorker(WORKER, folders) ?? WORKER,
   };

@@ -214,7 +214,7 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
     if (dimensions?.width !== 2 * Number(dimensions?.height)) {
       throw failure('panorama_shape_required');
     }
-    return { ...model, projectionDirectory: findProjection(recipe.projectionDirectory, root) };
+    return { ...model, projectionDirectory: findProjection(recipe.projectionDirectory, root, options) };
   }
 
   function foregroundOf({ foreground, declaration }: ChosenBackend, root: string): ForegroundResources {
@@ -224,11 +224,8 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
   return Object.freeze({
     describe: async () => (await operationBackends?.describe(managedRoot())) ?? [],
     async describeOwnTools() {
-      const hasProgram = await findProgram().then(
-        () => true,
-        () => false,
-      );
-      return ownPictureTools(hasProgram, managedRoot(), options);
+      const noProgram = await findProgram().then(() => undefined, failureOf);
+      return ownPictureTools(noProgram, managedRoot(), options);
     },
     process: process_,
   });

@@ -1,11 +1,13 @@
 // Runs the program of a model that cuts pictures out or takes them apart, for one job.
+import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import type { ModelProductConfiguration } from '../../../../config/contracts/models/model-product.ts';
+import { type FindPython, type PythonModule, packageNames } from '../find-python.ts';
 import { runWorker } from '../run-worker.ts';
-import type { WorkerFolders } from '../worker-folders.ts';
+import { managedPython, type WorkerFolders } from '../worker-folders.ts';
 import type { AdapterContext, AdapterState } from './operation-adapter.ts';
 import type { WorkerOptions } from './picture-program.ts';
 
-/** For programs whose models are products that the user has declared. */
+/** For programs whose models are products of the registry. */
 export interface ProductModelOptions extends WorkerFolders {
   getModelProductConfiguration?(): Promise<{
     readonly status: string;
@@ -18,16 +20,36 @@ export interface ProductModelOptions extends WorkerFolders {
 export const describedBy =
   (plan: (context: AdapterContext) => Promise<unknown>) =>
   async (context: AdapterContext): Promise<AdapterState> => {
-    const available = await plan(context).then(
-      () => true,
-      () => false,
-    );
-    return { available, runtimeVerified: false };
+    try {
+      await plan(context);
+      return { available: true, runtimeVerified: false };
+    } catch (error) {
+      return { available: false, runtimeVerified: false, problem: failureOf(error) };
+    }
   };
 
 const TIMEOUT_MS = 15 * 60_000;
 const MAX_OUTPUT_BYTES = 65_536;
 const MAX_REASON = 1800;
+const SWITCHES = ['-s'];
+
+/**
+ * The files of a model and the Python that runs it. ComfyUI brings that: without it nobody is to fetch the files first, which
+ * `readFiles` may find missing.
+ */
+export async function withModelPython<Files>(
+  findPython: FindPython,
+  { managedRoot, modules, code }: { managedRoot: string; modules: readonly PythonModule[]; code: string },
+  readFiles: () => Files,
+): Promise<{ python: string; products: Files }> {
+  const find = () => findPython({ modules, switches: SWITCHES });
+  const unavailable = () => failure(code, { packages: packageNames(modules) });
+  if (!managedPython(managedRoot) && !(await find())) throw unavailable();
+  const products = readFiles();
+  const python = await find();
+  if (!python) throw unavailable();
+  return { python, products };
+}
 
 export type ExecuteObjectMatte = typeof executeObjectMatte;
 

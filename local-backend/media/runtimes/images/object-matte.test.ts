@@ -1,4 +1,4 @@
-// An object is cut out from a few hints by the user's own models, for which small programs stand in.
+// An object is cut out from a few hints. Models that go by colours stand for the large ones.
 import assert from 'node:assert/strict';
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -97,7 +97,7 @@ test('marks on the mask of an earlier cut-out lead to a new one', async (t) => {
   const source = picture('halves.png', 'if(lt(X,100),200,0)');
   const { mask } = await select(source, [LEFT]);
   const { path } = mask!;
-  const stroke = (mode: string) => ({ mode, size: 9, points: [{ x: 10, y: 50 }] });
+  const stroke = (mode: string) => ({ mode, size: 9, points: [{ x: mode === 'keep' ? 10 : 90, y: 50 }] });
   const [sourceSha256, baseMaskSha256] = [source, path].map((file) => hashFile(file).sha256);
   const foregroundCorrections = {
     version: 1,

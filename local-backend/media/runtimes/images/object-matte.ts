@@ -1,6 +1,5 @@
 /*
- * Cuts an object out of a picture from a few hints: one model selects it, another one refines its edge. Their program is the
- * user's. It reads "object-matte-job.json", and leaves the mask, its record, and what a later selection can go on from.
+ * Cuts an object out of a picture from a few hints: one model selects it, another one refines its edge. Their program reads "object-matte-job.json", and leaves the mask, its record, and what a later selection can go on from.
  */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -16,13 +15,21 @@ import type { ForegroundSelection } from '../../../../config/contracts/media/ima
 import { sha256 } from '../../../files/catalog-files.ts';
 import { isFile, smallJsonOf } from '../../../files/path-facts.ts';
 import { SELECTION_INCOMPLETE } from '../../transform/transform-operations.ts';
-import { findWorker, managedPython } from '../worker-folders.ts';
-import { describedBy, executeObjectMatte, type ProductModelOptions } from './model-worker.ts';
+import { createPythonFinder, type PythonModule } from '../find-python.ts';
+import { findWorker } from '../worker-folders.ts';
+import {
+  describedBy,
+  executeObjectMatte,
+  type ProductModelOptions,
+  withModelPython,
+} from './model-worker.ts';
 import type { AdapterContext, ImageOperationAdapter, MaskReceipt, MaskRequest } from './operation-adapter.ts';
 import { resolveMaskProducts } from './product-files.ts';
 import { type SelectionJob, validateSelectionState } from './selection-state.ts';
 
 const WORKER = 'image-processing/object_matte.py';
+const MODULES: readonly PythonModule[] = ['transformers.models.sam2', 'torch', 'PIL', 'numpy'];
+const RUNTIME_UNAVAILABLE = 'OBJECT_MATTE_RUNTIME_UNAVAILABLE';
 const SCHEMA = 'fabrio.object-alpha-matte.v1';
 const STATE = 'object-selection-state.json';
 const INPUT = 'object-matte-input.json';
@@ -33,15 +40,20 @@ const TOO_FEW_REGIONS = 'OBJECT_MATTE_TRIMAP_REQUIRES_THREE_REGIONS';
 const REGIONS = { background: '明确背景', unknown: '可细化边缘', foreground: '明确主体' };
 
 export function createObjectAlphaMatteRuntime(options: ProductModelOptions): ImageOperationAdapter {
-  const { run = executeObjectMatte, env = process.env } = options;
+  const { run = executeObjectMatte, env = process.env, toolRoot } = options;
+  const findPython = createPythonFinder(options);
 
   async function plan({ managedRoot, declaration }: AdapterContext) {
     const found = await options.getModelProductConfiguration?.();
     if (found?.status !== 'valid') throw new Error('OBJECT_MATTE_CONFIGURATION_UNAVAILABLE');
-    const python = managedPython(managedRoot);
     const worker = findWorker(WORKER, options);
-    if (!python || !worker) throw new Error('OBJECT_MATTE_RUNTIME_UNAVAILABLE');
-    return { python, worker, products: resolveMaskProducts(found.configuration, declaration, managedRoot) };
+    if (!worker) throw new Error(RUNTIME_UNAVAILABLE);
+    const places = { managedRoot, ...(toolRoot && { toolRoot }) };
+    const wish = { managedRoot, modules: MODULES, code: RUNTIME_UNAVAILABLE };
+    const planned = await withModelPython(findPython, wish, () =>
+      resolveMaskProducts(found.configuration, declaration, places),
+    );
+    return { worker, ...planned };
   }
 
   async function prepareMask(request: MaskRequest): Promise<MaskReceipt> {

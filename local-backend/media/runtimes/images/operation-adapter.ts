@@ -1,4 +1,5 @@
 // What a program or model has to offer that cuts out subjects or splits pictures into layers for the picture tools.
+import type { Failure } from '../../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { ApplicationBackendDeclaration } from '../../../../config/contracts/media/image-processing/table.ts';
 
@@ -52,6 +53,8 @@ export interface AdapterState {
   readonly available: boolean;
   /** It has checked the installation that it would start. */
   readonly runtimeVerified: boolean;
+  /** Why it isn't usable, where a person can do something about it. */
+  readonly problem?: Failure;
 }
 
 export interface LayersRequest extends AdapterContext {

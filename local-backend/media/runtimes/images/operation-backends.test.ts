@@ -81,7 +81,7 @@ test('only what is installed can be chosen, and a choice is never replaced', asy
 test('a picture is taken apart into what it was asked for, and what is left of it', async (t) => {
   const { options, backends } = installed(t);
   const media = createTestMedia(t);
-  const halves = "format=rgba,geq=r='if(lt(X,50),255,0)':g=40:b='if(gt(X,149),255,0)':a=255";
+  const halves = "format=rgba,geq=r='if(lt(X,40),255,0)':g=40:b='if(gt(X,149),255,0)':a=255";
   const source = media.make(
     'halves.png',
     '-f',

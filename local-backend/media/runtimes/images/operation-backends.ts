@@ -1,7 +1,13 @@
 // All that can cut out the subject of a picture or split it into layers, and the choice among them. A choice that a person or
 // an agent has made is refused when it can't serve, never replaced.
 import { statSync } from 'node:fs';
-import { failure } from '../../../../config/contracts/failure.ts';
+import {
+  callerText,
+  type Failure,
+  failure,
+  failureOf,
+  finding,
+} from '../../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import {
   type ApplicationBackendDeclaration,
@@ -10,11 +16,12 @@ import {
 } from '../../../../config/contracts/media/image-processing/table.ts';
 import {
   type ImageOperationBackendDeclaration as ChoosableBackend,
+  operationRequestOf,
   selectOperationBackend,
 } from '../../../../config/contracts/media/operation-backends.ts';
 import type { ModelProductConfiguration } from '../../../../config/contracts/models/model-product.ts';
 import { isFile } from '../../../files/path-facts.ts';
-import { createPythonFinder } from '../find-python.ts';
+import { createPythonFinder, missingPython } from '../find-python.ts';
 import {
   type ForegroundResources,
   type GetIndexedModels,
@@ -32,9 +39,13 @@ export interface ImageOperationBackendDeclaration extends ChoosableBackend {
   readonly productId?: string;
   readonly products?: ApplicationBackendDeclaration['products'];
   readonly runtimeVerified: boolean;
+  /** What it lacks, where a person can do something about it. */
+  readonly problem?: Failure;
 }
 
 export interface ImageOperationBackendOptions extends Omit<ProductModelOptions, 'run'> {
+  /** Holds `media-tools.json`. */
+  readonly configRoot?: string;
   readonly getModelIndex?: GetIndexedModels;
   readonly adapters: readonly (readonly [adapterId: string, adapter: ImageOperationAdapter])[];
 }
@@ -76,7 +87,17 @@ export function createImageOperationBackends(options: ImageOperationBackendOptio
   ): Promise<ListedBackend> {
     const found = await adapters.get(declared.adapterId)?.describe({ managedRoot, declaration: declared });
     const [available, runtimeVerified] = [found?.available === true, found?.runtimeVerified === true];
-    return { declaration: { domains: [], ...declared, available, runtimeVerified } };
+    const lacking = found?.problem && !available ? { problem: found.problem } : {};
+    return { declaration: { domains: [], ...declared, available, runtimeVerified, ...lacking } };
+  }
+
+  /** The Python is looked for where there is a model for it: that takes a moment. */
+  async function lackOf(resources: ForegroundResources | undefined): Promise<Failure | undefined> {
+    if (!hasModel(resources)) return finding('subject_model_missing');
+    if (await findPython(ONNX)) return undefined;
+    const { configRoot } = options;
+    const text = callerText(finding('image_tool_python_required'));
+    return failureOf(missingPython(ONNX.modules, { configRoot, text }));
   }
 
   async function list(managedRoot: string): Promise<ListedBackend[]> {
@@ -92,7 +113,7 @@ export function createImageOperationBackends(options: ImageOperationBackendOptio
       ...operationBackends.map((declared) => application(declared, managedRoot)),
       ...foreground.models.map(async (model) => {
         const resources = await resourcesOf(model);
-        return modelBackend(model, resources, hasModel(resources) && (await findPython(ONNX)) !== undefined);
+        return modelBackend(model, resources, await lackOf(resources));
       }),
     ]);
   }
@@ -108,7 +129,7 @@ export function createImageOperationBackends(options: ImageOperationBackendOptio
       const byModel = model ? `foreground:${String(model)}` : undefined;
       const chosenId = backend && backend !== 'auto' ? String(backend) : byModel;
       const declarations = listed.map(({ declaration }) => declaration);
-      const request = requestOf(actionId, settings, chosenId !== undefined);
+      const request = operationRequestOf(actionId, settings, chosenId !== undefined);
       const declaration = selectOperationBackend(declarations, request, chosenId);
       if (!declaration) throw failure('IMAGE_OPERATION_BACKEND_REQUIRED');
       const { foreground } = listed[declarations.indexOf(declaration)]!;
@@ -125,27 +146,10 @@ interface BackendRequest {
   readonly managedRoot: string;
 }
 
-function requestOf(actionId: string, settings: JsonObject, isChosen: boolean) {
-  const splitsElements = actionId === 'image.layers' && settings.layerMode === 'elements';
-  const { foregroundRefine, foregroundCorrections, foregroundSelection } = settings;
-  const selection = foregroundSelection as { state?: unknown } | undefined;
-  return {
-    actionId,
-    output: splitsElements ? 'source-layers' : 'source-mask',
-    // A model that paints what was hidden has to be asked for by name.
-    preservesSourceRgb: !(splitsElements && isChosen),
-    domain: 'unknown',
-    refinesExistingMask: foregroundRefine === true,
-    existingMaskAvailable: Boolean(foregroundRefine && foregroundCorrections),
-    sparseObjectSelection: Boolean(selection),
-    nativeMaskPrior: Boolean(selection?.state),
-  };
-}
-
 function modelBackend(
   { id, label, notice, productId, domains = [], priority = USUAL_MODEL_PRIORITY }: ForegroundModelDeclaration,
   foreground: ForegroundResources | undefined,
-  available: boolean,
+  problem: Failure | undefined,
 ): ListedBackend {
   return {
     declaration: {
@@ -160,8 +164,9 @@ function modelBackend(
       preservesSourceRgb: true,
       domains,
       priority,
-      available,
+      available: !problem,
       runtimeVerified: false,
+      ...(problem && { problem }),
     },
     ...(foreground && { foreground }),
   };

@@ -12,8 +12,9 @@ import {
 import type { ApplicationBackendDeclaration } from '../../../../config/contracts/media/image-processing/table.ts';
 import type { ModelProductConfiguration } from '../../../../config/contracts/models/model-product.ts';
 import { isInside } from '../../../files/contained-path.ts';
-import { isFile } from '../../../files/path-facts.ts';
-import { managedModels } from './foreground-resources.ts';
+import { isFile, smallJsonOf } from '../../../files/path-facts.ts';
+import type { WorkerFolders } from '../worker-folders.ts';
+import { fetchedModels, managedModels } from './foreground-resources.ts';
 
 export interface ProductFiles {
   readonly productId: string;
@@ -31,6 +32,9 @@ export interface GroundingProduct extends ProductFiles {
 
 type Declared = Pick<ApplicationBackendDeclaration, 'products'>;
 
+/** ComfyUI's folder, and that of what was fetched for the user. */
+export type ProductPlaces = Pick<WorkerFolders, 'toolRoot'> & { readonly managedRoot: string };
+
 interface Asked {
   readonly role: keyof NonNullable<Declared['products']>;
   readonly adapterId: string;
@@ -40,6 +44,10 @@ interface Asked {
   isThere(file: string): boolean;
 }
 
+/** Says what has come with the weights of a model: only the commit that it is of was known before. */
+export const FETCHED_FILES = 'fetched-files.json';
+const MAX_RECEIPT_BYTES = 64 * 1024;
+
 const MASK_ROLES = {
   selection: 'transformers-object-selection',
   matting: 'transformers-alpha-matting',
@@ -48,11 +56,12 @@ const MASK_ROLES = {
 export function resolveMaskProducts(
   configuration: ModelProductConfiguration | undefined,
   declaration: Declared,
-  managedRoot: string,
+  places: ProductPlaces,
 ): MaskProducts {
-  if (!isAbsolute(managedRoot)) throw new Error('OBJECT_MATTE_MODEL_ROOT_REQUIRED');
+  if (!isAbsolute(places.managedRoot) && !places.toolRoot)
+    throw new Error('OBJECT_MATTE_MODEL_ROOT_REQUIRED');
   const product = (role: keyof typeof MASK_ROLES) =>
-    resolveProduct(configuration, declaration, managedRoot, {
+    resolveProduct(configuration, declaration, places, {
       role,
       adapterId: MASK_ROLES[role],
       code: 'OBJECT_MATTE_PRODUCT',
@@ -65,9 +74,9 @@ export function resolveMaskProducts(
 export function resolveGroundingProduct(
   configuration: ModelProductConfiguration | undefined,
   declaration: Declared,
-  managedRoot: string,
+  places: ProductPlaces,
 ): GroundingProduct {
-  const { product, settings } = resolveProduct(configuration, declaration, managedRoot, {
+  const { product, settings } = resolveProduct(configuration, declaration, places, {
     role: 'grounding',
     adapterId: 'transformers-visual-grounding',
     code: 'IMAGE_LAYER_GROUNDING',
@@ -88,7 +97,7 @@ export function resolveGroundingProduct(
 function resolveProduct(
   configuration: ModelProductConfiguration | undefined,
   { products }: Declared,
-  managedRoot: string,
+  { managedRoot, toolRoot }: ProductPlaces,
   { role, adapterId, code, isCount, isThere }: Asked,
 ): { product: ProductFiles; settings: JsonObject } {
   const invalid = (problem: string) => new Error(`${code}_${problem}`);
@@ -106,19 +115,33 @@ function resolveProduct(
     throw invalid('DECLARATION_INVALID');
   }
   if (root !== undefined && !isAbsolute(root)) throw invalid('PATH_INVALID');
-  const models = resolve(root ?? managedModels(managedRoot));
-  const path = resolve(models, relativePath);
-  if (path === models || !isInside(models, path)) throw invalid('PATH_INVALID');
+  const own = root === undefined && toolRoot ? [fetchedModels(toolRoot)] : [];
+  const usual = root ?? (isAbsolute(managedRoot) ? managedModels(managedRoot) : undefined);
+  const paths = [...(usual ? [usual] : []), ...own].map((folder) => {
+    const models = resolve(folder);
+    const path = resolve(models, relativePath);
+    if (path === models || !isInside(models, path)) throw invalid('PATH_INVALID');
+    return path;
+  });
   const settings = objectOf(execution.adapterConfiguration);
-  const files = [{ name: basename(path), sha256 }, ...listOf(settings.processorFiles).map(objectOf)];
-  const names = new Set(files.map(({ name }) => name));
-  const isFileEntry = (file: JsonObject): file is { name: string; sha256: string } =>
-    typeof file.name === 'string' && !/[\\/]|^\.{0,2}$/.test(file.name) && isDigest(file.sha256);
-  if (!isCount(files.length) || names.size !== files.length || !files.every(isFileEntry)) {
+  const declared = [
+    { name: basename(relativePath), sha256 },
+    ...listOf(settings.processorFiles).map(objectOf),
+  ];
+  const names = new Set(declared.map(({ name }) => name));
+  const isFileEntry = (file: JsonObject): file is { name: string; sha256?: string } =>
+    typeof file.name === 'string' &&
+    !/[\\/]|^\.{0,2}$/.test(file.name) &&
+    (file.sha256 === undefined || isDigest(file.sha256));
+  if (!isCount(declared.length) || names.size !== declared.length || !declared.every(isFileEntry)) {
     throw invalid('FILES_INVALID');
   }
-  const directory = dirname(path);
-  if (!files.every(({ name }) => isThere(join(directory, name)))) throw invalid('FILE_MISSING');
-  const listed = files.map(({ name, sha256: digest }) => ({ name, sha256: digest }));
-  return { product: { productId: product.id, directory, files: listed }, settings };
+  for (const directory of paths.map((path) => dirname(path))) {
+    const fetched = objectOf(smallJsonOf(join(directory, FETCHED_FILES), MAX_RECEIPT_BYTES));
+    const files = declared.map(({ name, sha256: digest = fetched[name] }) => ({ name, sha256: digest }));
+    const isWhole = (file: { name: string; sha256: unknown }): file is ProductFiles['files'][number] =>
+      isDigest(file.sha256) && isThere(join(directory, file.name));
+    if (files.every(isWhole)) return { product: { productId: product.id, directory, files }, settings };
+  }
+  throw invalid('FILE_MISSING');
 }

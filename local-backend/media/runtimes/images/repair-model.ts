@@ -1,6 +1,6 @@
 // The model that fills parts of a picture in: it is the one that also repairs films with burnt-in subtitles.
 import { statSync } from 'node:fs';
-import { basename, isAbsolute, join } from 'node:path';
+import { basename, dirname, isAbsolute, join } from 'node:path';
 import { failure } from '../../../../config/contracts/failure.ts';
 import {
   isCount,
@@ -50,14 +50,14 @@ export function findRepairModel(
   return { repairModel: weights, repairModule: module, repairDeclaration: declaration };
 }
 
-/** What turns the surroundings of a pole into a flat picture, and back. */
-export function findProjection(directory: unknown, managedRoot: string): string {
+/** What turns the surroundings of a pole into a flat picture, and back: the user's own, else the one that comes along. */
+export function findProjection(directory: unknown, managedRoot: string, folders: WorkerFolders): string {
   const isBelow =
     isNonEmptyText(directory) && !isAbsolute(directory) && !directory.split(/[\\/]/).includes('..');
   if (!isBelow) throw failure('panorama_component_outside');
-  const folder = join(managedRoot, directory);
-  if (!managedRoot || !PROJECTION_FILES.every((file) => isFile(join(folder, file)))) {
-    throw failure('panorama_projection_required');
-  }
+  const shipped = findWorker(`image-processing/panorama-repair/${PROJECTION_FILES[0]}`, folders);
+  const places = [managedRoot && join(managedRoot, directory), shipped && dirname(shipped)];
+  const folder = places.find((place) => place && PROJECTION_FILES.every((file) => isFile(join(place, file))));
+  if (!folder) throw failure('panorama_projection_required');
   return folder;
 }

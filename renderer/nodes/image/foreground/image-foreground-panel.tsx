@@ -26,6 +26,8 @@ export interface ImageForegroundPanelProps {
   source: ForegroundSource;
   /** That can do this tool now. */
   backends: readonly ImageBackend[];
+  /** That could do it, if they had all that they need. */
+  lacking: readonly ImageBackend[];
   disabled: boolean;
   onChange: (settings: JsonObject) => void;
 }
@@ -65,10 +67,12 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
     !chosen && !(canChooseItself && (textOf(settings.imageOperationBackendId) || 'auto') === 'auto');
   const masks = foregroundMasks(source);
   const binding = settings.foregroundCorrections;
-  const canRefine = backends.some(({ refinesExistingMask }) => refinesExistingMask);
+  // Whoever chooses what is still to be installed is told so.
+  const all = [...backends, ...props.lacking];
+  const canRefine = all.some(({ refinesExistingMask }) => refinesExistingMask);
   const isMarking = binding !== undefined || settings.foregroundSelection !== undefined;
   const isMarked = !binding && settings.foregroundRefine === true && isMarking;
-  const canMark = isMarked || backends.some(({ sparseObjectSelection }) => sparseObjectSelection);
+  const canMark = isMarked || all.some(({ sparseObjectSelection }) => sparseObjectSelection);
   const change = (transition: ForegroundTransition) =>
     onChange(transitionImageForegroundEditing(settings, transition, { source: source.picture }));
   return (
@@ -79,7 +83,7 @@ export function ImageForegroundPanel(props: ImageForegroundPanelProps) {
           value={splitsElements ? 'elements' : 'foreground-background'}
           items={LAYER_MODES.map(({ output, ...mode }) => ({
             ...mode,
-            disabled: doing(output).length === 0,
+            disabled: ![...props.backends, ...props.lacking].some((backend) => backend.output === output),
           }))}
           disabled={disabled}
           onChange={(layerMode) => {

@@ -18,6 +18,7 @@ import { ownStoryboardSettings } from '../../../media-actions/storyboard/storybo
 import { chosenActionSettings } from '../../../media-actions/workflows/media-action-capability.ts';
 import { ColorAdjustPanel } from '../../media/color/color-adjust-panel.tsx';
 import { NodeOperationStatus } from '../../media/node-operation-status.tsx';
+import { ToolProblem } from '../../toolbar/tool-readiness.tsx';
 import { useToolSettings } from '../../toolbar/use-tool-settings.ts';
 import { replacesCell } from '../fields/cell-replacement.ts';
 import { DeclaredFields } from '../fields/declared-fields.tsx';
@@ -30,7 +31,7 @@ import { findsSubject } from './apply-tool.ts';
 import { FloatingToolWindow } from './floating-tool-window.tsx';
 import { ImageToolPanel } from './image-tool-panel.tsx';
 import type { ImageTool } from './image-tools.tsx';
-import type { OfferedTool, OfferedTools } from './offered-tools.ts';
+import { lackOf, type OfferedTool, type OfferedTools } from './offered-tools.ts';
 import { toolSettingsProblem } from './settings-problem.ts';
 import { ToolFields } from './tool-options.tsx';
 import { ToolPreview } from './tool-preview.tsx';
@@ -70,7 +71,8 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
   });
   const shown = findsSubject(tool.id) ? executableSettings(settings, source) : settings;
   const problem = toolSettingsProblem(tool.id, shown);
-  const isApplicable = problem === undefined && (!replaces || isReplacementValid);
+  const lack = lackOf(tool.id, product, shown);
+  const isApplicable = problem === undefined && lack === undefined && (!replaces || isReplacementValid);
 
   const isGesture = useRef(false);
   const onGesture = (isUnderWay: boolean) => {
@@ -191,11 +193,14 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
           )
         }
         options={
-          tool.Options ? (
-            <tool.Options {...options} />
-          ) : (
-            <ToolFields {...options} parts={tool.fields ?? [DeclaredFields]} />
-          )
+          <>
+            {tool.Options ? (
+              <tool.Options {...options} />
+            ) : (
+              <ToolFields {...options} parts={tool.fields ?? [DeclaredFields]} />
+            )}
+            <ToolProblem problem={lack ?? null} />
+          </>
         }
       />
     </FloatingToolWindow>

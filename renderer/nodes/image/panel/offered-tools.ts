@@ -1,6 +1,12 @@
 // Which tools a picture is offered: those that this machine or the node's model can do.
-import { listOf, objectOf } from '../../../../config/contracts/json-values.ts';
+import { type Failure, isFailure } from '../../../../config/contracts/failure.ts';
+import { type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 import { MEDIA_ACTIONS, type MediaActionSpec } from '../../../../config/contracts/media/media-actions.ts';
+import {
+  operationCapabilityIssue,
+  operationRequestOf,
+} from '../../../../config/contracts/media/operation-backends.ts';
+import { hasMessage } from '../../../../config/contracts/messages/message-for.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import type { NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
@@ -30,6 +36,11 @@ export interface ImageBackend {
   readonly sparseObjectSelection?: boolean;
 }
 
+/** One that would work if this were solved. */
+export interface LackingBackend extends ImageBackend {
+  readonly problem: Failure;
+}
+
 /** Specialists are never chosen unasked: where there are no others, the first has to be named. */
 export function requiredBackend(backends: readonly ImageBackend[]): string | undefined {
   const takesAnything = ({ domains, preservesSourceRgb }: ImageBackend) =>
@@ -41,6 +52,8 @@ export function requiredBackend(backends: readonly ImageBackend[]): string | und
 export interface OfferedTool extends ActionProduct {
   /** Of this machine. */
   readonly backends?: readonly ImageBackend[];
+  /** Those of this machine that still need something. */
+  readonly lacking?: readonly LackingBackend[];
 }
 
 /** By the tool's id. */
@@ -62,12 +75,19 @@ export async function offeredImageTools(
 ): Promise<OfferedTools> {
   const offered = new Map<string, OfferedTool>(TOOLS_AT_ONCE);
   const { imageOperations } = (await backend?.modelCatalog?.('image')) ?? {};
-  const installed = listOf(imageOperations)
-    .map(objectOf)
-    .filter(({ available }) => available === true) as unknown as ImageBackend[];
+  const known = listOf(imageOperations).map(objectOf);
+  const installed = known.filter(({ available }) => available === true) as unknown as ImageBackend[];
+  const unready = known.filter(
+    ({ available, problem }) => available !== true && isFailure(problem) && hasMessage(problem),
+  ) as unknown as LackingBackend[];
   for (const edit of EDITS.filter((each) => each.installed)) {
-    const backends = installed.filter(({ actions }) => actions.includes(edit.id));
-    if (backends.length > 0) offered.set(toolOf(edit), { backends });
+    const doesIt = ({ actions }: ImageBackend) => actions.includes(edit.id);
+    const [backends, lacking] = [installed.filter(doesIt), unready.filter(doesIt)];
+    if (backends.length + lacking.length === 0) continue;
+    offered.set(toolOf(edit), {
+      ...(backends.length > 0 && { backends }),
+      ...(lacking.length > 0 && { lacking }),
+    });
   }
   const catalog = backend?.modelCatalog?.();
   const once = catalog && { modelCatalog: () => catalog };
@@ -80,6 +100,22 @@ export async function offeredImageTools(
   // Its references have no nodes, from which ComfyUI would take them.
   if (route && routeConsumesImageReferences(route)) offered.set(REFERENCE_TOOL_ID, { route });
   return offered;
+}
+
+/** What has to be solved before the tool can do this: nothing where somebody can do it already. */
+export function lackOf(
+  tool: string,
+  { backends = [], lacking = [], product, route }: OfferedTool,
+  settings: JsonObject,
+): Failure | undefined {
+  if (lacking.length === 0 || product || route) return undefined;
+  const actionId = `image.${tool}`;
+  const findsSubject = lacking.some(({ output }) => output !== undefined);
+  const request = operationRequestOf(actionId, settings, false);
+  const suits = (backend: ImageBackend) =>
+    !findsSubject ||
+    operationCapabilityIssue({ domains: [], output: '', ...backend, available: true }, request) === undefined;
+  return backends.some(suits) ? undefined : lacking.find(suits)?.problem;
 }
 
 function isDoneByRoute({ id, otherModels, size }: MediaActionSpec, route: MediaRoute): boolean {

@@ -74,7 +74,14 @@ export const WatermarkOptions = ({ settings, disabled, onChange }: ToolOptionsPr
 
 export function ForegroundOptions({ product, ...props }: ToolOptionsProps) {
   const tool = props.tool === 'layers' ? 'layers' : 'remove-bg';
-  return <ImageForegroundPanel {...props} tool={tool} backends={product.backends ?? []} />;
+  return (
+    <ImageForegroundPanel
+      {...props}
+      tool={tool}
+      backends={product.backends ?? []}
+      lacking={product.lacking ?? []}
+    />
+  );
 }
 
 export function RedrawSize({ product, ...props }: FieldsProps) {
