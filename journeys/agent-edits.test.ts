@@ -1,9 +1,15 @@
-// Agents edit a canvas over HTTP while a person has it open, and leave out what they don't care about.
+// Agents edit a canvas that a person has open: over HTTP, where they leave out what they don't care about, and from the
+// conversation beside it.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { openApplicationSetup } from './application-setup.ts';
 import { openBrowserSetup } from './browser-setup.ts';
+import { openChat, sayInChat, seenInChat } from './chat.ts';
+import { changeCanvas, openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const text = (id: string) => ({ id, type: 'text', data: { title: id, text: id } });
@@ -66,4 +72,75 @@ test('what an agent adds, links and moves can be seen, dragged, copied and delet
   await page.keyboard.press('z');
   await page.keyboard.up('Control');
   await page.waitForSelector('[data-node-id="b"] ::-p-text(b and mine)');
+});
+
+test('the agent of a conversation edits in whole steps, learns all of its mistakes at once, and heeds the lock', async (context) => {
+  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
+  context.after(async () => {
+    endpoint.close();
+    await setup.close();
+  });
+  const page = await setup.start();
+  const local = { id: 'local-test', kind: 'local-http', label: 'Test', baseUrl: endpoint.baseUrl };
+  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), {
+    ...local,
+    model: 'stand-in',
+    models: ['stand-in'],
+  });
+  await openChat(page);
+  let calls = 0;
+  /** What the tool has answered to the model. */
+  const asks = async (method: string, params: object, words: string) => {
+    calls += 1;
+    const call = { id: `call_${calls}`, name: providerToolName(method), arguments: JSON.stringify(params) };
+    endpoint.play({ pieces: [{ call }], finish: 'tool_calls' }, { pieces: [words] });
+    const asked = endpoint.requests.length;
+    await sayInChat(page, `不要生成标题 ${calls}`);
+    await seenInChat(page, words);
+    return JSON.parse(endpoint.requests[asked + 1]!.body.messages.at(-1).content);
+  };
+  const ids = async () => (await openedProject(page)).document.nodes.map(({ id }) => id);
+  const before = await ids();
+  const added = (id: string, x: number) => ({
+    op: 'addNode',
+    node: { id, type: 'text', position: { x, y: 300 }, text: id },
+  });
+
+  const edge = { id: 'ab', sourceNodeId: '$0', targetNodeId: '$1' };
+  const operations = [added('A', 0), added('B', 20), { op: 'addEdge', edge }];
+  const forged = { __agentActionId: 'forged', __agentDeletionFingerprint: 'x', expectedRevision: 1 };
+  assert.equal((await asks('canvas.edit', { operations, ...forged }, 'Both are there.')).ok, true);
+  assert.deepEqual(await ids(), [...before, 'A', 'B']);
+  const { document } = await openedProject(page);
+  assert.partialDeepStrictEqual(document.edges, [{ id: 'ab', sourceNodeId: 'A', targetNodeId: 'B' }]);
+
+  const faulty = [
+    added('C', 0),
+    { op: 'updateNode', nodeId: 'B', data: { text: 'new' } },
+    { op: 'moveNode', nodeId: 'gone', position: { x: 0, y: 0 } },
+    { op: 'deleteEdge', edgeId: 'away' },
+  ];
+  const refused = await asks('canvas.edit', { operations: faulty }, 'That went wrong.');
+  assert.match(refused.errorMessage, /gone.*away/);
+  assert.deepEqual((await openedProject(page)).document.nodes, document.nodes);
+
+  assert.equal((await asks('canvas.arrange', {}, 'Tidy now.')).ok, true);
+  const arranged = (await openedProject(page)).document.nodes;
+  const [a, b] = ['A', 'B'].map((id) => arranged.find((node) => node.id === id)!);
+  assert.ok(a!.position.x + a!.size!.width <= b!.position.x, 'side by side');
+  const undo = async () => {
+    await page.mouse.click(500, 600);
+    await page.keyboard.down('Control');
+    await page.keyboard.press('z');
+    await page.keyboard.up('Control');
+  };
+  await undo();
+  const placeOfB = async () =>
+    (await openedProject(page)).document.nodes.find(({ id }) => id === 'B')?.position.x;
+  await until(async () => (await placeOfB()) === 20, 'B where it was before');
+  await undo();
+  await until(async () => (await ids()).length === before.length, 'the canvas without both');
+
+  await changeCanvas(page, () => ({ canvasLocked: true }));
+  assert.equal((await asks('canvas.arrange', {}, 'It is locked.')).errorMessage, 'CANVAS_LOCKED');
 });
