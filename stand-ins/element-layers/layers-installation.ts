@@ -10,7 +10,7 @@ import { placePython } from '../python/python-with-packages.ts';
 import { copyShippedConfiguration } from '../shipped-configuration.ts';
 
 const PACKAGES = ['torch.py', 'torchvision', 'transformers'].map((name) =>
-  join(import.meta.dirname, '../picture-models', name),
+  join(import.meta.dirname, '../python/packages', name),
 );
 const WORKERS = join(import.meta.dirname, '../../workers/image-processing');
 const sha256 = (content: string) => createHash('sha256').update(content).digest('hex');

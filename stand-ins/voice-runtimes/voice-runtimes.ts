@@ -1,7 +1,8 @@
 // Folders laid out like the speech runtimes that people install. What stands for their Python starts a small program of ours.
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { runTool } from '../../local-backend/models/installs/run-tool.ts';
+import { placePython } from '../python/python-with-packages.ts';
 
 export interface SpeechRuntime {
   readonly root: string;
@@ -30,6 +31,22 @@ export async function installCosyVoice(root: string): Promise<SpeechRuntime> {
     root,
     starts: () => lines(join(root, 'starts')).map(Number),
     requests: () => lines(join(root, 'requests')).map((line) => JSON.parse(line)),
+  };
+}
+
+/** As its public source lies on a disk, with small libraries in place of the large ones: Fabrio's own program runs it. */
+export async function installPublicCosyVoice(root: string) {
+  const library = join(import.meta.dirname, 'cosyvoice');
+  cpSync(library, join(root, 'cosyvoice'), { recursive: true });
+  placePython(join(root, '.venv/bin/python'), join(import.meta.dirname, '../python/packages/torch.py'));
+  await placeSound(join(root, 'voices/Anna.wav'), 2);
+  place(join(root, 'voices/Anna.txt'), 'Good morning.');
+  place(join(root, 'voices/Ben.pt'), JSON.stringify({ ben: { flow_embedding: [1, 2] } }));
+  place(join(root, 'voices/Bad.pt'), 'no voice');
+  return {
+    root,
+    /** How the library was called. */
+    calls: () => lines(join(root, 'calls')).map((line) => JSON.parse(line)),
   };
 }
 

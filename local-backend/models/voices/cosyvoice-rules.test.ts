@@ -20,9 +20,7 @@ function folder(t: TestContext): string {
 }
 
 test('a mood and a style become one instruction, as far as the runtime takes them', () => {
-  const [{ value: emotion, instruction }] = settings.emotionOptions as [
-    { value: string; instruction: string },
-  ];
+  const { value: emotion, instruction } = settings.emotionOptions[0]!;
   const controls = { styleInstruction: ' slowly\n ' };
   const capable = {
     emotion: { options: [{ value: emotion, label: emotion }] },

@@ -8,7 +8,11 @@ import { parseCatalogJson } from '../../files/catalog-files.ts';
 export interface CosyVoiceSettings {
   /** The mark that each answer about a runtime's controls carries. */
   readonly schema: string;
-  readonly emotionOptions: readonly { readonly value: string; readonly instruction: string }[];
+  readonly emotionOptions: readonly {
+    readonly value: string;
+    readonly label: string;
+    readonly instruction: string;
+  }[];
   readonly voicePack: {
     /** Below the folder of a runtime. */
     readonly relativeDirectories: readonly string[];

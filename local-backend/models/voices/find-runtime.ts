@@ -22,8 +22,12 @@ export interface RuntimeSearch {
   getRuntimeConfiguration?(): Promise<NativeAudioCloneConfigurationSnapshot>;
 }
 
-const MARKER = '_osl_tts_server.py';
-const USUAL_PYTHON = '.venv/Scripts/python.exe';
+/** One comes with a package that was made ready to run, the other with the public source. */
+const MARKERS = ['_osl_tts_server.py', 'cosyvoice/cli/cosyvoice.py'];
+const USUAL_PYTHONS = ['.venv', 'venv'].flatMap((folder) => [
+  `${folder}/Scripts/python.exe`,
+  `${folder}/bin/python`,
+]);
 
 export function candidateRoots(explicitRoot: string | undefined): string[] {
   const named = [explicitRoot, process.env.FABRIO_COSYVOICE_ROOT];
@@ -36,12 +40,13 @@ export function discoverCosyVoiceRuntime(
   explicitPython?: string,
 ): CosyVoiceRuntime | undefined {
   const roots = includeDefaults ? candidateRoots(explicitRoot) : explicitRoot ? [explicitRoot] : [];
-  return roots
-    .map((root) => {
-      const python = explicitPython ?? join(root, USUAL_PYTHON);
-      return { root, script: join(root, MARKER), python };
-    })
-    .find(({ script, python }) => isFile(script) && isFile(python));
+  for (const root of roots) {
+    const script = MARKERS.map((name) => join(root, name)).find(isFile);
+    const pythons = explicitPython ? [explicitPython] : USUAL_PYTHONS.map((name) => join(root, name));
+    const python = pythons.find(isFile);
+    if (script && python) return { root, script, python };
+  }
+  return undefined;
 }
 
 export async function findCosyVoiceRuntime(search: RuntimeSearch): Promise<CosyVoiceRuntime | undefined> {

@@ -13,6 +13,12 @@ export const SOUNDS_ENGLISH: Readonly<Record<string, string>> = {
     'The speech service can’t use packs of voices. Choose another voice.',
   '所选音色包已不在模型目录中，请重新选择音色。':
     'The pack is no longer in the folder of the model. Choose another voice.',
+  开心: 'Happy',
+  伤心: 'Sad',
+  生气: 'Angry',
+  惊讶: 'Surprised',
+  害怕: 'Afraid',
+  平静: 'Calm',
   其他: 'Other',
   未标注: 'Not marked',
   日语: 'Japanese',
