@@ -10,7 +10,7 @@ import { nodesById } from '../../../config/canvas-model/document/document-index.
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import { onlyNotesWork } from '../../../config/canvas-model/document/work-notes.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type {
   CanonicalPatchAnswer,
@@ -36,7 +36,11 @@ import { requireCanonicalForm } from '../database/canonical-form.ts';
 import { copyPluginStorageScope } from '../plugins/plugin-node-storage.ts';
 import { isPluginEnabled } from '../plugins/plugin-states.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { carryTextDocuments, namespaceCanvasTextDocuments } from '../texts/canvas-text-documents.ts';
+import {
+  carryTextDocuments,
+  namespaceCanvasTextDocuments,
+  writesForNewTexts,
+} from '../texts/canvas-text-documents.ts';
 import { type TextDocumentWrite, writeTextDocument } from '../texts/text-document-storage.ts';
 import { isGeneratedOutputAuditAction } from './generated-output-audit.ts';
 import {
@@ -130,8 +134,15 @@ export function canonicalPatch(store: ProjectStore, request: CanonicalPatchReque
     summary: request.summary || 'canonical patch',
     payload: { ...payload, patch },
     transientPresentation: changesPresentationOnly(before, document),
+    textDocumentWrites: writesForNewTexts(store, before, document, changedNodes(before, document)),
   });
   return answer.ok ? { ...answer, canonicalPatch: structuredClone(patch) } : answer;
+}
+
+/** A patch leaves the other nodes the same objects. */
+function changedNodes(before: CanvasDocument, after: CanvasDocument): CanvasNode[] {
+  const known = new Set(before.nodes);
+  return after.nodes.filter((node) => !known.has(node));
 }
 
 /** The canvas that a write of action "canvas.open" goes to, with its own revision; nothing for any other write. */

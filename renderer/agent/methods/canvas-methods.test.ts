@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { textDocumentId } from '../../../config/canvas-model/document/text-document-id.ts';
 import { ACTION_IDENTITY, type AgentAction } from '../../../config/contracts/agents/run-records.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
@@ -264,4 +265,13 @@ test('a long text is read piece by piece, and changed where it was read', async 
   assert.equal((await document()).nodes[0]!.data.text, `Once 😀${'b'.repeat(50)}`);
   assert.equal((await call(read, { nodeId: 'a' })).contentHash, contentHash);
   await assert.rejects(call(change, params), { message: 'canvas_text_content_conflict' });
+});
+
+test('a text that has versions goes on with what the agent has written', async (context) => {
+  const { call, manager, document } = await openTestCanvas(context, canvas(textNode('a', { text: 'old' })));
+  const documentId = textDocumentId((await document()).nodes[0]!);
+  await manager.writeTextDocument('film', { documentId, nodeId: 'a', text: 'old' } as never);
+  await call(edit, { operations: [{ op: 'updateNode', nodeId: 'a', data: { text: 'new' } }] });
+  const stored = await manager.readTextDocument('film', { documentId } as never);
+  assert.equal((stored as unknown as JsonObject).text, 'new');
 });
