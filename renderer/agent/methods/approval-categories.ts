@@ -1,0 +1,36 @@
+// What a user can allow for a whole request at once: moving many things, or deleting many.
+import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
+import { PRODUCT_APPROVAL_RULES as RULES } from '../../../config/contracts/agents/product-approval-rules.ts';
+import { workspaceCommandApproval } from '../../../config/contracts/agents/workspace-command-approval.ts';
+import { isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+
+export type ApprovalCategory = 'batch-move' | 'batch-delete';
+
+// Who lets many things be moved has not let any be removed.
+const MOVES = /(?<!re)move|transfer/i;
+const MOVES_BY_SEGMENT = /(?:^|\.)(?:move|transfer)(?:[._-]|$)/i;
+
+/** Nothing for a call that nobody has to allow. */
+export function approvalCategories(method: string, params: JsonObject = {}): ApprovalCategory[] {
+  if (!productApprovalRequired(method, params)) return [];
+  if (Object.hasOwn(workspaceCommandApproval, method)) {
+    return [method.toLowerCase() === 'canvas.arrange' || MOVES.test(method) ? 'batch-move' : 'batch-delete'];
+  }
+  const operations = listOf(params.operations).filter(isObject);
+  const needsWord = (types: readonly string[]) =>
+    productApprovalRequired(method, {
+      operations: operations.filter((each) => types.includes(typeOf(each))),
+    });
+  const found = new Set<ApprovalCategory>();
+  if (needsWord(RULES.deletedTypes)) found.add('batch-delete');
+  if (needsWord(RULES.movedTypes)) found.add('batch-move');
+  if (productApprovalRequired(method, { ...params, operations: [] })) {
+    found.add(MOVES_BY_SEGMENT.test(method) ? 'batch-move' : 'batch-delete');
+  }
+  return [...found];
+}
+
+const typeOf = ({ op, type }: JsonObject) =>
+  String(op || type || '')
+    .replaceAll('_', '')
+    .toLowerCase();
