@@ -75,9 +75,35 @@ export function installRvc(root: string): ConversionRuntime {
   return { root, weight };
 }
 
+/** As its public source lies on a disk, in either generation, with small libraries in place of the large ones. */
+export function installPublicRvc(root: string, isOlder = false): ConversionRuntime {
+  const source = join(import.meta.dirname, 'rvc');
+  const library = readFileSync(join(source, 'modules.py'), 'utf8');
+  const older = library.replace(
+    'pitch, method, index, index_rate,',
+    'pitch, f0_file, method, index, index2, index_rate, radius,',
+  );
+  place(
+    join(root, isOlder ? 'infer/modules/vc/modules.py' : 'infer/vc/modules.py'),
+    isOlder ? older : library,
+  );
+  cpSync(join(source, 'configs'), join(root, 'configs'), { recursive: true });
+  for (const name of ['config.json', 'preprocessor_config.json', 'pytorch_model.bin']) {
+    place(join(root, 'assets/hubert_base', name));
+  }
+  place(join(root, 'assets/hubert/hubert_base.pt'));
+  const packages = ['torch.py', 'faiss.py'].map((name) =>
+    join(import.meta.dirname, '../python/packages', name),
+  );
+  placePython(join(root, '.venv/bin/python'), ...packages);
+  const weight = join(root, 'weights/trained_singer.pth');
+  placeWeight(weight, { weight: { part: [1] }, config: [2], f0: 0 });
+  return { root, weight };
+}
+
 /** As large as the smallest trained voice. */
-export const placeWeight = (file: string): void =>
-  place(file, Buffer.concat([Buffer.from('weight config f0'), Buffer.alloc(1024 ** 2)]));
+export const placeWeight = (file: string, content: unknown = 'weight config f0'): void =>
+  place(file, JSON.stringify(content).padEnd(1024 ** 2 + 20));
 
 export async function placeSound(file: string, seconds = 1): Promise<void> {
   mkdirSync(dirname(file), { recursive: true });

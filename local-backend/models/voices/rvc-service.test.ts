@@ -14,7 +14,12 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { installRvc, placeSound, placeWeight } from '../../../stand-ins/voice-runtimes/voice-runtimes.ts';
+import {
+  installPublicRvc,
+  installRvc,
+  placeSound,
+  placeWeight,
+} from '../../../stand-ins/voice-runtimes/voice-runtimes.ts';
 import { createLocalInferenceActivity } from '../../inference/local-inference.ts';
 import { discoverRvcRuntime } from './rvc-runtime.ts';
 import { createRvcVoiceConversionService } from './rvc-service.ts';
@@ -84,6 +89,44 @@ test('a runtime is checked once until its files change, and a conversion that fa
   assert.equal(metadata.indexPath, realpathSync.native(index), 'what belongs to a voice goes with it');
   await assert.rejects(convert(), { message: 'RVC_OUTPUT_INVALID' });
   assert.ok(existsSync(outputPath), 'what was there before is not ours to remove');
+});
+
+test('an RVC as it is published converts by Fabrio’s own program, in both of its generations', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'fabrio-rvc-'));
+  t.after(() => rmSync(home, { recursive: true, force: true }));
+  const sourcePath = join(home, 'said.wav');
+  await placeSound(sourcePath, 2);
+  for (const isOlder of [false, true]) {
+    const { root, weight } = installPublicRvc(join(home, isOlder ? 'older' : 'newer'), isOlder);
+    const service = createRvcVoiceConversionService({
+      workerRoot: join(import.meta.dirname, '../../../workers'),
+      activity: createLocalInferenceActivity(),
+      getModelRoots: async () => [root],
+    });
+    const { available, capabilities, ...more } = await service.inspect(weight);
+    assert.deepEqual([available, capabilities.pitch], [true, false], JSON.stringify(more));
+    writeFileSync(`${weight.slice(0, -'.pth'.length)}.index`, 'features');
+    const outputPath = join(home, `sung-${isOlder}.wav`);
+    const { seconds, metadata } = await service.convert({
+      sourcePath,
+      voicePath: weight,
+      outputPath,
+      speed: 2,
+    });
+    assert.deepEqual([seconds, metadata.device], [1, 'cpu']);
+    const refused: [content: unknown, error: RegExp][] = [
+      [{ weight: {}, config: [0] }, /^RVC_OUTPUT_INVALID:RuntimeError: the voice is empty$/],
+      ['import os', /^RVC_CONVERSION_FAILED:/],
+    ];
+    for (const [content, message] of refused) {
+      const voicePath = join(root, 'weights/other.pth');
+      if (content === 'import os') writeFileSync(voicePath, content);
+      else placeWeight(voicePath, content);
+      await assert.rejects(service.convert({ sourcePath, voicePath, outputPath: join(home, 'no.wav') }), {
+        message,
+      });
+    }
+  }
 });
 
 test('the interpreter of a virtual environment keeps its name, by which it finds its packages', (t) => {

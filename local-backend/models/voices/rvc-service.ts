@@ -20,7 +20,9 @@ import { pairedVoiceIndex } from '../../media/voices/voice-files.ts';
 import { isWaveFile } from '../../media/wave-header.ts';
 import { type CaptureOptions, runCaptured } from '../../processes/captured-run.ts';
 import { createKeptAnswers } from '../../processes/kept-answers.ts';
+import { binaryFileName } from '../../processes/media-binaries.ts';
 import { withoutPrivateText } from '../../processes/private-text.ts';
+import { placeOfProgram } from '../../processes/search-path.ts';
 import { configuredPackageDirectories, namesIn } from '../interpreters/package-folders.ts';
 import { absolute, discoverRvcRuntime, type RvcRuntime } from './rvc-runtime.ts';
 
@@ -91,6 +93,7 @@ const SHOWN_CHARACTERS = 3000;
 const MAX_PACKAGES = 512;
 const MAX_DESCRIPTIONS = 32;
 const LOWEST_RATE = 8000;
+const FFMPEG = binaryFileName('ffmpeg');
 
 /** What the worker says of the runtime, when that is not good enough to be kept. */
 class UnverifiedRuntime extends Error {
@@ -161,7 +164,7 @@ export function createRvcVoiceConversionService(options: RvcServiceOptions) {
         .slice(0, MAX_PACKAGES)
         .map((name) => stamped(join(folder, name, 'METADATA'))),
     ]);
-    const files = [python, worker, modulePath, join(root, 'ffmpeg.exe')].map(stamped);
+    const files = [python, worker, modulePath, join(root, FFMPEG)].map(stamped);
     return JSON.stringify([root, files, packages, env.PYTHONPATH ?? null, env.PYTHONHOME ?? null]);
   }
 
@@ -204,7 +207,10 @@ export function createRvcVoiceConversionService(options: RvcServiceOptions) {
     try {
       const runtime = await resolveRuntime();
       if (!existsSync(worker)) return unavailable('RVC_WORKER_MISSING');
-      if (!isFile(join(runtime.root, 'ffmpeg.exe'))) return unavailable('RVC_FFMPEG_MISSING');
+      // A package for Windows brings it along; elsewhere it is one of the system's programs.
+      if (!isFile(join(runtime.root, FFMPEG)) && !placeOfProgram(FFMPEG, env)) {
+        return unavailable('RVC_FFMPEG_MISSING');
+      }
       const key = dependencyKey(runtime);
       const { ok, dependenciesVerified } = await checkDependencies(runtime, key);
       const runtimeVerified = dependenciesVerified === true;

@@ -27,7 +27,13 @@ def is_tensor(value):
 
 
 def load(file, map_location, weights_only):
-    """Its files are texts here: the name of each value, and its numbers."""
+    """Its files are texts here. Lists of numbers become tensors."""
     assert weights_only
+
+    def read(value):
+        if isinstance(value, dict):
+            return {name: read(part) for name, part in value.items()}
+        return from_numpy(np.array(value)) if isinstance(value, list) else value
+
     with open(file, encoding="utf-8") as stored:
-        return {name: {part: from_numpy(np.array(values)) for part, values in voice.items()} for name, voice in json.load(stored).items()}
+        return read(json.load(stored))
