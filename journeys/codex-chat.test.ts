@@ -50,3 +50,29 @@ test('Codex answers in the panel, changes the canvas, and goes on after a crash 
   await say('a dog');
   await sees('You said: a cat, use canvas.edit');
 });
+
+test('another command-line agent answers in the panel as well', async (context) => {
+  const setup = await openApplicationSetup();
+  context.after(() => setup.close());
+  setup.environment.PATH = `${resolve(import.meta.dirname, '../stand-ins/antigravity/bin')}${delimiter}${process.env.PATH}`;
+  const page = await setup.start();
+  const agent = {
+    id: 'antigravity-cli',
+    kind: 'cli',
+    enabled: true,
+    model: 'swift',
+    enabledModels: ['swift'],
+  };
+  await page.evaluate(async (chosen) => {
+    const backend = window.localBackend!;
+    await backend.agentProviderSettings!();
+    await backend.saveAgentProviderSettings!(chosen);
+  }, agent);
+  await openChat(page);
+  await sayInChat(page, 'a cat');
+  await seenInChat(page, 'You said: a cat');
+  await sayInChat(page, 'a dog');
+  await seenInChat(page, 'You said: a cat, a dog');
+  await sayInChat(page, 'die');
+  await seenInChat(page, '命令行 Agent 意外退出');
+});

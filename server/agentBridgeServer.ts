@@ -8,6 +8,7 @@ import { createMediaTransportDiagnostic } from '../local-backend/agents/codex/me
 import { createCodexDynamicToolBroker } from '../local-backend/agents/codex/tool-broker.ts';
 import { cliProviderDiscovery } from '../local-backend/agents/providers/cli-discovery.ts';
 import { loadProviderCatalogIsolated } from '../local-backend/agents/providers/provider-catalog.ts';
+import { stageAntigravityRuntimeAgent } from '../local-backend/agents/providers/runtime-agent.ts';
 import { createProviderConversations } from '../local-backend/agents/sessions/provider-conversations.ts';
 import { createHttpConversationStore } from '../local-backend/agents/transcripts/http-conversations.ts';
 import { createAgentRuns } from '../local-backend/agents/turns/agent-runs.ts';
@@ -30,6 +31,13 @@ const { env } = process;
 installDesktopProxyDispatcher(env);
 const PORT = Number(env.QUILLION_AGENT_PORT || 17331);
 const PROJECT_ROOT = resolve(env.QUILLION_PROJECT_ROOT || '.');
+// Run by itself, it finds what belongs to the application beside its own code.
+const RESOURCE_ROOT = env.QUILLION_RESOURCE_ROOT || join(import.meta.dirname, '..');
+try {
+  stageAntigravityRuntimeAgent(RESOURCE_ROOT, PROJECT_ROOT);
+} catch (error) {
+  console.error('[agent-bridge] the agent definition could not be written', error);
+}
 const { catalog } = loadProviderCatalogIsolated({ projectRoot: PROJECT_ROOT });
 takeKeysFromEnvironment(catalog.providers.flatMap(({ credential }) => credential.variable ?? []));
 const PAGE_ROOT = env.QUILLION_RENDERER_DIST || join(import.meta.dirname, '..', 'dist', 'page');
@@ -49,8 +57,7 @@ const boundary = createBridgeRequestBoundary({
 });
 const localBackend = createSqliteLocalBackendComposition(PROJECT_ROOT, {
   projectsRoot: env.QUILLION_PROJECTS_ROOT,
-  // Run by itself, it finds what belongs to the application beside its own code.
-  resourceRoot: env.QUILLION_RESOURCE_ROOT || join(import.meta.dirname, '..'),
+  resourceRoot: RESOURCE_ROOT,
 });
 
 const agentProviders = createAgentProviders(PROJECT_ROOT);
@@ -58,6 +65,7 @@ const agentData = join(PROJECT_ROOT, '.quillion');
 const conversations = createProviderConversations(join(agentData, 'agent-provider-sessions.json'));
 const agentRuns = createAgentRuns({
   adapter: agentProviders.adapter,
+  programFolder: PROJECT_ROOT,
   conversations,
   codex: createCodexSessions({ conversations, cwd: PROJECT_ROOT, discovery: cliProviderDiscovery }),
   broker: createCodexDynamicToolBroker({

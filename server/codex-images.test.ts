@@ -1,6 +1,6 @@
 // Pictures by the Codex tool over HTTP: the tool is asked once, and what it has made is never lost.
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -21,6 +21,7 @@ before(async () => {
   host = await startTestMediaServer({
     PATH: `${tools}${delimiter}${process.env.PATH}`,
     CODEX_STAND_IN_LOG: log,
+    CODEX_HOME: folder,
   });
 });
 after(async () => {
@@ -71,10 +72,16 @@ test('a picture comes in the size that was asked for, and the tool is asked once
   assert.equal(starts(), before);
 });
 
-test('the tool may also leave its picture in a file', async () => {
-  const made = await asked('into a file', 8);
-  assert.equal(made.ok, true, made.error);
-  assert.deepEqual([made.metadata.width, made.metadata.height], [640, 480]);
+test('the tool may also leave its picture in a file, and nothing else comes out of its home', async () => {
+  for (const [index, prompt] of ['into a file', 'into its home'].entries()) {
+    const made = await asked(prompt, 7 + index);
+    assert.equal(made.ok, true, made.error);
+    assert.deepEqual([made.metadata.width, made.metadata.height], [640, 480]);
+  }
+  writeFileSync(join(folder, 'auth.json'), '{"key":"secret"}');
+  const secret = await asked('its own secret', 5);
+  assert.equal(secret.errorCode, 'CODEX_IMAGE_SAVED_OUTPUT_INVALID');
+  assert.deepEqual(readdirSync(join(exports, `codex-image-${operationId(5)}`)), ['operation.json']);
 });
 
 test('what cannot be asked for is refused before the tool starts', async () => {
@@ -120,7 +127,7 @@ test('a picture that was made before something went wrong is brought in without 
     assert.ok(answer.ok, JSON.stringify(answer));
   };
   await write([...document.nodes, empty], revision);
-  const lost = await asked('interrupted', 6, { sourceNodeId: 'empty' });
+  const lost = await asked('interrupted into its home', 6, { sourceNodeId: 'empty' });
   assert.equal(lost.errorCode, 'CODEX_IMAGE_TURN_INTERRUPTED');
   assert.ok(existsSync(lost.recoverableOutputPath));
 

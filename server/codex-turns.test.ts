@@ -6,6 +6,7 @@ import { delimiter, join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { dataOf, namesOf, type StreamOptions, saidIn, streamRun } from './test-agent-stream.ts';
+import { isProcessAlive } from './test-processes.ts';
 import { startTestServer, type TestServer } from './test-server.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-codex-turns-'));
@@ -43,15 +44,6 @@ const answerTo = (result: object) => server.ask('/agent/tool-result', result);
 const processes = (kind: 'conversation' | 'helper') =>
   [...readFileSync(log, 'utf8').matchAll(new RegExp(`^${kind} (\\d+)$`, 'gm'))].map(([, pid]) => Number(pid));
 
-function isAlive(pid: number): boolean {
-  try {
-    // One that has ended and was not yet taken notice of counts as gone.
-    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
-  } catch {
-    return false;
-  }
-}
-
 test('one program answers a conversation, and another one goes on with it', async () => {
   const first = await say('chat_first', 'a cat');
   assert.deepEqual([saidIn(first), namesOf(first).slice(-2)], ['You said: a cat', ['conversation', 'done']]);
@@ -66,7 +58,7 @@ test('one program answers a conversation, and another one goes on with it', asyn
   assert.deepEqual(others, []);
 
   await server.stop();
-  assert.equal(isAlive(own!), false);
+  assert.equal(isProcessAlive(own!), false);
   await server.start();
   // Looking at a conversation takes it up, and its next message goes on there.
   const [seen] = await Promise.all([usage(), usage()]);
@@ -153,7 +145,7 @@ test('stopping ends the turn once, with all that the program has started', async
     ['cancelled'],
   );
   assert.equal((await answerTo({ invocationId, success: true })).error, '动态工具调用已结束或不存在');
-  assert.equal(isAlive(processes('conversation').at(-1)!), false);
+  assert.equal(isProcessAlive(processes('conversation').at(-1)!), false);
 
   const leaving = new AbortController();
   const left = say(
@@ -167,13 +159,13 @@ test('stopping ends the turn once, with all that the program has started', async
   );
   await assert.rejects(left, { name: 'AbortError' });
   assert.match(saidIn(await say('chat_stop', 'and now')), /, and now$/);
-  assert.equal(isAlive(processes('helper').at(-1)!), false);
+  assert.equal(isProcessAlive(processes('helper').at(-1)!), false);
 });
 
 test('a request in the background leaves no program behind', async () => {
   const requestId = 'title';
   assert.equal(saidIn(await say(`background-${requestId}`, 'a title', { requestId })), 'You said: a title');
-  assert.equal(isAlive(processes('conversation').at(-1)!), false);
+  assert.equal(isProcessAlive(processes('conversation').at(-1)!), false);
 });
 
 test('a conversation answers one message at a time, and a program that only promises has a limit', async () => {

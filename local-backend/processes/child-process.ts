@@ -41,7 +41,10 @@ export function startChild(
   options: ChildOptions = {},
 ): RunningChild {
   // A group of its own makes the child and its descendants reachable by one signal.
-  const child = spawn(command, args, { ...options, detached: !ON_WINDOWS, windowsHide: true });
+  // Windows starts no scripts; those of Node run in the Node that runs this.
+  const isScript = ON_WINDOWS && /\.[cm]?js$/i.test(command);
+  const [program, given] = isScript ? [process.execPath, [command, ...args]] : [command, args];
+  const child = spawn(program, given, { ...options, detached: !ON_WINDOWS, windowsHide: true });
   if (child.pid !== undefined) running.add(child);
   const exited = new Promise<ChildExit>((resolve) => {
     child.once('exit', (code, signal) => {

@@ -30,8 +30,23 @@ const CODEX_AWAY: Sentence = [
   'Codex has ended unexpectedly, and this answer is incomplete. Send another message to go on.',
 ];
 
+const PROGRAM_AWAY: Sentence = [
+  '命令行 Agent 意外退出，本次回复没有完成。请检查它能否在终端中正常运行。',
+  'The agent’s program has ended unexpectedly, and this answer is incomplete. Check that it runs in a terminal.',
+];
+
 /** A conversation with a program of this machine. */
 export const AGENT_TURN_MESSAGES: MessageTable = {
+  AGENT_CLI_EXIT: PROGRAM_AWAY,
+  AGENT_CLI_SESSION_EXIT: PROGRAM_AWAY,
+  AGENT_CLI_STATUS: [
+    '命令行 Agent 未能完成本次回复（{status}）。',
+    'The agent’s program could not finish this answer ({status}).',
+  ],
+  AGENT_CLI_OUTPUT_TOO_LARGE: [
+    '命令行 Agent 的输出过长，已停止。',
+    'The agent’s program had more to say than can be read, and was stopped.',
+  ],
   CODEX_APP_SERVER_EXIT: CODEX_AWAY,
   CODEX_APP_SERVER_CLOSED: CODEX_AWAY,
   CODEX_APP_SERVER_LINE_TOO_LARGE: CODEX_AWAY,

@@ -5,7 +5,7 @@
  */
 import { existsSync, lstatSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { failure, messageOf } from '../../../config/contracts/failure.ts';
 import {
   isObject,
@@ -18,7 +18,6 @@ import {
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { sha256 } from '../../files/catalog-files.ts';
-import { ensureContained } from '../../files/contained-path.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
@@ -28,6 +27,7 @@ import {
   type GeneratedOutputRepository,
   recoverableGeneratedOutputFailure,
 } from '../../media/settlement/generated-output.ts';
+import { codexHome } from '../providers/cli-command.ts';
 import { type CodexImageCli, discoverCodexImageCapabilities, NATIVE_MODEL_ID } from './image-capabilities.ts';
 import { type CodexImageCatalog, createCodexImageCatalog, modelFor } from './image-catalog.ts';
 import { createCodexImageRecovery } from './image-recovery.ts';
@@ -38,7 +38,7 @@ import {
   claimOperation,
   imageIdsOf,
   isImageFile,
-  isSavedByTool,
+  isSavedIn,
   type OperationPlaces,
   type OperationRecord,
   operationPlaces,
@@ -153,7 +153,8 @@ export function createCodexImageGenerationService(collaborators: CodexImageColla
         timeoutMs: asked.timeoutMs,
         signal: cancelling.signal,
         async onImage(item) {
-          outputs.push(await saveNativeImage(places, item, outputs.length + 1));
+          const bytes = item.result === '' ? await savedBytes(places, tool, item) : nativeBytes(item.result);
+          outputs.push(await saveNativeImage(places, item, outputs.length + 1, bytes));
           Object.assign(record, { outputs, status: 'native-output-saved' });
           writeOperationRecord(places, record);
         },
@@ -272,6 +273,25 @@ export function createCodexImageGenerationService(collaborators: CodexImageColla
     );
   }
 
+  /** Of a picture that the tool has left in a file. Its home holds more than pictures, and nothing else may come from there. */
+  async function savedBytes(
+    { folder }: OperationPlaces,
+    { env }: CodexImageCli,
+    { savedPath }: CodexNativeImageItem,
+  ): Promise<Buffer> {
+    const path = resolve(folder, savedPath || '.');
+    const isOwn = isSavedIn(folder, path);
+    const isPicture =
+      !isOwn &&
+      isSavedIn(codexHome(env), path) &&
+      (await mediaProbe.inspect(path, 'image').then(
+        () => true,
+        () => false,
+      ));
+    if (!isOwn && !isPicture) throw failure('CODEX_IMAGE_SAVED_OUTPUT_INVALID');
+    return readFile(path);
+  }
+
   return Object.freeze({
     async catalog({ view }: { view?: unknown } = {}): Promise<CodexImageCatalog | JsonObject> {
       const found = await catalog.read();
@@ -318,20 +338,14 @@ function promptFor({ prompt, aspectRatio, size }: ImageAsked, references: number
 
 async function saveNativeImage(
   places: OperationPlaces,
-  { id: itemId, result, savedPath }: CodexNativeImageItem,
+  { id: itemId }: CodexNativeImageItem,
   count: number,
+  bytes: Buffer,
 ): Promise<Saved> {
   const path = join(places.folder, `native-${count}.bin`);
-  const bytes = result === '' ? await readFile(savedFile(places, savedPath)) : nativeBytes(result);
   // Flushed, since the record will say that the picture is here, and the tool is not asked for it again.
   await writeFile(path, bytes, { flag: 'wx', flush: true });
   return { path, itemId };
-}
-
-function savedFile(places: OperationPlaces, savedPath = ''): string {
-  const saved = ensureContained(places.folder, savedPath);
-  if (!isSavedByTool(places, saved)) throw failure('CODEX_IMAGE_SAVED_OUTPUT_INVALID');
-  return saved;
 }
 
 /** Of the one text that stands for these bytes. */

@@ -53,7 +53,8 @@ export function nativeImageItem(
   const item = objectOf(objectOf(message.params).item);
   const isImage = message.method === 'item/completed' && item.type === IMAGE_ITEM;
   if (!isImage || !isOfTurn(message, threadId, turnId)) return undefined;
-  const { id, status, result, savedPath, revisedPrompt } = item;
+  // One that was only left in a file comes without a result.
+  const { id, status, result = '', savedPath, revisedPrompt } = item;
   if (!isNonEmptyText(id) || !isText(status) || !isText(result)) throw invalid();
   const limit = usageLimitOf(objectOf(item.failure));
   return {

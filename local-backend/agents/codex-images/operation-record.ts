@@ -101,8 +101,8 @@ export function keptOutput(places: OperationPlaces, record: OperationRecord): st
   });
 }
 
-/** The tool may name a file anywhere: only one within the operation's own folder is taken. */
-export function isSavedByTool({ folder }: OperationPlaces, path: string): boolean {
+/** The tool may name a file anywhere: only one within the operation's own folder, or the tool's, is taken. */
+export function isSavedIn(folder: string, path: string): boolean {
   const real = realPathOf(path);
   return real !== undefined && isInside(realPathOf(folder) ?? folder, real) && isImageFile(folder, path);
 }

@@ -3,6 +3,7 @@
 import type { AgentContextUsage } from '../../../config/contracts/agents/turn-events.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
 import type { ProcessTurnPlan } from '../drivers/provider-driver.ts';
+import { environmentFor } from '../providers/cli-command.ts';
 import type { CliProviderDiscovery } from '../providers/cli-discovery.ts';
 import type { BoundThread, ProviderConversations } from '../sessions/provider-conversations.ts';
 import {
@@ -39,6 +40,8 @@ export interface CodexSessions {
   /** Without a turn. Nothing is told of a conversation that Codex doesn't know. */
   readNativeContextUsage(thread: BoundThread, plan: ProcessTurnPlan): Promise<AgentContextUsage | undefined>;
   closeAll(): Promise<void>;
+  /** Whether none is open. */
+  isIdle(): boolean;
 }
 
 interface LiveSession {
@@ -68,8 +71,8 @@ export function createCodexSessions({
     more: Pick<CodexSessionOptions, 'conversationId' | 'dynamicTools' | 'onConversation'>,
   ): CodexAppServerSession {
     const key = keyOf(thread, plan);
-    const { command, model, reasoningEffort, reasoningSummary, env } = plan;
-    const environment = { ...process.env, ...env };
+    const { command, model, reasoningEffort, reasoningSummary } = plan;
+    const environment = environmentFor(plan);
     const session = createSession({
       command,
       model,
@@ -195,6 +198,7 @@ export function createCodexSessions({
         throw error;
       }
     },
+    isIdle: () => live.size === 0,
     async closeAll() {
       await Promise.all([...live.keys()].map(end));
     },

@@ -1,5 +1,6 @@
 // The Antigravity program, which tells its answer line by line. Its account and its sandbox are its own.
 import { isNonEmptyText, isText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { resolveCliCommand } from '../providers/cli-command.ts';
 import { recordIn } from './codex-driver.ts';
 import {
   createLineBuffer,
@@ -17,26 +18,35 @@ const CAPABILITIES: DriverCapabilities = Object.freeze({
   source: 'antigravity-stream-json.v1',
 });
 
+const MAX_ARGUMENT = 24_000;
 const PROXY_VARIABLES = ['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY'];
+
+/** How a program that listens is told a message. */
+export const persistentTurnLine = (prompt: string): string => {
+  const message = { role: 'user', content: [{ type: 'text', text: prompt }] };
+  return `${JSON.stringify({ event: 'user', message })}\n`;
+};
 
 export const antigravityDriver: ProviderDriver = Object.freeze({
   buildPlan(definition, prompt, conversationId, options = {}) {
-    const { id, command, model, agent, reasoningEffort, timeoutMs, proxyUrl } = definition;
+    const { id, command, model, agent, reasoningEffort, timeoutMs, proxyUrl, credential } = definition;
     const isPersistent = options.persistent === true;
+    // A long one doesn't fit on a command line, which others could read as well.
+    const isSpoken = isPersistent || prompt.length > MAX_ARGUMENT;
     const args = [
       ...['--output-format', 'stream-json'],
-      ...(isPersistent ? ['--input-format', 'stream-json'] : []),
+      ...(isSpoken ? ['--input-format', 'stream-json'] : []),
       ...['--agent', isNonEmptyText(agent) ? agent : 'fabrio-runtime'],
       ...['--disable-slash-commands', '--sandbox'],
       ...['--model', model],
       ...['--effort', isNonEmptyText(reasoningEffort) ? reasoningEffort : 'high'],
       ...(conversationId ? ['--conversation', conversationId] : []),
-      ...(isPersistent ? [] : ['--print', prompt]),
+      ...(isSpoken ? [] : ['--print', prompt]),
     ];
     return {
       provider: id,
       transport: 'process',
-      command: String(command),
+      command: resolveCliCommand(String(command)),
       model,
       protocol: 'antigravity-stream-json.v1',
       args,
@@ -44,7 +54,9 @@ export const antigravityDriver: ProviderDriver = Object.freeze({
       env: isNonEmptyText(proxyUrl)
         ? Object.fromEntries(PROXY_VARIABLES.map((name) => [name, proxyUrl]))
         : {},
+      credential,
       capabilities: CAPABILITIES,
+      ...(isSpoken && !isPersistent && { stdin: persistentTurnLine(prompt) }),
       ...(typeof timeoutMs === 'number' && { timeoutMs }),
       ...(isPersistent && { persistent: true }),
     };

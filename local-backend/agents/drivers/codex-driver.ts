@@ -34,12 +34,13 @@ const REASONING_ITEMS = ['reasoning', 'reasoning_summary', 'analysis'];
 
 export const codexDriver: ProviderDriver = Object.freeze({
   buildPlan(definition, prompt, conversationId, { persistent = false } = {}) {
-    const { id, model, command, reasoningSummary } = definition;
+    const { id, model, command, reasoningSummary, credential } = definition;
     const common = {
       provider: id,
       transport: 'process',
       command: resolveCliCommand(String(command)),
       model,
+      credential,
     } as const;
     if (!persistent) {
       return {

@@ -36,6 +36,7 @@ export interface ProcessTurnPlan extends PlannedTurn {
   readonly persistent?: true;
   readonly reasoningSummary?: unknown;
   readonly env?: Readonly<Record<string, string>>;
+  readonly credential?: ProviderCredential;
 }
 
 export interface HttpTurnPlan extends PlannedTurn {

@@ -1,12 +1,11 @@
 // Which models the command-line tools of this machine offer, and whether the user is signed in there.
 import { hash } from 'node:crypto';
 import { statSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
-import { resolveCliCommand } from './cli-command.ts';
+import { codexHome, resolveCliCommand } from './cli-command.ts';
 import { type CliModelCatalog, readCodexModels } from './codex-models.ts';
 
 export interface CliProvider {
@@ -146,7 +145,10 @@ async function listModels(provider: CliProvider, environment: NodeJS.ProcessEnv)
   if (driver !== 'antigravity-json') throw failure('CLI_DISCOVERY_UNSUPPORTED');
   const proxy = proxyUrl && { HTTP_PROXY: proxyUrl, HTTPS_PROXY: proxyUrl, ALL_PROXY: proxyUrl };
   const env = { ...environment, ...proxy };
-  const { stdout, exit, endedBy } = await runCaptured(command, ['models'], { ...LISTING, env });
+  const { stdout, exit, endedBy } = await runCaptured(resolveCliCommand(command, env), ['models'], {
+    ...LISTING,
+    env,
+  });
   if (exit.code !== 0 || endedBy) {
     const reason = (exit.error as NodeJS.ErrnoException | undefined)?.code;
     throw Object.assign(failure('CLI_DISCOVERY_FAILED'), { reason });
@@ -158,7 +160,7 @@ async function listModels(provider: CliProvider, environment: NodeJS.ProcessEnv)
 
 /** Another one as soon as the user signs in or changes what the tool is set to. */
 function nativeMetadataScope(command: string, env: NodeJS.ProcessEnv): string {
-  const home = env.CODEX_HOME || join(env.USERPROFILE || env.HOME || homedir(), '.codex');
+  const home = codexHome(env);
   const stamps = ['auth.json', 'config.toml'].map((name) => {
     const found = statSync(join(home, name), { throwIfNoEntry: false });
     return found ? [found.size, found.mtimeMs, found.ctimeMs] : null;

@@ -4,7 +4,8 @@ import type { AgentRunRequest, ToolChoice } from '../../../config/contracts/agen
 import type { AgentContextUsage, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
-import type { ProcessTurnPlan, ProviderTurnPlan } from '../drivers/provider-driver.ts';
+import { reapIdleConsoleHosts } from '../../processes/console-hosts.ts';
+import type { HttpTurnPlan, ProcessTurnPlan, ProviderTurnPlan } from '../drivers/provider-driver.ts';
 import type { ProviderAdapter } from '../providers/provider-adapter.ts';
 import type { BoundThread } from '../sessions/provider-conversations.ts';
 import type { ManualCompaction } from '../transcripts/http-conversations.ts';
@@ -16,6 +17,8 @@ import {
   runHttpAgent,
   runHttpAgentStream,
 } from './http-turn.ts';
+import { createProgramSessions } from './program-sessions.ts';
+import { type ProgramRun, type ProgramTurnServices, runProgram, runProgramStream } from './program-turn.ts';
 import { createRunRegistry, type RunningTurn } from './run-registry.ts';
 
 export interface AgentRuns {
@@ -48,7 +51,7 @@ export interface AgentAnswer {
   toolCalls?: readonly ProviderToolCall[];
 }
 
-export interface AgentRunServices extends HttpTurnServices, CodexTurnServices {
+export interface AgentRunServices extends HttpTurnServices, CodexTurnServices, ProgramTurnServices {
   adapter: ProviderAdapter;
 }
 
@@ -99,6 +102,9 @@ export function providerPromptFromEnvelope(request: AgentRunRequest): string {
 export function createAgentRuns(services: AgentRunServices): AgentRuns {
   const { adapter, conversations, transcripts } = services;
   const registry = createRunRegistry();
+  const programs = createProgramSessions(services);
+
+  const isIdle = () => registry.isIdle() && programs.isIdle() && services.codex.isIdle();
 
   async function plan(
     request: AgentRunRequest,
@@ -119,6 +125,7 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
       scope,
       thread,
       conversationId,
+      prompt,
       bind: (bound: string) => thread && conversations.remember(thread, bound),
     };
   }
@@ -139,12 +146,12 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
   const busy = new Set<string>();
 
   async function withHttpRun<Answer>(
-    { planned, scope, conversationId, bind }: PlannedRun,
+    planned: HttpTurnPlan,
+    { scope, conversationId, bind }: PlannedRun,
     request: AgentRunRequest,
     turn: RunningTurn,
     work: (run: HttpRun) => Promise<Answer>,
   ): Promise<Answer> {
-    if (!isHttp(planned)) throw programUnavailable(planned);
     const thread = request.threadKey && `${scope}:${request.threadKey}`;
     if (thread && busy.has(thread)) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
     if (thread) busy.add(thread);
@@ -157,7 +164,13 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
   }
 
   return Object.freeze({
-    start: registry.run,
+    async start<Answer>(requestId: string, work: (turn: RunningTurn) => Promise<Answer>) {
+      try {
+        return await registry.run(requestId, work);
+      } finally {
+        void reapIdleConsoleHosts(isIdle).catch(() => {});
+      }
+    },
     cancel: registry.cancel,
     settleToolCall: services.broker.settle,
     async contextUsage(of: unknown) {
@@ -179,20 +192,29 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     },
     async endAll() {
       registry.cancelAll();
-      await services.codex.closeAll();
+      await Promise.all([services.codex.closeAll(), programs.closeAll()]);
     },
     async run(request: AgentRunRequest, turn: RunningTurn) {
-      const planned = await plan(request, turn, false);
-      const answer = await withHttpRun(planned, request, turn, (run) => runHttpAgent(run, services));
+      const run = await plan(request, turn, false);
+      const { planned } = run;
+      const answer = await (isHttp(planned)
+        ? withHttpRun(planned, run, request, turn, (http) => runHttpAgent(http, services))
+        : runProgram(programRun(planned, run, request, turn), services));
       return { ...answer, provider: request.provider };
     },
     async stream(request: AgentRunRequest, turn: RunningTurn, emit: Emit) {
       const run = await plan(request, turn, Boolean(request.threadKey));
-      const { planned, thread } = run;
+      const { planned, thread, prompt } = run;
+      if (isHttp(planned)) {
+        return withHttpRun(planned, run, request, turn, (http) => runHttpAgentStream(http, services, emit));
+      }
       if (planned.protocol === 'codex-app-server.v2' && thread) {
         return runCodexAppServerStream({ plan: planned, thread, request, turn }, services, emit);
       }
-      return withHttpRun(run, request, turn, (http) => runHttpAgentStream(http, services, emit));
+      const program = programRun(planned, run, request, turn);
+      return planned.persistent && thread
+        ? programs.run(program, thread, prompt, emit)
+        : runProgramStream(program, services, emit);
     },
   });
 }
@@ -206,11 +228,16 @@ interface PlannedRun {
   scope: string;
   thread: BoundThread | undefined;
   conversationId: string | undefined;
+  /** Rules and question in one. */
+  prompt: string;
   bind(conversationId: string): void;
 }
 
-const isHttp = (plan: ProviderTurnPlan): plan is HttpRun['plan'] => plan.transport === 'http';
+const isHttp = (plan: ProviderTurnPlan): plan is HttpTurnPlan => plan.transport === 'http';
 
-/** Programs answer from the settings already, but carry no conversation yet. */
-const programUnavailable = ({ provider }: ProcessTurnPlan): Error =>
-  failure('AGENT_PROGRAM_TURNS_UNAVAILABLE', { provider });
+const programRun = (
+  plan: ProcessTurnPlan,
+  { conversationId, bind }: PlannedRun,
+  request: AgentRunRequest,
+  turn: RunningTurn,
+): ProgramRun => ({ plan, request, turn, ...(conversationId && { conversationId }), bind });

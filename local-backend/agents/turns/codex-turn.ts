@@ -24,6 +24,7 @@ import type { AgentSessionService } from '../sessions/agent-session-service.ts';
 import type { BoundThread, ProviderConversations } from '../sessions/provider-conversations.ts';
 import { createProviderActivityDeadline, type ProviderActivityDeadline } from './activity-deadline.ts';
 import type { Emit } from './http-turn.ts';
+import { tellWords } from './program-words.ts';
 import type { RunningTurn } from './run-registry.ts';
 
 export interface CodexTurnServices {
@@ -162,19 +163,4 @@ function answerOf(
       return broker.request(requestId, emit, call, timeoutMs);
     },
   });
-}
-
-function tellWords(event: ProviderStreamEvent, emit: Emit): void {
-  const { type } = event;
-  const replace = type.endsWith('.replaced') && ({ replace: true } as const);
-  const completed = type.endsWith('.completed') && ({ completed: true } as const);
-  if (type === 'assistant.delta' || type === 'assistant.replaced') {
-    emit('chunk', { text: event.text, ...replace });
-  } else if (type === 'assistant.reasoning.delta' || type === 'assistant.reasoning.completed') {
-    const { type: _, ...told } = event;
-    emit('reasoning', { ...told, ...completed });
-  } else if ('phase' in event) {
-    const { type: _, ...told } = event;
-    emit('commentary', { ...told, ...replace, ...completed });
-  }
 }

@@ -15,6 +15,7 @@ export interface RunRegistry {
   /** Whether there was one. */
   cancel(requestId: string): boolean;
   cancelAll(): void;
+  isIdle(): boolean;
 }
 
 export function createRunRegistry(): RunRegistry {
@@ -43,6 +44,7 @@ export function createRunRegistry(): RunRegistry {
       turn?.end('AGENT_PROVIDER_CANCELLED');
       return turn !== undefined;
     },
+    isIdle: () => running.size === 0,
     cancelAll() {
       for (const turn of running.values()) turn.end('AGENT_PROVIDER_CANCELLED');
     },
