@@ -13,7 +13,6 @@ export function offeredModels(settings: unknown): OfferedModel[] {
     .flatMap((provider) => {
       // What a program offers is known once the user has chosen from it.
       const isProgram = provider.kind === 'cli';
-      if (isProgram && provider.driver !== 'codex-jsonl') return [];
       const own = listOf(provider.enabledModels).length > 0 ? provider.enabledModels : provider.models;
       const listed = isProgram ? provider.enabledModels : [provider.model, ...listOf(own)];
       const models = [...new Set(listOf(listed).map(textOf))].filter(Boolean);
