@@ -237,7 +237,7 @@ test(
     const exported = join(answer.outputPath, '..');
     assert.equal((await convert(elsewhere)).message, 'RVC_MODEL_OUTSIDE_CONFIGURED_ROOTS');
     assert.deepEqual([readdirSync(join(exported, '../.tts-runs')), readdirSync(exported).length], [[], 1]);
-    assert.equal((await voices('local:rvc')).code, 'RVC_WORKER_MISSING');
+    assert.equal((await voices('local:rvc')).conversionAvailable, true);
 
     rmSync(exported, { recursive: true });
     writeFileSync(exported, 'in the way');
