@@ -31,7 +31,9 @@ import { createThreads, type Thread, type Threads } from './conversations/thread
 import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
 import { createProviderRequestLedger } from './journal/provider-request-ledger.ts';
 import type { AgentMethod } from './methods/agent-method.ts';
+import { AGENT_METHODS } from './methods/agent-methods.ts';
 import { CANVAS_METHODS } from './methods/canvas-methods.ts';
+import { GOAL_METHODS } from './methods/goal-methods.ts';
 import { type ChosenProvider, createAgentTransport } from './turns/agent-transport.ts';
 import { runPlainTurn } from './turns/plain-turn.ts';
 
@@ -99,9 +101,9 @@ const SYSTEM_PROMPT = [
 ].join('\n');
 
 const METHODS = new Map<string, AgentMethod>(
-  CANVAS_METHODS.map((method) => [method.declaration.method, method]),
+  AGENT_METHODS.map((method) => [method.declaration.method, method]),
 );
-const TOOLS = CANVAS_METHODS.map(({ declaration }) => declaration);
+const TOOLS = [...CANVAS_METHODS, ...GOAL_METHODS].map(({ declaration }) => declaration);
 const INTERRUPTED = 'AGENT_ANSWER_INTERRUPTED';
 const UNKNOWN = { status: 'outcome-unknown', canonicalState: 'unknown-after-dispatch' } as const;
 
