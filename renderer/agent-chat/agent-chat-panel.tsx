@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import type { AgentConversation } from '../../config/contracts/agents/chat-message.ts';
 import { isWholeNumber, textOf } from '../../config/contracts/json-values.ts';
 import type { AgentService, AgentThreads } from '../agent/agentService.ts';
-import { MAX_QUEUED, normalizeQueuedMessages, waitingIn } from '../agent/conversations/message-queue.ts';
+import { normalizeQueuedMessages, waitingIn } from '../agent/conversations/message-queue.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { readSharedAgentProviderSettings } from '../settings/agent-provider-settings.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
@@ -100,11 +100,6 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
     },
     [service],
   );
-  const send = (text: string): boolean => {
-    if (!chosen || status !== 'ready' || queue.length >= MAX_QUEUED) return false;
-    void service.send(text, chosen).catch(() => {});
-    return true;
-  };
   return (
     <>
       {messages.length > 0 ? (
@@ -146,15 +141,8 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
           {t('对话尚未保存到工程，会继续重试。')}
         </p>
       )}
-      <QueueList queue={queue} onChange={service.changeQueue} />
-      <Composer
-        isAnswering={isAnswering}
-        obstacle={chosen && status === 'ready' ? undefined : 'none'}
-        draft={textOf(conversation?.draft)}
-        onDraft={(draft) => service.conversation.edit({ draft })}
-        onSend={send}
-        onStop={() => void service.stop().catch(() => {})}
-      />
+      <QueueList queue={queue} onChange={service.changeQueue} onTakeBack={service.takeBack} />
+      <Composer service={service} projectId={textOf(conversation?.projectId)} chosen={chosen} />
     </>
   );
 }

@@ -1,73 +1,176 @@
-import { ArrowUp, Square } from 'lucide-react';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { ArrowUp, Paperclip, Square } from 'lucide-react';
+import { type ChangeEvent, useLayoutEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { useStore } from 'zustand';
+import type { AgentService } from '../agent/agentService.ts';
+import type { ChosenProvider } from '../agent/turns/agent-transport.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { IconButton } from '../ui/controls/icon-button.tsx';
-import { type ComposerText, createComposerText } from './composer-text.ts';
+import { Spinner } from '../ui/controls/spinner.tsx';
+import { SaidText } from '../ui/text/said-text.tsx';
+import './composer.css';
+import { ComposerAnnotations } from './composer-annotations.tsx';
+import { type MentionTrigger, menuMoveFor } from './composer-mentions.ts';
+import { MENU_ID, type MentionItem, MentionSuggestionList, optionId } from './composer-menu.tsx';
+import { ReferenceChip } from './composer-reference-chip.tsx';
+import { type ComposerText, createComposerText, type ShownChip } from './composer-text.ts';
+import { useComposerMenu } from './use-composer-menu.ts';
 
 export interface ComposerProps {
-  isAnswering: boolean;
-  /** Why nothing can be sent now. */
-  obstacle?: string;
-  /** What was written here and not sent. */
-  draft: string;
-  onDraft(text: string): void;
-  /** Whether the words were taken; otherwise they stay. */
-  onSend(text: string): boolean;
-  onStop(): void;
+  service: AgentService;
+  projectId: string;
+  /** Nobody can answer while it is absent. */
+  chosen: ChosenProvider | undefined;
 }
 
-export function Composer({ isAnswering, obstacle, draft, onDraft, onSend, onStop }: ComposerProps) {
+/** The field in which one writes to the agent, with what goes along. */
+export function Composer({ service, projectId, chosen }: ComposerProps) {
   const t = useTranslate();
+  const { composer } = service;
+  const { isAnswering, isPreparing } = useStore(service.state);
+  const { importing, problem, annotations } = useStore(composer.state);
+  const draft = useStore(service.conversation.state, ({ conversation }) => conversation?.composerTokens);
+  const status = useStore(service.conversation.state, (state) => state.status);
+  const [chips, setChips] = useState<readonly ShownChip[]>([]);
+  const [trigger, setTrigger] = useState<MentionTrigger>();
+  const [active, setActive] = useState(0);
+  const found = useComposerMenu(service, trigger);
   const host = useRef<HTMLDivElement>(null);
+  const files = useRef<HTMLInputElement>(null);
   const editor = useRef<ComposerText>(undefined);
-  const [text, setText] = useState(draft);
   const label = t('写给 Agent');
-  const send = () => {
-    if (text.trim() === '' || obstacle || !onSend(text.trim())) return;
-    editor.current?.setText('');
-    write('');
+  const canSend = chosen !== undefined && status === 'ready' && !isPreparing;
+
+  const send = (isNow: boolean) => {
+    if (chosen && canSend) void service.submit(chosen, isNow);
   };
-  const write = (next: string) => {
-    setText(next);
-    onDraft(next);
+  const pick = (item: MentionItem) => {
+    if (!trigger) return;
+    if (item.kind === 'skill') editor.current?.pick(trigger, `$${item.id} `);
+    else if (composer.hold(item)) editor.current?.pick(trigger, item);
+    setTrigger(undefined);
   };
-  const latest = useRef({ send, write });
-  latest.current = { send, write };
-  const first = useRef(draft);
+  const onMenuKey = ({ key }: KeyboardEvent): boolean => {
+    if (!trigger) return false;
+    const move = menuMoveFor(key, active, found?.length ?? 0);
+    if (move === 'pass') return false;
+    if (move === 'close') setTrigger(undefined);
+    else if (move === 'select') pick(found![active] ?? found![0]!);
+    else setActive(move.to);
+    return true;
+  };
+  const latest = useRef({ send, onMenuKey });
+  latest.current = { send, onMenuKey };
+
   useLayoutEffect(() => {
     const created = createComposerText(host.current!, {
-      text: first.current,
+      content: composer.content(),
       attributes: {
         class: 'chat-composer-text',
         role: 'textbox',
         'aria-multiline': 'true',
         'aria-label': label,
       },
-      onText: (next) => latest.current.write(next),
-      onSend: () => latest.current.send(),
+      stored: composer.content,
+      onTokens: composer.write,
+      onChips: setChips,
+      onTrigger(next) {
+        setTrigger((before) =>
+          before?.from === next?.from && before?.query === next?.query ? before : next,
+        );
+        setActive(0);
+      },
+      onMenuKey: (event) => latest.current.onMenuKey(event),
+      onSend: (isNow) => latest.current.send(isNow),
+      onFiles: (dropped, offset) => void composer.attach(dropped, offset),
     });
     editor.current = created;
-    return created.destroy;
-  }, [label]);
+    const unfollow = service.conversation.state.subscribe(({ conversation }, before) => {
+      if (conversation?.composerTokens !== before.conversation?.composerTokens) created.sync();
+    });
+    return () => {
+      unfollow();
+      created.destroy();
+    };
+  }, [label, service, composer]);
+  useLayoutEffect(() => editor.current?.setEditable(!isPreparing), [isPreparing]);
+  const isOpen = trigger !== undefined;
+  useLayoutEffect(
+    () =>
+      editor.current?.describe(
+        isOpen ? { 'aria-controls': MENU_ID, 'aria-activedescendant': optionId(active) } : {},
+      ),
+    [isOpen, active],
+  );
+
+  const onChosen = ({ target }: ChangeEvent<HTMLInputElement>) => {
+    void composer.attach([...(target.files ?? [])], editor.current?.offset());
+    target.value = '';
+  };
+  const isBlank = composer.isBlank();
   return (
-    <div className="chat-composer">
-      <div
-        ref={host}
-        className="chat-composer-field"
-        data-empty={text === '' || undefined}
-        data-hint={label}
-      />
-      {isAnswering && text.trim() === '' ? (
-        <IconButton icon={Square} label="停止" actionId="chat.stop" onClick={onStop} />
-      ) : (
-        <IconButton
-          icon={ArrowUp}
-          label="发送"
-          actionId="chat.send"
-          disabled={text.trim() === '' || Boolean(obstacle)}
-          onClick={send}
+    <div className="chat-composer" data-draft={draft === undefined ? undefined : ''}>
+      {trigger && (
+        <MentionSuggestionList
+          projectId={projectId}
+          nodes={service.nodes()}
+          items={found}
+          activeIndex={active}
+          onPick={pick}
         />
       )}
+      {problem && (
+        <p className="chat-note" data-trouble="" role="alert">
+          <SaidText said={problem} />
+        </p>
+      )}
+      {annotations.length > 0 && <ComposerAnnotations composer={composer} />}
+      <div ref={host} className="chat-composer-field" data-empty={isBlank || undefined} data-hint={label} />
+      {chips.map((chip) =>
+        createPortal(
+          <ReferenceChip
+            projectId={projectId}
+            reference={{ id: chip.referenceId, kind: chip.kind, label: chip.label }}
+            nodes={service.nodes()}
+            onRemove={() => composer.remove(chip.referenceId)}
+          />,
+          chip.dom,
+          chip.referenceId,
+        ),
+      )}
+      <div className="chat-composer-tools">
+        <input ref={files} type="file" multiple hidden onChange={onChosen} data-testid="chat-files" />
+        <IconButton
+          icon={Paperclip}
+          label="添加附件"
+          actionId="chat.attach"
+          disabled={status !== 'ready'}
+          onClick={() => files.current?.click()}
+        />
+        {importing > 0 && (
+          <span className="chat-note" role="status">
+            <Spinner />
+            {t('正在导入附件…')}
+          </span>
+        )}
+        <span className="chat-composer-space" />
+        {isAnswering && isBlank ? (
+          <IconButton
+            icon={Square}
+            label="停止"
+            actionId="chat.stop"
+            onClick={() => void service.stop().catch(() => {})}
+          />
+        ) : (
+          <IconButton
+            icon={ArrowUp}
+            label="发送"
+            actionId="chat.send"
+            disabled={isBlank || !canSend}
+            onClick={() => send(false)}
+          />
+        )}
+      </div>
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { ArrowUp, X } from 'lucide-react';
+import { ArrowUp, Pencil, X } from 'lucide-react';
 import { type MessageQueue, prioritizeQueued, removeQueued } from '../agent/conversations/message-queue.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { IconButton } from '../ui/controls/icon-button.tsx';
@@ -6,18 +6,20 @@ import { IconButton } from '../ui/controls/icon-button.tsx';
 export interface QueueListProps {
   queue: MessageQueue;
   onChange(change: (queue: MessageQueue) => MessageQueue): void;
+  /** Into the field, to be written anew. */
+  onTakeBack(id: string, revision: number): void;
 }
 
 /** What was written while an answer is under way. */
-export function QueueList({ queue, onChange }: QueueListProps) {
+export function QueueList({ queue, onChange, onTakeBack }: QueueListProps) {
   const t = useTranslate();
   const shown = queue.filter(({ status }) => status !== 'sending');
   if (shown.length === 0) return null;
   return (
     <ul className="chat-queue" aria-label={t('等待发送的消息')}>
-      {shown.map(({ id, text, revision, status, manualOnly }) => (
+      {shown.map(({ id, text, references, revision, status, manualOnly }) => (
         <li key={id}>
-          <span>{text}</span>
+          <span>{text.trim() || references.map(({ label }) => `@${label}`).join(' ')}</span>
           {(manualOnly || status !== 'queued') && (
             <IconButton
               icon={ArrowUp}
@@ -27,6 +29,13 @@ export function QueueList({ queue, onChange }: QueueListProps) {
               onClick={() => onChange((now) => prioritizeQueued(now, id, revision))}
             />
           )}
+          <IconButton
+            icon={Pencil}
+            label="重新编辑"
+            size="s"
+            actionId="chat.queue-edit"
+            onClick={() => onTakeBack(id, revision)}
+          />
           <IconButton
             icon={X}
             label="移除"

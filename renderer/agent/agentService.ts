@@ -1,6 +1,8 @@
 // Puts the agent's rooms together for one canvas: its conversation, the way to the providers, and what tools may do.
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { AgentChatMessage } from '../../config/contracts/agents/chat-message.ts';
+import type { ComposerReference } from '../../config/contracts/agents/composer-references.ts';
+import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import {
   CONVERSATION_TITLE_INSTRUCTION,
   cleanConversationTitle,
@@ -10,14 +12,24 @@ import {
   forbidsConversationTitle,
   isDefaultConversationTitle,
 } from '../../config/contracts/agents/conversation-title.ts';
-import { failure } from '../../config/contracts/failure.ts';
+import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
+import { failure, finding } from '../../config/contracts/failure.ts';
+import type { ProjectAsset } from '../../config/contracts/project-asset.ts';
 import { bridgeFetch } from '../backend/bridge-session.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { recall, remember } from '../backend/stored-text.ts';
+import { agentStructuredReferenceRegistry } from '../chat/structured-references.ts';
 import { registerExitGuard } from '../persistence/persistence-registry.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
+import { importAgentAttachments } from './conversations/attachments.ts';
+import { type ComposerSession, createComposerSession } from './conversations/composer-session.ts';
 import { createConversationLock } from './conversations/conversation-lock.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
+import {
+  type PreparedMessage,
+  prepareMessage,
+  type WrittenMessage,
+} from './conversations/message-preparation.ts';
 import {
   claimNextQueued,
   holdPendingQueue,
@@ -25,8 +37,13 @@ import {
   normalizeQueuedMessages,
   queued,
   recoverClaimedQueue,
+  restoreQueuedToComposer,
   settleClaimedQueue,
+  tokensOfQueued,
 } from './conversations/message-queue.ts';
+import { waitingMessage } from './conversations/queued-request.ts';
+import { buildReferenceCandidates } from './conversations/reference-candidates.ts';
+import { skillInstructions } from './conversations/skill-instructions.ts';
 import { createThreads, type Thread, type Threads } from './conversations/threads.ts';
 import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
 import { createProviderRequestLedger } from './journal/provider-request-ledger.ts';
@@ -39,8 +56,17 @@ import { runPlainTurn } from './turns/plain-turn.ts';
 
 export interface AgentService extends Thread {
   readonly state: StoreApi<AgentServiceState>;
-  /** Settles when the answer has ended, however it did. What is said meanwhile waits for its turn. */
-  send(prompt: string, chosen: ChosenProvider): Promise<void>;
+  readonly composer: ComposerSession;
+  /** What a message may point at. */
+  candidates(): Promise<ComposerReference[]>;
+  /** Of the canvas, while that is in sight. */
+  nodes(): readonly CanvasNode[];
+  /** Sends what is being written; it stays where it can't be taken. While an answer runs it waits for its turn, or comes next. */
+  submit(chosen: ChosenProvider, isNext?: boolean): Promise<boolean>;
+  /** Settles when the answer has ended, however it did. Fails when the message was not taken. */
+  send(message: WrittenMessage, chosen: ChosenProvider): Promise<void>;
+  /** Back into the field. */
+  takeBack(itemId: string, revision: number): void;
   /** Sends what waits, one after the other. */
   sendWaiting(chosen: ChosenProvider): Promise<void>;
   changeQueue(change: (queue: MessageQueue) => MessageQueue): void;
@@ -49,6 +75,8 @@ export interface AgentService extends Thread {
 
 export interface AgentServiceState {
   isAnswering: boolean;
+  /** What is sent is being looked up. */
+  isPreparing: boolean;
   /** Another window answers here. */
   isElsewhere: boolean;
 }
@@ -62,6 +90,9 @@ export interface AgentPlace {
   catalogProblem(chosen: ChosenProvider): Promise<string | undefined>;
   /** With that conversation in sight. */
   openCanvas(canvasId: string, conversationId: string): void;
+  /** The chosen cards, where the canvas is in sight. */
+  selectedNodes(): readonly string[];
+  nodes(): readonly CanvasNode[];
 }
 
 interface RunningAnswer {
@@ -117,7 +148,11 @@ async function holdServer(): Promise<() => void> {
 
 export function createAgentService(place: AgentPlace, conversation: ConversationStore): AgentService {
   const { projectId, canvasId } = place;
-  const state = createStore<AgentServiceState>(() => ({ isAnswering: false, isElsewhere: false }));
+  const state = createStore<AgentServiceState>(() => ({
+    isAnswering: false,
+    isPreparing: false,
+    isElsewhere: false,
+  }));
   const lock = createConversationLock(
     globalThis.navigator?.locks,
     `fabrio-agent:${projectId}:${conversation.id}`,
@@ -135,6 +170,10 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     backend: ({ canvasId: scope }) => getLocalBackend({ projectId, canvasId: scope })!,
     savePage: place.savePage,
   });
+  const backend = () => getLocalBackend({ projectId, canvasId });
+  const composer = createComposerSession(conversation, projectId, (files) =>
+    importAgentAttachments(projectId, canvasId, backend(), files),
+  );
   let running: RunningAnswer | undefined;
 
   /** What was under way when its window closed: nobody knows how it ended, and nobody sends it again. */
@@ -192,7 +231,28 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     if (next !== queue && next.length + queue.length > 0) conversation.edit({ queue: next });
   }
 
-  async function answer(prompt: string, chosen: ChosenProvider, queueItemId?: string): Promise<void> {
+  async function prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage> {
+    const open = backend();
+    if (!open) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+    if (message.references.length > 0) await place.savePage();
+    const structured = agentStructuredReferenceRegistry.list(projectId);
+    const structuredById = Object.fromEntries(
+      structured.map((each) => [each.id, { available: true, ...each }]),
+    );
+    return prepareMessage(message, {
+      projectId,
+      canvasId,
+      backend: open,
+      structuredById,
+      ignoreStaleSelection,
+    });
+  }
+
+  async function answer(
+    message: WrittenMessage,
+    chosen: ChosenProvider,
+    { queueItemId, onTaken }: { queueItemId?: string; onTaken?(): void } = {},
+  ): Promise<void> {
     const threadKey = conversation.state.getState().conversation?.id;
     if (running || !threadKey) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
     const own: RunningAnswer = { stop: new AbortController() };
@@ -203,13 +263,22 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       state.setState({ isElsewhere: true });
       throw failure('AGENT_CONVERSATION_ELSEWHERE');
     }
-    state.setState({ isAnswering: true, isElsewhere: false });
-    startTitle(prompt, chosen);
+    state.setState({ isAnswering: true, isPreparing: true, isElsewhere: false });
     try {
-      await runPlainTurn(
+      const { providerPrompt, references, media } = await prepared(message, queueItemId !== undefined);
+      const skill = await skillInstructions(draftOf(message.tokens), backend());
+      const text = draftOf(message.tokens).trim();
+      startTitle(text || references.map(({ label }) => label).join(' '), chosen);
+      const turn = runPlainTurn(
         {
           ...chosen,
-          prompt,
+          prompt: providerPrompt,
+          said: {
+            text,
+            ...(references.length > 0 && { references, promptTokens: message.tokens }),
+            ...(message.annotations.length > 0 && { annotations: message.annotations }),
+          },
+          media,
           place: { projectId, canvasId, threadKey },
           conversation,
           signal: own.stop.signal,
@@ -218,13 +287,16 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
             own.requestId = requestId;
           },
         },
-        { transport, actions, ledger, tools: TOOLS, systemPrompt: SYSTEM_PROMPT },
+        { transport, actions, ledger, tools: TOOLS, systemPrompt: SYSTEM_PROMPT + skill },
       );
+      onTaken?.();
+      state.setState({ isPreparing: false });
+      await turn;
       await conversation.flush().catch(() => {});
     } finally {
       release();
       running = undefined;
-      state.setState({ isAnswering: false });
+      state.setState({ isAnswering: false, isPreparing: false });
     }
   }
 
@@ -236,10 +308,20 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
         return next?.queue ?? queue;
       });
       if (!next) return;
-      const { id, text } = next.item;
-      const outcome = await answer(text, chosen, id).then(
+      const { id, references, annotations, snapshot } = next.item;
+      const selection = snapshot?.canvasSelection;
+      const message = {
+        tokens: tokensOfQueued(next.item),
+        references,
+        annotations,
+        ...(selection && { selection }),
+      };
+      const outcome = await answer(message, chosen, { queueItemId: id }).then(
         () => 'accepted' as const,
-        () => 'failed' as const,
+        (error) => {
+          composer.report(error);
+          return 'failed' as const;
+        },
       );
       changeQueue((queue) => settleClaimedQueue(queue, id, outcome, messagesNow()));
       if (outcome === 'failed') return;
@@ -257,10 +339,67 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       changeQueue((queue) => recoverClaimedQueue(queue, messagesNow()));
     },
     changeQueue,
-    async send(prompt: string, chosen: ChosenProvider) {
-      if (running) return changeQueue((queue) => queued(queue, prompt));
-      await answer(prompt, chosen);
-      await sendWaiting(chosen);
+    composer,
+    nodes: place.nodes,
+    async candidates() {
+      const { assets = {} } = (await backend()?.projectReadModels?.({ projectId })) ?? {};
+      return buildReferenceCandidates({
+        projectId,
+        nodes: place.nodes(),
+        assetsById: assets as unknown as Record<string, ProjectAsset>,
+        structured: agentStructuredReferenceRegistry.list(projectId),
+      });
+    },
+    async submit(chosen: ChosenProvider, isNext = false) {
+      if (composer.isBlank() || state.getState().isPreparing) return false;
+      if (composer.state.getState().importing > 0) {
+        composer.report(finding('ATTACHMENT_COMMIT_PENDING'));
+        return false;
+      }
+      const selection = { projectId, canvasId, nodeIds: place.selectedNodes() };
+      const message = { ...composer.content(), selection };
+      try {
+        if (running) {
+          changeQueue((queue) => queued(queue, waitingMessage(message), isNext));
+          composer.clear();
+          return true;
+        }
+        const { promise: taken, resolve } = Promise.withResolvers<boolean>();
+        const onTaken = () => {
+          composer.clear();
+          resolve(true);
+        };
+        answer(message, chosen, { onTaken })
+          .then(() => sendWaiting(chosen))
+          .catch((error) => {
+            composer.report(error);
+            resolve(false);
+          });
+        return await taken;
+      } catch (error) {
+        composer.report(error);
+        return false;
+      }
+    },
+    async send(message: WrittenMessage, chosen: ChosenProvider) {
+      await answer(message, chosen);
+      void sendWaiting(chosen).catch(() => {});
+    },
+    takeBack(itemId: string, revision: number) {
+      try {
+        changeQueue((queue) => {
+          const { queue: rest, ...restored } = restoreQueuedToComposer(
+            queue,
+            itemId,
+            revision,
+            composer.content(),
+          );
+          composer.restore(restored);
+          return rest;
+        });
+      } catch (error) {
+        composer.report(error);
+      }
     },
     sendWaiting,
     async stop() {

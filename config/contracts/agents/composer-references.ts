@@ -121,10 +121,10 @@ export function normalizeComposerReference(reference: ComposerReference): Compos
 }
 
 /** What a project may keep of a list: its own, and not too many. */
-export const composerReferencesOf = (stored: unknown, projectId: string): ComposerReference[] =>
+export const composerReferencesOf = (stored: unknown, projectId?: string): ComposerReference[] =>
   listOf(stored)
     .filter(isComposerReference)
-    .filter((reference) => reference.projectId === projectId)
+    .filter((reference) => projectId === undefined || reference.projectId === projectId)
     .slice(0, MAX_REFERENCES)
     .map(normalizeComposerReference);
 

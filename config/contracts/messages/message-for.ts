@@ -1,5 +1,6 @@
 // The one place where a failure becomes a sentence. Each subject has a table of its own beside this file.
 import { type Failure, failureOf, filledText } from '../failure.ts';
+import { AGENT_COMPOSER_MESSAGES } from './agent-composer.ts';
 import { AGENT_TURN_MESSAGES } from './agent-turns.ts';
 import { ASSET_RECOVERY_MESSAGES } from './asset-recovery.ts';
 import { ASSET_MESSAGES } from './assets.ts';
@@ -38,6 +39,7 @@ import { WINDOW_SAVING_MESSAGES } from './window-saving.ts';
 /** A code stands in one of them only. */
 export const MESSAGE_TABLES: readonly MessageTable[] = [
   ...SHARED_WORDS,
+  AGENT_COMPOSER_MESSAGES,
   AGENT_TURN_MESSAGES,
   ASSET_MESSAGES,
   ASSET_RECOVERY_MESSAGES,

@@ -2,6 +2,7 @@ import { memo } from 'react';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { SentReferences } from '../composer-sent-references.tsx';
 import { chatUrl, PROMPT_ELEMENTS } from '../text/chat-elements.tsx';
 import { ChatMarkdown } from '../text/chat-markdown.tsx';
 
@@ -34,5 +35,12 @@ export function UserPromptBubble({ text, steeringStatus }: UserPromptBubbleProps
 export const UserTurn = memo(function UserTurn({ message }: { message: AgentChatMessage }) {
   const { text, status, data } = message;
   const isSteering = objectOf(data).steering === true;
-  return <UserPromptBubble text={text} {...(isSteering && { steeringStatus: status ?? '' })} />;
+  return (
+    <>
+      <SentReferences message={message} />
+      {(text !== '' || isSteering) && (
+        <UserPromptBubble text={text} {...(isSteering && { steeringStatus: status ?? '' })} />
+      )}
+    </>
+  );
 });

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import { nodeReference } from '../../../config/contracts/agents/composer-references.ts';
+import { draftOf, referenceToken, textToken } from '../../../config/contracts/agents/composer-tokens.ts';
 import {
   claimNextQueued,
   holdPendingQueue,
@@ -9,6 +11,7 @@ import {
   queued,
   recoverClaimedQueue,
   removeQueued,
+  restoreQueuedToComposer,
   settleClaimedQueue,
 } from './message-queue.ts';
 
@@ -16,7 +19,7 @@ const said = (queueItemId: string) =>
   [{ id: 'm', role: 'user', text: '', createdAt: 1, data: { queueItemId } }] as readonly AgentChatMessage[];
 
 test('what waits is sent in its order, and never twice', () => {
-  const [a, b] = queued(queued([], 'a'), 'b');
+  const [a, b] = queued(queued([], { text: 'a' }), { text: 'b' });
   const first = claimNextQueued([a!, b!])!;
   assert.equal(first.item.text, 'a');
   assert.throws(() => removeQueued(first.queue, a!.id, 2), { message: 'AGENT_QUEUE_ITEM_NOT_EDITABLE' });
@@ -38,6 +41,28 @@ test('what waits is sent in its order, and never twice', () => {
   const held = holdPendingQueue([a!, b!]);
   assert.equal(claimNextQueued(held), undefined);
   assert.equal(claimNextQueued(prioritizeQueued(held, b!.id, 2))?.item.text, 'b');
+});
+
+test('a waiting message goes back into the field, before what is being written', () => {
+  const sea = nodeReference('p', 'sea', 'Sea');
+  const sky = nodeReference('p', 'sky', 'Sky');
+  const snapshot = {
+    schema: 'agent-queued-request.v1',
+    settings: { mediaRoutes: { apiKey: 'x' }, agentProvider: 'p' },
+    skillId: null,
+    tokens: [referenceToken(sea), textToken(' bright')],
+  } as const;
+  const [item] = normalizeQueuedMessages(queued([], { text: ' bright', references: [sea], snapshot }));
+  assert.deepEqual(item!.snapshot?.settings, { agentProvider: 'p' });
+  const writing = { tokens: [textToken('and '), referenceToken(sky)], references: [sky] };
+  const { queue, tokens, references } = restoreQueuedToComposer([item!], item!.id, 1, writing);
+  assert.deepEqual(
+    tokens.map((token) => (token.type === 'text' ? token.text : token.label)),
+    ['Sea', ' bright\n\nand ', 'Sky'],
+  );
+  assert.deepEqual([queue.length, references.length], [0, 2]);
+  const alone = restoreQueuedToComposer([item!], item!.id, 1, { tokens: [], references: [] });
+  assert.equal(draftOf(alone.tokens), ' bright');
 });
 
 test('a stored queue is read as far as it makes sense', () => {

@@ -1,22 +1,48 @@
 // What was written while an answer was still under way. It waits in the conversation itself, so that a restart loses nothing, and
 // is sent in its order; a message that the conversation has is never sent again.
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import {
+  type ComposerReference,
+  composerReferencesOf,
+  MAX_REFERENCES,
+} from '../../../config/contracts/agents/composer-references.ts';
+import {
+  type ComposerState,
+  type ComposerToken,
+  draftOf,
+  MAX_DRAFT,
+  normalizeComposerTokens,
+  reboundTokens,
+  referenceIdsIn,
+  referenceToken,
+  textToken,
+  tokensOfText,
+} from '../../../config/contracts/agents/composer-tokens.ts';
+import {
+  type ResponseAnnotation,
+  responseAnnotations,
+} from '../../../config/contracts/agents/response-annotation.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   isNonEmptyText,
   isObject,
+  isSameText,
   isText,
   isWholeNumber,
   listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
+import { normalizeQueuedRequestSnapshot, type QueuedRequest } from './queued-request.ts';
 
 export type QueueStatus = 'queued' | 'sending' | 'cancelled' | 'failed';
 
 export interface AgentQueuedMessage {
   readonly id: string;
   readonly text: string;
+  readonly references: readonly ComposerReference[];
+  readonly snapshot?: QueuedRequest;
+  readonly annotations: readonly ResponseAnnotation[];
   readonly revision: number;
   readonly order: number;
   readonly status: QueueStatus;
@@ -37,10 +63,14 @@ export function normalizeQueuedMessages(stored: unknown): MessageQueue {
     .filter((item) => isObject(item) && isNonEmptyText(item.id) && isText(item.text))
     .slice(0, MAX_QUEUED)
     .map((given, order) => {
-      const { id, text, revision, status, manualOnly, createdAt, updatedAt } = objectOf(given);
+      const { id, text, revision, status, manualOnly, createdAt, updatedAt, ...rest } = objectOf(given);
+      const snapshot = normalizeQueuedRequestSnapshot(rest.snapshot);
       return {
         id: String(id),
         text: String(text),
+        references: composerReferencesOf(rest.references),
+        ...(snapshot && { snapshot }),
+        annotations: responseAnnotations(rest.annotations),
         revision: isWholeNumber(revision) && revision >= 1 ? revision : 1,
         order,
         status: STATUSES.includes(status) ? (status as QueueStatus) : 'queued',
@@ -54,17 +84,101 @@ export function normalizeQueuedMessages(stored: unknown): MessageQueue {
 export const waitingIn = (queue: MessageQueue): MessageQueue =>
   queue.filter(({ status }) => status === 'queued');
 
-/** In its place at the end of the line. */
-export function queued(queue: MessageQueue, text: string): MessageQueue {
+export type NewMessage = Pick<AgentQueuedMessage, 'text'> &
+  Partial<Pick<AgentQueuedMessage, 'references' | 'snapshot' | 'annotations'>>;
+
+/** In its place at the end of the line, or before all others. */
+export function queued(queue: MessageQueue, message: NewMessage, isNext = false): MessageQueue {
   if (queue.length >= MAX_QUEUED) throw failure('AGENT_QUEUE_FULL');
   const now = Date.now();
   const id = `queue_${now}_${Math.random().toString(36).slice(2, 7)}`;
-  const item = { id, text, revision: 1, order: queue.length, status: 'queued' } as const;
-  return [...queue, { ...item, createdAt: now, updatedAt: now }];
+  const state = { id, revision: 1, order: queue.length, status: 'queued' } as const;
+  const item = { references: [], annotations: [], ...message, ...state, createdAt: now, updatedAt: now };
+  return isNext ? [item, ...queue] : [...queue, item];
 }
 
-const isAccepted = (item: AgentQueuedMessage, messages: readonly AgentChatMessage[]): boolean =>
-  messages.some(({ role, data }) => role === 'user' && data?.queueItemId === item.id);
+/** With the references where they stood when it was written. */
+export const tokensOfQueued = ({ text, references, snapshot }: AgentQueuedMessage): ComposerToken[] => {
+  const tokens = reboundTokens(snapshot?.tokens, references);
+  if (tokens.length > 0 && draftOf(tokens) === text) return tokens;
+  return [...tokensOfText(text), ...references.map((reference) => referenceToken(reference))];
+};
+
+export interface RestoredMessage extends ComposerState {
+  readonly queue: MessageQueue;
+  readonly annotations: readonly ResponseAnnotation[];
+}
+
+/** Back into the field, before what is being written there. */
+export function restoreQueuedToComposer(
+  queue: MessageQueue,
+  id: string,
+  revision: number,
+  composer: ComposerState,
+): RestoredMessage {
+  const item = itemIn(queue, id, revision);
+  if (item.status === 'sending') throw failure('AGENT_QUEUE_ITEM_NOT_EDITABLE');
+  const byId = new Map([...item.references, ...composer.references].map((each) => [each.id, each]));
+  if (byId.size > MAX_REFERENCES) throw failure('AGENT_QUEUE_COMPOSER_REFERENCE_LIMIT');
+  const references = [...byId.values()];
+  const own = tokensOfQueued(item);
+  const separator = own.length > 0 && composer.tokens.length > 0 ? [textToken('\n\n')] : [];
+  const tokens = normalizeComposerTokens([...own, ...separator, ...composer.tokens]);
+  if (draftOf(tokens).length > MAX_DRAFT) throw failure('AGENT_QUEUE_COMPOSER_LIMIT');
+  const bound = reboundTokens(tokens, references);
+  if (referenceIdsIn(bound).length !== referenceIdsIn(tokens).length) {
+    throw failure('AGENT_QUEUE_COMPOSER_REFERENCE_MISSING');
+  }
+  const { annotations } = item;
+  return { queue: queue.filter((each) => each !== item), references, tokens: bound, annotations };
+}
+
+/** All that wait, in another order. */
+export function reorderQueue(queue: MessageQueue, ids: readonly string[]): MessageQueue {
+  const waiting = new Map(waitingIn(queue).map((item) => [item.id, item]));
+  const isWhole = ids.length === waiting.size && new Set(ids).size === ids.length;
+  if (!isWhole || !ids.every((id) => waiting.has(id))) throw failure('AGENT_QUEUE_ORDER_INVALID');
+  const moved = ids.map((id) => {
+    const item = waiting.get(id)!;
+    return { ...item, revision: item.revision + 1, updatedAt: Date.now() };
+  });
+  return [...moved, ...queue.filter(({ status }) => status !== 'queued')];
+}
+
+/** Once more, behind those that wait. */
+export function retryTerminalQueue(
+  queue: MessageQueue,
+  id: string,
+  revision: number,
+  messages: readonly AgentChatMessage[],
+): MessageQueue {
+  const item = itemIn(queue, id, revision);
+  const isOver = item.status === 'failed' || item.status === 'cancelled';
+  if (!isOver || queueMessageAccepted(item, messages)) throw failure('AGENT_QUEUE_ITEM_NOT_RETRYABLE');
+  return [...queue.filter((each) => each !== item), changed(item, 'queued')];
+}
+
+/** Whether the conversation has it already, also when the answer to that got lost. */
+export function queueMessageAccepted(
+  { id, text, status, references, createdAt, updatedAt }: AgentQueuedMessage,
+  messages: readonly AgentChatMessage[],
+): boolean {
+  const said = messages.filter(({ role }) => role === 'user');
+  if (said.some(({ data }) => data?.queueItemId === id)) return true;
+  const idsOf = (given: unknown) => composerReferencesOf(given).map((reference) => reference.id);
+  return (
+    status === 'cancelled' &&
+    references.length > 0 &&
+    said.some(
+      (message) =>
+        !message.data?.queueItemId &&
+        message.createdAt >= createdAt &&
+        message.createdAt <= updatedAt &&
+        message.text.trim() === text.trim() &&
+        isSameText(idsOf(message.references), idsOf(references)),
+    )
+  );
+}
 
 const changed = (item: AgentQueuedMessage, status: QueueStatus): AgentQueuedMessage => {
   const { manualOnly: _, ...rest } = item;
@@ -105,7 +219,8 @@ export function settleClaimedQueue(
 ): MessageQueue {
   const item = queue.find((each) => each.id === id && each.status === 'sending');
   if (!item) throw failure('AGENT_QUEUE_ITEM_NOT_SENDING');
-  if (outcome === 'accepted' || isAccepted(item, messages)) return queue.filter((each) => each !== item);
+  if (outcome === 'accepted' || queueMessageAccepted(item, messages))
+    return queue.filter((each) => each !== item);
   return replaced(queue, changed(item, outcome));
 }
 
@@ -116,7 +231,7 @@ export function recoverClaimedQueue(
 ): MessageQueue {
   if (!queue.some(({ status }) => status === 'sending')) return queue;
   return queue
-    .filter((item) => item.status !== 'sending' || !isAccepted(item, messages))
+    .filter((item) => item.status !== 'sending' || !queueMessageAccepted(item, messages))
     .map((item) => (item.status === 'sending' ? changed(item, 'queued') : item));
 }
 

@@ -32,7 +32,7 @@ export interface PlainTurn extends ChosenProvider {
   /** As the person wrote it, with what belongs to it. */
   said?: Pick<AgentChatMessage, 'text'> & Partial<AgentChatMessage>;
   /** What there is to see of the media that the message names. */
-  media?: readonly ProviderToolResult[];
+  media?(): Promise<readonly ProviderToolResult[]>;
   place: Omit<Place, 'requestId' | 'provider'>;
   conversation: ConversationStore;
   signal: AbortSignal;
@@ -50,7 +50,7 @@ const newId = () => `msg_${Date.now()}_${Math.random().toString(36).slice(2, 7)}
 const safeId = (callId: string) => callId.replaceAll(/[^A-Za-z0-9_-]/g, '_');
 
 export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promise<void> {
-  const { prompt, conversation, provider, model, signal, media = [] } = turn;
+  const { prompt, conversation, provider, model, signal } = turn;
   const { projectId, threadKey } = turn.place;
   const createdAt = Date.now();
   const answerId = newId();
@@ -115,7 +115,8 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
   const calls = new Map<string, Partial<ProviderToolCall>>();
   let delivered = 0;
   async function providerTurn(modelMessages: readonly ToolResultEntry[], isFirst: boolean) {
-    const toolResults = [...(isFirst ? media : []), ...modelMessages.slice(delivered).map(resultFor)];
+    const media = (isFirst && (await turn.media?.())) || [];
+    const toolResults = [...media, ...modelMessages.slice(delivered).map(resultFor)];
     said = '';
     const reply = await host.transport.stream({
       provider,

@@ -29,20 +29,29 @@ export function useStageAgents(workspace: Workspace): StageAgents {
 }
 
 const createStageAgents = (workspace: Workspace): StageAgents =>
-  createAgentServices((projectId, canvasId) => ({
-    projectId,
-    canvasId,
-    async savePage() {
-      await flushPersistenceScope({ projectId }, { checkpointDrafts: true });
-      const { canvas: open } = workspace.open.getState();
-      if (open.projectId === projectId) await open.flushPendingChanges();
-    },
-    async catalogProblem(chosen) {
-      const settings = await readSharedAgentProviderSettings(false).catch(() => undefined);
-      return savedProviderCatalogProblem(settings, chosen);
-    },
-    openCanvas(wanted, threadId) {
-      const detail = { projectId, canvasId: wanted, threadId };
-      window.dispatchEvent(new CustomEvent(CANVAS_OPEN_EVENT, { detail }));
-    },
-  }));
+  createAgentServices((projectId, canvasId) => {
+    /** While it is in sight. */
+    const ownCanvas = () => {
+      const { canvas } = workspace.open.getState();
+      return canvas.projectId === projectId && canvas.canvasId === canvasId ? canvas : undefined;
+    };
+    return {
+      projectId,
+      canvasId,
+      async savePage() {
+        await flushPersistenceScope({ projectId }, { checkpointDrafts: true });
+        const { canvas: open } = workspace.open.getState();
+        if (open.projectId === projectId) await open.flushPendingChanges();
+      },
+      async catalogProblem(chosen) {
+        const settings = await readSharedAgentProviderSettings(false).catch(() => undefined);
+        return savedProviderCatalogProblem(settings, chosen);
+      },
+      selectedNodes: () => ownCanvas()?.getState().selection ?? [],
+      nodes: () => ownCanvas()?.getDocument().nodes ?? [],
+      openCanvas(wanted, threadId) {
+        const detail = { projectId, canvasId: wanted, threadId };
+        window.dispatchEvent(new CustomEvent(CANVAS_OPEN_EVENT, { detail }));
+      },
+    };
+  });

@@ -1,0 +1,100 @@
+import type { MessageTable, Sentence } from './message-table.ts';
+
+const GONE: Sentence = [
+  '“{name}”已不存在或不可用，请移除后重新选择。',
+  '“{name}” is no longer there. Remove it and choose again.',
+];
+const UNREADABLE: Sentence = [
+  '“{name}”的文件暂时无法读取，请检查后重试。',
+  'The file of “{name}” can’t be read. Look after it and try again.',
+];
+const CHANGED: Sentence = ['待发送消息已变化，请重试。', 'The waiting message has changed. Try again.'];
+const TOO_LONG: Sentence = [
+  '输入框放不下这条消息，请先发送或清空现有内容。',
+  'There is no room for this message. Send or clear what is written first.',
+];
+
+/** What keeps a message to the agent from being sent. It stays where it was written. */
+export const AGENT_COMPOSER_MESSAGES: MessageTable = {
+  REFERENCE_LIMIT_EXCEEDED: [
+    '单条消息最多引用 {limit} 个资源。',
+    'One message can name {limit} things at most.',
+  ],
+  CROSS_PROJECT_REFERENCE: [
+    '不能附加其他工程的资源。',
+    'This belongs to another project and can’t be named here.',
+  ],
+  INVALID_REFERENCE_ID: GONE,
+  REFERENCE_NOT_FOUND: GONE,
+  REFERENCE_TOMBSTONED: GONE,
+  REFERENCE_HIDDEN: [
+    '“{name}”已隐藏，请先在工程中显示它。',
+    '“{name}” is hidden. Show it in the project first.',
+  ],
+  REFERENCE_NOT_READY: [
+    '“{name}”尚未就绪，请稍后再发送。',
+    '“{name}” isn’t ready yet. Send the message in a while.',
+  ],
+  REFERENCE_TOO_LARGE: [
+    '“{name}”超过 64 MiB，无法作为附件发送。',
+    '“{name}” is larger than 64 MiB and can’t be sent along.',
+  ],
+  REFERENCE_TYPE_UNSUPPORTED: [
+    '不支持引用“{name}”这种类型的文件。',
+    'Files like “{name}” can’t be named in a message.',
+  ],
+  REFERENCE_FILE_MISSING: UNREADABLE,
+  REFERENCE_TOKEN_UNRESOLVED: [
+    '消息中的引用已变化，请重新选择后发送。',
+    'Something that the message names has changed. Choose it again.',
+  ],
+  REFERENCE_TOKEN_MISMATCH: [
+    '消息中的引用已变化，请重新选择后发送。',
+    'Something that the message names has changed. Choose it again.',
+  ],
+  AGENT_CANVAS_SELECTION_INVALID: [
+    '引用的画布节点已变化，请重新选择后发送。',
+    'The chosen cards have changed. Choose them again.',
+  ],
+  AGENT_CANVAS_SELECTION_SCOPE_MISMATCH: [
+    '引用的画布节点已变化，请重新选择后发送。',
+    'The chosen cards have changed. Choose them again.',
+  ],
+  MEDIA_SOURCE_NODE_IDENTITY_INVALID: [
+    '未能识别消息中指定的源节点，请重新选择后发送。',
+    'The message names a source that can’t be made out. Choose it again.',
+  ],
+  CHAT_ATTACHMENT_EMPTY: ['“{name}”是空文件，无法添加。', '“{name}” is empty and can’t be added.'],
+  CHAT_ATTACHMENT_TOO_LARGE: [
+    '“{name}”超过 64 MiB，无法作为附件添加。',
+    '“{name}” is larger than 64 MiB and can’t be added.',
+  ],
+  CHAT_ATTACHMENT_IMPORT_FAILED: ['附件导入失败：{reason}', 'The files could not be added. {reason}'],
+  CHAT_ATTACHMENT_IMPORT_UNAVAILABLE: [
+    '当前项目的素材导入服务暂时不可用。',
+    'Files can’t be brought into the project at the moment.',
+  ],
+  ATTACHMENT_COMMIT_PENDING: [
+    '附件仍在写入当前工程，请等待导入完成后再发送。',
+    'Files are still coming in. Send the message when they are there.',
+  ],
+  AGENT_CONVERSATION_BUSY: [
+    '此对话已在其他窗口中修改，请重新打开工程核对后再保存。',
+    'The conversation was changed in another window. Open the project again, and look before you save.',
+  ],
+  AGENT_CONVERSATION_ELSEWHERE: [
+    '另一个窗口正在使用这段对话。',
+    'Another window is using this conversation.',
+  ],
+  AGENT_QUEUE_FULL: [
+    '等待发送的消息已满，请先移除一些。',
+    'Too many messages wait already. Remove some first.',
+  ],
+  AGENT_QUEUE_ITEM_NOT_FOUND: CHANGED,
+  AGENT_QUEUE_REVISION_CONFLICT: CHANGED,
+  AGENT_QUEUE_ITEM_NOT_EDITABLE: CHANGED,
+  AGENT_QUEUE_ITEM_NOT_RETRYABLE: CHANGED,
+  AGENT_QUEUE_COMPOSER_REFERENCE_LIMIT: TOO_LONG,
+  AGENT_QUEUE_COMPOSER_LIMIT: TOO_LONG,
+  AGENT_QUEUE_COMPOSER_REFERENCE_MISSING: CHANGED,
+};

@@ -1,0 +1,108 @@
+// Writing to the agent with cards and files among the words.
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { openApplicationSetup } from './application-setup.ts';
+import { openChat, seenInChat } from './chat.ts';
+import { until } from './until.ts';
+
+const FIELD = '.chat-composer-text';
+
+test('a message names cards and files, and what cannot be sent stays where it was written', async (context) => {
+  const media = createTestMedia(context);
+  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
+  context.after(async () => {
+    endpoint.close();
+    await setup.close();
+  });
+  const page = await setup.start();
+  const provider = {
+    id: 'local-test',
+    kind: 'local-http',
+    label: 'Test',
+    baseUrl: endpoint.baseUrl,
+    model: 'stand-in',
+    models: ['stand-in'],
+  };
+  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), provider);
+  const file = (name: string, content: Buffer | string) => {
+    const path = join(setup.folder, name);
+    writeFileSync(path, content);
+    return path;
+  };
+  await openChat(page);
+  const attach = async (...paths: string[]) => {
+    const input = await page.waitForSelector<'input'>('[data-testid="chat-files"]' as 'input');
+    await input!.uploadFile(...paths);
+  };
+  const chips = () =>
+    page.$$eval('.chat-composer .chat-chip', (found) => found.map((chip) => chip.textContent));
+  const written = () => page.$eval(FIELD, (field) => field.textContent);
+
+  const sea = media.make('sea.png', '-f', 'lavfi', '-i', 'color=blue:s=320x200', '-frames:v', '1');
+  await attach(sea, file('note.txt', 'blue'));
+  await until(async () => (await chips()).length === 2, 'two files among the words');
+  await page.click(FIELD);
+  await page.keyboard.press('End');
+  await page.keyboard.type(' 描述它');
+  await page.screenshot({ path: '/tmp/c/composer.png' });
+  endpoint.play({ pieces: ['A blue sea.'] });
+  await page.keyboard.press('Enter');
+  await seenInChat(page, 'A blue sea.');
+  const { messages } = (await endpoint.request(1)).body;
+  const prompt = messages.at(-1).content as string;
+  assert.match(prompt, /^@\[sea\.png\]@\[note\.txt\] 描述它\n\n\[Project references\]\n\{/);
+  assert.match(JSON.stringify(messages.at(-2)), /data:image/);
+  assert.equal(await written(), '');
+
+  // A card, chosen from the list that "@" opens.
+  await page.click('[data-action-ui-id="canvas.assets"]');
+  const library = await page.waitForSelector<'input'>(
+    '[data-action-ui-id="canvas.assets-panel"] input[type="file"]' as 'input',
+  );
+  await library!.uploadFile(
+    media.make('sky.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1'),
+  );
+  await page.waitForSelector('.media-card-stage > img');
+  await page.click('[data-action-ui-id="canvas.assets"]');
+  await page.click(FIELD);
+  await page.keyboard.type('@sky');
+  await page.locator('.chat-mention ::-p-text(sky.png)').wait();
+  await page.screenshot({ path: '/tmp/c/menu.png' });
+  endpoint.play({ pieces: ['Colours.'] });
+  await page.keyboard.press('Enter');
+  assert.equal((await chips()).length, 1);
+  await page.keyboard.type(' what is this');
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('Enter');
+  await page.keyboard.up('Shift');
+  await page.keyboard.type('[Project references]');
+  await page.keyboard.press('Enter');
+  await seenInChat(page, 'Colours.');
+  const second = (await endpoint.request(2)).body.messages;
+  assert.match(second.at(-1).content, /^@\[sky\.png\] what is this\n\\\[Project references\]\n\n\[Project/);
+  assert.match(JSON.stringify(second.at(-2)), /data:image/);
+
+  // What there is no room for is refused before anything comes in.
+  const assets = () =>
+    page.evaluate(async () => {
+      const projectId = localStorage.getItem('quillion:active-project') ?? 'default';
+      return Object.keys((await window.localBackend!.projectReadModels!({ projectId })).assets).length;
+    });
+  const before = await assets();
+  const many = Array.from({ length: 31 }, (_, index) => file(`${index}.txt`, `${index}`));
+  await page.click(FIELD);
+  await page.keyboard.type('keep me');
+  await attach(...many);
+  await page.locator('.chat-composer ::-p-text(单条消息最多引用 30 个资源)').wait();
+  await attach(file('empty.txt', ''));
+  await page.locator('.chat-composer ::-p-text(是空文件)').wait();
+  assert.deepEqual([await written(), await assets()], ['keep me', before]);
+  await attach(...many.slice(0, 30));
+  await until(async () => (await chips()).length === 30, 'thirty files among the words');
+  assert.equal(await assets(), before + 30);
+  await page.screenshot({ path: '/tmp/c/thirty.png' });
+});

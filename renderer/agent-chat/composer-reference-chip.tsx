@@ -1,0 +1,90 @@
+import {
+  Cable,
+  FileText,
+  Image,
+  type LucideIcon,
+  MessagesSquare,
+  Puzzle,
+  Shapes,
+  Workflow,
+  X,
+} from 'lucide-react';
+import { currentProjectMediaAssetId } from '../../config/canvas-model/kinds/media-references.ts';
+import type { ComposerReference } from '../../config/contracts/agents/composer-references.ts';
+import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
+import { dataOf } from '../../config/contracts/node-data/node-data.ts';
+import { AssetRowThumbnail } from '../canvas-view/assets/asset-row-thumbnail.tsx';
+import { useTranslate } from '../i18n/language.tsx';
+import { kindOfFile } from '../model/importing/imported-files.ts';
+import { Icon } from '../ui/controls/icon.tsx';
+
+export type NamedThing = Pick<ComposerReference, 'id' | 'kind' | 'label'> &
+  Partial<Pick<ComposerReference, 'nodeId' | 'assetId' | 'projectId' | 'mediaType'>>;
+
+const ICONS: Readonly<Record<ComposerReference['kind'], LucideIcon>> = {
+  'canvas-node': Shapes,
+  'project-asset': Image,
+  'project-file': FileText,
+  'plugin-surface': Puzzle,
+  'comfy-workflow': Workflow,
+  'mcp-connector': Cable,
+  'mcp-workflow': Workflow,
+  model: Puzzle,
+  'agent-session': MessagesSquare,
+};
+const PICTURED = ['image', 'video'] as const;
+
+/** Its picture where it has one, otherwise the sign of its kind. */
+export function ReferencePicture({
+  projectId,
+  reference: { id, kind, label, mediaType = '' },
+  nodes,
+}: {
+  projectId: string;
+  reference: NamedThing;
+  nodes: readonly CanvasNode[];
+}) {
+  const [, own = ''] = /^(?:node|asset):(.*)$/s.exec(id) ?? [];
+  const node = kind === 'canvas-node' ? nodes.find((each) => each.id === own) : undefined;
+  const assetId = node ? currentProjectMediaAssetId(node) : own;
+  const named = node?.type ?? (mediaType || kindOfFile({ name: label }));
+  const pictured = PICTURED.find((each) => named.startsWith(each));
+  if (!pictured || !assetId || kind === 'project-file') return <Icon icon={ICONS[kind]} size="menu" />;
+  const contentVersion = Number(dataOf(node).contentVersion) || undefined;
+  return <AssetRowThumbnail row={{ assetId, kind: pictured, contentVersion }} projectId={projectId} />;
+}
+
+export function ReferenceChip({
+  projectId,
+  reference,
+  nodes,
+  onRemove,
+}: {
+  projectId: string;
+  reference: NamedThing;
+  nodes: readonly CanvasNode[];
+  onRemove?: () => void;
+}) {
+  const t = useTranslate();
+  const { label } = reference;
+  return (
+    <>
+      <ReferencePicture projectId={projectId} reference={reference} nodes={nodes} />
+      <span className="chat-chip-label" data-hover-label={label}>
+        {t(label)}
+      </span>
+      {onRemove && (
+        <button
+          type="button"
+          tabIndex={-1}
+          data-reference-remove=""
+          aria-label={t('移除引用')}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={onRemove}
+        >
+          <Icon icon={X} size="menu" />
+        </button>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,189 @@
+// What is being written in one conversation: words, references, notes on earlier answers, files that are coming in. It belongs to
+// the conversation, so that whatever arrives late arrives where it was asked for.
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import {
+  type ComposerReference,
+  composerReferencesOf,
+  MAX_REFERENCES,
+} from '../../../config/contracts/agents/composer-references.ts';
+import {
+  type ComposerState,
+  type ComposerToken,
+  draftOf,
+  isBlankMessage,
+  MAX_DRAFT,
+  reboundTokens,
+  referenceIdsIn,
+  textToken,
+  tokensOfText,
+  withoutReference,
+  withReference,
+} from '../../../config/contracts/agents/composer-tokens.ts';
+import {
+  MAX_ANNOTATIONS,
+  MAX_QUOTE,
+  type ResponseAnnotation,
+} from '../../../config/contracts/agents/response-annotation.ts';
+import { type Failure, failure, failureOf, finding } from '../../../config/contracts/failure.ts';
+import { isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
+import { type ImportFiles, importChatAttachments, requireAttachable } from './attachments.ts';
+import type { ConversationStore } from './conversation-store.ts';
+
+export interface ComposerSessionState {
+  readonly annotations: readonly ResponseAnnotation[];
+  /** How many files are coming in. */
+  readonly importing: number;
+  /** What the last wish met with. */
+  readonly problem: Failure | undefined;
+}
+
+export interface ComposerContent extends ComposerState {
+  readonly annotations: readonly ResponseAnnotation[];
+}
+
+export interface ComposerSession {
+  readonly state: StoreApi<ComposerSessionState>;
+  content(): ComposerContent;
+  isBlank(): boolean;
+  /** As it reads in the field. */
+  write(tokens: readonly ComposerToken[]): void;
+  /** Behind the words when no place is given. False when there is no room for it. */
+  add(reference: ComposerReference, offset?: number): boolean;
+  /** Before the field itself takes it in. False when there is no room for it. */
+  hold(reference: ComposerReference): boolean;
+  remove(referenceId: string): void;
+  /** Other parts of the page have something to say. */
+  append(text: string): void;
+  /** All of them, or none. */
+  attach(files: readonly File[], offset?: number, motionStyleExamples?: boolean): Promise<boolean>;
+  annotate(quote: string, targetMessageId: string): void;
+  changeAnnotations(change: (known: readonly ResponseAnnotation[]) => readonly ResponseAnnotation[]): void;
+  /** What was taken up by the conversation. */
+  clear(): void;
+  restore(content: ComposerContent): void;
+  report(problem: unknown): void;
+}
+
+const OWN = ['draft', 'composerReferences', 'composerTokens'];
+
+export function createComposerSession(
+  conversation: ConversationStore,
+  projectId: string,
+  importFiles: ImportFiles | undefined,
+): ComposerSession {
+  const state = createStore<ComposerSessionState>(() => ({
+    annotations: [],
+    importing: 0,
+    problem: undefined,
+  }));
+  /** A chip that was deleted may come back by an undo. */
+  const seen = new Map<string, ComposerReference>();
+
+  function read(): ComposerState {
+    const stored = conversation.state.getState().conversation;
+    const references = composerReferencesOf(stored?.composerReferences, projectId);
+    for (const reference of references) seen.set(reference.id, reference);
+    const draft = textOf(stored?.draft);
+    const tokens = reboundTokens(stored?.composerTokens, references);
+    return { references, tokens: draftOf(tokens) === draft ? tokens : tokensOfText(draft) };
+  }
+
+  function keep({ tokens, references }: ComposerState): void {
+    const ids = new Set(referenceIdsIn(tokens));
+    conversation.edit({
+      draft: draftOf(tokens),
+      composerTokens: tokens,
+      composerReferences: references.filter(({ id }) => ids.has(id)),
+    });
+    if (state.getState().problem) state.setState({ problem: undefined });
+  }
+
+  const report = (problem: unknown) => state.setState({ problem: failureOf(problem) });
+
+  function add(reference: ComposerReference, offset?: number): boolean {
+    const known = read();
+    if (reference.projectId !== projectId) {
+      report(finding('CROSS_PROJECT_REFERENCE'));
+      return false;
+    }
+    const next = withReference(known, reference, offset ?? draftOf(known.tokens).length);
+    if (next) keep(next);
+    else report(finding('REFERENCE_LIMIT_EXCEEDED', { limit: MAX_REFERENCES }));
+    return next !== undefined;
+  }
+
+  const session: ComposerSession = Object.freeze({
+    state,
+    content: () => ({ ...read(), annotations: state.getState().annotations }),
+    isBlank() {
+      const { tokens } = read();
+      const isSilent = state.getState().annotations.every(({ note }) => !isNonBlank(note));
+      return isBlankMessage(tokens) && isSilent;
+    },
+    write(tokens: readonly ComposerToken[]) {
+      const { references } = read();
+      for (const reference of references) seen.set(reference.id, reference);
+      keep({ tokens, references: [...new Set(referenceIdsIn(tokens))].flatMap((id) => seen.get(id) ?? []) });
+    },
+    add,
+    hold(reference: ComposerReference) {
+      const { references } = read();
+      const hasRoom = references.length < MAX_REFERENCES || references.some(({ id }) => id === reference.id);
+      if (hasRoom) seen.set(reference.id, reference);
+      else report(finding('REFERENCE_LIMIT_EXCEEDED', { limit: MAX_REFERENCES }));
+      return hasRoom;
+    },
+    remove: (referenceId: string) => keep(withoutReference(read(), referenceId)),
+    append(text: string) {
+      const { tokens, references } = read();
+      const draft = draftOf(tokens);
+      const added = draft.trim() === '' ? text : `\n\n${text}`;
+      keep({ references, tokens: [...tokens, textToken(added.slice(0, MAX_DRAFT - draft.length))] });
+    },
+    async attach(files: readonly File[], offset?: number, motionStyleExamples = false) {
+      if (files.length === 0) return true;
+      const held = read().references.length + state.getState().importing;
+      try {
+        requireAttachable(files, held);
+      } catch (error) {
+        report(error);
+        return false;
+      }
+      const at = offset ?? draftOf(read().tokens).length;
+      state.setState(({ importing }) => ({ importing: importing + files.length, problem: undefined }));
+      try {
+        const references = await importChatAttachments({
+          projectId,
+          files,
+          importFiles,
+          motionStyleExamples,
+        });
+        return references.every((reference) => add(reference, at));
+      } catch (error) {
+        report(failure('CHAT_ATTACHMENT_IMPORT_FAILED', { reason: failureOf(error) }));
+        return false;
+      } finally {
+        state.setState(({ importing }) => ({ importing: importing - files.length }));
+      }
+    },
+    annotate(quote: string, targetMessageId: string) {
+      const { annotations } = state.getState();
+      if (annotations.length >= MAX_ANNOTATIONS) return;
+      const id = `annotation_${Date.now()}_${annotations.length}`;
+      const added = { id, quote: quote.slice(0, MAX_QUOTE), note: '', targetMessageId };
+      state.setState({ annotations: [...annotations, added] });
+    },
+    changeAnnotations: (change: Parameters<ComposerSession['changeAnnotations']>[0]) =>
+      state.setState(({ annotations }) => ({ annotations: change(annotations) })),
+    clear() {
+      conversation.edit(Object.fromEntries(OWN.map((name) => [name, undefined])));
+      state.setState({ annotations: [], problem: undefined });
+    },
+    restore({ annotations, ...content }: ComposerContent) {
+      keep(content);
+      state.setState(({ annotations: own }) => ({ annotations: [...annotations, ...own] }));
+    },
+    report,
+  });
+  return session;
+}

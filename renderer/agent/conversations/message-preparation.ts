@@ -1,0 +1,159 @@
+// Before a message goes to a model: what it points at is looked up in the project as it is now, and its pictures are made ready.
+
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import type { ComposerReference } from '../../../config/contracts/agents/composer-references.ts';
+import { type ComposerToken, draftOf } from '../../../config/contracts/agents/composer-tokens.ts';
+import { validateAgentMediaContentItems } from '../../../config/contracts/agents/media-content.ts';
+import type { ResponseAnnotation } from '../../../config/contracts/agents/response-annotation.ts';
+import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
+import { agentMessageAnnotationContext } from '../../../config/contracts/agents/steering.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { isText, textOf } from '../../../config/contracts/json-values.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { composeProviderPrompt, projectReferencesAppendix } from './provider-prompt.ts';
+import {
+  type CheckedReference,
+  type CheckReadability,
+  checkComposerReferencesReadable,
+  type StructuredTarget,
+} from './reference-checks.ts';
+import { type CanvasSelection, checkCanvasSelectionReferences, speaksOfChosenNode } from './source-nodes.ts';
+
+export interface WrittenMessage {
+  readonly tokens: readonly ComposerToken[];
+  readonly references: readonly ComposerReference[];
+  readonly annotations: readonly ResponseAnnotation[];
+  readonly selection?: CanvasSelection;
+}
+
+export interface PreparedMessage {
+  readonly providerPrompt: string;
+  readonly references: readonly CheckedReference[];
+  /** What there is to see of them. */
+  media(): Promise<ProviderToolResult[]>;
+}
+
+export interface MessagePlace {
+  readonly projectId: string;
+  readonly canvasId: string;
+  readonly backend: LocalBackend;
+  readonly structuredById?: Readonly<Record<string, StructuredTarget>>;
+  /** Of a message that has waited, cards may be gone that were chosen then. */
+  readonly ignoreStaleSelection?: boolean;
+}
+
+const MAX_PICTURES = 8;
+const PICTURE_SIDE = 1024;
+
+export async function prepareMessage(
+  { tokens, references, annotations, selection }: WrittenMessage,
+  place: MessagePlace,
+): Promise<PreparedMessage> {
+  const notes = agentMessageAnnotationContext(annotations);
+  const withNotes = (prompt: string) => [prompt, notes].filter(Boolean).join('\n\n');
+  const plain = composeProviderPrompt(tokens, []);
+  const meansChosen = Boolean(selection?.nodeIds.length) && speaksOfChosenNode(draftOf(tokens));
+  if (plain.ok && references.length === 0 && !meansChosen) {
+    return { providerPrompt: withNotes(plain.providerPrompt), references: [], media: async () => [] };
+  }
+  const { projectId, canvasId, backend, structuredById } = place;
+  const [{ document }, assetsById] = await Promise.all([
+    openedCanvas(backend, projectId, canvasId),
+    readAssets(backend, projectId),
+  ]);
+  const context = { projectId, assetsById, ...(structuredById && { structuredById }) };
+  const { valid, invalid } = await checkComposerReferencesReadable(document, references, {
+    ...context,
+    checkMediaReadability: readabilityOf(backend, assetsById),
+  });
+  const [refused] = invalid;
+  if (refused) throw failure(refused.code, { name: textOf((refused.reference as ComposerReference).label) });
+  const composed = composeProviderPrompt(tokens, valid);
+  if (!composed.ok) throw failure(composed.code);
+  const chosen = checkCanvasSelectionReferences(document, selection, {
+    userText: draftOf(tokens),
+    projectId,
+    canvasId,
+    assetsById,
+  });
+  const [stale] = chosen.invalid;
+  if (stale && !place.ignoreStaleSelection) {
+    throw failure('AGENT_CANVAS_SELECTION_INVALID', { reason: { code: stale.code, values: {} } });
+  }
+  const known = new Set(valid.map(({ id }) => id));
+  const meant = [...valid, ...chosen.valid.filter(({ id }) => !known.has(id))];
+  const all = meant.length > valid.length ? promptWith(tokens, valid, meant) : composed.providerPrompt;
+  return {
+    providerPrompt: withNotes(all),
+    references: valid,
+    media: () => inspectMedia(backend, projectId, document, meant),
+  };
+}
+
+/** The chosen cards are listed like those that were named. */
+function promptWith(
+  tokens: readonly ComposerToken[],
+  named: readonly CheckedReference[],
+  all: readonly CheckedReference[],
+): string {
+  const { providerPrompt } = composeProviderPrompt(tokens, named) as { providerPrompt: string };
+  const own = named.length > 0 ? projectReferencesAppendix(named) : '';
+  return providerPrompt.slice(0, providerPrompt.length - own.length) + projectReferencesAppendix(all);
+}
+
+async function openedCanvas(backend: LocalBackend, projectId: string, canvasId: string) {
+  if (!backend.projectOpen) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+  return backend.projectOpen({ projectId, canvasId });
+}
+
+async function readAssets(
+  backend: LocalBackend,
+  projectId: string,
+): Promise<Readonly<Record<string, ProjectAsset>>> {
+  const { assets = {} } = (await backend.projectReadModels?.({ projectId })) ?? {};
+  return assets as unknown as Record<string, ProjectAsset>;
+}
+
+/** In a browser the server looks at the files, once it reads them. */
+const readabilityOf =
+  ({ checkMediaReadability }: LocalBackend, assetsById: Readonly<Record<string, ProjectAsset>>) =>
+  async (ids: readonly string[], projectId: string): ReturnType<CheckReadability> =>
+    checkMediaReadability?.(ids, projectId) ??
+    ids.map((input) => ({ input, readable: true, bytes: assetsById[input]?.size }));
+
+async function inspectMedia(
+  { mediaInspect }: LocalBackend,
+  projectId: string,
+  document: CanvasDocument,
+  references: readonly CheckedReference[],
+): Promise<ProviderToolResult[]> {
+  const nodes = nodesById(document);
+  const ids = references.map(({ nodeId, assetId }) => {
+    const node = nodeId ? nodes.get(nodeId) : undefined;
+    return node ? currentProjectMediaAssetId(node) : assetId;
+  });
+  const results: ProviderToolResult[] = [];
+  let pictures: unknown[] = [];
+  for (const assetId of new Set(ids.filter(isText).filter(Boolean))) {
+    if (!mediaInspect || pictures.length >= MAX_PICTURES) break;
+    // What can't be shown is still named.
+    const report = await mediaInspect({ projectId, assetId, maxDim: PICTURE_SIDE }).catch(() => undefined);
+    if (!report || !('contentItems' in report) || report.contentItems.length === 0) continue;
+    const { contentItems, ...told } = report;
+    try {
+      pictures = validateAgentMediaContentItems([...pictures, ...contentItems]);
+    } catch {
+      break;
+    }
+    results.push({
+      callId: `attachment:${results.length + 1}`,
+      content: JSON.stringify(told),
+      contentItems: contentItems.map((item) => ({ ...item })),
+      compatibilityContext: true,
+    });
+  }
+  return results;
+}

@@ -1,0 +1,143 @@
+// All that a message may point at: cards, media, workflows, editors that are open, earlier answers, and what connected services have.
+import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import {
+  type ComposerReference,
+  isComposerReference,
+  nodeReference,
+} from '../../../config/contracts/agents/composer-references.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import {
+  isFiniteNumber,
+  isNonBlank,
+  isNonEmptyText,
+  isObject,
+  isText,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { StructuredReference } from '../../chat/structured-references.ts';
+
+export interface CandidateSources {
+  readonly projectId: string;
+  readonly nodes: readonly CanvasNode[];
+  readonly assetsById: Readonly<Record<string, ProjectAsset>>;
+  readonly structured?: readonly StructuredReference[];
+  readonly messages?: readonly AgentChatMessage[];
+  readonly sessionId?: string;
+}
+
+const NODE_ASSET = 'node:';
+const ICON = /^(?:data:image\/|https:\/\/)/i;
+
+const nodeLabel = (node: CanvasNode): string =>
+  [dataOf(node).title, node.data.name].find(isNonBlank) ?? nodeTypeLabel(node.type);
+
+export function buildReferenceCandidates({
+  projectId,
+  nodes,
+  assetsById,
+  structured = [],
+  messages = [],
+  sessionId,
+}: CandidateSources): ComposerReference[] {
+  const shown = Object.entries(assetsById).filter(
+    ([id, { available, hidden, tombstoned }]) =>
+      !id.startsWith(NODE_ASSET) && available === true && !hidden && !tombstoned,
+  );
+  const candidates: unknown[] = [
+    ...nodes.map((node) => nodeReference(projectId, node.id, nodeLabel(node))),
+    ...shown.map(([assetId, { kind, label }]) => ({
+      id: `asset:${assetId}`,
+      kind: textOf(kind).includes('file') ? 'project-file' : 'project-asset',
+      projectId,
+      label: label || assetId,
+      assetId,
+      mediaType: kind,
+    })),
+    ...nodes.flatMap((node) => workflowOf(projectId, node)),
+    ...structured.filter(({ available }) => available !== false),
+    ...(sessionId ? messages.flatMap((message) => sessionsOf(projectId, sessionId, message)) : []),
+  ];
+  const byId = new Map<string, ComposerReference>();
+  for (const candidate of candidates) {
+    if (isComposerReference(candidate) && !byId.has(candidate.id)) byId.set(candidate.id, candidate);
+  }
+  return [...byId.values()];
+}
+
+function workflowOf(projectId: string, { id, type, data }: CanvasNode): JsonObject[] {
+  if (type !== 'file' || !textOf(data.pluginId).endsWith('comfyui')) return [];
+  const { workflowId, workflowPath, workflowName } = objectOf((data as JsonObject).pluginState);
+  const workflow = [workflowId, workflowPath].find(isNonEmptyText);
+  if (!workflow) return [];
+  const named = { kind: 'comfy-workflow', projectId, sourceNodeId: id, workflowId: workflow };
+  return [{ ...named, id: `workflow:${id}:${workflow}`, label: textOf(workflowName) || workflow }];
+}
+
+function sessionsOf(
+  projectId: string,
+  sessionId: string,
+  { requestId, stageId, data }: AgentChatMessage,
+): JsonObject[] {
+  if (!requestId) return [];
+  const own = { kind: 'agent-session', projectId, sessionId, requestId };
+  const id = `session:${sessionId}:${requestId}`;
+  const children = listOf(data?.childAgents)
+    .filter(isObject)
+    .filter((child) => isText(child.id) && isText(child.role))
+    .map((child) => ({
+      ...own,
+      childId: child.id,
+      id: `${id}:${child.id}`,
+      label: `${child.role} · ${child.id}`,
+    }));
+  return [{ ...own, id, label: `${textOf(stageId) || 'Agent'} · ${requestId}` }, ...children];
+}
+
+export const connectorReferenceCandidates = (projectId: string, connectors: unknown): StructuredReference[] =>
+  listOf(connectors)
+    .filter(isObject)
+    .flatMap(({ id, label, name, iconUrl, enabled }) => {
+      const connectorId = textOf(id).trim();
+      const reference = {
+        id: `connector:${connectorId}`,
+        kind: 'mcp-connector',
+        projectId,
+        connectorId,
+        label: [label, name].find(isNonBlank) ?? connectorId,
+        ...(isText(iconUrl) && ICON.test(iconUrl.trim()) && { iconUrl: iconUrl.trim() }),
+        available: enabled !== false,
+      };
+      return isComposerReference(reference) ? [reference as StructuredReference] : [];
+    });
+
+export const mcpWorkflowReferenceCandidates = (
+  projectId: string,
+  workflows: unknown,
+): StructuredReference[] =>
+  listOf(workflows)
+    .filter(isObject)
+    .flatMap(({ id, title, name, format, nodeCount, agent_enabled: isEnabled, executable }) => {
+      const workflowId = textOf(id).trim();
+      const description = [
+        format === 'api' && '可执行 API 工作流',
+        isFiniteNumber(nodeCount) && `${nodeCount} 个节点`,
+      ]
+        .filter(Boolean)
+        .join(' · ');
+      const reference = {
+        id: `mcp-workflow:${workflowId}`,
+        kind: 'mcp-workflow',
+        projectId,
+        workflowId,
+        label: [title, name].find(isNonBlank) ?? workflowId,
+        ...(description && { description }),
+        available: isEnabled !== false && executable !== false,
+      };
+      return isComposerReference(reference) ? [reference as StructuredReference] : [];
+    });
