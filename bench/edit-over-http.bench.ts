@@ -1,17 +1,81 @@
-// Moves one of 2000 nodes through the running server, as an agent does, against writing and flushing that canvas three
-// times. Once alone, and once while another process removes payload files that nothing names any more.
+// Moves one node of a canvas through the running server, as an agent does. The floor is a bare server that writes and
+// flushes that canvas three times and answers with it. Both are also measured by what does not depend on other work of
+// the machine: the processor time and the fresh memory pages that an edit takes.
 import { spawn } from 'node:child_process';
-import { closeSync, fsyncSync, mkdtempSync, openSync, rmSync, writeSync } from 'node:fs';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import { startTestServer } from '../server/test-server.ts';
 
+const AIMS = new Map([
+  [300, undefined],
+  [2000, 2.5],
+  [10000, 2],
+]);
 const EDITS = 60;
 const WARM_UP = 15;
+const TICKS_PER_SECOND = 100;
+
+interface Target {
+  pid: number;
+  edit(step: number): Promise<void>;
+}
+
+interface Measured {
+  ms: number;
+  processorMs: number;
+  pageFaults: number;
+}
 
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-bench-'));
 const projectsRoot = join(folder, 'projects');
+
+/** What a process has used so far; nothing where the system doesn't say. */
+function usageOf(pid: number): { ticks: number; pageFaults: number } {
+  const path = `/proc/${pid}/stat`;
+  if (!existsSync(path)) return { ticks: Number.NaN, pageFaults: Number.NaN };
+  const fields = readFileSync(path, 'utf8').split(') ').at(-1)!.split(' ').map(Number);
+  return { ticks: fields[11]! + fields[12]!, pageFaults: fields[7]! };
+}
+
+const median = (times: number[]): number => times.toSorted((a, b) => a - b)[times.length >> 1]!;
+
+/** By turns, so that whatever else the machine does meets both. */
+async function measure(targets: readonly Target[]): Promise<Measured[]> {
+  const times = targets.map((): number[] => []);
+  let before = targets.map(({ pid }) => usageOf(pid));
+  for (let step = 0; step < WARM_UP + EDITS; step += 1) {
+    if (step === WARM_UP) before = targets.map(({ pid }) => usageOf(pid));
+    for (const [index, target] of targets.entries()) {
+      const start = performance.now();
+      await target.edit(step);
+      if (step >= WARM_UP) times[index]!.push(performance.now() - start);
+    }
+  }
+  return targets.map(({ pid }, index) => {
+    const { ticks, pageFaults } = usageOf(pid);
+    return {
+      ms: median(times[index]!),
+      processorMs: ((ticks - before[index]!.ticks) * 1000) / TICKS_PER_SECOND / EDITS,
+      pageFaults: (pageFaults - before[index]!.pageFaults) / EDITS,
+    };
+  });
+}
+
+/** Nodes of about 500 bytes, so that 2000 of them make a canvas of 1 MB. */
+function canvasOf(count: number): CanvasDocument {
+  const nodes = Array.from({ length: count }, (_, index) => ({
+    id: `node-${index}`,
+    type: index % 3 === 0 ? 'image' : 'text',
+    position: { x: index * 10, y: 0 },
+    size: { width: 320, height: 240 },
+    data: { title: `镜头 ${index}`, text: 'x'.repeat(320), status: 'idle', slots: [] },
+  }));
+  return { version: 10, title: 'bench', nodes, edges: [] };
+}
+
 const server = await startTestServer({ QUILLION_PROJECTS_ROOT: projectsRoot });
 
 async function post(path: string, body: object): Promise<string> {
@@ -22,54 +86,68 @@ async function post(path: string, body: object): Promise<string> {
   return text;
 }
 
-const median = (times: number[]): number => times.toSorted((a, b) => a - b)[times.length >> 1]!;
-
-const nodes = Array.from({ length: 2000 }, (_, index) => ({
-  id: `node-${index}`,
-  type: index % 3 === 0 ? 'image' : 'text',
-  position: { x: index * 10, y: 0 },
-  size: { width: 320, height: 240 },
-  data: { title: `镜头 ${index}`, text: 'x'.repeat(320), status: 'idle', slots: [] },
-}));
-const initialDocument: CanvasDocument = { version: 10, title: 'bench', nodes, edges: [] };
-let { revision } = JSON.parse(await post('/api/projects', { projectId: 'bench', initialDocument }));
-const text = JSON.stringify(initialDocument);
-
-async function moveNode(step: number): Promise<number> {
-  const value = { x: step, y: revision };
-  const patch = [{ op: 'replace', path: '/nodes/7/position', value }];
-  const start = performance.now();
-  const answer = await post('/api/canvas/patch', { projectId: 'bench', expectedRevision: revision, patch });
-  const time = performance.now() - start;
-  revision = Number(/"revision":(\d+)/.exec(answer)?.[1]);
-  return time;
+async function projectOf(projectId: string, initialDocument: CanvasDocument): Promise<Target> {
+  let { revision } = JSON.parse(await post('/api/projects', { projectId, initialDocument }));
+  return {
+    pid: server.pid,
+    async edit(step) {
+      const value = { x: step, y: revision };
+      const patch = [{ op: 'replace', path: '/nodes/7/position', value }];
+      const answer = await post('/api/canvas/patch', { projectId, expectedRevision: revision, patch });
+      revision = Number(/"revision":(\d+)/.exec(answer)?.[1]);
+    },
+  };
 }
 
-function writeThreeTimes(): number {
-  const start = performance.now();
-  for (const name of ['a', 'b', 'c']) {
-    const file = openSync(join(folder, name), 'w');
-    writeSync(file, text);
-    fsyncSync(file);
-    closeSync(file);
-  }
-  return performance.now() - start;
+const bareServer = spawn(
+  process.execPath,
+  [
+    '--input-type=module',
+    '-e',
+    `import { closeSync, fsyncSync, openSync, writeSync } from 'node:fs';
+    import { createServer } from 'node:http';
+    let body;
+    const server = createServer(async (request, response) => {
+      const parts = await request.toArray();
+      if (request.method === 'PUT') body = Buffer.concat(parts);
+      else for (const name of ['a', 'b', 'c']) {
+        const file = openSync(process.argv[1] + '/' + name, 'w');
+        writeSync(file, body);
+        fsyncSync(file);
+        closeSync(file);
+      }
+      response.end(request.method === 'PUT' ? '' : body);
+    });
+    server.listen(0, '127.0.0.1', () => console.log(server.address().port));`,
+    folder,
+  ],
+  { stdio: ['ignore', 'pipe', 'inherit'] },
+);
+const bareOrigin = `http://127.0.0.1:${Number(await once(bareServer.stdout, 'data'))}`;
+
+async function bareWrites(document: CanvasDocument): Promise<Target> {
+  await fetch(bareOrigin, { method: 'PUT', body: JSON.stringify(document) });
+  return {
+    pid: bareServer.pid!,
+    async edit() {
+      await (await fetch(bareOrigin, { method: 'POST', body: '{}' })).text();
+    },
+  };
 }
 
-async function measure(name: string): Promise<void> {
-  const edits: number[] = [];
-  const floors: number[] = [];
-  for (let step = 0; step < WARM_UP + EDITS; step += 1) {
-    edits.push(await moveNode(step));
-    floors.push(writeThreeTimes());
-  }
-  const [edit, floor] = [edits, floors].map((times) => median(times.slice(WARM_UP))) as [number, number];
+async function compare(name: string, count: number, projectId: string): Promise<void> {
+  const document = canvasOf(count);
+  const [edit, bare] = await measure([await projectOf(projectId, document), await bareWrites(document)]);
+  const aim = AIMS.get(count);
   console.log(
-    `${name}: ${edit.toFixed(1)} ms, the bare writes ${floor.toFixed(1)} ms, ratio ${(edit / floor).toFixed(1)} (aim 5.5)`,
+    `${name}: ${edit!.ms.toFixed(1)} ms, ${(edit!.ms / bare!.ms).toFixed(1)} × the bare writes and answer` +
+      `${aim ? ` (aim ${aim})` : ''}; processor ${edit!.processorMs.toFixed(1)} ms, ` +
+      `${(edit!.processorMs / bare!.processorMs).toFixed(1)} ×; ${edit!.pageFaults.toFixed(0)} page faults`,
   );
 }
 
-await measure('one node of 2000 moved over HTTP');
+for (const count of AIMS.keys()) await compare(`one of ${count} nodes moved`, count, `bench-${count}`);
+
 const cleaner = spawn(
   process.execPath,
   [
@@ -95,8 +173,9 @@ const cleaner = spawn(
   ],
   { stdio: ['ignore', 'ignore', 'inherit'] },
 );
-await measure('the same while files are removed');
+await compare('one of 2000 nodes moved while files are removed', 2000, 'bench');
 cleaner.kill('SIGKILL');
+bareServer.kill('SIGKILL');
 await server.stop();
 server.remove();
 rmSync(folder, { recursive: true, force: true });

@@ -124,9 +124,9 @@ test('an event is written out once, however many listen', async (context) => {
   let written = 0;
   const counting = Object.freeze({
     ...bus,
-    textOf(event: ProjectEvent) {
+    textsOf(event: ProjectEvent) {
       written += 1;
-      return bus.textOf(event);
+      return bus.textsOf(event);
     },
   });
   const { connect } = await open(context, counting);

@@ -6,6 +6,7 @@ import { requireProjectId } from '../config/contracts/identifiers.ts';
 import { isWholeNumber } from '../config/contracts/json-values.ts';
 import { createJSONDelta } from '../config/contracts/transfer/json-delta.ts';
 import type { ProjectEvent, ProjectEventBus } from '../local-backend/services/projects/project-event-bus.ts';
+import { bytesOfJson } from './json-answer.ts';
 import { readTarget } from './request-target.ts';
 
 export interface EventSocketChecks {
@@ -139,7 +140,7 @@ function createEventFrames(eventBus: ProjectEventBus): EventFrames {
   const whole = (event: ProjectEvent) => {
     let frame = wholes.get(event);
     if (!frame) {
-      frame = Buffer.from(eventBus.textOf(event));
+      frame = Buffer.concat(eventBus.textsOf(event).map(bytesOfJson));
       wholes.set(event, frame);
     }
     return frame;

@@ -10,7 +10,7 @@ import type {
   ProjectChangeEvent,
   ProjectSnapshot,
 } from '../../config/contracts/project-answers.ts';
-import { splitDocument } from '../../config/contracts/transfer/lazy-document.ts';
+import { splitDocument, textOfJson } from '../../config/contracts/transfer/lazy-document.ts';
 import { canvas, textNode } from '../../local-backend/repositories/database/test-project.ts';
 import { createWorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import { createProjectDocuments } from '../../window-bridge/project-documents.ts';
@@ -58,7 +58,7 @@ test('every window gets each document to the letter, and mostly as a small chang
   const wrong: string[] = [];
   const deliver = (record: ProjectSnapshot | ProjectChangeEvent, kind: 'answer' | 'event', at: number) => {
     const { listening, receive } = windows[at]!;
-    const expected = splitDocument(record).documentText;
+    const expected = textOfJson(splitDocument(record).documentText!);
     const { documentText, size } = receive(record, kind);
     const isRead = kind === 'answer' || listening.has(record.projectId);
     if (documentText !== expected && (isRead || documentText))

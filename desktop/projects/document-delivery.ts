@@ -3,7 +3,12 @@
 
 import { isObject } from '../../config/contracts/json-values.ts';
 import type { DocumentParcel, DocumentVersion } from '../../config/contracts/transfer/document-parcel.ts';
-import { splitDocument, versionOfDocument } from '../../config/contracts/transfer/lazy-document.ts';
+import {
+  type JsonText,
+  splitDocument,
+  textOfJson,
+  versionOfDocument,
+} from '../../config/contracts/transfer/lazy-document.ts';
 
 interface Reader {
   /** The versions that the page holds, by canvas; the latest last. */
@@ -52,17 +57,21 @@ function readerOf(page: object): Reader {
 function parcelFor(
   { held }: Reader,
   { canvas, id, since }: DocumentVersion,
-  text: string,
+  json: JsonText,
   kind: 'answer' | 'event',
 ): DocumentParcel {
   const last = held.get(canvas);
-  if (last === undefined && kind === 'event') return { canvas, text, isHeld: false };
+  if (last === undefined && kind === 'event') return { canvas, text: textOfJson(json), isHeld: false };
   held.delete(canvas);
   held.set(canvas, id);
   const [oldest] = held.keys();
   const released = held.size > MAX_HELD ? oldest : undefined;
   if (released !== undefined) held.delete(released);
   const content =
-    last === id ? {} : last !== undefined && last === since?.id ? { delta: since.delta } : { text };
+    last === id
+      ? {}
+      : last !== undefined && last === since?.id
+        ? { delta: since.delta }
+        : { text: textOfJson(json) };
   return { canvas, ...content, isHeld: true, released };
 }

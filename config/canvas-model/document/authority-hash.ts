@@ -10,7 +10,10 @@ export const computeCanvasAuthorityHash = (value: unknown, salt?: unknown): Prom
 
 /** What is digested: the text of the canvas as its receiver has it, and what it belongs to. */
 export const authorityText = (text: string, salt?: unknown): string =>
-  salt === undefined ? text : `[${JSON.stringify(salt)},${text}]`;
+  salt === undefined ? text : `${authorityStart(salt)}${text}]`;
+
+/** What stands before the canvas in that text; a bracket ends it. */
+export const authorityStart = (salt: unknown): string => `[${JSON.stringify(salt)},`;
 
 // Nodes and edges are immutable, and between two writes nearly all of them stay the same objects in the same order.
 // So their texts are kept for some in a row, under the first of them.

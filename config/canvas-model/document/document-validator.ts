@@ -2,7 +2,7 @@
 // nothing: older shapes are brought up to date by the canonical projection, which writers run first.
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { NODE_ID } from '../../contracts/identifiers.ts';
-import { isNonEmptyText, isObject, type JsonObject } from '../../contracts/json-values.ts';
+import { isNonEmptyText, isObject } from '../../contracts/json-values.ts';
 import { utf8LengthExceeds } from '../../contracts/values/utf8-length.ts';
 import { requireNodeData } from '../kinds/kinds.ts';
 import { requireCustomNodePorts } from '../links/custom-node-ports.ts';
@@ -17,6 +17,12 @@ export const MAX_JSON_BYTES = 50 * 1024 * 1024;
  * of the error.
  */
 export function requireDocument(value: unknown): string {
+  requireSoundDocument(value);
+  return requireSize(value);
+}
+
+/** The same for a writer who makes the text on his own, and bounds it by `MAX_JSON_BYTES`. */
+export function requireSoundDocument(value: unknown): asserts value is CanvasDocument {
   if (!isObject(value)) throw new Error('project_document_invalid');
   if (!Array.isArray(value.nodes) || !Array.isArray(value.edges)) {
     throw new Error('project_document_graph_invalid');
@@ -28,7 +34,6 @@ export function requireDocument(value: unknown): string {
   requireEdges(value.edges, nodes);
   requireCustomNodePorts(value as CanvasDocument, nodes);
   requireStoryReview(value);
-  return requireSize(value);
 }
 
 function isNode(node: unknown): node is CanvasNode {
@@ -66,7 +71,7 @@ function requireEdges(edges: unknown[], nodes: Map<string, CanvasNode>) {
   }
 }
 
-function requireSize(document: JsonObject): string {
+function requireSize(document: CanvasDocument): string {
   let text: string;
   try {
     text = JSON.stringify(document);

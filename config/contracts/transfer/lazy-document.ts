@@ -4,13 +4,20 @@
 import { isObject, type JsonObject } from '../json-values.ts';
 import type { DocumentVersion } from './document-parcel.ts';
 
-const texts = new WeakMap<object, string>();
+/** JSON as a text, or as its bytes in UTF-8: those pass between threads without a copy. */
+export type JsonText = string | Uint8Array;
+
+const decoder = new TextDecoder();
+export const textOfJson = (json: JsonText): string =>
+  typeof json === 'string' ? json : decoder.decode(json);
+
+const texts = new WeakMap<object, JsonText>();
 const versions = new WeakMap<object, DocumentVersion>();
 
 /** Gives a record the `document` that this text holds, and may say which one that is. */
 export function withDocumentText<Given extends object>(
   record: Given,
-  text: string,
+  text: JsonText,
   version?: DocumentVersion,
 ): Given {
   let document: unknown;
@@ -21,7 +28,7 @@ export function withDocumentText<Given extends object>(
     get() {
       // From now on its reader may change it.
       texts.delete(record);
-      document ??= JSON.parse(text);
+      document ??= JSON.parse(textOfJson(text));
       return document;
     },
   });
@@ -38,7 +45,7 @@ export function hasDocument(record: object): boolean {
 }
 
 /** The members of a record beside its document, and the document as text. */
-export function splitDocument(record: object): { members: JsonObject; documentText?: string } {
+export function splitDocument(record: object): { members: JsonObject; documentText?: JsonText } {
   const names = Object.keys(record).filter((name) => name !== 'document');
   return {
     members: Object.fromEntries(names.map((name) => [name, (record as JsonObject)[name]])),
@@ -46,18 +53,15 @@ export function splitDocument(record: object): { members: JsonObject; documentTe
   };
 }
 
-/** The record's members, then its document. */
-export function joinDocument(members: JsonObject, documentText: string): string {
+/** The record's members, then its document. In parts to be written one after the other: joining them would copy it. */
+export function joinDocument(members: JsonObject, documentText: JsonText): JsonText[] {
   const text = JSON.stringify(members).slice(0, -1);
-  return `${text}${text === '{' ? '' : ','}"document":${documentText}}`;
+  return [`${text}${text === '{' ? '' : ','}"document":`, documentText, '}'];
 }
 
-/**
- * `JSON.stringify`, which here doesn't parse a document only to write it again. In parts to be written one after the
- * other: joining them to one text copies the document once more.
- */
-export function jsonTextsOf(value: unknown): string[] {
+/** `JSON.stringify`, which here doesn't parse a document only to write it again. In parts, as above. */
+export function jsonTextsOf(value: unknown): JsonText[] {
   if (!isObject(value) || !texts.has(value)) return [JSON.stringify(value) ?? ''];
   const { members, documentText } = splitDocument(value);
-  return [joinDocument(members, '').slice(0, -1), documentText!, '}'];
+  return joinDocument(members, documentText!);
 }

@@ -69,9 +69,10 @@ test('a payload that is not what was stored is never handed out', (test) => {
 
 test('an undo step holds what was on the canvas, also when the file of the canvas was damaged', (test) => {
   const payloads = openPayloads(test);
-  const current = payloads.putDocument('{"nodes":[]}', 'canvases/current/checkpoints');
+  const bytes = Buffer.from('{"nodes":[]}');
+  const current = payloads.putDocument(bytes, 'canvases/current/checkpoints');
   writeFileSync(fileOf(payloads, current), '{"nodes":[');
-  const step = payloads.putDocument('{"nodes":[]}', 'canvases/history/objects');
+  const step = payloads.putDocument(bytes, 'canvases/history/objects');
   assert.equal(payloads.readText(step), '{"nodes":[]}');
 });
 

@@ -39,7 +39,11 @@ export function restoreCanvas(
   view.payloadFiles.setAside(column);
   savedWrite(view, () => {
     // Nobody knows what was on the canvas, so whatever was being made from it is out of date.
-    const unknown = storedSnapshot(active.revision, { text: '', document: emptyCanvasDocument() }, now);
+    const unknown = storedSnapshot(
+      active.revision,
+      { bytes: new Uint8Array(), document: emptyCanvasDocument() },
+      now,
+    );
     trackGeneratedSourceChanges(view, unknown, document, () => undefined);
     writeCanvasSnapshot(view, revision, document, now);
     writeCanvasHistoryRow(view, JSON.stringify(earlier), '[]');

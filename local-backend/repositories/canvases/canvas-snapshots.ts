@@ -330,8 +330,5 @@ export function readCanvasFile(store: ProjectStore, canvasId: string): StoredDoc
 /** What a view hands out names its canvas, and so does what is written back. */
 function namedAfter(store: ProjectStore, canvasId: string, stored: StoredDocument): StoredDocument {
   if (stored.document.canonicalCanvasId === canvasId) return stored;
-  const document = { ...stored.document, canonicalCanvasId: canvasId };
-  const text = JSON.stringify(document);
-  store.documents.keep(document, text);
-  return { text, document };
+  return store.documents.keep({ ...stored.document, canonicalCanvasId: canvasId }, stored.document);
 }

@@ -1,36 +1,43 @@
-// Canvas documents as the payload files hold them. Those files never change, so a text that was read, hashed and
+// Canvas documents as the payload files hold them. Those files never change, so a document that was read, hashed and
 // validated once stays good as long as the store is open. Without this, one edit validates the canvas ten times over.
 
-import { authorityText } from '../../../config/canvas-model/document/authority-hash.ts';
-import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import { createHash } from 'node:crypto';
+import { authorityStart } from '../../../config/canvas-model/document/authority-hash.ts';
+import { requireSoundDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { sha256 } from '../../files/catalog-files.ts';
+import { textOfJson } from '../../../config/contracts/transfer/lazy-document.ts';
 import type { PayloadFileReference, PayloadFiles } from '../database/payload-files.ts';
+import { type DocumentBytes, documentBytes } from './document-bytes.ts';
 
-/** A document that nobody changes any more, with its compact JSON text. Parse the text for a copy of one's own. */
+/** A document that nobody changes any more, with the bytes of its compact JSON. Parse them for a copy of one's own. */
 export interface StoredDocument {
-  readonly text: string;
+  readonly bytes: Uint8Array;
   readonly document: CanvasDocument;
 }
+
+export const documentIn = (bytes: Uint8Array): CanvasDocument => JSON.parse(textOfJson(bytes));
 
 export interface StoredDocuments {
   /** Resolves the text of a database column: a reference to a payload file, or the document itself. Validated. */
   read(column: string): StoredDocument;
-  /** Takes over a document that its maker never changes again, with the text that `requireDocument` gave for it. */
-  keep(document: CanvasDocument, text: string): void;
+  /**
+   * Validates a document that its maker never changes again, and takes it over. Writing it out costs little when the one
+   * that it was made from is given, and was kept too.
+   */
+  keep(document: CanvasDocument, before?: CanvasDocument): StoredDocument;
   /** `documentHash` of a document that was read or kept here, worked out once. */
   hashOf(document: CanvasDocument, projectId: string): string;
   /** Validates a document, unless it came from here, writes its payload file and answers the reference to store. */
   write(document: CanvasDocument, folder: string, copiedFields?: Record<string, unknown>): string;
 }
 
-// Of documents that nobody changes any more: those with a text are validated.
-const texts = new WeakMap<object, string>();
+// Of documents that nobody changes any more: those with bytes are validated.
+const encoded = new WeakMap<object, DocumentBytes>();
 const handedOver = new WeakSet<object>();
 
-/** The text of a document that a store keeps; nothing for one that its holder may still change. */
-export function storedTextOf(document: unknown): string | undefined {
-  return texts.get(document as object);
+/** The JSON of a document that a store keeps; nothing for one that its holder may still change. */
+export function storedBytesOf(document: unknown): Uint8Array | undefined {
+  return encoded.get(document as object)?.bytes;
 }
 
 /** Takes a document, not validated yet, from a maker that keeps no hold of it, such as another thread. */
@@ -39,12 +46,12 @@ export function handOver(document: unknown): void {
 }
 
 export function isLasting(document: unknown): boolean {
-  return texts.has(document as object) || handedOver.has(document as object);
+  return encoded.has(document as object) || handedOver.has(document as object);
 }
 
 // The current canvas, the one before it and a few of its neighbours in the history.
 const MAX_ENTRIES = 6;
-const MAX_TEXT_LENGTH = 32 * 1024 * 1024;
+const MAX_BYTES = 32 * 1024 * 1024;
 
 export function createStoredDocuments(payloadFiles: PayloadFiles): StoredDocuments {
   const byDigest = new Map<string, StoredDocument>();
@@ -55,13 +62,22 @@ export function createStoredDocuments(payloadFiles: PayloadFiles): StoredDocumen
     byDigest.delete(digest);
     byDigest.set(digest, stored);
     let length = 0;
-    for (const { text } of byDigest.values()) length += text.length;
-    for (const [oldest, { text }] of byDigest) {
-      if (oldest === digest || (byDigest.size <= MAX_ENTRIES && length <= MAX_TEXT_LENGTH)) break;
+    for (const { bytes } of byDigest.values()) length += bytes.length;
+    for (const [oldest, { bytes }] of byDigest) {
+      if (oldest === digest || (byDigest.size <= MAX_ENTRIES && length <= MAX_BYTES)) break;
       byDigest.delete(oldest);
-      length -= text.length;
+      length -= bytes.length;
     }
     return stored;
+  }
+
+  function keep(document: CanvasDocument, before?: CanvasDocument): StoredDocument {
+    let known = encoded.get(document);
+    if (!known) {
+      known = soundBytes(document, before && encoded.get(before));
+      encoded.set(document, known);
+    }
+    return { bytes: known.bytes, document };
   }
 
   return Object.freeze({
@@ -69,40 +85,45 @@ export function createStoredDocuments(payloadFiles: PayloadFiles): StoredDocumen
       const digest = digestOf(column);
       const known = digest && byDigest.get(digest);
       if (known) return remember(digest, known);
-      const document = JSON.parse(payloadFiles.readText(column)) as CanvasDocument;
-      const text = requireDocument(document);
-      texts.set(document, text);
-      return digest ? remember(digest, { text, document }) : { text, document };
+      const stored = keep(JSON.parse(payloadFiles.readText(column)));
+      return digest ? remember(digest, stored) : stored;
     },
 
-    keep(document: CanvasDocument, text: string) {
-      texts.set(document, text);
-    },
+    keep,
 
     hashOf(document: CanvasDocument, projectId: string) {
       const known = hashes.get(document);
       if (known) return known;
-      const text = texts.get(document) ?? JSON.stringify(document);
-      const hash = sha256(authorityText(text, projectId));
+      const json = storedBytesOf(document) ?? JSON.stringify(document);
+      const hash = createHash('sha256')
+        .update(authorityStart(projectId))
+        .update(json)
+        .update(']')
+        .digest('hex');
       hashes.set(document, hash);
       return hash;
     },
 
     write(document: CanvasDocument, folder: string, copiedFields?: Record<string, unknown>) {
-      const known = texts.get(document);
+      const known = storedBytesOf(document);
       const stored = digests.get(document);
       // The canvas that an undo step keeps stands on disk already, as the one before this edit.
       const link = known && stored && payloadFiles.linkDocument(stored, folder, copiedFields);
       if (link) return link;
-      const text = known ?? requireDocument(document);
-      const reference = payloadFiles.putDocument(text, folder, copiedFields);
+      const bytes = known ?? soundBytes(document).bytes;
+      const reference = payloadFiles.putDocument(bytes, folder, copiedFields);
       const digest = digestOf(reference);
       if (known && digest) digests.set(document, digest);
       if (digest && !byDigest.has(digest))
-        remember(digest, known ? { text, document } : parsedWhenAsked(text));
+        remember(digest, known ? { bytes, document } : parsedWhenAsked(bytes));
       return reference;
     },
   });
+}
+
+function soundBytes(document: CanvasDocument, before?: DocumentBytes): DocumentBytes {
+  requireSoundDocument(document);
+  return documentBytes(document, before);
 }
 
 function digestOf(column: string): string | undefined {
@@ -110,14 +131,14 @@ function digestOf(column: string): string | undefined {
   return filePayload?.sha256;
 }
 
-function parsedWhenAsked(text: string): StoredDocument {
+function parsedWhenAsked(bytes: Uint8Array): StoredDocument {
   let parsed: CanvasDocument | undefined;
   return {
-    text,
+    bytes,
     get document() {
       if (!parsed) {
-        parsed = JSON.parse(text) as CanvasDocument;
-        texts.set(parsed, text);
+        parsed = documentIn(bytes);
+        encoded.set(parsed, { bytes });
       }
       return parsed;
     },

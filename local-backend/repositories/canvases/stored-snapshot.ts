@@ -1,7 +1,7 @@
 // One canvas at one revision, as the store hands it out and as a row refers to it.
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import type { StoredDocument } from './stored-documents.ts';
+import { documentIn, type StoredDocument } from './stored-documents.ts';
 
 const CHECKPOINTS_FOLDER = 'canvases/current/checkpoints';
 
@@ -19,7 +19,7 @@ export function storedSnapshot(revision: number, stored: StoredDocument, updated
   const snapshot = {
     revision,
     get document() {
-      copy ??= JSON.parse(stored.text) as CanvasDocument;
+      copy ??= documentIn(stored.bytes);
       return copy;
     },
     updatedAt,

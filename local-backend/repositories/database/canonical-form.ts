@@ -3,11 +3,10 @@ import {
   portableProjectDocumentWithReport,
   projectLastingDocument,
 } from '../../../config/canvas-model/document/canonical-document.ts';
-import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
-import { handOver, isLasting, storedTextOf } from '../canvases/stored-documents.ts';
+import { handOver, isLasting } from '../canvases/stored-documents.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { legacyScriptConflictError, readLegacyScriptBackingText } from './legacy-script-migration.ts';
 
@@ -31,7 +30,7 @@ export function requireCanonicalForm(
   if (!isObject(given)) throw new Error('project_document_invalid');
   const { document, scriptMigration } = canonicalForm(store, given, before);
   if (scriptMigration.conflicts.length > 0) throw legacyScriptConflictError(scriptMigration.conflicts);
-  if (storedTextOf(document) === undefined) store.documents.keep(document, requireDocument(document));
+  store.documents.keep(document, before);
   return document;
 }
 

@@ -2,7 +2,17 @@
 // reference in place of the body. A body is on disk before the transaction that refers to it commits, and never
 // changes: older images of the database keep resolving theirs.
 import { hash } from 'node:crypto';
-import { existsSync, linkSync, lstatSync, mkdirSync, readFileSync, statSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  readSync,
+  statSync,
+} from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import {
@@ -27,6 +37,7 @@ const NAMESPACE = /^[a-z][a-z0-9-]*$/;
 const ACTIVE_SESSIONS = 'sessions/active/';
 const ARCHIVED_SESSIONS = 'sessions/archived/';
 const REMEMBERED_DOCUMENTS = 64;
+const PART_BYTES = 64 * 1024;
 
 export class PayloadFiles {
   readonly directory: string;
@@ -36,6 +47,7 @@ export class PayloadFiles {
   readonly pendingRunIds = new Set<string>();
   /** Where `putDocument` last wrote each of the latest documents, by digest, and the state of the file when it was proven. */
   readonly #validDocuments = new Map<string, { path: string; proven?: string }>();
+  #latestDocument: { sha256: string; bytes: Uint8Array } | undefined;
   readonly #changedFolders = new Set<string>();
 
   constructor(directory: string, options: { namespaces?: readonly string[] } = {}) {
@@ -73,10 +85,11 @@ export class PayloadFiles {
     return this.#write(JSON.stringify(value), folder, copiedFields);
   }
 
-  /** Stores the text that validating a canvas document gave. It is neither parsed here nor validated by the save. */
-  putDocument(text: string, folder: string, copiedFields: JsonObject = {}): string {
-    const reference = this.#write(text, folder, copiedFields);
+  /** Stores the JSON of a canvas document that is valid. It is neither parsed here nor validated by the save. */
+  putDocument(bytes: Uint8Array, folder: string, copiedFields: JsonObject = {}): string {
+    const reference = this.#write(bytes, folder, copiedFields);
     const { filePayload } = JSON.parse(reference) as PayloadFileReference;
+    this.#latestDocument = { sha256: filePayload.sha256, bytes };
     this.#validDocuments.delete(filePayload.sha256);
     this.#validDocuments.set(filePayload.sha256, { path: filePayload.path });
     const [oldest] = this.#validDocuments.keys();
@@ -111,27 +124,30 @@ export class PayloadFiles {
     if (!isPayloadReference(value)) return;
     const { sha256, path } = value.filePayload as PayloadFileReference['filePayload'];
     const before = stateOf(this.target(path));
-    this.#readBytes(value);
+    // What was stored last is still known by its bytes, which are compared in a fraction of the time that a digest takes.
+    const latest = this.#latestDocument?.sha256 === sha256 ? this.#latestDocument : undefined;
+    if (!latest || !holds(this.target(path), latest.bytes)) this.#readBytes(value);
+    this.#latestDocument = undefined;
     const known = this.#validDocuments.get(sha256);
     if (known?.path === path) known.proven = before;
   }
 
   #write(
-    text: string | undefined,
+    content: string | Uint8Array | undefined,
     folder: string,
     copiedFields: JsonObject,
     check?: (text: string) => unknown,
   ): string {
     // The text's length alone settles most cases without encoding a text that is far too long.
-    if (typeof text !== 'string' || text.length > MAX_PAYLOAD_BYTES)
+    if (content === undefined || content.length > MAX_PAYLOAD_BYTES)
       throw new Error('project_payload_too_large');
-    const bytes = Buffer.from(text);
+    const bytes = typeof content === 'string' ? Buffer.from(content) : content;
     if (bytes.length > MAX_PAYLOAD_BYTES) throw new Error('project_payload_too_large');
     const sha256 = hash('sha256', bytes);
     const path = `${folder}/${sha256}.json`;
     const target = this.target(path);
     if (!holds(target, bytes)) {
-      check?.(text);
+      if (typeof content === 'string') check?.(content);
       mkdirSync(dirname(target), { recursive: true });
       // A damaged file is replaced, so a second name for the content is made only where there is none.
       if (existsSync(target) || !this.#linkTwin(sha256, bytes, target)) placeFileSync(target, bytes);
@@ -142,7 +158,7 @@ export class PayloadFiles {
   }
 
   /** The canvas that an undo step keeps stands on disk already, as the current one: a second name for it costs nothing. */
-  #linkTwin(sha256: string, bytes: Buffer, target: string): boolean {
+  #linkTwin(sha256: string, bytes: Uint8Array, target: string): boolean {
     const path = this.#validDocuments.get(sha256)?.path;
     if (path === undefined) return false;
     try {
@@ -284,11 +300,23 @@ function stateOf(path: string): string {
   return `${ino}:${size}:${mtimeMs}:${ctimeMs}`;
 }
 
-function holds(path: string, bytes: Buffer): boolean {
+/** Read in parts, since fresh memory for a large file costs more than the reading. */
+function holds(path: string, bytes: Uint8Array): boolean {
+  let file: number | undefined;
   try {
-    return statSync(path).size === bytes.length && readFileSync(path).equals(bytes);
+    if (statSync(path).size !== bytes.length) return false;
+    file = openSync(path, 'r');
+    const part = Buffer.allocUnsafe(Math.min(PART_BYTES, bytes.length));
+    for (let start = 0; start < bytes.length; ) {
+      const length = readSync(file, part);
+      if (length === 0 || part.compare(bytes, start, start + length, 0, length) !== 0) return false;
+      start += length;
+    }
+    return true;
   } catch {
     return false;
+  } finally {
+    if (file !== undefined) closeSync(file);
   }
 }
 

@@ -7,7 +7,6 @@ import {
   isPresentationOnlyNodeUpdate,
   sameDocumentOutsideNodes,
 } from '../../../config/canvas-model/document/canvas-delta.ts';
-import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import { onlyNotesWork } from '../../../config/canvas-model/document/work-notes.ts';
 import {
@@ -95,7 +94,7 @@ export function editCanvas(
     return { ok: true, projectId, revision, document: before, updatedAt, idempotent: true, ...result };
   }
   const document = settledCanvas({ ...edited, lastModified: Date.now() }, before);
-  store.documents.keep(document, requireDocument(document));
+  store.documents.keep(document, before);
   const canvasUpdate = buildCanvasDelta(before, document);
   const answer = transact(view, {
     ...basis,

@@ -255,7 +255,8 @@ test('a card for a result to come keeps no canvas in its place, and a running ge
   const { root, manager } = openTestManager(t);
   const { projectId, scene } = await makeFilm(manager, root);
   await manager.createProject('other', canvas());
-  const { document, revision: expectedRevision } = await manager.openProject(projectId, { canvasId: scene });
+  const opened = await manager.openProject(projectId, { canvasId: scene });
+  const { document, revision: expectedRevision } = structuredClone(opened);
   const data = { status: 'generating', progress: 0 };
   document.nodes.push({ ...textNode('to-come'), type: 'placeholder', data });
   assert.ok((await manager.transact(projectId, { canvasId: scene, document, expectedRevision })).ok);

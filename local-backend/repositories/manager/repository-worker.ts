@@ -45,10 +45,10 @@ export function startRepositoryWorker(options: RepositoryWorkerOptions): Reposit
   let lastId = 0;
   let isIdle = false;
 
-  let lastText = '';
+  let lastBytes: Uint8Array = new Uint8Array();
 
   const withDocument = <Given>(record: Given, { documentVersion }: DocumentApart): Given =>
-    documentVersion ? withDocumentText(record as Given & object, lastText, documentVersion) : record;
+    documentVersion ? withDocumentText(record as Given & object, lastBytes, documentVersion) : record;
 
   const settle = () => {
     if (pending.size > 0) return;
@@ -76,7 +76,7 @@ export function startRepositoryWorker(options: RepositoryWorkerOptions): Reposit
   };
 
   worker.on('message', (message: ProjectWorkerMessage) => {
-    if ('documentText' in message) lastText = message.documentText ?? lastText;
+    if ('documentBytes' in message) lastBytes = message.documentBytes ?? lastBytes;
     if ('id' in message) receive(message);
     else if (message.type === 'changed') onChanged(withDocument(message.event, message));
     else {

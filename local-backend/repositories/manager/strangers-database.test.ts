@@ -25,7 +25,7 @@ function withParts(bytes: Uint8Array, sql: string): Uint8Array {
 }
 
 async function assertWorks(manager: TestManager, file: string) {
-  const { revision, document } = await manager.openProject('film');
+  const { revision, document } = structuredClone(await manager.openProject('film'));
   document.nodes.push(textNode('added'));
   const answer = await manager.transact('film', { expectedRevision: revision, document, canvasId: 'film' });
   assert.ok(answer.ok);

@@ -63,7 +63,9 @@ export async function makeFilm(manager: TestManager, root: string, projectId = '
     if (!answer.ok) throw new Error(answer.error);
   };
   const edit = async (canvasId: string, change: (document: CanvasDocument) => void) => {
-    const { document, revision: expectedRevision } = await manager.openProject(projectId, { canvasId });
+    const opened = await manager.openProject(projectId, { canvasId });
+    // As whoever asks from another thread gets it.
+    const { document, revision: expectedRevision } = structuredClone(opened);
     change(document);
     const answer = await manager.transact(projectId, { expectedRevision, document, canvasId });
     if (!answer.ok) throw new Error(answer.error);

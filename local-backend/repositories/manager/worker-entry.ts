@@ -4,7 +4,7 @@ import { parentPort, workerData } from 'node:worker_threads';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
-import { handOver, storedTextOf } from '../canvases/stored-documents.ts';
+import { handOver, storedBytesOf } from '../canvases/stored-documents.ts';
 import { restoreAuditCapability } from '../writes/host-write-guards.ts';
 import { createDocumentVersions } from './document-versions.ts';
 import { createProjectStoreManager } from './manager.ts';
@@ -68,20 +68,20 @@ async function serve({ method, args, documentText, auditCapability }: WorkerCall
   return { result, memory: await manager.memoryState() };
 }
 
-// The document that went out last. After a write it is in the event and in the answer, and a large one takes its time.
+// The document that went out last. After a write it is in the event and in the answer.
 let lastSent: string | undefined;
 
-/** Posts an answer or event, its document apart from it where the store keeps that: as text, or not at all. */
+/** Posts an answer or event, its document apart from it where the store keeps that: as bytes, or not at all. */
 function postRecord<Given>(record: Given, messageOf: (record: Given) => ProjectWorkerMessage): void {
-  const documentText = isObject(record) ? storedTextOf(record.document) : undefined;
-  if (documentText === undefined) {
+  const documentBytes = isObject(record) ? storedBytesOf(record.document) : undefined;
+  if (documentBytes === undefined) {
     post(messageOf(record));
     return;
   }
   const { projectId, document } = record as unknown as ProjectChangeEvent;
   const documentVersion = versionOf(projectId, document!);
   const isKnown = documentVersion.id === lastSent;
-  const apart: DocumentApart = { documentVersion, ...(!isKnown && { documentText }) };
+  const apart: DocumentApart = { documentVersion, ...(!isKnown && { documentBytes }) };
   post({ ...messageOf({ ...record, document: undefined }), ...apart });
   lastSent = documentVersion.id;
 }

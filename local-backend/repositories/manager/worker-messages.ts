@@ -1,5 +1,5 @@
 // What passes between the thread that serves the program and the worker that holds its projects: copies of plain data.
-// A canvas document goes as text, which costs a fraction of a copy, and which the store holds anyway.
+// A canvas document goes as the bytes that the store holds anyway, in memory that both threads share.
 
 import type { Failure } from '../../../config/contracts/failure.ts';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
@@ -25,8 +25,8 @@ export interface WorkerCall {
 
 /** The document of an answer or event, apart from it. */
 export interface DocumentApart {
-  /** Left out when it is that of the message before it which had a document. */
-  documentText?: string;
+  /** Its JSON. Left out when it is that of the message before it which had a document. */
+  documentBytes?: Uint8Array;
   documentVersion?: DocumentVersion;
 }
 

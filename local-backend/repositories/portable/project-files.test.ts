@@ -114,7 +114,7 @@ test('others edit on while a file with many canvases is read', async (t) => {
     isRead = true;
   });
   for (let edits = 1; edits <= 3; edits += 1) {
-    const { revision: expectedRevision, document: film } = await manager.openProject('film');
+    const { revision: expectedRevision, document: film } = structuredClone(await manager.openProject('film'));
     film.nodes.push(textNode(`edit-${edits}`));
     assert.ok((await manager.transact('film', { expectedRevision, document: film, canvasId: 'film' })).ok);
     assert.deepEqual([isRead, projectsIn(root)], [false, ['film']]);

@@ -7,7 +7,6 @@ import {
   sameDocumentOutsideNodes,
 } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import { onlyNotesWork } from '../../../config/canvas-model/document/work-notes.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
@@ -125,7 +124,7 @@ export function canonicalPatch(store: ProjectStore, request: CanonicalPatchReque
   }
 
   const document = settledCanvas(patchWithoutValidation(before, patch), before);
-  store.documents.keep(document, requireDocument(document));
+  store.documents.keep(document, before);
   const answer = transact(store, {
     expectedRevision,
     expectedCanvasDocumentHash,

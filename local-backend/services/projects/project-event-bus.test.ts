@@ -40,7 +40,7 @@ test('events are copies, and their own members win', () => {
   assert.equal(seen[0], event);
   assert.deepEqual(event.document, { nodes: [{ id: 'a' }] });
   assert.deepEqual([event.kind, event.sequence, 'gone' in event], ['canvas.updated', 1, false]);
-  assert.deepEqual(JSON.parse(bus.textOf(event)), JSON.parse(JSON.stringify(event)));
+  assert.deepEqual(JSON.parse(bus.textsOf(event).join('')), JSON.parse(JSON.stringify(event)));
   assert.throws(() => Object.assign(event, { kind: 'other' }));
   unsubscribe();
   bus.publish('film', 'document');

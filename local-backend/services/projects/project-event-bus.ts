@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import {
+  type JsonText,
   joinDocument,
   splitDocument,
   withDocumentText,
@@ -34,12 +35,12 @@ export interface ProjectEventBus {
   resume(projectId: string, afterSequence?: number, afterEpoch?: string): ProjectEventResume;
   /** Answers the function that removes the listener, which gets the events of every project. */
   subscribe(listener: ProjectEventListener): () => void;
-  /** The event as JSON, without writing its document out again. */
-  textOf(event: ProjectEvent): string;
+  /** The event as JSON in parts, without writing its document out again. */
+  textsOf(event: ProjectEvent): JsonText[];
 }
 
 export interface RetentionLimits {
-  /** In characters of JSON, for one project and for all. */
+  /** In characters or bytes of JSON, for one project and for all. */
   perProject: number;
   inAll: number;
 }
@@ -48,7 +49,7 @@ export interface RetentionLimits {
 interface RetainedEvent {
   readonly head: JsonObject;
   /** Shared by the events that carry the same document. */
-  readonly documentText?: string;
+  readonly documentText?: JsonText;
   readonly size: number;
   /** Counts over all projects. */
   readonly order: number;
@@ -159,9 +160,9 @@ export function createProjectEventBus(limits: RetentionLimits = RETENTION): Proj
       };
     },
 
-    textOf(event: ProjectEvent) {
+    textsOf(event: ProjectEvent) {
       const source = sources.get(event);
-      if (source?.documentText === undefined) return JSON.stringify(event);
+      if (source?.documentText === undefined) return [JSON.stringify(event)];
       return joinDocument(source.head, source.documentText);
     },
   });
