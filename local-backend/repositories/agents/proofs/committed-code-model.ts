@@ -1,5 +1,6 @@
 // A 3D model that an agent has described can be on the stage although nobody could confirm it. Then exactly one step of the
 // canvas has added it and nothing else, and it is still there as it was made.
+import { hash } from 'node:crypto';
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import {
   ACTION_IDENTITY,
@@ -18,7 +19,6 @@ import {
   objectOf,
 } from '../../../../config/contracts/json-values.ts';
 import { canonicalPluginStateJSON as canonical } from '../../../../config/contracts/values/plugin-state-json.ts';
-import { hashText } from '../../../text/canvas-text.ts';
 import { readStoredHistory } from '../../canvases/canvas-history.ts';
 import { requireSnapshot } from '../../canvases/snapshots.ts';
 import type { StoredDocument } from '../../canvases/stored-documents.ts';
@@ -220,10 +220,12 @@ function stepOf(store: ProjectStore, { action }: AgentActionRecord, committedAt:
     const isInTime =
       isWholeNumber(lastModified) && lastModified >= action.createdAt && lastModified <= committedAt;
     const isBasis = [
-      hashText(before.text),
+      hash('sha256', before.bytes),
       store.documents.hashOf(before.document, store.projectId),
     ].includes(String(action.authorityDocumentHash));
-    return model && isInTime && isBasis ? [{ at: index + 1, model, snapshotHash: hashText(after.text) }] : [];
+    return model && isInTime && isBasis
+      ? [{ at: index + 1, model, snapshotHash: hash('sha256', after.bytes) }]
+      : [];
   });
   const [first] = candidates;
   refuseUnless(
