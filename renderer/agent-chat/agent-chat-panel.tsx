@@ -13,6 +13,7 @@ import { EmptyState } from '../ui/controls/empty-state.tsx';
 import { SettingsSelect } from '../ui/controls/select.tsx';
 import { Spinner } from '../ui/controls/spinner.tsx';
 import './agent-chat-panel.css';
+import { ApprovalCard } from './approval-card.tsx';
 import { Composer } from './composer.tsx';
 import { chosenModel, type OfferedModel, offeredModels } from './provider-choice.ts';
 import { QueueList } from './queue-list.tsx';
@@ -141,6 +142,7 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
           {t('对话尚未保存到工程，会继续重试。')}
         </p>
       )}
+      <ApprovalCard questions={service.questions} />
       <QueueList queue={queue} onChange={service.changeQueue} onTakeBack={service.takeBack} />
       <Composer service={service} projectId={textOf(conversation?.projectId)} chosen={chosen} />
     </>

@@ -1,6 +1,5 @@
 // Puts the agent's rooms together for one canvas: its conversation, the way to the providers, and what tools may do.
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { AgentChatMessage } from '../../config/contracts/agents/chat-message.ts';
 import type { ComposerReference } from '../../config/contracts/agents/composer-references.ts';
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import {
@@ -19,12 +18,14 @@ import { bridgeFetch } from '../backend/bridge-session.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { recall, remember } from '../backend/stored-text.ts';
 import { agentStructuredReferenceRegistry } from '../chat/structured-references.ts';
-import { registerExitGuard } from '../persistence/persistence-registry.ts';
-import { createActionRuntime } from './actions/action-runtime.ts';
+import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
+import { type ActionRuntime, createActionRuntime } from './actions/action-runtime.ts';
+import { settleForsakenActions } from './actions/forsaken-actions.ts';
 import { importAgentAttachments } from './conversations/attachments.ts';
 import { type ComposerSession, createComposerSession } from './conversations/composer-session.ts';
 import { createConversationLock } from './conversations/conversation-lock.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
+import { isUnderWay, settledMessage } from './conversations/forsaken-messages.ts';
 import {
   type PreparedMessage,
   prepareMessage,
@@ -70,6 +71,8 @@ export interface AgentService extends Thread {
   /** Sends what waits, one after the other. */
   sendWaiting(chosen: ChosenProvider): Promise<void>;
   changeQueue(change: (queue: MessageQueue) => MessageQueue): void;
+  /** What the agent may only do when the user says so. */
+  readonly questions: ActionRuntime['questions'];
   stop(): Promise<void>;
 }
 
@@ -136,7 +139,6 @@ const METHODS = new Map<string, AgentMethod>(
 );
 const TOOLS = [...CANVAS_METHODS, ...GOAL_METHODS].map(({ declaration }) => declaration);
 const INTERRUPTED = 'AGENT_ANSWER_INTERRUPTED';
-const UNKNOWN = { status: 'outcome-unknown', canonicalState: 'unknown-after-dispatch' } as const;
 
 const ledger = createProviderRequestLedger({ backend: () => getLocalBackend(), recall, remember });
 
@@ -169,34 +171,44 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     methods: METHODS,
     backend: ({ canvasId: scope }) => getLocalBackend({ projectId, canvasId: scope })!,
     savePage: place.savePage,
+    guardExit: registerExitGuard,
+    isClosing: isPersistencePreparing,
   });
   const backend = () => getLocalBackend({ projectId, canvasId });
   const composer = createComposerSession(conversation, projectId, (files) =>
     importAgentAttachments(projectId, canvasId, backend(), files),
   );
   let running: RunningAnswer | undefined;
+  let isSettled = false;
 
-  /** What was under way when its window closed: nobody knows how it ended, and nobody sends it again. */
+  const isForsaken = () => messagesNow().some(isUnderWay);
+
+  /** Unless another window is at work here: then it is neither forsaken nor ours. */
   async function settleForsaken(): Promise<void> {
-    const { conversation: known } = conversation.state.getState();
-    if (!known) return;
-    const forsaken = known.messages.filter(({ status }) => status === 'running');
-    const underWay = await ledger.underWay(projectId, known.id).catch(() => undefined);
-    if (forsaken.length === 0 && !underWay?.requestIds.length && !underWay?.actions.length) return;
+    const underWay = await ledger.underWay(projectId, conversation.id).catch(() => undefined);
+    isSettled = underWay !== undefined && !underWay.requestIds.length && !underWay.actions.length;
+    if (isSettled && !isForsaken()) return;
     const release = await lock.take();
-    if (!release) {
-      state.setState({ isElsewhere: true });
-      return;
-    }
-    for (const message of forsaken) conversation.change(message.id, interrupted);
-    const said = forsaken.flatMap(({ requestId }) => requestId ?? []);
+    if (release) await settle().finally(release);
+    else state.setState({ isElsewhere: true });
+  }
+
+  /** What was under way when its window closed: nobody sends it again. Where it can't be read, the next message tries again. */
+  async function settle(): Promise<void> {
+    const underWay = await ledger.underWay(projectId, conversation.id).catch(() => undefined);
+    const said = messagesNow().flatMap((message) => (isUnderWay(message) && message.requestId) || []);
     for (const requestId of new Set([...said, ...(underWay?.requestIds ?? [])])) {
       await ledger.markUnknownIfUnsettled(requestId, INTERRUPTED, projectId).catch(() => {});
     }
-    for (const action of underWay?.actions ?? []) {
-      await ledger.recordAction({ ...action, ...UNKNOWN, updatedAt: Date.now() }).catch(() => {});
+    const outcomes = await settleForsakenActions(ledger, getLocalBackend(), underWay?.actions ?? []).catch(
+      () => undefined,
+    );
+    const messages = messagesNow();
+    for (const message of messages) {
+      const settled = settledMessage(message, outcomes ?? [], messages);
+      if (settled !== message) conversation.change(message.id, () => settled);
     }
-    release();
+    isSettled = underWay !== undefined && outcomes !== undefined;
   }
 
   /** A name that a person gives meanwhile stays. */
@@ -265,6 +277,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     }
     state.setState({ isAnswering: true, isPreparing: true, isElsewhere: false });
     try {
+      if (!isSettled) await settle();
       const { providerPrompt, references, media } = await prepared(message, queueItemId !== undefined);
       const skill = await skillInstructions(draftOf(message.tokens), backend());
       const text = draftOf(message.tokens).trim();
@@ -287,7 +300,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
             own.requestId = requestId;
           },
         },
-        { transport, actions, ledger, tools: TOOLS, systemPrompt: SYSTEM_PROMPT + skill },
+        { transport, actions: actions.begin(), ledger, tools: TOOLS, systemPrompt: SYSTEM_PROMPT + skill },
       );
       onTaken?.();
       state.setState({ isPreparing: false });
@@ -402,6 +415,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       }
     },
     sendWaiting,
+    questions: actions.questions,
     async stop() {
       const stopped = running;
       if (!stopped) return;
@@ -411,8 +425,3 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     },
   });
 }
-
-const interrupted = (message: AgentChatMessage): AgentChatMessage =>
-  message.kind === 'tool'
-    ? { ...message, status: 'outcome-unknown' }
-    : { ...message, status: 'outcome-unknown', kind: 'unknown-outcome' };

@@ -47,6 +47,10 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
     '命令行 Agent 的输出过长，已停止。',
     'The agent’s program had more to say than can be read, and was stopped.',
   ],
+  AGENT_QUESTION_FORSAKEN: [
+    'Agent 等待你确认时窗口已关闭，这个操作没有执行。',
+    'The window was closed while the agent waited for your word. It has done nothing.',
+  ],
   CODEX_APP_SERVER_EXIT: CODEX_AWAY,
   CODEX_APP_SERVER_CLOSED: CODEX_AWAY,
   CODEX_APP_SERVER_LINE_TOO_LARGE: CODEX_AWAY,

@@ -1,4 +1,12 @@
-import { Check, ChevronRight, CircleHelp, CircleSlash, type LucideIcon, TriangleAlert } from 'lucide-react';
+import {
+  Check,
+  ChevronRight,
+  CircleHelp,
+  CircleSlash,
+  type LucideIcon,
+  ShieldCheck,
+  TriangleAlert,
+} from 'lucide-react';
 import {
   type AgentActivity,
   activityLabel,
@@ -14,6 +22,7 @@ import { AgentDisclosure } from '../parts/agent-disclosure.tsx';
 
 const ICONS: Readonly<Record<string, LucideIcon>> = {
   error: TriangleAlert,
+  waiting: ShieldCheck,
   cancelled: CircleSlash,
   'outcome-unknown': CircleHelp,
 };

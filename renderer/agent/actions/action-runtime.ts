@@ -1,95 +1,192 @@
-// Carries out one call of a tool: written down, done, and written down with its proof. What was sent out and can't be confirmed
-// stays unknown; nobody repeats it by himself.
+// Every call of a tool takes this way: refused or allowed, put to the user where he decides, written down, done, and proved.
+// What is refused anyway is never put to him.
+import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
 import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
-import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, Place } from '../methods/agent-method.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
-import type { ToolReceipt } from './tool-receipt.ts';
+import { type ApprovalHost, askUser, STOPPED_BY_USER } from './action-approval.ts';
+import { type ActionWork, type DispatchHost, dispatchAction } from './action-dispatch.ts';
+import { createActionRecord } from './action-record.ts';
+import { type ApprovalGrants, createApprovalGrants } from './approval-grants.ts';
+import { type ApprovalQuestions, createApprovalQuestions } from './approval-questions.ts';
+import { createToolLoopGuard } from './tool-loop-guard.ts';
+import type { ReceiptError, ToolReceipt } from './tool-receipt.ts';
 
-export interface ActionHost {
-  ledger: ProviderRequestLedger;
+export interface ActionHost extends DispatchHost, ApprovalHost {
+  ledger: Pick<ProviderRequestLedger, 'recordAction'>;
   methods: ReadonlyMap<string, AgentMethod>;
   backend(place: Place): LocalBackend;
-  /** What the page hasn't saved yet comes first. */
-  savePage(projectId: string): Promise<void>;
+}
+
+export interface CallOptions extends Pick<ActionWork, 'askWithinMs' | 'onQuestion' | 'onLateReceipt'> {
+  /** Ends with whoever waits for the result. */
+  readonly signal: AbortSignal;
+}
+
+/** The calls of one request: what the user allowed for it, and what was asked too often, ends with it. */
+export interface RequestActions {
+  invoke(place: Place, call: NormalizedToolCall, options: CallOptions): Promise<ToolReceipt>;
+  /** Why no further call is carried out. */
+  stopped(): 'approval' | 'repetition' | undefined;
 }
 
 export interface ActionRuntime {
-  invoke(place: Place, call: NormalizedToolCall, signal: AbortSignal): Promise<ToolReceipt>;
+  /** What waits for the user, and his word. */
+  readonly questions: Pick<ApprovalQuestions, 'state' | 'decide'>;
+  begin(): RequestActions;
 }
 
-export function createActionRuntime({ ledger, methods, backend, savePage }: ActionHost): ActionRuntime {
-  async function run(place: Place, method: AgentMethod, call: NormalizedToolCall, signal: AbortSignal) {
-    const now = Date.now();
-    const { pluginId, mutates, declaration } = method;
-    const dispatched: AgentAction = {
-      actionId: `action_${randomUUID()}`,
-      ...place,
-      callId: call.callId,
-      source: 'provider',
-      method: declaration.method,
-      pluginId,
-      params: call.params ?? {},
-      mutates,
-      status: 'running',
-      canonicalState: 'dispatched',
-      runtimeGeneration: 1,
-      createdAt: now,
-      updatedAt: now,
-    };
-    const { actionId } = dispatched;
-    const receipt = { actionId, callId: call.callId, method: declaration.method };
-    const target = { projectId: place.projectId, pluginId };
-    await ledger.recordAction(dispatched);
+const REPEATED = {
+  code: 'AGENT_LOOP_BLOCKED',
+  message:
+    'The same call was made three times, and its outcome is known. Do not repeat it: use what it answered, or go another way.',
+};
+const APPROVAL_STOPPED = {
+  code: 'AGENT_APPROVAL_STOPPED',
+  message: '前一项审批操作未完成，本次执行已停止。',
+};
+const UNDER_WAY = { code: 'DUPLICATE_PROVIDER_CALL', message: 'The same call is already in progress.' };
+const ASKING = {
+  code: 'AGENT_APPROVAL_ALREADY_PENDING',
+  message: 'Another action waits for the user. Call again when it is decided.',
+};
+
+export function createActionRuntime(host: ActionHost): ActionRuntime {
+  const questions = createApprovalQuestions();
+  const underWay = new Set<string>();
+  let isAsking = false;
+
+  async function askAndDispatch(
+    work: ActionWork,
+    grants: ApprovalGrants,
+  ): Promise<ToolReceipt | { refused: ReceiptError }> {
+    if (isAsking) return { refused: ASKING };
+    isAsking = true;
     try {
-      if (mutates) await savePage(place.projectId);
-      const context = { place, actionId, signal, backend: backend(place) };
-      const { data, historyRef, canonicalRevision } = await method.execute(dispatched.params, context);
-      const isChange = mutates && historyRef !== undefined;
-      await settle({
-        ...dispatched,
-        status: 'succeeded',
-        canonicalState: 'completed',
-        // A dry run has changed nothing, and needs no proof.
-        mutates: isChange,
-        result: data,
-        ...(historyRef && { surfaceHistoryRef: historyRef }),
-        ...(canonicalRevision && { surfaceCanonicalRevision: canonicalRevision }),
-      });
-      return { ...receipt, status: 'succeeded', target, data } satisfies ToolReceipt;
-    } catch (thrown) {
-      const error = { code: failureOf(thrown).code, message: messageOf(thrown) };
-      await settle({ ...dispatched, status: 'failed', canonicalState: 'failed', error });
-      return { ...receipt, status: 'failed', target, error } satisfies ToolReceipt;
+      const word = await askUser(host, questions, work, grants);
+      if ('refused' in word) return word;
+      const { isAllowed, documentHash } = word;
+      if (!isAllowed) return work.record.receipt();
+      const call = documentHash ? { ...work.call, documentHash } : work.call;
+      return await dispatchAction(host, { ...work, call });
+    } finally {
+      isAsking = false;
+      questions.close(work.call.actionId);
     }
   }
 
-  /** The work is done, whatever becomes of its record: the next opening finds the action and asks the project. */
-  async function settle(action: AgentAction): Promise<void> {
-    try {
-      await ledger.recordAction({ ...action, updatedAt: Date.now() });
-    } catch (error) {
-      console.error('[agent] the outcome of an action could not be recorded', error);
-    }
+  /** What a change may have made out of date. */
+  function readsAfter(changed: string): string[] {
+    const families = [familyOf(changed), 'canvas'];
+    return [...host.methods.values()]
+      .filter(({ mutates, declaration }) => !mutates && families.includes(familyOf(declaration.method)))
+      .map(({ declaration }) => declaration.method);
   }
 
-  return Object.freeze({
-    async invoke(place: Place, call: NormalizedToolCall, signal: AbortSignal) {
-      const { callId, method: name, validation } = call;
-      const refused = (code: string, message: string): ToolReceipt => ({
-        actionId: '',
-        callId,
-        method: name,
-        status: 'failed',
-        error: { code, message },
-      });
-      const method = methods.get(name);
-      if (!method) return refused('AGENT_TOOL_UNAVAILABLE', validation.error ?? `unknown tool: ${name}`);
-      if (!validation.ok) return refused('INVALID_PARAMS', validation.error ?? 'the arguments are invalid');
-      return run(place, method, call, signal);
-    },
-  });
+  function begin(): RequestActions {
+    const guard = createToolLoopGuard();
+    const grants = createApprovalGrants();
+    const repeated = new Set<string>();
+    let stopped: ReturnType<RequestActions['stopped']>;
+
+    /** Why it can't be done, whatever the user says. */
+    function faultOf({
+      method,
+      params,
+      argsDelta,
+      validation,
+    }: NormalizedToolCall): ReceiptError | undefined {
+      const { ok, scopedFingerprint } = guard.check(method, params ?? argsDelta);
+      if (!ok) {
+        if (repeated.has(scopedFingerprint)) stopped = 'repetition';
+        repeated.add(scopedFingerprint);
+        return REPEATED;
+      }
+      if (!host.methods.has(method)) {
+        return { code: 'AGENT_TOOL_UNAVAILABLE', message: validation.error ?? `unknown tool: ${method}` };
+      }
+      const isValid = validation.ok && params !== null;
+      return isValid
+        ? undefined
+        : { code: 'INVALID_PARAMS', message: validation.error ?? '工具参数未通过校验。' };
+    }
+
+    async function carryOut(
+      place: Place,
+      call: NormalizedToolCall,
+      { signal, ...options }: CallOptions,
+    ): Promise<ToolReceipt> {
+      const method = host.methods.get(call.method)!;
+      const params = call.params!;
+      const record = createActionRecord(host.ledger, newAction(place, method, call.callId, params));
+      const { actionId } = record.now();
+      const backend = host.backend(place);
+      const work = { method, record, call: { place, actionId, signal, backend }, ...options };
+      const mustAsk = productApprovalRequired(call.method, params) && !grants.allows(call.method, params);
+      const ended = await (mustAsk ? askAndDispatch(work, grants) : dispatchAction(host, work));
+      if ('refused' in ended) return refusal(call, ended.refused);
+      const { status } = ended;
+      grants.settle(call.method, params, status);
+      // Against the user's word nothing more is tried.
+      if (mustAsk && status !== 'succeeded') stopped = 'approval';
+      if (method.mutates && status === 'succeeded') guard.noteStateChange(readsAfter(call.method));
+      return ended;
+    }
+
+    return Object.freeze({
+      async invoke(place: Place, call: NormalizedToolCall, options: CallOptions) {
+        if (options.signal.aborted) return refusal(call, STOPPED_BY_USER, 'cancelled');
+        if (stopped) return refusal(call, APPROVAL_STOPPED, 'cancelled');
+        const key = JSON.stringify([place.projectId, place.threadKey, place.requestId, call.callId]);
+        if (underWay.has(key)) return refusal(call, UNDER_WAY);
+        const fault = faultOf(call);
+        if (fault) return refusal(call, fault);
+        underWay.add(key);
+        try {
+          return await carryOut(place, call, options);
+        } finally {
+          underWay.delete(key);
+        }
+      },
+      stopped: () => stopped,
+    });
+  }
+
+  return Object.freeze({ questions, begin });
 }
+
+const familyOf = (method: string) => method.split('.')[0]!;
+
+function newAction(
+  place: Place,
+  { declaration, pluginId, mutates }: AgentMethod,
+  callId: string,
+  params: JsonObject,
+): AgentAction {
+  const now = Date.now();
+  return {
+    actionId: `action_${randomUUID()}`,
+    ...place,
+    callId,
+    source: 'provider',
+    method: declaration.method,
+    pluginId,
+    params,
+    mutates,
+    status: 'running',
+    canonicalState: 'created',
+    runtimeGeneration: 1,
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+const refusal = (
+  { callId, method }: NormalizedToolCall,
+  error: ReceiptError,
+  status: ToolReceipt['status'] = 'rejected',
+): ToolReceipt => ({ actionId: '', callId, method, status, error });

@@ -1,6 +1,11 @@
 // What came of one call of a tool: for the model, for the conversation, and for whoever checks the work.
 import type { ActionStatus } from '../../../config/contracts/agents/run-records.ts';
 
+export interface ReceiptError {
+  readonly code: string;
+  readonly message: string;
+}
+
 export interface ToolReceipt {
   readonly actionId: string;
   readonly callId: string;
@@ -8,5 +13,5 @@ export interface ToolReceipt {
   readonly status: ActionStatus | 'rejected';
   readonly target?: { projectId: string; pluginId?: string; nodeId?: string; surfaceId?: string };
   readonly data?: unknown;
-  readonly error?: { readonly code: string; readonly message: string };
+  readonly error?: ReceiptError;
 }

@@ -6,6 +6,7 @@ import {
   type AgentAction,
   type AgentActionRecord,
   type AgentRunRecord,
+  isTerminal,
   type ProviderRequestRecord,
   type ProviderRequestStatus,
 } from '../../../config/contracts/agents/run-records.ts';
@@ -186,7 +187,7 @@ export function createProviderRequestLedger(host: LedgerHost) {
         (run.status === 'completed' || (run.status === 'running' && isInline))) ||
       (run.kind === 'agent-controller' && LIVE_CONTROLLER.includes(String(run.status))) ||
       // What was under way when its request ended may always say how it ended itself.
-      isUnderWay(await read(actionId, projectId), action);
+      maySettle(await read(actionId, projectId), action);
     const isOwn =
       run.requestId === requestId &&
       run.threadKey === threadKey &&
@@ -295,10 +296,13 @@ export function createProviderRequestLedger(host: LedgerHost) {
       const runs = async (query: object) => listOf(await list?.({ projectId, ...query })).map(objectOf);
       const requests = await runs({ kind: 'provider-request', threadKey, summary: 'identity' });
       const actions = await runs({ kind: 'agent-action', actionThreadKey: threadKey });
-      const isRunning = ({ status }: JsonObject) => status === 'running';
       return {
-        requestIds: requests.filter(isRunning).map(({ requestId }) => String(requestId)),
-        actions: actions.filter(isRunning).flatMap((run) => actionIn(run) ?? []),
+        requestIds: requests
+          .filter(({ status }) => status === 'running')
+          .map(({ requestId }) => String(requestId)),
+        actions: actions
+          .filter(({ canonicalState }) => !isTerminal(canonicalState))
+          .flatMap((run) => actionIn(run) ?? []),
       };
     },
     async reconcileCommittedModelAction(actionId: string, projectId = DEFAULT): Promise<boolean> {
@@ -322,12 +326,13 @@ export function createProviderRequestLedger(host: LedgerHost) {
   });
 }
 
-/** The same action, sent out and not settled. */
-function isUnderWay(stored: unknown, action: AgentAction): boolean {
+/** The same action, not settled yet, and nothing is begun with it. */
+function maySettle(stored: unknown, action: AgentAction): boolean {
   const known = actionIn(stored);
   return (
     known !== undefined &&
-    (known.canonicalState === 'dispatched' || known.canonicalState === 'unknown-after-dispatch') &&
+    !isTerminal(known.canonicalState) &&
+    (isTerminal(action.canonicalState) || action.canonicalState === 'unknown-after-dispatch') &&
     known.method === action.method &&
     isSameText(known.params, action.params) &&
     ACTION_IDENTITY.every((name) => known[name] === action[name])

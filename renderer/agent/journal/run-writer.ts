@@ -9,7 +9,8 @@ export type Written = (RunWriteAnswer & { authoritative: true }) | { authoritati
 
 const ATTEMPTS = 12;
 const PAUSE_MS = 20;
-const FINAL = ['provider_request_terminal_immutable', 'agent_action_terminal_immutable'];
+/** The project has judged the record, and judges it the same way the next time. */
+const REFUSED = /^(?:agent_(?:action|run|controller)|provider_request)_/;
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -28,7 +29,7 @@ export async function writeRun(backend: LocalBackend | undefined, run: AgentRunR
       if (answer.error !== 'revision_conflict') throw new Error('agent action persistence rejected');
       if (attempt < ATTEMPTS) await pause(PAUSE_MS * attempt);
     } catch (error) {
-      if (FINAL.includes(failureOf(error).code)) throw error;
+      if (REFUSED.test(failureOf(error).code)) throw error;
       last = error;
     }
   }

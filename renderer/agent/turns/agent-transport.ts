@@ -63,8 +63,11 @@ export interface TurnRequest extends ChosenProvider {
   signal?: AbortSignal;
   onRequestId?(requestId: string): void;
   onEvent?(event: AgentTransportEvent): void;
-  /** For a provider that waits for the result. */
-  answerCall?(call: HostToolRequest): Promise<{ success: boolean; content: string; contentItems?: unknown }>;
+  /** For a provider that waits for the result, as long as it does. */
+  answerCall?(
+    call: HostToolRequest,
+    stillWaits: AbortSignal,
+  ): Promise<{ success: boolean; content: string; contentItems?: unknown }>;
 }
 
 export interface TurnAnswer {
@@ -220,45 +223,56 @@ export function createAgentTransport(host: TransportHost) {
     tell: (event: TransportEvent) => void,
   ): Promise<TurnAnswer> {
     const toolCalls: ProviderToolCall[] = [];
+    const stream = new AbortController();
+    const stillWaits = AbortSignal.any([stream.signal, ...(request.signal ? [request.signal] : [])]);
     let text = '';
-    for await (const frames of eventFrames(body as unknown as AsyncIterable<Uint8Array>)) {
-      for (const frame of coalesceStreamEvents(frames)) {
-        const { event, data: json } = readEventFrame(frame);
-        const data = objectOf(parsedJson(json));
-        const said = textOf(data.text);
-        if (event === 'chunk') {
-          const isWhole = data.replace === true;
-          text = isWhole ? said : text + said;
-          tell({ type: isWhole ? 'assistant.replaced' : 'assistant.delta', text: said });
-        } else if (event === 'reasoning') tell({ type: 'assistant.reasoning.delta', text: said });
-        else if (event === 'commentary') {
-          const kind = data.completed ? 'completed' : data.replace ? 'replaced' : 'delta';
-          tell({ type: `assistant.commentary.${kind}`, text: said, itemId: textOf(data.itemId) });
-        } else if (event === 'diagnostic') {
-          if (!data.isLog) tell({ type: 'notice', text: said });
-        } else if (event === 'toolcall') toolCalls.push(data as unknown as ProviderToolCall);
-        else if (event === 'toolrequest') void answerRequest(request, data as unknown as HostToolRequest);
-        else if (event === 'context-usage') tell({ type: 'context.usage', usage: data as never });
-        else if (event === 'conversation') {
-          const conversationId = textOf(data.conversationId);
-          await ledger.bindConversation(requestId, conversationId, request.projectId);
-          tell({ type: 'conversation.bound', conversationId });
-        } else if (event === 'error') throw providerFailureError(data, 'Agent bridge 请求失败');
-        else if (event === 'cancelled') return { requestId, text, toolCalls, cancelled: true };
-        else if (event === 'done') return { requestId, text, toolCalls, cancelled: false };
+    try {
+      for await (const frames of eventFrames(body as unknown as AsyncIterable<Uint8Array>)) {
+        for (const frame of coalesceStreamEvents(frames)) {
+          const { event, data: json } = readEventFrame(frame);
+          const data = objectOf(parsedJson(json));
+          const said = textOf(data.text);
+          if (event === 'chunk') {
+            const isWhole = data.replace === true;
+            text = isWhole ? said : text + said;
+            tell({ type: isWhole ? 'assistant.replaced' : 'assistant.delta', text: said });
+          } else if (event === 'reasoning') tell({ type: 'assistant.reasoning.delta', text: said });
+          else if (event === 'commentary') {
+            const kind = data.completed ? 'completed' : data.replace ? 'replaced' : 'delta';
+            tell({ type: `assistant.commentary.${kind}`, text: said, itemId: textOf(data.itemId) });
+          } else if (event === 'diagnostic') {
+            if (!data.isLog) tell({ type: 'notice', text: said });
+          } else if (event === 'toolcall') toolCalls.push(data as unknown as ProviderToolCall);
+          else if (event === 'toolrequest') {
+            void answerRequest(request, data as unknown as HostToolRequest, stillWaits);
+          } else if (event === 'context-usage') tell({ type: 'context.usage', usage: data as never });
+          else if (event === 'conversation') {
+            const conversationId = textOf(data.conversationId);
+            await ledger.bindConversation(requestId, conversationId, request.projectId);
+            tell({ type: 'conversation.bound', conversationId });
+          } else if (event === 'error') throw providerFailureError(data, 'Agent bridge 请求失败');
+          else if (event === 'cancelled') return { requestId, text, toolCalls, cancelled: true };
+          else if (event === 'done') return { requestId, text, toolCalls, cancelled: false };
+        }
       }
+      throw failure('AGENT_CONNECTION_INTERRUPTED', { text: '连接已中断，本次回复的结果未知。' });
+    } finally {
+      stream.abort(failure('STALE_APPROVAL'));
     }
-    throw failure('AGENT_CONNECTION_INTERRUPTED', { text: '连接已中断，本次回复的结果未知。' });
   }
 
   /** A call that can't be answered ends at its own limit. */
-  async function answerRequest(request: TurnRequest, call: HostToolRequest): Promise<void> {
+  async function answerRequest(
+    request: TurnRequest,
+    call: HostToolRequest,
+    stillWaits: AbortSignal,
+  ): Promise<void> {
     const { invocationId } = call;
     const unable = {
       success: false,
       content: JSON.stringify({ ok: false, error: 'AGENT_TOOL_UNAVAILABLE' }),
     };
-    const settled = (await request.answerCall?.(call).catch(() => undefined)) ?? unable;
+    const settled = (await request.answerCall?.(call, stillWaits).catch(() => undefined)) ?? unable;
     await host.fetch('/agent/tool-result', post({ invocationId, ...settled })).catch(() => {});
   }
 

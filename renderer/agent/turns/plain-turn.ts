@@ -2,25 +2,20 @@
 import type { AgentChatMessage, ChatMessageStatus } from '../../../config/contracts/agents/chat-message.ts';
 import type { DeclaredTool, ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
-import type { ActionRuntime } from '../actions/action-runtime.ts';
+import type { CallOptions, RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { finalAnswerDisplayText, publicActionDescription } from '../answers/answer-text.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
+import { messageStatus } from '../conversations/forsaken-messages.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { Place } from '../methods/agent-method.ts';
 import type { AgentTransport, AgentTransportEvent, ChosenProvider } from './agent-transport.ts';
-import {
-  carryOut,
-  entryOf,
-  type NormalizedToolCall,
-  runToolLoop,
-  type ToolResultEntry,
-} from './tool-loop.ts';
+import { entryOf, type NormalizedToolCall, runToolLoop, type ToolResultEntry } from './tool-loop.ts';
 
 export interface PlainTurnHost {
   transport: Pick<AgentTransport, 'stream'>;
-  actions: ActionRuntime;
+  actions: RequestActions;
   tools: readonly DeclaredTool[];
   systemPrompt: string;
   ledger: Pick<ProviderRequestLedger, 'beginNativeInlineAction'>;
@@ -45,12 +40,21 @@ export interface PlainTurn extends ChosenProvider {
 const NO_TEXT = '操作已经执行完成，但模型没有返回正文说明。';
 const NO_TEXT_AFTER_FAILURE =
   '工具执行未全部完成，并且模型没有返回正文说明。请展开上方执行结果查看失败原因。';
+/** Nobody asks the model for a word about it: it hears of it with the next message. */
+const STOPPED_TEXTS = {
+  approval: '工具操作未完成，本次执行已停止。',
+  repetition: 'Agent 一直重复同一个操作，本次执行已停止。',
+} as const;
+/** A little before the provider gives up: what is allowed then still reaches it. */
+const PATIENCE_MS = 590_000;
 
 const newId = () => `msg_${Date.now()}_${Math.random().toString(36).slice(2, 7)}`;
 const safeId = (callId: string) => callId.replaceAll(/[^A-Za-z0-9_-]/g, '_');
 
 export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promise<void> {
-  const { prompt, conversation, provider, model, signal } = turn;
+  const { prompt, conversation, provider, model } = turn;
+  const ending = new AbortController();
+  const signal = AbortSignal.any([turn.signal, ending.signal]);
   const { projectId, threadKey } = turn.place;
   const createdAt = Date.now();
   const answerId = newId();
@@ -145,30 +149,38 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
     return reply;
   }
 
-  async function execute(call: NormalizedToolCall): Promise<ToolReceipt> {
+  async function execute(
+    call: NormalizedToolCall,
+    waits: Pick<CallOptions, 'signal' | 'askWithinMs'> = { signal },
+  ): Promise<ToolReceipt> {
     const id = `${answerId}:tool:${safeId(call.callId)}`;
     const { callId, method, argsDelta: args } = call;
     const described = publicActionDescription({ callId, ...calls.get(callId) });
     const data = { callId, method, args, ...described };
     const card = { parentId: answerId, kind: 'tool', text: '', requestId } as const;
     conversation.add({ id, role: 'assistant', status: 'running', createdAt: Date.now(), ...card, data });
+    const show = (status: ChatMessageStatus) =>
+      conversation.change(id, (message) => ({ ...message, status }));
+    const showReceipt = ({ status, error }: ToolReceipt) => {
+      const result = status === 'succeeded' ? '工具结果已返回给 Agent' : (error?.message ?? status);
+      conversation.change(id, (message) => ({
+        ...message,
+        status: messageStatus(status),
+        data: { ...data, result, status, ...(error && { errorCode: error.code }) },
+      }));
+    };
     const place: Place = { ...turn.place, requestId, provider };
-    const receipt = await host.actions.invoke(place, call, signal);
-    const { status, error } = receipt;
-    const result = status === 'succeeded' ? '工具结果已返回给 Agent' : (error?.message ?? status);
-    conversation.change(id, (message) => ({
-      ...message,
-      status: status === 'awaiting-approval' || status === 'invalidated' ? 'cancelled' : status,
-      data: { ...data, result, status },
-    }));
+    const receipt = await host.actions.invoke(place, call, {
+      ...waits,
+      onQuestion: () => show('waiting-approval'),
+      onLateReceipt: showReceipt,
+    });
+    showReceipt(receipt);
     return receipt;
   }
 
-  // Nobody can be asked yet: what needs the user's word isn't done.
-  const approve = async () => false;
-
   /** The provider waits meanwhile, and its request still runs. */
-  async function answerCall(call: HostToolRequest) {
+  async function answerCall(call: HostToolRequest, stillWaits: AbortSignal) {
     const { callId, method } = call;
     calls.set(callId, call);
     const letGo = host.ledger.beginNativeInlineAction({
@@ -180,7 +192,9 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
       method,
     });
     try {
-      const result = entryOf(await carryOut(call, { approve, execute }));
+      const receipt = await execute(call, { signal: stillWaits, askWithinMs: PATIENCE_MS });
+      if (host.actions.stopped() === 'repetition') ending.abort();
+      const result = entryOf(receipt);
       return { success: result.ok, content: contentFor(result) };
     } finally {
       letGo();
@@ -190,11 +204,16 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
   try {
     const { outcomes, text, cancelled } = await runToolLoop({
       providerTurn: ({ modelMessages, turn: index }) => providerTurn(modelMessages, index === 0),
-      approve,
-      execute,
+      execute: (call) => execute(call),
+      isOver: () => host.actions.stopped() !== undefined,
       allowEmptyFinalRetry: true,
       signal,
     });
+    const stopped = host.actions.stopped();
+    if (stopped && !cancelled && text.trim() === '') {
+      changeAnswer({ text: STOPPED_TEXTS[stopped], status: 'completed', data: undefined });
+      return;
+    }
     const hasFailed = outcomes.some(({ receipt }) => receipt.status !== 'succeeded');
     const isSilent = text.trim() === '';
     const shown = isSilent ? (hasFailed ? NO_TEXT_AFTER_FAILURE : NO_TEXT) : finalAnswerDisplayText(text);
@@ -208,6 +227,10 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
     });
   } catch (error) {
     const text = finalAnswerDisplayText(said);
+    if (ending.signal.aborted) {
+      changeAnswer({ text: text || STOPPED_TEXTS.repetition, status: 'completed', data: undefined });
+      return;
+    }
     if (signal.aborted || (error as Error).name === 'AbortError') {
       changeAnswer({ text, status: 'cancelled', data: undefined });
       return;

@@ -1,5 +1,4 @@
 // A model asks for actions, hears what came of them, and goes on until it answers in words.
-import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
 import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
@@ -42,9 +41,9 @@ export interface ToolLoopTurn {
 
 export interface ToolLoopOptions {
   providerTurn(turn: ToolLoopTurn): Promise<ProviderReply>;
-  /** Whether the user wants it. */
-  approve(call: NormalizedToolCall): Promise<boolean>;
   execute(call: NormalizedToolCall): Promise<ToolReceipt>;
+  /** Nothing more is to be done: the model isn't asked again. */
+  isOver?(): boolean;
   allowEmptyFinalRetry?: boolean;
   /** What the user has added meanwhile has to reach the model before the end. */
   userInputBoundary?: { pending(): boolean; complete(): boolean };
@@ -80,7 +79,7 @@ export function normalizeProviderToolCalls({ toolCalls = [] }: ProviderReply): N
 }
 
 export async function runToolLoop(options: ToolLoopOptions): Promise<ToolLoopResult> {
-  const { providerTurn, approve, execute, userInputBoundary, signal } = options;
+  const { providerTurn, execute, userInputBoundary, signal } = options;
   const { maxToolTurns = Number.POSITIVE_INFINITY } = options;
   const modelMessages: ToolResultEntry[] = [];
   const outcomes: { receipt: ToolReceipt }[] = [];
@@ -99,30 +98,14 @@ export async function runToolLoop(options: ToolLoopOptions): Promise<ToolLoopRes
     }
     for (const call of calls) {
       if (signal?.aborted) return ended('', true);
-      const receipt = await carryOut(call, { approve, execute });
+      const receipt = await execute(call);
       outcomes.push({ receipt });
       modelMessages.push(entryOf(receipt));
     }
+    if (options.isOver?.()) return ended('', signal?.aborted);
   }
   throw failure('AGENT_TOOL_TURNS_EXHAUSTED');
 }
-
-/** Whoever waits for the result, the user decides first. */
-export async function carryOut(
-  call: NormalizedToolCall,
-  { approve, execute }: Pick<ToolLoopOptions, 'approve' | 'execute'>,
-): Promise<ToolReceipt> {
-  const mustAsk = productApprovalRequired(call.method, call.params ?? {});
-  return !mustAsk || (await approve(call)) ? execute(call) : declined(call);
-}
-
-const declined = ({ callId, method }: NormalizedToolCall): ToolReceipt => ({
-  actionId: '',
-  callId,
-  method,
-  status: 'cancelled',
-  error: { code: 'APPROVAL_DECLINED', message: 'The user did not approve this action. Nothing was changed.' },
-});
 
 export function entryOf({ callId, method: tool, status, data, error }: ToolReceipt): ToolResultEntry {
   if (status === 'succeeded') return { callId, tool, ok: true, result: JSON.stringify(data ?? null) };

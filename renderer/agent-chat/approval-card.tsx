@@ -1,0 +1,72 @@
+import { useId } from 'react';
+import { useStore } from 'zustand';
+import type { ActionRuntime } from '../agent/actions/action-runtime.ts';
+import { useTranslate } from '../i18n/language.tsx';
+import { Button } from '../ui/controls/button.tsx';
+import { Icon } from '../ui/controls/icon.tsx';
+import './approval-card.css';
+import { ApprovalControl, ApprovalIcon } from './approval-control.tsx';
+
+/** What the agent may only do when the user says so, with everything that it would change. The canvas stays at hand. */
+export function ApprovalCard({ questions }: { questions: ActionRuntime['questions'] }) {
+  const t = useTranslate();
+  const id = useId();
+  const { waiting } = useStore(questions.state);
+  if (!waiting) return null;
+  const { actionId, targets, isDeletion, mayAllowAll, isDecided = false } = waiting;
+  const decide = (choice: Parameters<typeof questions.decide>[1]) => questions.decide(actionId, choice);
+  const count = targets.length;
+  return (
+    <section
+      className="chat-approval"
+      role="dialog"
+      aria-labelledby={id}
+      aria-busy={isDecided}
+      data-action-ui-id="chat.approval"
+    >
+      <h3 id={id} role="alert">
+        <Icon icon={ApprovalIcon} size="menu" />
+        {isDeletion ? (count > 0 ? t('确认删除 {count} 项', { count }) : t('确认删除')) : t('等待确认')}
+      </h3>
+      {count > 0 && (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is scrolled by keys, too
+        <ul tabIndex={0}>
+          {targets.map((target) => (
+            <li key={target.id}>{target.title || target.id}</li>
+          ))}
+        </ul>
+      )}
+      {isDeletion && count === 0 && (
+        <p className="ui-error" role="alert">
+          {t('删除目标未核对完成。')}
+        </p>
+      )}
+      <footer>
+        {isDeletion ? (
+          <>
+            <Button
+              size="s"
+              disabled={isDecided}
+              onClick={() => decide('deny')}
+              actionId="chat.approval-deny"
+            >
+              {t('不通过')}
+            </Button>
+            <Button
+              size="s"
+              look="danger"
+              busy={isDecided}
+              disabled={count === 0}
+              onClick={() => decide('once')}
+              actionId="chat.approval-once"
+            >
+              {t('确认删除')}
+            </Button>
+          </>
+        ) : (
+          <ApprovalControl disabled={isDecided} allowRequestApproval={mayAllowAll} onDecision={decide} />
+        )}
+      </footer>
+    </section>
+  );
+}

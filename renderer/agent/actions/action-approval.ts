@@ -1,0 +1,107 @@
+// Asks the user about one action. What he sees was checked before, and is looked at again before anything is done.
+import {
+  productDeletionRequired,
+  productDeletionTargets,
+} from '../../../config/contracts/agents/product-approval.ts';
+import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { MethodPreview } from '../methods/agent-method.ts';
+import type { ActionWork } from './action-dispatch.ts';
+import type { ActionStep } from './action-record.ts';
+import type { ApprovalGrants } from './approval-grants.ts';
+import type { ApprovalQuestions } from './approval-questions.ts';
+import type { ReceiptError } from './tool-receipt.ts';
+
+export interface ApprovalHost {
+  /** What the page hasn't saved yet comes first. */
+  savePage(projectId: string): Promise<void>;
+  isClosing(): boolean;
+}
+
+export type ApprovalWord =
+  /** Nobody was asked: it could not be done anyway. */
+  | { readonly refused: ReceiptError }
+  /** If not allowed, the action's record says why. */
+  | { readonly isAllowed: boolean; readonly documentHash?: string | undefined };
+
+export const STOPPED_BY_USER = { code: 'AGENT_REQUEST_CANCELLED', message: '用户已取消当前请求。' };
+const DECLINED = { code: 'APPROVAL_DECLINED', message: 'user declined the tool call' };
+const CLOSING = { code: 'AGENT_APP_CLOSING', message: 'Fabrio正在退出，审批已取消' };
+const EXPIRED = {
+  code: 'STALE_APPROVAL',
+  message: 'runtime connection changed; approval must be requested again',
+};
+const CHANGED = {
+  code: 'STALE_PROJECT_AUTHORITY',
+  message: 'canvas changed after approval was requested',
+};
+
+const cancelled = (error: ReceiptError): ActionStep => ({
+  status: 'cancelled',
+  canonicalState: 'cancelled',
+  error,
+});
+const withdrawn = (error: ReceiptError): ActionStep => ({ ...cancelled(error), status: 'invalidated' });
+
+export async function askUser(
+  host: ApprovalHost,
+  questions: ApprovalQuestions,
+  work: ActionWork,
+  grants: ApprovalGrants,
+): Promise<ApprovalWord> {
+  const { record, call, askWithinMs } = work;
+  const { actionId, callId, method, params } = record.now();
+  const seen = await lookAt(host, work);
+  if ('code' in seen) return { refused: seen };
+  const { documentHash, targets = namedTargets(method, params) } = seen;
+
+  async function decided(): Promise<ActionStep> {
+    if (host.isClosing()) return withdrawn(CLOSING);
+    const isDeletion = productDeletionRequired(method, params);
+    const mayAllowAll = grants.isGrantable(method, params);
+    const question = { actionId, callId, method, targets, isDeletion, mayAllowAll };
+    const waits = askWithinMs
+      ? AbortSignal.any([call.signal, AbortSignal.timeout(askWithinMs)])
+      : call.signal;
+    const choice = await questions.ask(question, waits);
+    if (choice === 'deny') return cancelled(DECLINED);
+    const now = choice && (await lookAt(host, work));
+    if (!now || call.signal.aborted) return endedBy(waits);
+    if ('code' in now) return withdrawn(now);
+    // The user has agreed to what he saw, and to nothing else.
+    if (now.documentHash !== documentHash) return withdrawn(CHANGED);
+    if (choice === 'always') grants.grant(method, params);
+    return { status: 'awaiting-approval', canonicalState: 'approved' };
+  }
+
+  const isAsked = await record.advance({
+    status: 'awaiting-approval',
+    canonicalState: 'awaiting-approval',
+    ...(documentHash && { authorityDocumentHash: documentHash }),
+  });
+  if (!isAsked) return { isAllowed: false };
+  work.onQuestion?.();
+  const step = await decided();
+  return { isAllowed: (await record.advance(step)) && step.canonicalState === 'approved', documentHash };
+}
+
+/** The user has stopped the request, or whoever asked no longer waits. */
+const endedBy = ({ reason }: AbortSignal): ActionStep =>
+  (reason as Error).name === 'AbortError' ? cancelled(STOPPED_BY_USER) : withdrawn(EXPIRED);
+
+/** What it would do now, or why it can't be done. */
+async function lookAt(
+  { savePage }: ApprovalHost,
+  { method, record, call }: ActionWork,
+): Promise<Partial<MethodPreview> | ReceiptError> {
+  const { params, projectId } = record.now();
+  try {
+    await savePage(projectId);
+    return (await method.preview?.(params, call)) ?? {};
+  } catch (thrown) {
+    return { code: failureOf(thrown).code, message: messageOf(thrown) };
+  }
+}
+
+const namedTargets = (method: string, params: JsonObject) =>
+  productDeletionTargets(method, params).map(({ id }) => ({ id, title: id }));

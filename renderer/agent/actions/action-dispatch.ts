@@ -1,0 +1,114 @@
+// Has an action done, once the project knows of it, and writes down how it ended. What can't be confirmed stays unknown; nobody
+// repeats it by himself.
+import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import type { AgentMethod, MethodCall } from '../methods/agent-method.ts';
+import type { ActionRecord, ActionStep } from './action-record.ts';
+import { readProjectEvidence } from './project-evidence.ts';
+import type { ToolReceipt } from './tool-receipt.ts';
+
+export interface DispatchHost {
+  /** What the page hasn't saved yet comes first. */
+  savePage(projectId: string): Promise<void>;
+  /** Answers how to let the window close again. */
+  guardExit(message: string): () => void;
+}
+
+/** One call on its way. */
+export interface ActionWork {
+  readonly method: AgentMethod;
+  readonly record: ActionRecord;
+  readonly call: MethodCall;
+  /** For a provider that gives up some time. */
+  readonly askWithinMs?: number;
+  /** The user is asked. */
+  onQuestion?(): void;
+  /** It has ended after all, and nobody waited any more. */
+  onLateReceipt?(receipt: ToolReceipt): void;
+}
+
+const EXIT_MESSAGE = '对话任务仍在进行，请完成后重试退出。';
+/** How long a stopped tool may take to tell how it ended. */
+const STOP_GRACE_MS = 3000;
+
+const UNCONFIRMED: ActionStep = {
+  status: 'outcome-unknown',
+  canonicalState: 'unknown-after-dispatch',
+  error: {
+    code: 'CANCEL_ACK_REQUIRED',
+    message: 'dispatch was already sent; cancellation requires an exact surface abort acknowledgement',
+  },
+};
+const STOPPED: ActionStep = {
+  status: 'cancelled',
+  canonicalState: 'cancelled',
+  error: { code: 'SURFACE_ABORT_ACK', message: 'The tool was stopped before it changed anything.' },
+};
+
+export async function dispatchAction(host: DispatchHost, work: ActionWork): Promise<ToolReceipt> {
+  const { record, call } = work;
+  if (!(await record.advance({ status: 'running', canonicalState: 'dispatched' }))) return record.receipt();
+  const ended = execute(host, work);
+  const stop = stoppedFor(call.signal, STOP_GRACE_MS);
+  const isLate = await Promise.race([ended.then(() => false), stop.promise]);
+  stop.forget();
+  if (isLate) {
+    await record.advance(UNCONFIRMED);
+    void ended.then(() => work.onLateReceipt?.(record.receipt()));
+  }
+  return record.receipt();
+}
+
+/** Ends with its record, however it went. */
+async function execute(host: DispatchHost, { method, record, call }: ActionWork): Promise<void> {
+  const { params, projectId } = record.now();
+  const { mutates } = method;
+  let release: (() => void) | undefined;
+  try {
+    release = host.guardExit(EXIT_MESSAGE);
+    if (mutates) await host.savePage(projectId);
+    call.signal.throwIfAborted();
+    const { data, historyRef, canonicalRevision } = await method.execute(params, call);
+    await record.advance({
+      status: 'succeeded',
+      canonicalState: 'completed',
+      // A dry run has changed nothing, and needs no proof.
+      mutates: mutates && historyRef !== undefined,
+      result: data,
+      ...(historyRef && { surfaceHistoryRef: historyRef }),
+      ...(canonicalRevision && { surfaceCanonicalRevision: canonicalRevision }),
+    });
+  } catch (thrown) {
+    await record.advance((mutates && (await provenStep(record, call))) || endOf(thrown, call.signal));
+  } finally {
+    release?.();
+  }
+}
+
+/** The change may be there, and only the answer was lost. */
+async function provenStep(record: ActionRecord, { backend }: MethodCall): Promise<ActionStep | undefined> {
+  const action = record.now();
+  const evidence = await readProjectEvidence(backend, action.projectId).catch(() => undefined);
+  return evidence?.(action);
+}
+
+function endOf(thrown: unknown, signal: AbortSignal): ActionStep {
+  if (signal.aborted && (thrown as Error).name === 'AbortError') return STOPPED;
+  const error = { code: failureOf(thrown).code, message: messageOf(thrown) };
+  return { status: 'failed', canonicalState: 'failed', error };
+}
+
+/** Completes once a signal has been aborted for this long. */
+function stoppedFor(signal: AbortSignal, ms: number) {
+  const { promise, resolve } = Promise.withResolvers<true>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const wait = () => {
+    timer = setTimeout(resolve, ms, true);
+  };
+  if (signal.aborted) wait();
+  else signal.addEventListener('abort', wait, { once: true });
+  const forget = () => {
+    clearTimeout(timer);
+    signal.removeEventListener('abort', wait);
+  };
+  return { promise, forget };
+}

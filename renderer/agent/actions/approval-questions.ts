@@ -1,0 +1,60 @@
+// Puts an action to the user and waits for his word. One question at a time in a conversation, and each ends with the call that
+// asked for it: whoever answers later answers nobody.
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import type { MethodPreview } from '../methods/agent-method.ts';
+
+export type ApprovalChoice = 'once' | 'always' | 'deny';
+
+/** What is shown of an action that waits. */
+export interface WaitingApproval {
+  readonly actionId: string;
+  readonly callId: string;
+  readonly method: string;
+  readonly targets: NonNullable<MethodPreview['targets']>;
+  readonly isDeletion: boolean;
+  /** Whether it can be allowed for the rest of the request, with all of its kind. */
+  readonly mayAllowAll: boolean;
+  /** Answered, and being carried out. */
+  readonly isDecided?: true;
+}
+
+export interface ApprovalQuestions {
+  readonly state: StoreApi<{ readonly waiting?: WaitingApproval | undefined }>;
+  /** Nothing when the call ended before there was an answer. */
+  ask(question: WaitingApproval, signal: AbortSignal): Promise<ApprovalChoice | undefined>;
+  /** A second answer changes nothing. */
+  decide(actionId: string, choice: ApprovalChoice): void;
+  /** Takes the question away, when the answer was carried out. */
+  close(actionId: string): void;
+}
+
+export function createApprovalQuestions(): ApprovalQuestions {
+  const state = createStore<{ waiting?: WaitingApproval | undefined }>(() => ({}));
+  let answer: ((choice?: ApprovalChoice) => void) | undefined;
+  const isAbout = (actionId: string) => state.getState().waiting?.actionId === actionId;
+  const close = (actionId: string) => {
+    if (isAbout(actionId)) state.setState({ waiting: undefined });
+  };
+  return Object.freeze({
+    state,
+    async ask(question: WaitingApproval, signal: AbortSignal) {
+      const { promise, resolve } = Promise.withResolvers<ApprovalChoice | undefined>();
+      const end = () => resolve(undefined);
+      answer = resolve;
+      signal.addEventListener('abort', end, { once: true });
+      if (signal.aborted) end();
+      else state.setState({ waiting: question });
+      const choice = await promise;
+      signal.removeEventListener('abort', end);
+      if (choice === undefined || choice === 'deny') close(question.actionId);
+      return choice;
+    },
+    decide(actionId: string, choice: ApprovalChoice) {
+      const { waiting } = state.getState();
+      if (!waiting || !isAbout(actionId) || waiting.isDecided) return;
+      state.setState({ waiting: { ...waiting, isDecided: true } });
+      answer?.(choice);
+    },
+    close,
+  });
+}

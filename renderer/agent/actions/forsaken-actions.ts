@@ -1,0 +1,51 @@
+// What a window had under way when it closed. What the project has of it counts, what had not begun is withdrawn, and the rest
+// stays unknown. Nothing is done again.
+import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
+import { type ActionStep, createActionRecord } from './action-record.ts';
+import { readProjectEvidence } from './project-evidence.ts';
+import type { ToolReceipt } from './tool-receipt.ts';
+
+const NEVER_BEGUN: ActionStep = {
+  status: 'invalidated',
+  canonicalState: 'cancelled',
+  error: {
+    code: 'STALE_APPROVAL',
+    message: 'renderer recovered; batch approval must be requested again',
+  },
+};
+const UNCONFIRMED: ActionStep = {
+  status: 'outcome-unknown',
+  canonicalState: 'unknown-after-dispatch',
+  error: {
+    code: 'RECOVERY_RECONCILIATION_REQUIRED',
+    message: 'renderer recovered without authoritative tool settlement',
+  },
+};
+
+export interface ForsakenOutcome {
+  readonly requestId: string;
+  readonly callId: string;
+  readonly status: ToolReceipt['status'];
+}
+
+export async function settleForsakenActions(
+  ledger: Pick<ProviderRequestLedger, 'recordAction'>,
+  backend: LocalBackend | undefined,
+  actions: readonly AgentAction[],
+): Promise<ForsakenOutcome[]> {
+  const outcomes: ForsakenOutcome[] = [];
+  const [first] = actions;
+  if (!first) return outcomes;
+  const evidence = await readProjectEvidence(backend, first.projectId);
+  for (const action of actions) {
+    const { requestId, callId, canonicalState, mutates } = action;
+    const record = createActionRecord(ledger, action);
+    const wasSent = canonicalState === 'dispatched' || canonicalState === 'unknown-after-dispatch';
+    const step = wasSent ? (mutates && evidence(action)) || UNCONFIRMED : NEVER_BEGUN;
+    if (step.canonicalState !== canonicalState) await record.advance(step);
+    outcomes.push({ requestId, callId, status: record.now().status });
+  }
+  return outcomes;
+}

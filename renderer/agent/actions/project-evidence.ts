@@ -1,0 +1,37 @@
+// Whether the project has what an action was to do, whatever became of the answer: each write names its action in the ledger.
+import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
+import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import type { LedgerEntry } from '../../../config/contracts/project-answers.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { ActionStep } from './action-record.ts';
+
+/** As far back as the ledger can be read at once. */
+const ENTRIES = 500;
+
+/** Answers the step that settles an action, with its proof; nothing for one that the project knows no write of. */
+export async function readProjectEvidence(
+  backend: LocalBackend | undefined,
+  projectId: string,
+): Promise<(action: AgentAction) => ActionStep | undefined> {
+  const entries = listOf(await backend?.projectLedger?.({ projectId, limit: ENTRIES })) as LedgerEntry[];
+  return ({ actionId, nodeId }) => {
+    const entry = entries.find(({ payload }) => {
+      const written = objectOf(payload);
+      // Records of the action itself name it as well.
+      return written.actionId === actionId && written.nodeId === nodeId && written.requestId !== actionId;
+    });
+    return entry && provenStep(entry, projectId);
+  };
+}
+
+function provenStep({ id: ledgerId, revision }: LedgerEntry, projectId: string): ActionStep {
+  const historyRef = `project-ledger:${ledgerId}`;
+  return {
+    status: 'succeeded',
+    canonicalState: 'completed',
+    result: { ok: true, recovered: true, projectId, canonicalRevision: revision, ledgerId, historyRef },
+    surfaceHistoryRef: historyRef,
+    surfaceCanonicalRevision: revision,
+    error: undefined,
+  };
+}

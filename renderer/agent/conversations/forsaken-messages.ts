@@ -1,0 +1,40 @@
+// What a conversation shows of an answer whose window has closed.
+import type { AgentChatMessage, ChatMessageStatus } from '../../../config/contracts/agents/chat-message.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
+import type { ForsakenOutcome } from '../actions/forsaken-actions.ts';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+
+export const isUnderWay = ({ status }: AgentChatMessage): boolean =>
+  status === 'running' || status === 'waiting-approval';
+
+/** The same message where there is nothing to settle. */
+export function settledMessage(
+  message: AgentChatMessage,
+  outcomes: readonly ForsakenOutcome[],
+  messages: readonly AgentChatMessage[],
+): AgentChatMessage {
+  if (message.kind === 'tool') {
+    const outcome = outcomes.find(
+      ({ requestId, callId }) => requestId === message.requestId && callId === objectOf(message.data).callId,
+    );
+    if (!outcome) return isUnderWay(message) ? { ...message, status: 'outcome-unknown' } : message;
+    const status = messageStatus(outcome.status);
+    return status === message.status ? message : { ...message, status };
+  }
+  if (!isUnderWay(message)) return message;
+  const wasAsking = messages.some(
+    ({ parentId, status }) => parentId === message.id && status === 'waiting-approval',
+  );
+  return wasAsking
+    ? {
+        ...message,
+        status: 'failed',
+        kind: 'failure',
+        data: { failure: { code: 'AGENT_QUESTION_FORSAKEN' } },
+      }
+    : { ...message, status: 'outcome-unknown', kind: 'unknown-outcome' };
+}
+
+/** An action whose approval was withdrawn was never begun. */
+export const messageStatus = (status: ToolReceipt['status']): ChatMessageStatus =>
+  status === 'awaiting-approval' || status === 'invalidated' ? 'cancelled' : status;
