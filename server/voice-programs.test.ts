@@ -1,10 +1,12 @@
 // Fabrio's own programs speak with what people have installed. Small libraries that hum stand for the large ones.
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { writeTestModel } from '../local-backend/models/adapters/qwen/test-model.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { placePython } from '../stand-ins/python/python-with-packages.ts';
 import {
   installPublicCosyVoice,
   placeCosyModel,
@@ -19,7 +21,7 @@ let server: TestServer;
 let home: string;
 before(async () => {
   home = mkdtempSync(join(tmpdir(), 'fabrio-voice-programs-'));
-  server = await startTestServer({ TMPDIR: home });
+  server = await startTestServer({ TMPDIR: home, STAND_IN_CALLS: join(home, 'calls') });
   await server.ask('/api/projects', { projectId: 'spoken', initialDocument: { nodes: [], edges: [] } });
 });
 after(() => {
@@ -81,3 +83,65 @@ test(
     assert.match(broken.message, /^COSYVOICE_MODEL_STARTUP_FAILED:RuntimeError: CUDA out of memory/);
   },
 );
+
+test('Qwen3-TTS speaks as a recording, as one of its own voices and as one that is described', async () => {
+  const packages = join(import.meta.dirname, '../stand-ins/python/packages');
+  placePython(
+    join(home, 'runtimes/speech/bin/python3'),
+    ...readdirSync(packages).map((name) => join(packages, name)),
+  );
+  const models = join(home, 'qwen');
+  const sizes = { base: '0b6', custom_voice: '1b7', voice_design: '1b7' };
+  const names = { base: 'Base', custom_voice: 'CustomVoice', voice_design: 'VoiceDesign' };
+  for (const [type, size] of Object.entries(sizes)) {
+    const folder = join(models, `Qwen3-TTS-12Hz-${names[type as keyof typeof names]}`);
+    const voices = type === 'custom_voice' && { talker_config: { spk_id: { ryan: 1, vivian: 2 } } };
+    writeTestModel(folder, { tts_model_type: type, tts_model_size: size, ...voices });
+  }
+  await server.ask('/api/models/config', { roots: [models] }, 'PUT');
+  const { models: listed } = await server.ask('/api/models');
+  const modelOf = (name: string) =>
+    listed.find(({ filePath }: { filePath: string }) => filePath.includes(`${name}/model`));
+  const sourcePath = join(home, 'voice.wav');
+  await placeSound(sourcePath, 3);
+  const { revision } = await server.ask('/api/projects/spoken');
+  const item = {
+    projectId: 'spoken',
+    expectedRevision: revision,
+    kind: 'audio',
+    nodeId: 'voice',
+    sourcePath,
+  };
+  const { assetId } = await server.ask('/api/assets/import', item);
+  const speak = async (name: string, input: object, more: object = {}) => {
+    const { id: modelId, compatibility } = modelOf(name);
+    const answer = await server.ask('/api/model-adapters/generate', {
+      projectId: 'spoken',
+      modelId,
+      input,
+      ...more,
+    });
+    assert.equal(answer.ok, true, JSON.stringify([answer, compatibility]));
+    const calls = readFileSync(join(home, 'calls'), 'utf8').trim().split('\n');
+    return calls.map((line) => JSON.parse(line));
+  };
+
+  const conditioning = [{ assetId, kind: 'audio', role: 'reference' }];
+  const cloned = { conditioning, voiceText: 'Good morning.' };
+  const id = '0123abcd-0000-4000-8000-000000000001';
+  await speak('Base', { prompt: 'One.', ...cloned }, { audioBatch: { id, last: false } });
+  const batch = await speak('Base', { prompt: 'Two.', ...cloned }, { audioBatch: { id, last: true } });
+  assert.deepEqual(
+    batch.map(({ call }) => call),
+    ['load', 'listen', 'clone', 'clone'],
+    'a batch loads its model once, and listens once',
+  );
+  assert.deepEqual([batch[0].device, batch[3].voice], ['cpu', 'Good morning.']);
+  const custom = await speak('CustomVoice', { prompt: 'Hello.', voice: 'vivian' });
+  assert.equal(custom.at(-1).speaker, 'vivian');
+  const designed = await speak('VoiceDesign', {
+    prompt: 'Hello.',
+    controls: { styleInstruction: 'an old sailor' },
+  });
+  assert.equal(designed.at(-1).instruct, 'an old sailor');
+});

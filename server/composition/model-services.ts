@@ -48,6 +48,7 @@ import {
 import type { TemplateSources } from '../../local-backend/models/execution/product-template.ts';
 import { createReviewedInstalls } from '../../local-backend/models/installs/reviewed-installs.ts';
 import { discoverRuntimeCandidates } from '../../local-backend/models/interpreters/runtime-candidates.ts';
+import { systemPythons } from '../../local-backend/models/interpreters/system-pythons.ts';
 import {
   createModelPackageService,
   type ModelPackageOptions,
@@ -372,5 +373,5 @@ function knownInterpreters(
   const commands = adapters().accepted.map(({ runtime }) =>
     runtime.transport === 'stdio-json' ? runtime.command : undefined,
   );
-  return [...commands, audioCloneConfiguration().configuration?.python];
+  return [...commands, audioCloneConfiguration().configuration?.python, ...systemPythons()];
 }

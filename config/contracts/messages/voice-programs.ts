@@ -51,4 +51,17 @@ export const VOICE_PROGRAM_MESSAGES: MessageTable = {
   qwen_tts_model_type_unsupported: MODEL_UNSUPPORTED,
   qwen_tts_tokenizer_12hz_required: MODEL_UNSUPPORTED,
   qwen_tts_speakers_invalid: MODEL_UNSUPPORTED,
+  qwen_tts_compatible_python_missing: [
+    '这里需要装有 qwen-tts 的 Python 3（python.org）。安装后请在终端运行：pip install qwen-tts',
+    'This needs Python 3 (python.org) with qwen-tts. Once it is there, run in a terminal: pip install qwen-tts',
+  ],
+  qwen_tts_reference_required: ['请选择要模仿的录音。', 'Choose the recording whose voice it is to have.'],
+  qwen_tts_device_unavailable: [
+    '未找到所选的显卡，请在模型设置中改用 CPU。',
+    'The chosen graphics card was not found. Choose the CPU in the model settings.',
+  ],
+  qwen_tts_failed: [
+    '语音模型没有完成，请检查内存和模型文件。',
+    'The speech model did not finish. Check the memory and the files of the model.',
+  ],
 };

@@ -1,14 +1,11 @@
-// Finds the Python for a program: the first that can load what the program needs. ComfyUI's own comes early in the list, and
-// has only a part of it.
-import { join } from 'node:path';
 import { type Failure, failure } from '../../../config/contracts/failure.ts';
 import { formatByteCount } from '../../../config/contracts/values/byte-count.ts';
 import { embeddedPython } from '../../comfy/comfy-folders.ts';
 import { isFile, stampOf } from '../../files/path-facts.ts';
-import { configuredPackageDirectories, namesIn } from '../../models/interpreters/package-folders.ts';
+import { configuredPackageDirectories } from '../../models/interpreters/package-folders.ts';
+import { systemPythons } from '../../models/interpreters/system-pythons.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
 import { createKeptAnswers } from '../../processes/kept-answers.ts';
-import { programsNamed } from '../../processes/search-path.ts';
 import { ownPython, pinnedSize, readPinnedPython } from './own-python.ts';
 import { managedRootOf, type WorkerFolders, within } from './worker-folders.ts';
 
@@ -86,14 +83,6 @@ export function createPythonFinder(folders: WorkerFolders): FindPython {
     }
     return undefined;
   };
-}
-
-/** All that the user has: packages of the system are for its own Python, which another may hide on the path. */
-function systemPythons(env: NodeJS.ProcessEnv): string[] {
-  if (!IS_WINDOWS) return programsNamed('python3', env);
-  const installed = env.LOCALAPPDATA && join(env.LOCALAPPDATA, 'Programs', 'Python');
-  const versions = installed ? namesIn(installed).map((name) => join(installed, name, 'python.exe')) : [];
-  return [...programsNamed('python.exe', env), ...versions.reverse()];
 }
 
 /** Two of them may come in one package. */

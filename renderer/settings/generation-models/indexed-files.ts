@@ -1,11 +1,14 @@
 // The model files that were found, and why one of them is of no use yet.
+import { finding } from '../../../config/contracts/failure.ts';
+import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import type { ModelProductRegistryCatalog } from '../../../config/contracts/models/registry/registry-catalog.ts';
 import type { LocalModelRecord } from '../../model-routes/catalog/local-model-scanner.ts';
 
 export interface IndexedFile {
   readonly id: string;
   readonly name: string;
-  readonly problem?: string;
+  readonly problem?: Said;
 }
 
 const PROBLEMS: Readonly<Record<string, string>> = {
@@ -14,6 +17,11 @@ const PROBLEMS: Readonly<Record<string, string>> = {
   'adapter-required': '还没有能运行它的适配器',
   unrecognized: '没有认出这是什么模型',
 };
+
+function problemOf(compatibility: LocalModelRecord['compatibility']): Said | undefined {
+  const issue = finding(compatibility?.runtimeConfigurationIssue ?? '');
+  return hasMessage(issue) ? issue : PROBLEMS[compatibility?.status ?? 'unrecognized'];
+}
 
 /** All of them, those that can be used first. */
 export function indexedFiles(
@@ -26,7 +34,7 @@ export function indexedFiles(
     ),
   );
   const files = models.map(({ id, name, compatibility }): IndexedFile => {
-    const problem = used.has(id) ? undefined : PROBLEMS[compatibility?.status ?? 'unrecognized'];
+    const problem = used.has(id) ? undefined : problemOf(compatibility);
     return { id, name: name || id, ...(problem && { problem }) };
   });
   return [...files.filter(({ problem }) => !problem), ...files.filter(({ problem }) => problem)];

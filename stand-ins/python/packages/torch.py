@@ -6,6 +6,7 @@ import json
 import numpy as np
 
 inference_mode = contextlib.nullcontext
+float32 = "float32"
 
 
 class Tensor(np.ndarray):

@@ -17,7 +17,12 @@ export function writeTestModel(folder: string, config: object) {
     writeFileSync(file, content instanceof Buffer ? content : JSON.stringify(content));
     return file;
   };
-  write('config.json', config);
+  const identity = { model_type: 'qwen3_tts', tokenizer_type: 'qwen3_tts_tokenizer_12hz' };
+  write('config.json', { ...identity, ...config });
+  const names = ['generation_config', 'preprocessor_config', 'tokenizer_config', 'vocab'];
+  for (const name of names) write(`${name}.json`, {});
+  write('merges.txt', Buffer.from('#'));
+  write('speech_tokenizer/preprocessor_config.json', {});
   write('speech_tokenizer/config.json', { model_type: 'qwen3_tts_tokenizer_12hz' });
   write('speech_tokenizer/model.safetensors', testWeights());
   return { write, file: write('model.safetensors', testWeights()) };

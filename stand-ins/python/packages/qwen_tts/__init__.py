@@ -1,0 +1,1 @@
+from .inference.qwen3_tts_model import Qwen3TTSModel
