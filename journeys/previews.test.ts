@@ -162,9 +162,14 @@ test('a page’s script reaches neither the project nor the session', async () =
     const href = `/files/id/${encodeURIComponent(id)}?filename=page.html`;
     window.dispatchEvent(new CustomEvent('quillion:open-resource-preview', { detail: { href } }));
   }, String(assetId));
-  const frame = await page.waitForSelector('.resource-view iframe');
-  const inner = await until(() => frame!.contentFrame(), 'the frame');
-  const said = await until(() => inner.evaluate(() => document.title), 'what it reached');
+  const address = await page
+    .waitForSelector('.resource-view iframe')
+    .then((frame) => frame!.evaluate(({ src }) => src));
+  // The frame has a process of its own. A driver that looks at it while it moves there can lose sight of its page for good.
+  const target = await setup.browser.waitForTarget((each) => each.url() === address);
+  const inside = await target.createCDPSession();
+  const titleThere = () => inside.send('Runtime.evaluate', { expression: 'document.title' });
+  const said = await until(async () => (await titleThere()).result.value, 'what it reached');
   assert.equal(said, Array(6).fill('refused').join(' '));
   await closePreview();
 });
