@@ -1,7 +1,45 @@
 // All that an agent can do, each method once.
-import type { AgentMethod } from './agent-method.ts';
+import type { CatalogTool } from '../intent/tool-selection.ts';
+import { searchTools } from '../intent/tool-selection.ts';
+import { type AgentMethod, withOwnParamsOnly } from './agent-method.ts';
 import { CANVAS_METHODS } from './canvas-methods.ts';
 import { GOAL_METHODS } from './goal-methods.ts';
 import { MODEL_METHODS } from './model-methods.ts';
 
-export const AGENT_METHODS: readonly AgentMethod[] = [...CANVAS_METHODS, ...GOAL_METHODS, ...MODEL_METHODS];
+const toolSearch = withOwnParamsOnly({
+  mutates: false,
+  pluginId: 'core-canvas',
+  declaration: {
+    method: 'tool.search',
+    description:
+      'Look for tools that were not offered here, by what they are for or by their name. What it finds can be used from the next turn on.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        query: { type: 'string', minLength: 1, maxLength: 200 },
+        maxResults: { type: 'integer', minimum: 1, maximum: 20 },
+      },
+      required: ['query'],
+      additionalProperties: false,
+    },
+  },
+  execute: async (params) => ({ data: searchTools(params, AGENT_CATALOG) }),
+});
+
+export const AGENT_METHODS: readonly AgentMethod[] = [
+  ...CANVAS_METHODS,
+  ...GOAL_METHODS,
+  ...MODEL_METHODS,
+  toolSearch,
+];
+
+/** The same as the choice of tools reads it. */
+export const AGENT_CATALOG: readonly CatalogTool[] = AGENT_METHODS.map(
+  ({ declaration, pluginId, mutates }) => ({
+    method: declaration.method,
+    pluginId,
+    description: declaration.description ?? '',
+    nature: mutates ? 'write' : 'read',
+    inputSchema: declaration.inputSchema,
+  }),
+);
