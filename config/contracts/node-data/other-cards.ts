@@ -89,6 +89,8 @@ export const SHOT = {
   denoise: optional(number),
   startTime: optional(anything),
   endTime: optional(anything),
+  dialogue: optional(text),
+  subtitle: optional(text),
   extensionMode: optional(text),
   lastFrameUrl: optional(text),
   pendingClipRun: optional(

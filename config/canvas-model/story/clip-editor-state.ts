@@ -1,0 +1,71 @@
+// The timeline that a clip editor's card keeps, as far as a story needs it. Members that aren't named here stay as they are.
+import type { CanvasNode } from '../../contracts/canvas-document.ts';
+import { isObject, type JsonObject, listOf, textOf } from '../../contracts/json-values.ts';
+import { dataOf, withData } from '../../contracts/node-data/node-data.ts';
+
+export interface EditorClip extends JsonObject {
+  id: string;
+}
+
+/** A clip with its place: `before` is the clip that stands before it in its track. */
+export interface PlacedClip {
+  readonly clip: EditorClip;
+  readonly before?: EditorClip;
+}
+
+const EDITOR = /^(?:plugin:)?clip-studio$/;
+
+export function clipEditorState(node: CanvasNode): JsonObject | undefined {
+  if (node.type === 'clip_studio') return node.data as JsonObject;
+  const { pluginId = '', legacyPluginState } = dataOf(node);
+  return node.type === 'file' && EDITOR.test(pluginId) ? legacyPluginState : undefined;
+}
+
+const withClipEditorState = (node: CanvasNode, state: JsonObject): CanvasNode =>
+  node.type === 'clip_studio' ? { ...node, data: state } : withData(node, { legacyPluginState: state });
+
+const isClip = (value: unknown): value is EditorClip => isObject(value) && textOf(value.id) !== '';
+
+/** Of the tracks with pictures, in the order of the tracks and of their clips. */
+export function pictureClips({ tracks }: JsonObject): PlacedClip[] {
+  if (!isObject(tracks)) return [];
+  return Object.entries(tracks).flatMap(([track, clips]) => {
+    if (!track.startsWith('v')) return [];
+    const known = listOf(clips).filter(isClip);
+    return known.map((clip, index) => ({ clip, before: known[index - 1] }));
+  });
+}
+
+/** The node with some of its clips replaced. Each track keeps its clips in the order of their time. */
+export function withEditorClips(node: CanvasNode, changed: ReadonlyMap<string, EditorClip>): CanvasNode {
+  const state = clipEditorState(node);
+  if (!state || !isObject(state.tracks) || changed.size === 0) return node;
+  const tracks = Object.fromEntries(
+    Object.entries(state.tracks).map(([track, clips]) => {
+      if (!Array.isArray(clips) || !clips.some((clip) => isClip(clip) && changed.has(clip.id))) {
+        return [track, clips];
+      }
+      const next = clips.map((clip) => (isClip(clip) && changed.get(clip.id)) || clip);
+      return [track, next.sort((one, other) => startOf(one) - startOf(other))];
+    }),
+  );
+  return withClipEditorState(node, { ...state, tracks });
+}
+
+const startOf = (clip: unknown): number => (isObject(clip) && Number(clip.startTime)) || 0;
+
+export const withEditorTransitions = (node: CanvasNode, transitions: readonly unknown[]): CanvasNode =>
+  withClipEditorState(node, { ...clipEditorState(node), transitions: [...transitions] });
+
+export const editorTransitions = ({ transitions }: JsonObject): JsonObject[] =>
+  listOf(transitions).filter(isObject);
+
+/** Of the cut into a clip. What a clip says of itself is the way out of it: the export reads it so, too. */
+export function transitionInto(
+  transitions: ReadonlyMap<string, JsonObject>,
+  { clip, before }: PlacedClip,
+): string {
+  const own = transitions.get(clip.id);
+  if (own && (before === undefined || own.clipAId === before.id)) return textOf(own.type) || 'cut';
+  return textOf(before?.transition) || 'cut';
+}

@@ -1,0 +1,336 @@
+// Changes of a story, written to both places where it lies: the shots on the canvas and the clips in the clip editor.
+import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
+import {
+  isAbsentOr,
+  isFiniteNumber,
+  isNonBlank,
+  isObject,
+  isTextUpTo,
+  type JsonObject,
+  listOf,
+} from '../../contracts/json-values.ts';
+import { dataOf, withData } from '../../contracts/node-data/node-data.ts';
+import { isNotNegative, isOneOf } from '../kinds/data-rules.ts';
+import {
+  clipEditorState,
+  type EditorClip,
+  editorTransitions,
+  type PlacedClip,
+  pictureClips,
+  withEditorClips,
+  withEditorTransitions,
+} from './clip-editor-state.ts';
+import { STORY_ID } from './story-review.ts';
+import {
+  authoritativeShots,
+  buildStoryTimelineProjection,
+  inMilliseconds,
+  isShotNode,
+  itemsByShot,
+  type StoryTimelineItem,
+  type TimelineAuthority,
+} from './story-timeline.ts';
+
+export const STORY_TRANSITIONS = [
+  'cut',
+  'crossfade',
+  'dip_black',
+  'dip_white',
+  'wipe',
+  'slide',
+  'zoom',
+  'push',
+  'whip',
+] as const;
+
+interface ShotUpdate {
+  startSec?: number;
+  durationSec?: number;
+  title?: string;
+  dialogue?: string;
+  subtitle?: string;
+}
+
+interface TransitionEdit {
+  type: (typeof STORY_TRANSITIONS)[number];
+  durationSec: number;
+}
+
+export type StoryTimelineEdit =
+  | { kind: 'reorder'; shotIds: readonly string[] }
+  | ({ kind: 'update'; shotId: string } & ShotUpdate)
+  | ({ kind: 'transition'; shotId: string } & TransitionEdit);
+
+const MAX_EDITS = 100;
+const MAX_TITLE = 500;
+const MAX_WORDS = 10_000;
+const MAX_TRANSITION = 10;
+
+type Nodes = Map<string, CanvasNode>;
+
+/** All of the edits or none. Throws the code of the first that can't be carried out. */
+export function applyStoryTimelineEdits(
+  document: CanvasDocument,
+  authority: TimelineAuthority,
+  edits: readonly unknown[],
+): CanvasDocument {
+  if (!Array.isArray(edits) || edits.length === 0 || edits.length > MAX_EDITS) {
+    throw new Error('STORY_TIMELINE_EDITS_INVALID');
+  }
+  const projection = buildStoryTimelineProjection(document);
+  const shots = authoritativeShots(projection, authority);
+  const appearances = itemsByShot(projection);
+  const known = new Set(shots.map(({ shotId }) => shotId));
+  const nodes: Nodes = new Map(document.nodes.map((node) => [node.id, node]));
+  for (const edit of edits) {
+    if (!isObject(edit)) throw new Error('STORY_TIMELINE_EDIT_INVALID');
+    if (edit.kind === 'reorder') {
+      const updates = endToEnd(shots, edit.shotIds);
+      update(nodes, appearances, updates);
+      joinAnew(nodes, updates, appearances);
+      continue;
+    }
+    const shotId = String(edit.shotId);
+    if (!STORY_ID.test(shotId) || !known.has(shotId)) throw new Error('STORY_TIMELINE_SHOT_UNKNOWN');
+    if (edit.kind === 'update') update(nodes, appearances, new Map([[shotId, checkedUpdate(edit)]]));
+    else if (edit.kind === 'transition') join(nodes, appearances.get(shotId)!, checkedTransition(edit));
+    else throw new Error('STORY_TIMELINE_EDIT_INVALID');
+  }
+  return changed(document, nodes);
+}
+
+/** The other place takes over the times of the authority. */
+export function alignStoryTimingToAuthority(
+  document: CanvasDocument,
+  authority: TimelineAuthority,
+): CanvasDocument {
+  const nodes: Nodes = new Map(document.nodes.map((node) => [node.id, node]));
+  const clips = new ClipChanges();
+  for (const items of itemsByShot(buildStoryTimelineProjection(document)).values()) {
+    const leading = items.find(({ source }) => source === authority);
+    const other = items.find(({ source }) => source !== authority);
+    if (!leading || !other) continue;
+    const { startSec, durationSec, shotId, clipId } = leading;
+    if (other.source === 'clip-studio') clips.note(other, { startSec, durationSec });
+    else {
+      const node = retimed(nodes.get(other.nodeId)!, { startSec, durationSec });
+      const meta = { ...node.meta, storyShotId: shotId, timelineClipId: clipId };
+      nodes.set(node.id, { ...node, meta });
+    }
+  }
+  clips.write(nodes);
+  return changed(document, nodes);
+}
+
+export interface StorySelection {
+  nodeIds?: readonly string[];
+  shotIds?: readonly string[];
+  timelineClipIds?: readonly string[];
+}
+
+/** Everything that belongs to the selected shots. */
+export function expandStorySelection(
+  document: CanvasDocument,
+  authority: TimelineAuthority,
+  { nodeIds = [], shotIds = [], timelineClipIds = [] }: StorySelection,
+): Required<StorySelection> {
+  const projection = buildStoryTimelineProjection(document);
+  const shots = authoritativeShots(projection, authority);
+  const selected = new Set(shotIds);
+  for (const { shotId, nodeId, clipId } of projection.items) {
+    if (nodeIds.includes(nodeId) || timelineClipIds.includes(clipId)) selected.add(shotId);
+  }
+  for (const node of document.nodes.filter(({ id }) => nodeIds.includes(id))) {
+    const assetId = node.assetId || dataOf(node).assetId;
+    const showing = assetId ? shots.filter((shot) => shot.assetId === assetId) : [];
+    if (showing.length === 1) selected.add(showing[0]!.shotId);
+  }
+  const chosen = shots.filter(({ shotId }) => selected.has(shotId)).map(({ shotId }) => shotId);
+  const isChosen = new Set(chosen);
+  const items = projection.items.filter(({ shotId }) => isChosen.has(shotId));
+  const clips = items.filter(({ source }) => source === 'clip-studio');
+  return {
+    shotIds: chosen,
+    nodeIds: [...new Set(items.map(({ nodeId }) => nodeId))],
+    timelineClipIds: [...new Set(clips.map(({ clipId }) => clipId))],
+  };
+}
+
+/** Later than the document before, also where the clock runs behind. */
+function changed(document: CanvasDocument, nodes: Nodes): CanvasDocument {
+  const lastModified = Math.max((document.lastModified ?? 0) + 1, Date.now());
+  return { ...document, nodes: document.nodes.map(({ id }) => nodes.get(id)!), lastModified };
+}
+
+function endToEnd(shots: readonly StoryTimelineItem[], order: unknown): Map<string, ShotUpdate> {
+  const byId = new Map(shots.map((shot) => [shot.shotId, shot]));
+  const ids = listOf(order);
+  if (ids.length !== byId.size || new Set(ids).size !== ids.length) {
+    throw new Error('STORY_TIMELINE_REORDER_INVALID');
+  }
+  let startSec = 0;
+  return new Map(
+    ids.map((id) => {
+      const shot = byId.get(String(id));
+      if (!shot) throw new Error('STORY_TIMELINE_REORDER_INVALID');
+      const update = { startSec };
+      startSec = inMilliseconds(startSec + shot.durationSec);
+      return [shot.shotId, update];
+    }),
+  );
+}
+
+function checkedUpdate(edit: JsonObject): ShotUpdate {
+  const { startSec, durationSec, title, dialogue, subtitle } = edit;
+  const isWords = (value: unknown): value is string => isTextUpTo(value, MAX_WORDS);
+  const isTitle = (value: unknown): value is string => isNonBlank(value) && value.length <= MAX_TITLE;
+  const isLength = (value: unknown): value is number => isFiniteNumber(value) && value > 0;
+  if (
+    !isAbsentOr(startSec, isNotNegative) ||
+    !isAbsentOr(durationSec, isLength) ||
+    !isAbsentOr(title, isTitle) ||
+    !isAbsentOr(dialogue, isWords) ||
+    !isAbsentOr(subtitle, isWords)
+  ) {
+    throw new Error('STORY_TIMELINE_UPDATE_INVALID');
+  }
+  return { startSec, durationSec, title, dialogue, subtitle };
+}
+
+function checkedTransition({ type, durationSec }: JsonObject): TransitionEdit {
+  if (!isOneOf(STORY_TRANSITIONS, type) || !isNotNegative(durationSec) || durationSec > MAX_TRANSITION) {
+    throw new Error('STORY_TIMELINE_TRANSITION_INVALID');
+  }
+  return { type: type as TransitionEdit['type'], durationSec };
+}
+
+/** Collects what happens to the clips, so that each editor's card is written once. */
+class ClipChanges {
+  readonly #updates = new Map<string, Map<string, ShotUpdate>>();
+
+  note({ nodeId, clipId }: StoryTimelineItem, update: ShotUpdate): void {
+    const ofNode = this.#updates.get(nodeId) ?? new Map<string, ShotUpdate>();
+    this.#updates.set(nodeId, ofNode.set(clipId, update));
+  }
+
+  write(nodes: Nodes): void {
+    for (const [nodeId, updates] of this.#updates) {
+      const node = nodes.get(nodeId)!;
+      const clips = new Map<string, EditorClip>();
+      for (const { clip } of pictureClips(clipEditorState(node)!)) {
+        const update = updates.get(clip.id);
+        if (update) clips.set(clip.id, updatedClip(clip, update));
+      }
+      nodes.set(nodeId, withEditorClips(node, clips));
+    }
+  }
+}
+
+function update(
+  nodes: Nodes,
+  appearances: ReadonlyMap<string, readonly StoryTimelineItem[]>,
+  updates: ReadonlyMap<string, ShotUpdate>,
+): void {
+  const clips = new ClipChanges();
+  for (const [shotId, change] of updates) {
+    for (const item of appearances.get(shotId) ?? []) {
+      if (item.source === 'clip-studio') clips.note(item, change);
+      else nodes.set(item.nodeId, retimed(nodes.get(item.nodeId)!, change));
+    }
+  }
+  clips.write(nodes);
+}
+
+function retimed(node: CanvasNode, { startSec, durationSec, title, dialogue, subtitle }: ShotUpdate) {
+  if (!isShotNode(node)) return node;
+  const { startTime, duration } = dataOf(node);
+  const start = inMilliseconds(startSec ?? (Number(startTime) || 0));
+  const length = durationSec ?? lengthOf(node, Number(duration), start);
+  return withData(node, {
+    ...(startSec !== undefined && { startTime: start }),
+    ...(durationSec !== undefined && { duration: inMilliseconds(durationSec) }),
+    endTime: inMilliseconds(start + length),
+    ...(title !== undefined && { clipTitle: title.trim() }),
+    ...(dialogue !== undefined && { dialogue }),
+    ...(subtitle !== undefined && { subtitle }),
+  });
+}
+
+/** A shot that says only when it ends keeps its length when it begins at another time. */
+function lengthOf(node: CanvasNode, duration: number, start: number): number {
+  if (duration > 0) return duration;
+  const { startTime, endTime } = dataOf(node);
+  return Math.max(0, (Number(endTime) || start) - (Number(startTime) || 0));
+}
+
+function updatedClip(clip: EditorClip, { startSec, durationSec, title, subtitle }: ShotUpdate): EditorClip {
+  const { cropStart, speed } = clip;
+  const used = (durationSec ?? 0) * (isFiniteNumber(speed) && speed > 0 ? speed : 1);
+  return {
+    ...clip,
+    ...(startSec !== undefined && { startTime: inMilliseconds(startSec) }),
+    ...(durationSec !== undefined && {
+      duration: inMilliseconds(durationSec),
+      cropEnd: inMilliseconds((Number(cropStart) || 0) + used),
+    }),
+    ...(title !== undefined && { title: title.trim() }),
+    ...(subtitle !== undefined && { subtitle }),
+  };
+}
+
+/** The cut into a shot, and no other: what a clip says of its own way out stays. */
+function join(
+  nodes: Nodes,
+  items: readonly StoryTimelineItem[],
+  { type, durationSec }: TransitionEdit,
+): void {
+  for (const { nodeId, clipId } of items.filter(({ source }) => source === 'clip-studio')) {
+    const node = nodes.get(nodeId)!;
+    const state = clipEditorState(node)!;
+    const placed = pictureClips(state).find(({ clip }) => clip.id === clipId)!;
+    const rest = editorTransitions(state).filter(({ clipBId }) => clipBId !== clipId);
+    const entry = placed.before && transitionEntry(placed as Required<PlacedClip>, type, durationSec);
+    nodes.set(nodeId, withEditorTransitions(node, entry ? [...rest, entry] : rest));
+  }
+}
+
+function transitionEntry({ clip, before }: Required<PlacedClip>, type: string, durationSec: number) {
+  const isCut = type === 'cut' || durationSec === 0;
+  // The clip before may fade out of its own accord: only a cut that is named keeps it from that.
+  if (isCut && (before.transition ?? 'cut') === 'cut') return undefined;
+  const longest = Math.min(Number(before.duration), Number(clip.duration));
+  return {
+    id: `story-transition:${before.id}:${clip.id}`,
+    clipAId: before.id,
+    clipBId: clip.id,
+    type: isCut ? 'cut' : type,
+    duration: isCut ? 0 : inMilliseconds(Math.min(durationSec, longest)),
+  };
+}
+
+/** After a new order each transition comes from the clip that stands before now. */
+function joinAnew(
+  nodes: Nodes,
+  updates: ReadonlyMap<string, ShotUpdate>,
+  appearances: ReadonlyMap<string, readonly StoryTimelineItem[]>,
+): void {
+  const editors = new Set(
+    [...updates.keys()]
+      .flatMap((shotId) => appearances.get(shotId) ?? [])
+      .flatMap(({ source, nodeId }) => (source === 'clip-studio' ? nodeId : [])),
+  );
+  for (const nodeId of editors) {
+    const node = nodes.get(nodeId)!;
+    const state = clipEditorState(node)!;
+    const placed = new Map(pictureClips(state).map((each) => [each.clip.id, each]));
+    const transitions = editorTransitions(state).flatMap((entry) => {
+      const here = placed.get(String(entry.clipBId));
+      if (!here || entry.clipAId === here.before?.id) return entry;
+      const { before, clip } = here;
+      if (!before) return [];
+      const moved = transitionEntry({ before, clip }, String(entry.type), Number(entry.duration) || 0);
+      return moved ? { ...entry, ...moved } : [];
+    });
+    nodes.set(nodeId, withEditorTransitions(node, transitions));
+  }
+}

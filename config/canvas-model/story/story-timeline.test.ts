@@ -1,0 +1,175 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
+import type { JsonObject } from '../../contracts/json-values.ts';
+import { clipEditorState, editorTransitions, pictureClips } from './clip-editor-state.ts';
+import { authoritativeShots, buildStoryTimelineProjection } from './story-timeline.ts';
+import {
+  alignStoryTimingToAuthority,
+  applyStoryTimelineEdits,
+  expandStorySelection,
+} from './story-timeline-edits.ts';
+
+const box = { position: { x: 0, y: 0 }, size: { width: 1, height: 1 } };
+const shot = (id: string, startTime: number, duration: number): CanvasNode => ({
+  ...box,
+  id,
+  type: 'video',
+  data: { startTime, duration, clipTitle: id, assetId: `asset:${id}` },
+});
+const clip = (id: string, startTime: number, duration: number, more: JsonObject = {}) => ({
+  id: `clip-${id}`,
+  mediaId: `media-${id}`,
+  startTime,
+  duration,
+  cropStart: 0,
+  cropEnd: duration,
+  title: id,
+  ...more,
+});
+const editor = (clips: JsonObject[], more: JsonObject = {}): CanvasNode => ({
+  ...box,
+  id: 'editor',
+  type: 'file',
+  data: {
+    pluginId: 'clip-studio',
+    legacyPluginState: {
+      tracks: { v1: clips, a1: [{ id: 'sound', startTime: 0, duration: 9 }] },
+      mediaLibrary: clips.map(({ mediaId, title }) => ({
+        id: mediaId,
+        type: 'video',
+        assetId: `asset:${title}`,
+      })),
+      theirs: 'stays',
+      ...more,
+    },
+  },
+});
+const story = (...nodes: CanvasNode[]): CanvasDocument => ({ nodes, edges: [], lastModified: 9e15 });
+const three = (more: JsonObject[] = [{}, {}, {}]) =>
+  story(
+    shot('a', 0, 2),
+    shot('b', 2, 3),
+    shot('c', 5, 4),
+    editor([clip('a', 0, 2, more[0]), clip('b', 2, 3, more[1]), clip('c', 5, 4, more[2])]),
+  );
+const times = (document: CanvasDocument, authority: 'canvas' | 'clip-studio') =>
+  authoritativeShots(buildStoryTimelineProjection(document), authority).map(({ shotId, startSec }) => [
+    shotId,
+    startSec,
+  ]);
+const transitionsOf = (document: CanvasDocument) =>
+  editorTransitions(clipEditorState(document.nodes.at(-1)!)!).map(({ clipAId, clipBId, type, duration }) => [
+    clipAId,
+    clipBId,
+    type,
+    duration,
+  ]);
+
+test('a new order is laid end to end in both places', () => {
+  const document = three();
+  const after = applyStoryTimelineEdits(document, 'canvas', [{ kind: 'reorder', shotIds: ['c', 'a', 'b'] }]);
+  const expected = [
+    ['c', 0],
+    ['a', 4],
+    ['b', 6],
+  ];
+  assert.deepEqual(times(after, 'canvas'), expected);
+  assert.deepEqual(times(after, 'clip-studio'), expected);
+  assert.deepEqual(buildStoryTimelineProjection(after).warnings, []);
+  const state = clipEditorState(after.nodes.at(-1)!)!;
+  assert.equal(state.theirs, 'stays');
+  assert.deepEqual(
+    pictureClips(state).map(({ clip: { id } }) => id),
+    ['clip-c', 'clip-a', 'clip-b'],
+  );
+  assert.deepEqual(times(document, 'canvas'), [
+    ['a', 0],
+    ['b', 2],
+    ['c', 5],
+  ]);
+  assert.ok(after.lastModified! > document.lastModified!);
+});
+
+test('a transition belongs to one cut, and follows the order', () => {
+  const fade = { kind: 'transition', shotId: 'b', type: 'crossfade', durationSec: 5 };
+  const faded = applyStoryTimelineEdits(three(), 'canvas', [fade]);
+  assert.deepEqual(transitionsOf(faded), [['clip-a', 'clip-b', 'crossfade', 2]]);
+  const items = buildStoryTimelineProjection(faded).items.filter(({ source }) => source === 'clip-studio');
+  assert.deepEqual(
+    items.map(({ transition }) => transition),
+    ['cut', 'crossfade', 'cut'],
+  );
+
+  const moved = applyStoryTimelineEdits(faded, 'canvas', [{ kind: 'reorder', shotIds: ['a', 'c', 'b'] }]);
+  assert.deepEqual(transitionsOf(moved), [['clip-c', 'clip-b', 'crossfade', 2]]);
+  const first = applyStoryTimelineEdits(faded, 'canvas', [{ kind: 'reorder', shotIds: ['b', 'a', 'c'] }]);
+  assert.deepEqual(transitionsOf(first), [], 'nothing stands before it');
+
+  const ownWayOut = three([{ transition: 'wipe' }, {}, {}]);
+  const cut = applyStoryTimelineEdits(ownWayOut, 'canvas', [{ ...fade, type: 'cut' }]);
+  assert.deepEqual(transitionsOf(cut), [['clip-a', 'clip-b', 'cut', 0]], 'or the export would still fade');
+});
+
+test('what cannot be done leaves everything as it is', () => {
+  const update = { kind: 'update', shotId: 'a' };
+  const cases: [unknown, string][] = [
+    [[], 'STORY_TIMELINE_EDITS_INVALID'],
+    [Array(101).fill({ ...update, startSec: 1 }), 'STORY_TIMELINE_EDITS_INVALID'],
+    [[null], 'STORY_TIMELINE_EDIT_INVALID'],
+    [[{ kind: 'odd', shotId: 'a' }], 'STORY_TIMELINE_EDIT_INVALID'],
+    [[{ kind: 'reorder', shotIds: ['a', 'b'] }], 'STORY_TIMELINE_REORDER_INVALID'],
+    [[{ kind: 'reorder', shotIds: ['a', 'b', 'b'] }], 'STORY_TIMELINE_REORDER_INVALID'],
+    [[{ ...update, shotId: 'x', startSec: 1 }], 'STORY_TIMELINE_SHOT_UNKNOWN'],
+    [[{ ...update, durationSec: 0 }], 'STORY_TIMELINE_UPDATE_INVALID'],
+    [[{ ...update, title: 'x'.repeat(501) }], 'STORY_TIMELINE_UPDATE_INVALID'],
+    [
+      [{ kind: 'transition', shotId: 'a', type: 'spin', durationSec: 1 }],
+      'STORY_TIMELINE_TRANSITION_INVALID',
+    ],
+  ];
+  for (const [edits, code] of cases) {
+    assert.throws(() => applyStoryTimelineEdits(three(), 'canvas', edits as unknown[]), { message: code });
+  }
+});
+
+test('both places are compared, and one can take over the times of the other', () => {
+  const document = three();
+  const trimmed = story(
+    ...document.nodes.slice(0, 3),
+    editor([clip('a', 0, 1), clip('b', 2, 3), clip('c', 5, 4)]),
+  );
+  const [warning] = buildStoryTimelineProjection(trimmed).warnings;
+  assert.deepEqual(warning!.ids, ['a', 'canvas:a', 'clip-a']);
+  for (const authority of ['canvas', 'clip-studio'] as const) {
+    const aligned = alignStoryTimingToAuthority(trimmed, authority);
+    assert.deepEqual(buildStoryTimelineProjection(aligned).warnings, []);
+    const lengths = buildStoryTimelineProjection(aligned).items.map(({ durationSec }) => durationSec);
+    assert.deepEqual(lengths.slice(0, 2), authority === 'canvas' ? [2, 2] : [1, 1]);
+  }
+});
+
+test('a film that two cards show is never guessed', () => {
+  const twice = story(shot('a', 0, 2), { ...shot('a', 4, 2), id: 'again' }, editor([clip('a', 0, 2)]));
+  const { items, warnings } = buildStoryTimelineProjection(twice);
+  assert.deepEqual(
+    warnings.map(({ code, ids }) => [code, ids]),
+    [['AMBIGUOUS_ASSET_PROJECTION', ['clip-a', 'asset:a']]],
+  );
+  assert.ok(items.some(({ shotId }) => shotId === 'timeline:clip-a'));
+  twice.nodes[1]!.meta = { timelineClipId: 'clip-a' };
+  const bound = buildStoryTimelineProjection({ ...twice });
+  assert.deepEqual(
+    bound.warnings.map(({ code }) => code),
+    ['PROJECTION_DRIFT'],
+    'unless one says which clip it is',
+  );
+});
+
+test('a selection takes along all that belongs to its shots', () => {
+  assert.deepEqual(expandStorySelection(three(), 'canvas', { nodeIds: ['b'] }), {
+    shotIds: ['b'],
+    nodeIds: ['b', 'editor'],
+    timelineClipIds: ['clip-b'],
+  });
+});
