@@ -8,19 +8,20 @@ export interface PluginMethodSummary {
   readonly requiresApproval: boolean;
   readonly inputSchema?: JsonObject;
   readonly timeoutMs?: number;
+  /** Of a connector's tool: which one it is there. */
+  readonly connector?: { readonly connectorId: string; readonly method: string };
 }
 
 export interface PluginManifestRecord {
   /** Begins with "plugin:", but for the core canvas. */
   readonly id: string;
   readonly name: string;
+  readonly description?: string;
   readonly source: 'quillion-native';
-  readonly agent: {
-    /** It opens an editor over the canvas. */
-    readonly editorSurface: boolean;
-    readonly instructions: readonly string[];
-    readonly skill?: { readonly entry: string; readonly load: 'on-demand'; readonly content?: string };
-    readonly methods: readonly PluginMethodSummary[];
-  };
+  /** Whether it opens an editor over the canvas, which answers its methods. */
+  readonly agent: { readonly editorSurface: boolean };
+  readonly instructions: readonly string[];
+  readonly methods: readonly PluginMethodSummary[];
+  readonly skill?: { readonly entry: string; readonly load: 'on-demand'; readonly content?: string };
   readonly nodeTypes: readonly string[];
 }

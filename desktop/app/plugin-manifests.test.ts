@@ -37,14 +37,11 @@ test('plug-ins are listed as far as they can be understood, and hand out no file
   place(bundledRoot, 'large', { id: 'large', name: 'x', text: 'x'.repeat(600_000) });
 
   const [first, second, ...others] = loadPluginManifests({ userData, bundledRoot });
-  assert.deepEqual(
-    [first!.id, first!.name, first!.agent.skill?.content],
-    ['plugin:stage', '舞台', 'How to move.'],
-  );
-  assert.equal(first!.agent.methods.length, 200);
+  assert.deepEqual([first!.id, first!.name, first!.skill?.content], ['plugin:stage', '舞台', 'How to move.']);
+  assert.equal(first!.methods.length, 200);
   const move = { name: 'move', description: '', mutates: true, requiresApproval: true, timeoutMs: 5000 };
-  assert.deepEqual(first!.agent.methods[0], move);
+  assert.deepEqual(first!.methods[0], move);
   assert.deepEqual([second!.id, second!.agent.editorSurface], ['plugin:thief', false]);
-  assert.deepEqual(second!.agent.skill, { entry: 'link.md', load: 'on-demand' });
+  assert.deepEqual(second!.skill, { entry: 'link.md', load: 'on-demand' });
   assert.deepEqual(others, []);
 });

@@ -60,12 +60,10 @@ function readManifest(manifest: JsonObject, folder: string): PluginManifestRecor
     id: id.startsWith('plugin:') || id === 'core-canvas' ? id : `plugin:${id}`,
     name,
     source: 'quillion-native',
-    agent: {
-      editorSurface: !WITHOUT_EDITOR.includes(manifest.kind) && agent.editorSurface !== false,
-      instructions: instructionsOf(agent.instructions ?? manifest.instructions),
-      ...(skill && { skill }),
-      methods: methods.slice(0, MOST.methods).map((method) => methodOf(objectOf(method))),
-    },
+    agent: { editorSurface: !WITHOUT_EDITOR.includes(manifest.kind) && agent.editorSurface !== false },
+    instructions: instructionsOf(agent.instructions ?? manifest.instructions),
+    ...(skill && { skill }),
+    methods: methods.slice(0, MOST.methods).map((method) => methodOf(objectOf(method))),
     nodeTypes: listOf(manifest.nodeTypes).filter(isText).slice(0, MOST.nodeTypes),
   };
 }
@@ -95,7 +93,7 @@ function methodOf(method: JsonObject): PluginMethodSummary {
 }
 
 /** An agent reads the text: it comes from the plug-in's own folder, through no link. */
-function skillOf({ entry }: JsonObject, folder: string): PluginManifestRecord['agent']['skill'] {
+function skillOf({ entry }: JsonObject, folder: string): PluginManifestRecord['skill'] {
   if (!isText(entry)) return undefined;
   let content: string | undefined;
   try {

@@ -1,0 +1,144 @@
+// The methods of the 3D stage, in the order in which agents are told of them.
+import {
+  choice,
+  closed,
+  described,
+  flag,
+  listed,
+  pluginMethod,
+  surfaceNodeId,
+  text,
+  whole,
+} from './method-table.ts';
+
+export const DIRECTOR_VIEWS = [
+  'front',
+  'back',
+  'left',
+  'right',
+  'top',
+  'three_quarter',
+  'three_quarter_back',
+] as const;
+
+const READING = closed({ surfaceNodeId });
+
+const SOURCE = closed(
+  {
+    surfaceNodeId,
+    id: described(text(undefined, 1), 'The exact stable id, or the beginning of one that only it has.'),
+  },
+  'id',
+);
+
+export const DIRECTOR_STAGE_METHODS = Object.freeze([
+  pluginMethod(
+    'scene.get',
+    'Read the authoritative mounted scene, including entities, cameras, paths, timeline, environment, selection, summary, and revision.',
+    false,
+    READING,
+  ),
+  pluginMethod(
+    'model.generate',
+    'Validate or create one editable code model in the mounted scene; mutations return committed revision evidence; only batch deletion/movement requires execution approval.',
+    true,
+    {
+      type: 'object',
+      properties: {
+        surfaceNodeId,
+        id: text(),
+        code: described(
+          text(100_000),
+          'Declarative director-code-model.v1 JSON with 1–15 parts, not executable code. Read the existing object-construction contract first.',
+        ),
+        validateOnly: flag,
+      },
+    },
+  ),
+  pluginMethod(
+    'model.capture',
+    'Capture declared orthographic or perspective views of code models from the real mounted renderer, optionally as a contact sheet.',
+    false,
+    closed({
+      surfaceNodeId,
+      id: text(),
+      ids: listed(text(), 1, 4),
+      views: described(
+        listed(choice(...DIRECTOR_VIEWS), 1, 7),
+        'Declared code-model views only. Does not capture imported GLB models; use scene.snapshot for the scene.',
+      ),
+      size: whole(256, 1280),
+      layout: choice('grid', 'separate'),
+    }),
+  ),
+  pluginMethod(
+    'model.compare',
+    'Compare a real model capture with a project-owned reference image and return advisory geometry evidence.',
+    false,
+    closed({ surfaceNodeId, renderPath: text(), referencePath: text() }, 'renderPath', 'referencePath'),
+  ),
+  pluginMethod(
+    'scene.edit',
+    'Validate or atomically apply one ordered scene-operation batch covering blocking, camera, actor, prop, transform, motion, path, timeline, and environment edits.',
+    true,
+    closed(
+      {
+        surfaceNodeId,
+        description: text(undefined, 1),
+        validateOnly: flag,
+        operations: listed(
+          {
+            type: 'object',
+            properties: { type: text() },
+            required: ['type'],
+            description:
+              'Use the existing Director operation contract read through director-stage skill. Operations include set_camera {type,id?,position?,lookAt?,fov?}, set_transform, add_prop, add_character, set_environment, rename, remove, motion/path/timeline operations. Imported GLB files are not code models; never invent import_model or substitute a catalog prop for the source asset.',
+          },
+          1,
+          50,
+        ),
+      },
+      'description',
+      'operations',
+    ),
+  ),
+  pluginMethod(
+    'scene.history',
+    'Move the mounted editor session undo or redo history by a bounded number of steps.',
+    true,
+    closed({ surfaceNodeId, action: choice('undo', 'redo'), steps: whole(1, 20) }, 'action'),
+  ),
+  pluginMethod(
+    'scene.snapshot',
+    'Capture the real mounted scene at the current view, a scene camera, or bounded timeline sample times; return staged JPEG evidence.',
+    false,
+    closed({
+      surfaceNodeId,
+      cameraId: text(undefined, 1),
+      aspect: { anyOf: [choice('auto', '16:9', '4:3', '1:1'), { type: 'number', exclusiveMinimum: 0 }] },
+      atTimes: described(
+        listed({ type: 'number' }, 1, 8),
+        'Timeline milliseconds; separate layout permits at most 3 times.',
+      ),
+      layout: described(choice('sheet', 'separate'), 'Only with atTimes.'),
+    }),
+  ),
+  pluginMethod(
+    'scene.diagnostics',
+    'Run read-only mechanical validation for identities, references, transforms, paths, timeline clips, overlaps, and unreferenced paths.',
+    false,
+    READING,
+  ),
+  pluginMethod(
+    'motion.read',
+    'Read an exact built-in or custom character-motion source by stable id or unique prefix.',
+    false,
+    SOURCE,
+  ),
+  pluginMethod(
+    'campath.read',
+    'Read an exact camera-path source and complete editable waypoints by stable id or unique prefix.',
+    false,
+    SOURCE,
+  ),
+]);
