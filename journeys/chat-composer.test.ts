@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openApplicationSetup } from './application-setup.ts';
@@ -48,7 +49,6 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   await page.click(FIELD);
   await page.keyboard.press('End');
   await page.keyboard.type(' 描述它');
-  await page.screenshot({ path: '/tmp/c/composer.png' });
   endpoint.play({ pieces: ['A blue sea.'] });
   await page.keyboard.press('Enter');
   await seenInChat(page, 'A blue sea.');
@@ -71,7 +71,6 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   await page.click(FIELD);
   await page.keyboard.type('@sky');
   await page.locator('.chat-mention ::-p-text(sky.png)').wait();
-  await page.screenshot({ path: '/tmp/c/menu.png' });
   endpoint.play({ pieces: ['Colours.'] });
   await page.keyboard.press('Enter');
   assert.equal((await chips()).length, 1);
@@ -104,5 +103,44 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   await attach(...many.slice(0, 30));
   await until(async () => (await chips()).length === 30, 'thirty files among the words');
   assert.equal(await assets(), before + 30);
-  await page.screenshot({ path: '/tmp/c/thirty.png' });
+});
+
+test('cards hand themselves and their wishes to the agent', async (context) => {
+  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
+  context.after(async () => {
+    endpoint.close();
+    await setup.close();
+  });
+  const page = await setup.start();
+  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), {
+    id: 'local-test',
+    kind: 'local-http',
+    label: 'Test',
+    baseUrl: endpoint.baseUrl,
+    model: 'stand-in',
+    models: ['stand-in'],
+  });
+  await page.locator('::-p-text(写文字)').click();
+  await page.waitForSelector('[data-node-id]');
+  await page.click('[data-action-ui-id="canvas.text-node.add-to-chat"]');
+  await page.waitForSelector('.chat-composer .chat-chip ::-p-text(文本)');
+  await page.locator('.chat-composer [data-reference-remove]').click();
+  await page.waitForFunction(() => !document.querySelector('.chat-composer .chat-chip'));
+
+  const nodeId = await page.$eval('[data-node-id]', (card) => (card as HTMLElement).dataset.nodeId!);
+  const operations = [{ op: 'updateNode', nodeId, data: { text: 'Once upon a time' } }];
+  const call = {
+    id: 'call_1',
+    name: providerToolName('canvas.edit'),
+    arguments: JSON.stringify({ operations }),
+  };
+  endpoint.play({ pieces: [{ call }], finish: 'tool_calls' }, { pieces: ['Written.'] });
+  await page.click('[data-action-ui-id="canvas.text-node.tool-generate"]');
+  await page.locator('.text-generation textarea').fill('A fairy tale');
+  await page.locator('.text-generation ::-p-text(交给 Agent 写作)').click();
+  await seenInChat(page, 'Written.');
+  await page.waitForSelector('[data-node-id] ::-p-text(Once upon a time)');
+  endpoint.play({ pieces: ['I would rather not.'] });
+  await page.locator('.text-generation ::-p-text(交给 Agent 写作)').click();
+  await page.locator('.text-generation ::-p-text(尚未将新正文写回此节点)').wait();
 });

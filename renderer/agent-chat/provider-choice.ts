@@ -1,6 +1,8 @@
 // Who may answer, as the chat offers it: each model of each language service that can be used.
 import { isObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import type { ChosenProvider } from '../agent/turns/agent-transport.ts';
+import { readApplicationSettings } from '../model-routes/application-settings.ts';
+import { readSharedAgentProviderSettings } from '../settings/agent-provider-settings.ts';
 
 export interface OfferedModel extends ChosenProvider {
   readonly label: string;
@@ -25,6 +27,13 @@ export function offeredModels(settings: unknown): OfferedModel[] {
           }))
         : [];
     });
+}
+
+/** Who answers in this installation; nobody where no service is ready. */
+export async function readChosenProvider(): Promise<OfferedModel | undefined> {
+  const settings = await readSharedAgentProviderSettings(false).catch(() => undefined);
+  const { agentProvider: provider, cloudLlmModel: model } = readApplicationSettings({});
+  return chosenModel(offeredModels(settings), { ...(provider && { provider }), ...(model && { model }) });
 }
 
 /** What was chosen last, as long as it is there; otherwise the first. */

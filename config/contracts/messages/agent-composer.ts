@@ -78,6 +78,22 @@ export const AGENT_COMPOSER_MESSAGES: MessageTable = {
     '附件仍在写入当前工程，请等待导入完成后再发送。',
     'Files are still coming in. Send the message when they are there.',
   ],
+  DRAWING_NODE_CHANGED: [
+    '绘图动画节点已变化，请重新打开创作面板。',
+    'The animation has changed. Open it again.',
+  ],
+  AGENT_CHAT_BUSY: [
+    'Agent 正在处理当前对话，请稍后重试。',
+    'The agent is still at work in this conversation. Try again in a while.',
+  ],
+  AGENT_CHAT_NOT_READY: [
+    'Agent 对话尚未就绪，请稍后重试。',
+    'The conversation isn’t ready yet. Try again in a while.',
+  ],
+  AGENT_MODEL_MISSING: [
+    '还没有可用的语言模型。请在设置中添加一个。',
+    'There is no language model yet. Add one in the settings.',
+  ],
   AGENT_CONVERSATION_BUSY: [
     '此对话已在其他窗口中修改，请重新打开工程核对后再保存。',
     'The conversation was changed in another window. Open the project again, and look before you save.',

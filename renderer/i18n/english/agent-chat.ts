@@ -48,6 +48,13 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   添加附件: 'Add files',
   '正在导入附件…': 'Adding files…',
   重新编辑: 'Edit',
+  '文本节点已变化，请重新选择节点后重试。': 'The text card has changed. Choose it again.',
+  'Agent 正在执行其他任务，请稍后重试。': 'The agent is busy with something else. Try again in a while.',
+  'Agent 对话尚未就绪，请稍后重试。': 'The conversation isn’t ready yet. Try again in a while.',
+  '无法核对文本写入结果，请在 Agent 对话中查看执行情况。':
+    'Nobody can check here whether the text was written. See the conversation.',
+  'Agent 尚未将新正文写回此节点，请在对话中查看原因或重试。':
+    'The agent hasn’t written a new text here. See the conversation for why, or try again.',
   等待发送的消息: 'Messages that wait',
   对话名称: 'Name of the conversation',
   重命名对话: 'Rename the conversation',

@@ -7,6 +7,7 @@ import { loadConversations } from '../../agent/conversations/open-conversations.
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
+import { ChatPresenceContext } from '../../chat/add-to-chat.ts';
 import { DrawingAnimationEditorHost } from '../../drawing/editor/drawing-animation-editor-host.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { ResourcePreviewRequest } from '../../media/resources/resource-preview-request.ts';
@@ -51,6 +52,7 @@ import { StageChat } from './stage-chat.tsx';
 import { StageDialogue } from './stage-dialogue.tsx';
 import { StageHeader } from './stage-header.tsx';
 import { StagePreview } from './stage-preview.tsx';
+import { useChatDoors } from './use-chat-doors.ts';
 import { useViewportNavigation } from './viewport-navigation.ts';
 import { SaveTrouble, WorkspaceAuthoritySurface } from './workspace-authority-surface.tsx';
 import './workspace-stage.css';
@@ -102,6 +104,14 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   };
   const selectNode = useCallback((nodeId: string) => canvas.setSelection([nodeId]), [canvas]);
   const layout = useWorkspaceLayout('board-only');
+  useChatDoors({
+    threads: agents(projectId, canvasId),
+    canvas,
+    canvasId,
+    showChat() {
+      if (!isPaneVisible(layout.state.focus, 'conversation')) layout.dispatch({ type: 'focus/both' });
+    },
+  });
   const navigation = useViewportNavigation({
     ...controls,
     viewport,
@@ -124,84 +134,86 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
     openHome() {},
   });
   return (
-    <main className="workspace-stage" hidden={props.hidden}>
-      <StageHeader
-        layout={layout}
-        workspace={workspace}
-        operations={operations}
-        status={status}
-        nodeCount={nodeCount}
-        navigationControl={navigationControl}
-        onOpenSettings={onOpenSettings}
-        fileEntries={props.fileEntries}
-        isContextOpen={contextView !== null}
-        onToggleContext={() => setContextView(contextView ? null : 'queue')}
-      />
-      <div className="stage-panes" data-focus={layout.state.focus}>
-        <WorkspaceAuthoritySurface
+    <ChatPresenceContext value={isOpen}>
+      <main className="workspace-stage" hidden={props.hidden}>
+        <StageHeader
+          layout={layout}
+          workspace={workspace}
+          operations={operations}
           status={status}
-          saveFailure={saveFailure}
-          openFailure={openFailure}
           nodeCount={nodeCount}
-        >
-          <CanvasView
-            key={projectId}
-            editing={canvas}
-            navigation={navigation}
-            nodeKindView={nodeKindView}
-            renderCard={renderNodeCard}
-            nodeMenuEntries={nodeMenuEntries}
-            addedEntries={(add) => [
-              drawingEntry(add),
-              modelEntry(add),
-              comfyNodes.entry(add),
-              ...pluginEntries,
-              ...customNodeEntries(customTypes, add, () => setManagingTypes(true)),
-            ]}
-            clipboard={clipboard}
-            cardHost={cardHost}
-            backdrop={canvasLook.canvasBackdrop}
-            backdropTone={canvasLook.canvasBackdropTone}
-            connectionsShown={canvasLook.connectionsShown}
-          />
-          <BatchBanners projectId={projectId} />
-          {contextView && (
-            <ContextSurface
-              projectId={projectId}
-              status={status}
-              view={contextView}
-              onView={setContextView}
-              titleOfNode={nameOfNode}
-              onShowNode={(nodeId) => focusNodes([nodeId])}
-              onClose={() => setContextView(null)}
-              shots={isFilm && <ShotList canvas={canvas} clips={clips} onShow={(id) => focusNodes([id])} />}
+          navigationControl={navigationControl}
+          onOpenSettings={onOpenSettings}
+          fileEntries={props.fileEntries}
+          isContextOpen={contextView !== null}
+          onToggleContext={() => setContextView(contextView ? null : 'queue')}
+        />
+        <div className="stage-panes" data-focus={layout.state.focus}>
+          <WorkspaceAuthoritySurface
+            status={status}
+            saveFailure={saveFailure}
+            openFailure={openFailure}
+            nodeCount={nodeCount}
+          >
+            <CanvasView
+              key={projectId}
+              editing={canvas}
+              navigation={navigation}
+              nodeKindView={nodeKindView}
+              renderCard={renderNodeCard}
+              nodeMenuEntries={nodeMenuEntries}
+              addedEntries={(add) => [
+                drawingEntry(add),
+                modelEntry(add),
+                comfyNodes.entry(add),
+                ...pluginEntries,
+                ...customNodeEntries(customTypes, add, () => setManagingTypes(true)),
+              ]}
+              clipboard={clipboard}
+              cardHost={cardHost}
+              backdrop={canvasLook.canvasBackdrop}
+              backdropTone={canvasLook.canvasBackdropTone}
+              connectionsShown={canvasLook.connectionsShown}
+            />
+            <BatchBanners projectId={projectId} />
+            {contextView && (
+              <ContextSurface
+                projectId={projectId}
+                status={status}
+                view={contextView}
+                onView={setContextView}
+                titleOfNode={nameOfNode}
+                onShowNode={(nodeId) => focusNodes([nodeId])}
+                onClose={() => setContextView(null)}
+                shots={isFilm && <ShotList canvas={canvas} clips={clips} onShow={(id) => focusNodes([id])} />}
+              />
+            )}
+            <ResourcePreviewTabs
+              className="stage-preview"
+              tabs={previews.tabs}
+              activeId={previews.activeId}
+              onSelect={previews.setActiveId}
+              onClose={previews.closeTab}
+              renderPreview={(tab) => <StagePreview tab={tab} canvas={canvas} />}
+            />
+          </WorkspaceAuthoritySurface>
+          {isOpen && isPaneVisible(layout.state.focus, 'conversation') && (
+            <StageChat
+              key={`${projectId}:${canvasId}`}
+              threads={agents(projectId, canvasId)}
+              share={layout.conversationShare}
             />
           )}
-          <ResourcePreviewTabs
-            className="stage-preview"
-            tabs={previews.tabs}
-            activeId={previews.activeId}
-            onSelect={previews.setActiveId}
-            onClose={previews.closeTab}
-            renderPreview={(tab) => <StagePreview tab={tab} canvas={canvas} />}
-          />
-        </WorkspaceAuthoritySurface>
-        {isOpen && isPaneVisible(layout.state.focus, 'conversation') && (
-          <StageChat
-            key={`${projectId}:${canvasId}`}
-            threads={agents(projectId, canvasId)}
-            share={layout.conversationShare}
-          />
-        )}
-      </div>
-      {comfyNodes.dialog}
-      <CustomNodeTypesDialog open={isManagingTypes} onClose={() => setManagingTypes(false)} />
-      <CanvasSaveToast canvas={canvas} canvasId={canvasId} />
-      <StageDialogue key={projectId} canvas={canvas} onShow={focusNodes} />
-      <DrawingAnimationEditorHost>
-        <SaveTrouble status={status} saveFailure={saveFailure} nodeCount={nodeCount} />
+        </div>
+        {comfyNodes.dialog}
+        <CustomNodeTypesDialog open={isManagingTypes} onClose={() => setManagingTypes(false)} />
         <CanvasSaveToast canvas={canvas} canvasId={canvasId} />
-      </DrawingAnimationEditorHost>
-    </main>
+        <StageDialogue key={projectId} canvas={canvas} onShow={focusNodes} />
+        <DrawingAnimationEditorHost>
+          <SaveTrouble status={status} saveFailure={saveFailure} nodeCount={nodeCount} />
+          <CanvasSaveToast canvas={canvas} canvasId={canvasId} />
+        </DrawingAnimationEditorHost>
+      </main>
+    </ChatPresenceContext>
   );
 }

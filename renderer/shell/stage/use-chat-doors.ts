@@ -1,0 +1,150 @@
+import { useEffect, useRef } from 'react';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
+import {
+  type ComposerReference,
+  nodeReference,
+} from '../../../config/contracts/agents/composer-references.ts';
+import { referenceToken, textToken } from '../../../config/contracts/agents/composer-tokens.ts';
+import { failure, failureOf, finding } from '../../../config/contracts/failure.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import type { AgentService, AgentThreads } from '../../agent/agentService.ts';
+import { readChosenProvider } from '../../agent-chat/provider-choice.ts';
+import { listenTextNodeGenerate } from '../../agent-chat/text-node-generate.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { ADD_TO_CHAT_EVENT } from '../../chat/add-to-chat.ts';
+import { COMPOSER_REQUEST_EVENT, type ComposerRequest } from '../../chat/composer-request.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import type { CanvasStore } from '../../model/canvas-store.ts';
+import { AGENT_NODE_REQUEST_EVENT, type AgentNodeRequest } from '../../nodes/toolbar/agent-hand-off.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
+
+export interface ChatDoors {
+  threads: AgentThreads;
+  canvas: CanvasStore;
+  canvasId: string;
+  showChat(): void;
+}
+
+const DRAWING = 'builtin-drawing-animation';
+
+/** Takes what cards and editors hand to the conversation beside them. */
+export function useChatDoors(doors: ChatDoors): void {
+  const t = useTranslate();
+  const newest = useRef({ ...doors, t });
+  newest.current = { ...doors, t };
+  useEffect(() => {
+    const stop = new AbortController();
+    const listen = <Detail>(name: string, take: (detail: Detail, event: Event) => void) =>
+      window.addEventListener(name, (event) => take((event as CustomEvent<Detail>).detail, event), {
+        signal: stop.signal,
+      });
+    const active = () => newest.current.threads.state.getState().active;
+    const isBusy = (service: AgentService) =>
+      service.isBusy() || service.composer.state.getState().importing > 0;
+
+    function referenceTo(nodeId: string): ComposerReference | undefined {
+      const { canvas, t: translate } = newest.current;
+      const node = nodesById(canvas.getDocument()).get(nodeId);
+      if (!node) return undefined;
+      const title = dataOf(node).title || nodeTypeLabel(node.type);
+      return nodeReference(canvas.projectId, nodeId, shownNodeTitle(title, node.type, translate));
+    }
+
+    /** Also when nobody has looked at the conversations yet. */
+    async function opened(): Promise<AgentService> {
+      const { threads, showChat } = newest.current;
+      showChat();
+      if (threads.state.getState().status !== 'ready') await threads.open();
+      const service = active();
+      if (!service) throw failure('AGENT_CHAT_NOT_READY');
+      return service;
+    }
+
+    async function send(prompt: string, references: readonly ComposerReference[]): Promise<void> {
+      const service = active();
+      const chosen = await readChosenProvider();
+      if (!service || !chosen) throw failure('AGENT_MODEL_MISSING');
+      const named = references.flatMap((reference) => [textToken(' '), referenceToken(reference)]);
+      await service.send({ tokens: [textToken(prompt), ...named], references, annotations: [] }, chosen);
+    }
+
+    const report = (error: unknown) => showToast(failureOf(error), { tone: 'error' });
+
+    listen<{ nodeId: string }>(ADD_TO_CHAT_EVENT, ({ nodeId }) => {
+      const reference = referenceTo(nodeId);
+      if (reference) void opened().then((service) => service.composer.add(reference), report);
+    });
+
+    listen<AgentNodeRequest>(AGENT_NODE_REQUEST_EVENT, ({ projectId, nodeId, prompt }, event) => {
+      const service = active();
+      const reference = referenceTo(nodeId);
+      newest.current.showChat();
+      if (!service || !reference || projectId !== reference.projectId || isBusy(service)) return;
+      event.preventDefault();
+      send(prompt, [reference]).catch((error) => service.composer.report(error));
+    });
+
+    listen<ComposerRequest>(COMPOSER_REQUEST_EVENT, (request) => {
+      const { canvas, canvasId } = newest.current;
+      const { target, prompt = '', submit = false, nodeId = '', attachmentFiles = [] } = request;
+      const isOurs =
+        target.surface === 'canvas' && target.projectId === canvas.projectId && target.canvasId === canvasId;
+      if (!isOurs || request.accepted) return;
+      if (!submit && attachmentFiles.length === 0) {
+        request.accepted = true;
+        void opened().then((service) => service.composer.append(prompt), report);
+        return;
+      }
+      const node = nodesById(canvas.getDocument()).get(nodeId);
+      const reference = referenceTo(nodeId);
+      const service = active();
+      if (!reference || dataOf(node).customNodeTypeId !== DRAWING) {
+        request.deliveryError = finding('DRAWING_NODE_CHANGED');
+      } else if (!service || isBusy(service)) {
+        request.deliveryError = finding(service ? 'AGENT_CHAT_BUSY' : 'AGENT_CHAT_NOT_READY');
+      } else {
+        request.accepted = true;
+        newest.current.showChat();
+        void takeOver(service, reference, prompt, attachmentFiles, submit);
+      }
+    });
+
+    async function takeOver(
+      { composer, submit }: AgentService,
+      reference: ComposerReference,
+      prompt: string,
+      files: readonly File[],
+      isSent: boolean,
+    ): Promise<void> {
+      // What was handed over stays in the field whatever becomes of the files.
+      composer.append(prompt);
+      composer.add(reference);
+      if (!(await composer.attach(files, undefined, true)) || !isSent) return;
+      const chosen = await readChosenProvider();
+      if (chosen) await submit(chosen);
+    }
+
+    const stopTexts = listenTextNodeGenerate(() => {
+      const { canvas, canvasId, threads, showChat, t: translate } = newest.current;
+      const { projectId } = canvas;
+      const service = active();
+      showChat();
+      if (!service) return undefined;
+      return {
+        projectId,
+        nodes: canvas.getDocument().nodes,
+        isReady: threads.state.getState().status === 'ready',
+        isBusy: isBusy(service),
+        backend: getLocalBackend({ projectId, canvasId }),
+        send,
+        told: (problem) => translate(problem as Parameters<typeof translate>[0]),
+      };
+    });
+    return () => {
+      stop.abort();
+      stopTexts();
+    };
+  }, []);
+}
