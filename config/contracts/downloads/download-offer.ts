@@ -45,6 +45,7 @@ const AGAINST: Readonly<Record<string, string>> = {
   VIDEO_SUPER_RESOLUTION_RUNTIME_UNAVAILABLE: 'tool:upscaler',
   VIDEO_SUPER_RESOLUTION_IDENTITY_MISMATCH: 'tool:upscaler',
   image_repair_model_required: 'tool:picture-repair',
+  whisper_model_missing: 'tool:speech-recognition',
   subject_model_missing: 'tool:subject-model',
   OBJECT_MATTE_PRODUCT_FILE_MISSING: 'tool:object-matte',
   IMAGE_LAYER_GROUNDING_FILE_MISSING: 'tool:element-layers',

@@ -111,9 +111,9 @@ export const SUBTITLE_TOOL_MESSAGES: MessageTable = {
     '字幕识别需要本地 Whisper 环境和模型，请配置语音识别 Python 与权重路径。',
     'Subtitles from speech need Whisper. Name its Python and its model in the settings.',
   ],
-  speech_whisper_missing: [
-    '识别语音需要 Whisper，目前尚未安装。',
-    'Writing down what is said needs Whisper, which isn’t installed.',
+  whisper_model_missing: [
+    '识别语音需要先下载 Whisper 模型。',
+    'Writing down what is said needs the model of Whisper first.',
   ],
   whisper_model_mismatch: [
     '字幕识别权重不完整或与配置不一致，请检查原模型文件。',

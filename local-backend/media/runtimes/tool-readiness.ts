@@ -18,8 +18,6 @@ export interface ToolReadiness {
   readonly problem: Failure | null;
 }
 
-/** It also writes down what is said in a sound, without making subtitles of it. */
-const OF_LISTENING = { whisper_missing: 'speech_whisper_missing' };
 const OF_SUBTITLES = {
   subtitle_removal_unconfigured: 'subtitle_removal_not_installed',
   subtitle_models_missing: 'subtitle_removal_not_installed',
@@ -40,15 +38,11 @@ export interface ToolReadinessSources {
 export function createToolReadiness({ runtimes, getModelIndex, resourceRoot }: ToolReadinessSources) {
   const { subtitleTranscriber, audioTranscriber, audioStemSeparator } = runtimes;
   async function listens({ language, sourceDialect, recognizer }: JsonObject) {
-    try {
-      await audioTranscriber.resolveRuntime({
-        language: textOf(language) || 'zh',
-        ...(textOf(sourceDialect) && { sourceDialect: textOf(sourceDialect) }),
-        ...(textOf(recognizer) && { recognizer: textOf(recognizer) }),
-      });
-    } catch (error) {
-      throw thrown(renamed(error, OF_LISTENING));
-    }
+    await audioTranscriber.resolveRuntime({
+      language: textOf(language) || 'zh',
+      ...(textOf(sourceDialect) && { sourceDialect: textOf(sourceDialect) }),
+      ...(textOf(recognizer) && { recognizer: textOf(recognizer) }),
+    });
   }
   const separates = async () => audioStemSeparator.resolveRuntime(await getModelIndex());
 

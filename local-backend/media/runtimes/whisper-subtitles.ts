@@ -1,7 +1,7 @@
 // Recognises speech with a Whisper model of the user's, by a program of its own for each recording.
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { failure } from '../../../config/contracts/failure.ts';
+import { callerText, failure, finding } from '../../../config/contracts/failure.ts';
 import {
   isDigest,
   isNonEmptyText,
@@ -13,7 +13,7 @@ import { audioTranscriptionSettings } from '../../../config/contracts/media/audi
 import { smallTextOf } from '../../files/path-facts.ts';
 import { mediaToolsSection } from '../../processes/media-binaries.ts';
 import { createVideoSubtitleRemovalRuntime, type SubtitleRemoval } from './films/subtitle-removal.ts';
-import { createPythonFinder } from './find-python.ts';
+import { createPythonFinder, missingPython } from './find-python.ts';
 import { createModelDigests } from './model-digests.ts';
 import {
   GENERAL_RECOGNISER,
@@ -53,7 +53,8 @@ const TIMEOUT_MS = 15 * 60_000;
 const MAX_OUTPUT_BYTES = 1024 ** 2;
 const MAX_CAUSE = 2000;
 const USUAL_THREADS = 4;
-const CATEGORY = 'speech-recognition';
+export const LISTENING_CATEGORY = 'speech-recognition';
+const MODULES = ['whisper'] as const;
 
 export function createVideoSubtitleRuntime(options: WhisperOptions = {}) {
   const { configRoot, config, execute = runWorker } = options;
@@ -74,12 +75,16 @@ export function createVideoSubtitleRuntime(options: WhisperOptions = {}) {
     const settings = readSettings();
     const { fileName, sha256 } = settings.model;
     const worker = findWorker('video-subtitles/transcribe.py', options);
-    const model = findModel({ variable: 'FABRIO_SUBTITLE_MODEL', category: CATEGORY, fileName }, options, [
-      join(homedir(), '.cache', 'whisper', fileName),
-    ]);
-    if (!worker || !model) throw failure('whisper_missing');
-    const executable = await findPython({ variable: 'FABRIO_SUBTITLE_PYTHON', modules: ['whisper'] });
-    if (!executable) throw failure('whisper_missing');
+    const model = findModel(
+      { variable: 'FABRIO_SUBTITLE_MODEL', category: LISTENING_CATEGORY, fileName },
+      options,
+      [join(homedir(), '.cache', 'whisper', fileName)],
+    );
+    if (!worker) throw failure('whisper_missing');
+    const text = callerText(finding('whisper_missing'));
+    const executable = await findPython({ variable: 'FABRIO_SUBTITLE_PYTHON', modules: MODULES });
+    if (!executable) throw missingPython(MODULES, { configRoot, text });
+    if (!model) throw failure('whisper_model_missing', { text });
     if ((await proveModel(model, sha256)) !== 'proven') {
       throw failure('whisper_model_mismatch');
     }

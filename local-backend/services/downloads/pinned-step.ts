@@ -8,12 +8,19 @@ import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts
 import { createPinnedDownload } from '../../models/sources/pinned-download.ts';
 import type { DownloadStep } from './downloads.ts';
 
-export const PINNED = record({ url: text, size: count, sha256: text, license: optional(loose<License>()) });
+export const PINNED = record({
+  url: text,
+  size: optional(count),
+  /** For people, where only the digest is known exactly. */
+  aboutSize: optional(count),
+  sha256: text,
+  license: optional(loose<License>()),
+});
 type PinnedAddress = Of<typeof PINNED>;
 
 /** `place` gets the proven file, which it may take away. */
 export function pinnedStep(
-  { url, size, sha256, license }: PinnedAddress,
+  { url, size, aboutSize = 0, sha256, license }: PinnedAddress,
   folder: string,
   place: (file: string, signal: AbortSignal) => Promise<void>,
 ): DownloadStep {
@@ -22,7 +29,7 @@ export function pinnedStep(
   const name = basename(pathname);
   return {
     name,
-    bytes: size,
+    bytes: size ?? aboutSize,
     page: `${origin}${dirname(pathname).replace('/releases/download/', '/releases/tag/')}`,
     ...(license && { license }),
     async fetch(signal, tell) {
@@ -30,7 +37,11 @@ export function pinnedStep(
         fetch(address, { ...init, signal: own ? AbortSignal.any([signal, own]) : signal });
       const file = join(dirname(folder), `.${name}`);
       await mkdir(dirname(folder), { recursive: true });
-      const pin = { bytes: size, sha256: sha256.toLowerCase(), anonymous: true };
+      const pin = {
+        sha256: sha256.toLowerCase(),
+        anonymous: true,
+        ...(size !== undefined && { bytes: size }),
+      };
       const download = () =>
         createPinnedDownload(fetchUntilStopped)(url, file, pin, ({ receivedBytes }) => tell(receivedBytes));
       await download().catch(async (error) => {

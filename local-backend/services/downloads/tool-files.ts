@@ -10,6 +10,7 @@ import { read } from '../../../config/contracts/schema.ts';
 import { stampOf } from '../../files/path-facts.ts';
 import { REPAIR_CATEGORY } from '../../media/runtimes/images/repair-model.ts';
 import { ENGINE, findUpscaler, readPinnedRelease } from '../../media/runtimes/upscaler/upscaler-files.ts';
+import { LISTENING_CATEGORY } from '../../media/runtimes/whisper-subtitles.ts';
 import { mediaToolsSection } from '../../processes/media-binaries.ts';
 import type { DownloadPlan, DownloadSource } from './downloads.ts';
 import { type PictureModelFolders, productModelsPlan, subjectModelPlan } from './picture-models.ts';
@@ -41,20 +42,28 @@ export function createToolFileSource(folders: ToolFolders): DownloadSource {
         const isWhole = await findUpscaler(folder, release, {}).then(Boolean, () => false);
         return { label: '视频放大', folder, steps: isWhole ? [] : [step] };
       },
-      'picture-repair'() {
-        const { repair } = mediaToolsSection('burnedSubtitles', configRoot);
-        const file = read(PINNED, repair);
-        const { fileName } = objectOf(repair);
-        if (!file || typeof fileName !== 'string' || basename(fileName) !== fileName) return undefined;
-        const folder = join(toolRoot, 'models', REPAIR_CATEGORY);
-        const place = join(folder, fileName);
-        const step = pinnedStep(file, folder, async (fetched) => {
-          await mkdir(folder, { recursive: true });
-          await rename(fetched, place);
-        });
-        return { label: '图片修补模型', folder, steps: stampOf(place)?.[0] === file.size ? [] : [step] };
-      },
+      'picture-repair': () =>
+        modelPlan('图片修补模型', REPAIR_CATEGORY, mediaToolsSection('burnedSubtitles', configRoot).repair),
+      'speech-recognition': () =>
+        modelPlan('语音识别模型', LISTENING_CATEGORY, mediaToolsSection('subtitles', configRoot).model),
     };
+
+  /** One file, as `media-tools.json` declares it. */
+  function modelPlan(label: string, category: string, declared: unknown): DownloadPlan | undefined {
+    const file = read(PINNED, declared);
+    const { fileName } = objectOf(declared);
+    if (!file || typeof fileName !== 'string' || basename(fileName) !== fileName) return undefined;
+    const folder = join(folders.toolRoot, 'models', category);
+    const place = join(folder, fileName);
+    const step = pinnedStep(file, folder, async (fetched) => {
+      await mkdir(folder, { recursive: true });
+      await rename(fetched, place);
+    });
+    const found = stampOf(place)?.[0];
+    const isThere = found !== undefined && found === (file.size ?? found);
+    return { label, folder, steps: isThere ? [] : [step] };
+  }
+
   return {
     plan: async (name) => (Object.hasOwn(plans, name) ? plans[name]!() : undefined),
   };
