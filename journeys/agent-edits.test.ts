@@ -90,12 +90,12 @@ test('the agent of a conversation edits in whole steps, learns all of its mistak
   await openChat(page);
   let calls = 0;
   /** What the tool has answered to the model. */
-  const asks = async (method: string, params: object, words: string) => {
+  const asks = async (method: string, params: object, words: string, request = '不要生成标题') => {
     calls += 1;
     const call = { id: `call_${calls}`, name: providerToolName(method), arguments: JSON.stringify(params) };
     endpoint.play({ pieces: [{ call }], finish: 'tool_calls' }, { pieces: [words] });
     const asked = endpoint.requests.length;
-    await sayInChat(page, `不要生成标题 ${calls}`);
+    await sayInChat(page, `${request} ${calls}`);
     await seenInChat(page, words);
     return JSON.parse(endpoint.requests[asked + 1]!.body.messages.at(-1).content);
   };
@@ -124,7 +124,7 @@ test('the agent of a conversation edits in whole steps, learns all of its mistak
   assert.match(refused.errorMessage, /gone.*away/);
   assert.deepEqual((await openedProject(page)).document.nodes, document.nodes);
 
-  assert.equal((await asks('canvas.arrange', {}, 'Tidy now.')).ok, true);
+  assert.equal((await asks('canvas.arrange', {}, 'Tidy now.', '整理画布')).ok, true);
   const arranged = (await openedProject(page)).document.nodes;
   const [a, b] = ['A', 'B'].map((id) => arranged.find((node) => node.id === id)!);
   assert.ok(a!.position.x + a!.size!.width <= b!.position.x, 'side by side');
@@ -142,5 +142,27 @@ test('the agent of a conversation edits in whole steps, learns all of its mistak
   await until(async () => (await ids()).length === before.length, 'the canvas without both');
 
   await changeCanvas(page, () => ({ canvasLocked: true }));
-  assert.equal((await asks('canvas.arrange', {}, 'It is locked.')).errorMessage, 'CANVAS_LOCKED');
+  assert.equal((await asks('canvas.arrange', {}, 'It is locked.', '整理画布')).errorMessage, 'CANVAS_LOCKED');
+  await changeCanvas(page, () => ({ canvasLocked: false }));
+
+  // What a request is offered follows from its words.
+  const offered = (number: number) =>
+    endpoint.requests
+      .at(number)!
+      .body.tools.map((tool: { function: { name: string } }) => tool.function.name);
+  const download = providerToolName('model.source_download');
+  const found = await asks('tool.search', { query: 'model.source_download', maxResults: 1 }, 'Found it.');
+  assert.equal(found.ok, true);
+  assert.deepEqual(
+    [-2, -1].map((number) => offered(number).includes(download)),
+    [false, true],
+  );
+
+  const onlyLook = '只检查画布，不要修改';
+  const kept = await ids();
+  const withheld = await asks('canvas.edit', { operations: [added('D', 0)] }, 'Only looked.', onlyLook);
+  assert.equal(withheld.ok, false);
+  assert.deepEqual(await ids(), kept);
+  assert.equal(offered(-1).includes(providerToolName('canvas.edit')), false);
+  assert.equal(offered(-1).includes(providerToolName('canvas.get')), true);
 });

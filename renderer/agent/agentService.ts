@@ -47,11 +47,10 @@ import { buildReferenceCandidates } from './conversations/reference-candidates.t
 import { skillInstructions } from './conversations/skill-instructions.ts';
 import { createThreads, type Thread, type Threads } from './conversations/threads.ts';
 import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
+import { createRequestTools } from './intent/request-tools.ts';
 import { createProviderRequestLedger } from './journal/provider-request-ledger.ts';
 import type { AgentMethod } from './methods/agent-method.ts';
-import { AGENT_METHODS } from './methods/agent-methods.ts';
-import { CANVAS_METHODS } from './methods/canvas-methods.ts';
-import { GOAL_METHODS } from './methods/goal-methods.ts';
+import { AGENT_CATALOG, AGENT_METHODS } from './methods/agent-methods.ts';
 import { type ChosenProvider, createAgentTransport } from './turns/agent-transport.ts';
 import { runPlainTurn } from './turns/plain-turn.ts';
 
@@ -137,7 +136,6 @@ const SYSTEM_PROMPT = [
 const METHODS = new Map<string, AgentMethod>(
   AGENT_METHODS.map((method) => [method.declaration.method, method]),
 );
-const TOOLS = [...CANVAS_METHODS, ...GOAL_METHODS].map(({ declaration }) => declaration);
 const INTERRUPTED = 'AGENT_ANSWER_INTERRUPTED';
 
 const ledger = createProviderRequestLedger({ backend: () => getLocalBackend(), recall, remember });
@@ -178,6 +176,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
   const composer = createComposerSession(conversation, projectId, (files) =>
     importAgentAttachments(projectId, canvasId, backend(), files),
   );
+  const toolsFor = createRequestTools(AGENT_CATALOG);
   let running: RunningAnswer | undefined;
   let isSettled = false;
 
@@ -282,6 +281,8 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       const skill = await skillInstructions(draftOf(message.tokens), backend());
       const text = draftOf(message.tokens).trim();
       startTitle(text || references.map(({ label }) => label).join(' '), chosen);
+      const earlierText = messagesNow().findLast(({ role }) => role === 'user')?.text;
+      const tools = toolsFor({ userText: text, earlierText, provider: chosen.provider });
       const turn = runPlainTurn(
         {
           ...chosen,
@@ -300,7 +301,13 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
             own.requestId = requestId;
           },
         },
-        { transport, actions: actions.begin(), ledger, tools: TOOLS, systemPrompt: SYSTEM_PROMPT + skill },
+        {
+          transport,
+          actions: actions.begin(tools.refusalOf),
+          ledger,
+          tools,
+          systemPrompt: SYSTEM_PROMPT + skill,
+        },
       );
       onTaken?.();
       state.setState({ isPreparing: false });

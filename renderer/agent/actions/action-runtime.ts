@@ -37,7 +37,8 @@ export interface RequestActions {
 export interface ActionRuntime {
   /** What waits for the user, and his word. */
   readonly questions: Pick<ApprovalQuestions, 'state' | 'decide'>;
-  begin(): RequestActions;
+  /** With what the request itself forbids. */
+  begin(refusalOf?: (method: string) => ReceiptError | undefined): RequestActions;
 }
 
 const REPEATED = {
@@ -87,7 +88,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       .map(({ declaration }) => declaration.method);
   }
 
-  function begin(): RequestActions {
+  function begin(refusalOf?: (method: string) => ReceiptError | undefined): RequestActions {
     const guard = createToolLoopGuard();
     const grants = createApprovalGrants();
     const repeated = new Set<string>();
@@ -109,6 +110,8 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       if (!host.methods.has(method)) {
         return { code: 'AGENT_TOOL_UNAVAILABLE', message: validation.error ?? `unknown tool: ${method}` };
       }
+      const refused = refusalOf?.(method);
+      if (refused) return refused;
       const isValid = validation.ok && params !== null;
       return isValid
         ? undefined

@@ -1,6 +1,6 @@
 // One message of the user, answered: words as they come, actions as they happen, and one end.
 import type { AgentChatMessage, ChatMessageStatus } from '../../../config/contracts/agents/chat-message.ts';
-import type { DeclaredTool, ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
+import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import type { CallOptions, RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
@@ -8,6 +8,7 @@ import { finalAnswerDisplayText, publicActionDescription } from '../answers/answ
 import { publicAgentFailure } from '../answers/public-failure.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
 import { messageStatus } from '../conversations/forsaken-messages.ts';
+import type { RequestTools } from '../intent/request-tools.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { Place } from '../methods/agent-method.ts';
 import type { AgentTransport, AgentTransportEvent, ChosenProvider } from './agent-transport.ts';
@@ -16,7 +17,7 @@ import { entryOf, type NormalizedToolCall, runToolLoop, type ToolResultEntry } f
 export interface PlainTurnHost {
   transport: Pick<AgentTransport, 'stream'>;
   actions: RequestActions;
-  tools: readonly DeclaredTool[];
+  tools: Pick<RequestTools, 'offered' | 'noteResult'>;
   systemPrompt: string;
   ledger: Pick<ProviderRequestLedger, 'beginNativeInlineAction'>;
 }
@@ -130,7 +131,7 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
       projectId,
       threadKey,
       seedBeforeMessageId: message.id,
-      tools: host.tools,
+      tools: host.tools.offered(),
       toolResults,
       toolChoice: 'auto',
       signal,
@@ -176,6 +177,7 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
       onLateReceipt: showReceipt,
     });
     showReceipt(receipt);
+    host.tools.noteResult(call.method, receipt.data);
     return receipt;
   }
 
