@@ -95,6 +95,8 @@ test('an operation is declared once and reached on every way', async (context) =
     mediaStreams: { claims: (path) => path === '/api/media/project-streams', answer: async () => {} },
     agentProviders: createAgentProviders(import.meta.dirname),
     agentRuns: {} as PipelineServices['agentRuns'],
+    workspace: {} as PipelineServices['workspace'],
+    integration: async () => {},
     pageRoot: folder,
   });
   server.on('request', createRequestHandler(pipeline));

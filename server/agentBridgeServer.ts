@@ -12,15 +12,18 @@ import { stageAntigravityRuntimeAgent } from '../local-backend/agents/providers/
 import { createProviderConversations } from '../local-backend/agents/sessions/provider-conversations.ts';
 import { createHttpConversationStore } from '../local-backend/agents/transcripts/http-conversations.ts';
 import { createAgentRuns } from '../local-backend/agents/turns/agent-runs.ts';
+import { resolveProjectsRoot } from '../local-backend/files/projects-root.ts';
 import { installDesktopProxyDispatcher } from '../local-backend/network/desktop-proxy-dispatcher.ts';
 import { takeKeysFromEnvironment } from '../local-backend/processes/own-keys.ts';
 import { createAgentProviders } from './agent-providers.ts';
+import { createAgentWorkspace } from './agent-workspace.ts';
 import { startAgentBridgeServerLifecycle } from './agentBridgeServerLifecycle.ts';
-import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
+import { createBridgeRequestBoundary, validSecret } from './bridgeBrowserOrigins.ts';
 import { createSqliteLocalBackendComposition } from './composition/local-backend-composition.ts';
 import { createMediaStreamController } from './controllers/project-media-streams-controller.ts';
 import { createRemoteMobileHttpController } from './controllers/remote-mobile-controller.ts';
 import { attachLocalBackendWebSocket } from './event-socket.ts';
+import { createIntegrationApiRouter } from './integration-api.ts';
 import { createLocalBackendHttpRouter } from './local-backend-router.ts';
 import { createPluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
 import { createRequestHandler, createRequestPipeline } from './request-pipeline.ts';
@@ -77,6 +80,16 @@ const agentRuns = createAgentRuns({
   sessions: localBackend.agentSessionService,
 });
 
+const projectsRoot = resolveProjectsRoot(PROJECT_ROOT, env.QUILLION_PROJECTS_ROOT);
+const workspace = createAgentWorkspace({
+  dataRoot: PROJECT_ROOT,
+  projectsRoot,
+  backend: localBackend,
+  authorizeGrant: ({ headers }) => validSecret(headers['x-quillion-workspace-grant'], workspaceGrantToken),
+  env,
+});
+workspace.endLeftProcesses().catch((error) => console.error('[agent-bridge] left programs run on', error));
+
 const pipeline = createRequestPipeline({
   host: HOST,
   port: PORT,
@@ -87,6 +100,8 @@ const pipeline = createRequestPipeline({
   mediaStreams: createMediaStreamController(localBackend.mediaStreams, boundary.validBridgeToken),
   agentProviders,
   agentRuns,
+  workspace: workspace.routes,
+  integration: createIntegrationApiRouter({ boundary, backend: localBackend, agentRuns }),
   pageRoot: PAGE_ROOT,
   pluginStaticDiagnostic: createPluginStaticDiagnostic(env),
 });
@@ -109,5 +124,7 @@ startAgentBridgeServerLifecycle({
   remoteMobileLifecycle: { stop: async () => {} },
   bridgeToken,
   workspaceGrantToken,
-  stopCliSessions: agentRuns.endAll,
+  stopCliSessions: async () => {
+    await Promise.all([agentRuns.endAll(), workspace.close()]);
+  },
 });

@@ -28,7 +28,6 @@ const JSON_BODY = { 'content-type': 'application/json; charset=utf-8' };
 const backendOf = (services: Record<string, object> = {}): PipelineServices['backend'] => ({
   answer: async (operation, payload) => callService(operation, services, payload),
   runtimeService: { status: () => ({ helpers: [], leases: {} }) },
-  permissionRecords: { recent: () => ({ events: [] }) },
 });
 
 let port = 0;
@@ -57,6 +56,11 @@ function pipeline(services: Partial<PipelineServices> = {}) {
     mediaStreams: { claims: (path) => path === '/api/media/project-streams', answer: async () => {} },
     agentProviders: createAgentProviders(import.meta.dirname),
     agentRuns: {} as PipelineServices['agentRuns'],
+    workspace: {
+      claims: (_method, path, isExact) => isExact && path.startsWith('/workspace/'),
+      answer: async () => {},
+    },
+    integration: async () => {},
     pageRoot: import.meta.dirname,
     ...services,
   });
@@ -116,10 +120,10 @@ test('each request is answered by one row of the table', async () => {
     ['router', 'POST', '/api/projects', { ...token, ...JSON_BODY }],
     ['router', 'GET', '/files/id/x', token],
     ['post-content-type', 'POST', '/anything', { ...token, 'content-type': 'text/plain' }],
-    ['permission-records', 'GET', '/workspace/permissions/audit', token],
-    ['workspace', 'GET', '/workspace/permissions/audit?limit=1', token],
+    ['workspace', 'GET', '/workspace/permissions/audit', token],
+    ['not-found', 'GET', '/workspace/permissions/audit?limit=1', token],
     ['agent-runs', 'POST', '/agent/run', { ...token, ...JSON_BODY }],
-    ['agent-context', 'POST', '/agent/compact', { ...token, ...JSON_BODY }],
+    ['agent-runs', 'POST', '/agent/compact', { ...token, ...JSON_BODY }],
     ['not-found', 'POST', '/agent/run?x', { ...token, ...JSON_BODY }],
     ['not-found', 'GET', '/anything', token],
   ];

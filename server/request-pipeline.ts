@@ -19,12 +19,14 @@ import type { BridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
 import type { MediaStreamController } from './controllers/project-media-streams-controller.ts';
 import type { RemoteMobileController } from './controllers/remote-mobile-controller.ts';
+import { INTEGRATION_PATH } from './integration-api.ts';
 import { json } from './json-answer.ts';
 import type { LocalBackendRouter, RouteResult } from './local-backend-router.ts';
 import { sendPageFile } from './page-files.ts';
 import type { PluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
 import { readBody } from './read-body.ts';
 import { type RequestTarget, readTarget } from './request-target.ts';
+import type { WorkspaceRoutes } from './workspace-routes.ts';
 
 export interface PipelineServices {
   host: string;
@@ -32,7 +34,6 @@ export interface PipelineServices {
   boundary: BridgeRequestBoundary;
   backend: Pick<LocalBackendFacade, 'answer'> & {
     runtimeService: { status(): unknown };
-    permissionRecords: { recent(): unknown };
   };
   router: LocalBackendRouter;
   remoteMobile: RemoteMobileController;
@@ -41,6 +42,9 @@ export interface PipelineServices {
   routes?: RouteTable;
   agentProviders: AgentProviders;
   agentRuns: AgentRuns;
+  workspace: WorkspaceRoutes;
+  /** For other programs of this machine. It has tokens of its own. */
+  integration(request: BridgeRequest): Promise<void>;
   /** The folder of the built page. */
   pageRoot: string;
   pluginStaticDiagnostic?: PluginStaticDiagnostic;
@@ -97,8 +101,8 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
     },
     {
       name: 'integration-api',
-      claims: ({ path }) => path.startsWith('/api/integration/v1/'),
-      answer: refuse(400, 'INTEGRATION_API_UNAVAILABLE'),
+      claims: ({ path }) => path.startsWith(INTEGRATION_PATH),
+      answer: (request) => services.integration(request),
     },
     {
       name: 'health',
@@ -179,26 +183,15 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
       answer: refuse(415, 'post_json_required'),
     },
     {
-      name: 'permission-records',
-      claims: ({ method, path, isExact }) =>
-        method === 'GET' && path === '/workspace/permissions/audit' && isExact,
-      answer: ({ res }) => answerPermissionRecords(res, services),
-    },
-    {
       name: 'workspace',
-      claims: ({ path }) => path.startsWith('/workspace/'),
-      answer: refuse(503, 'WORKSPACE_ACCESS_UNAVAILABLE'),
+      claims: ({ method, path, isExact }) => services.workspace.claims(method, path, isExact),
+      answer: ({ req, res, path }) => services.workspace.answer(req, res, path),
     },
     {
       name: 'agent-runs',
       claims: ({ method, path, isExact }) =>
         method === 'POST' && isExact && Object.hasOwn(AGENT_RUN_ROUTES, path),
       answer: ({ req, res, path }) => AGENT_RUN_ROUTES[path]!(req, res, services.agentRuns),
-    },
-    {
-      name: 'agent-context',
-      claims: ({ method, path, isExact }) => method === 'POST' && isExact && path === '/agent/compact',
-      answer: refuse(503, 'AGENT_RUNS_UNAVAILABLE'),
     },
     {
       name: 'not-found',
@@ -248,14 +241,6 @@ async function answerStatus(
     ...createAgentBridgeStatus({ pid: process.pid, host, port, ...providers }),
     ...configurationErrorOf(providers),
   });
-}
-
-function answerPermissionRecords(res: ServerResponse, { backend }: PipelineServices): void {
-  try {
-    json(res, 200, { ok: true, audit: backend.permissionRecords.recent() });
-  } catch (error) {
-    json(res, 400, refusal(error));
-  }
 }
 
 function configurationErrorOf({ configurationError }: { configurationError?: string }) {

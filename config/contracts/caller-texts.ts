@@ -1,9 +1,11 @@
 // The texts that programs, tools and log readers get for a failure, where it is more than the bare code. What people read
 // stands in `messages/`.
 import { SHARED_WORDS } from './messages/shared-words.ts';
+import { REASONED_WORKSPACE_CODES } from './messages/workspace-access.ts';
 
 export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   ...Object.fromEntries(SHARED_WORDS.flatMap(Object.entries).map(([code, [chinese]]) => [code, chinese])),
+  ...Object.fromEntries(REASONED_WORKSPACE_CODES.map((code) => [code, '{reason}'])),
   AGENT_BRIDGE_PORT_INVALID: 'QUILLION_AGENT_PORT is "{port}", but has to be a port from 1 to 65535.',
   AGENT_BRIDGE_START_FAILED: 'AGENT_BRIDGE_START_FAILED:{reason}',
   AGENT_BRIDGE_STOP_FAILED: 'AGENT_BRIDGE_STOP_FAILED:{reason}',
@@ -29,7 +31,6 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   PROJECT_METHOD_NOT_BUILT: 'PROJECT_METHOD_NOT_BUILT:{method}',
   REQUEST_BODY_TOO_LARGE: '请求体超过 {maxBytes} 字节安全限制',
   VOICE_LIBRARY_UNAVAILABLE: '音色库服务未连接。',
-  WORKSPACE_PERMISSION_POLICY_INVALID: '授权 JSON 包含无效的权限规则。',
   WORKSPACE_ACCESS_UNCHANGED: '已取消更改本机访问设置',
   WORKSPACE_COMMAND_DENIED: '该操作被权限规则拒绝。',
   WORKSPACE_COMMAND_NOT_APPROVED: '本机操作未获批准',

@@ -13,6 +13,8 @@ export interface CaptureOptions {
   /** Only for a command with an absolute path. */
   cwd?: string;
   env?: NodeJS.ProcessEnv;
+  /** What it is told; otherwise it hears nothing. */
+  input?: string;
   /** Is given the process, for the task that it works for. */
   onStart?(process: ChildProcess): void;
 }
@@ -34,7 +36,7 @@ const WORKING_FOLDER = import.meta.dirname;
 export async function runCaptured(
   command: string,
   args: readonly string[],
-  { signal, timeout, maxBytes, keepsEnd, cwd = WORKING_FOLDER, env, onStart }: CaptureOptions,
+  { signal, timeout, maxBytes, keepsEnd, cwd = WORKING_FOLDER, env, input, onStart }: CaptureOptions,
 ): Promise<CapturedRun> {
   const output: Record<'stdout' | 'stderr', Buffer[]> = { stdout: [], stderr: [] };
   const finished = (exit: ChildExit, endedBy?: CapturedRun['endedBy']): CapturedRun => ({
@@ -47,7 +49,11 @@ export async function runCaptured(
   if (signal?.aborted) return finished(notStarted, 'signal');
   let child: RunningChild;
   try {
-    child = startChild(command, args, { cwd, env, stdio: ['ignore', 'pipe', 'pipe'] });
+    child = startChild(command, args, {
+      cwd,
+      env,
+      stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
+    });
   } catch (error) {
     // Some failures to start are thrown at once, others told later.
     return finished({ ...notStarted, error: error as Error });
@@ -83,6 +89,8 @@ export async function runCaptured(
       while (size - output[stream][0]!.length >= most) size -= output[stream].shift()!.length;
     });
   }
+  // One that has heard enough may end before the end.
+  child.process.stdin?.on('error', () => {}).end(input);
   const exit = await child.exited;
   if (!exit.error) await closed;
   clearTimeout(timer);

@@ -7,7 +7,6 @@ import { unavailableService } from '../../config/contracts/unavailable-service.t
 import { resolveCodexImageCli } from '../../local-backend/agents/codex-images/image-capabilities.ts';
 import { createCodexImageGenerationService } from '../../local-backend/agents/codex-images/image-generation-service.ts';
 import { createProjectApplicationMemoryService } from '../../local-backend/agents/memory/application-memory.ts';
-import { createPermissionRecords } from '../../local-backend/agents/permissions/permission-records.ts';
 import { createAgentSessionService } from '../../local-backend/agents/sessions/agent-session-service.ts';
 import {
   createAgentProviderSettings,
@@ -275,10 +274,6 @@ export function createLocalBackendServices(
     }),
     snapshotStagingService: createSnapshotStagingService({ projectsRoot }),
     applicationMemoryService: createProjectApplicationMemoryService(projectsRoot),
-    permissionRecords: createPermissionRecords(
-      process.env.QUILLION_DESKTOP_CONFIGURATION_FILE ||
-        join(projectRoot, '.quillion', 'desktop-preferences.json'),
-    ),
     goalService: createGoalService(projectsRoot),
     generationClaims: createGenerationClaims(),
     hostApplicationService,

@@ -104,6 +104,8 @@ async function play(res: ServerResponse, answer: ChatAnswer, isStream: boolean):
     return;
   }
   if (!isStream) {
+    for (const piece of pieces) if (typeof piece === 'object' && 'wait' in piece) await sleep(piece.wait);
+    if (res.destroyed) return;
     const message = { role: 'assistant', ...wholeMessage(pieces) };
     res.writeHead(200, { 'Content-Type': 'application/json', ...headers });
     res.end(JSON.stringify({ choices: [{ message, finish_reason: finish }], usage }));

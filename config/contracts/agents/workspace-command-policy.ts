@@ -1,6 +1,6 @@
 // How the commands of agents are approved, and whether a change gives them more room than they had.
-import { failure } from '../failure.ts';
-import { isObject, type JsonObject, objectOf } from '../json-values.ts';
+import { failure, finding } from '../failure.ts';
+import { isDigest, isObject, type JsonObject, objectOf } from '../json-values.ts';
 
 export interface WorkspaceCommandPolicy {
   commandApproval: CommandApproval;
@@ -15,6 +15,8 @@ export interface WorkspacePermissionRule {
   projectId?: string;
   /** Made by an "always" answer. */
   saved?: true;
+  /** Of what runs, as it was then: another script of the same name is asked about again. */
+  contentDigest?: string;
 }
 
 export type CommandApproval = (typeof APPROVALS)[number];
@@ -28,17 +30,18 @@ const MAX_RESOURCE = 8192;
 export function normalizeWorkspaceCommandPolicy(raw: unknown): WorkspaceCommandPolicy {
   const { commandApproval, rules = [], fullAccess } = objectOf(raw);
   if (!Array.isArray(rules) || !rules.every(isRule)) {
-    throw failure('WORKSPACE_PERMISSION_POLICY_INVALID');
+    throw failure('WORKSPACE_PERMISSION_POLICY_INVALID', { reason: finding('workspace_rules_invalid') });
   }
   const known = APPROVALS.find((mode) => mode === commandApproval) ?? 'ask';
   return {
     commandApproval: known === 'allow' && fullAccess !== true ? 'ask' : known,
-    rules: rules.map(({ action, resource, effect, projectId, saved }) => ({
+    rules: rules.map(({ action, resource, effect, projectId, saved, contentDigest }) => ({
       action,
       resource,
       effect,
       ...(projectId !== undefined && { projectId }),
       ...(saved && { saved }),
+      ...(contentDigest !== undefined && { contentDigest }),
     })),
   };
 }
@@ -69,7 +72,7 @@ export function widensRules(
 
 function isRule(value: unknown): value is WorkspacePermissionRule {
   if (!isObject(value)) return false;
-  const { action, resource, effect, projectId, saved }: JsonObject = value;
+  const { action, resource, effect, projectId, saved, contentDigest }: JsonObject = value;
   return (
     ACTIONS.includes(action) &&
     typeof resource === 'string' &&
@@ -77,6 +80,7 @@ function isRule(value: unknown): value is WorkspacePermissionRule {
     resource.length <= MAX_RESOURCE &&
     EFFECTS.includes(effect) &&
     (projectId === undefined || (typeof projectId === 'string' && /^[\w.-]+$/.test(projectId))) &&
-    (saved === undefined || (saved === true && projectId !== undefined && effect === 'allow'))
+    (saved === undefined || (saved === true && projectId !== undefined && effect === 'allow')) &&
+    (contentDigest === undefined || (saved === true && isDigest(contentDigest)))
   );
 }

@@ -5,6 +5,7 @@ import { DRAWING_RULE_MESSAGES } from './drawing-rules.ts';
 import { EXIT_SAVING_MESSAGES } from './exit-saving.ts';
 import { FILE_HISTORY_MESSAGES } from './file-histories.ts';
 import { FILM_TOOL_MESSAGES } from './film-tools.ts';
+import { INTEGRATION_WORDS } from './integration-api.ts';
 import { MEDIA_EDIT_MESSAGES } from './media-edits.ts';
 import { MEDIA_REQUEST_MESSAGES } from './media-requests.ts';
 import type { MessageTable } from './message-table.ts';
@@ -15,6 +16,7 @@ import { PICTURE_SETTING_MESSAGES } from './picture-settings.ts';
 import { SOUND_MAKING_MESSAGES } from './sound-making.ts';
 import { STORYBOARD_MESSAGES } from './storyboards.ts';
 import { SUBTITLE_TOOL_MESSAGES } from './subtitle-tools.ts';
+import { WORKSPACE_ACCESS_WORDS } from './workspace-access.ts';
 
 export const SHARED_WORDS: readonly MessageTable[] = [
   AGENT_TURN_WORDS,
@@ -23,6 +25,7 @@ export const SHARED_WORDS: readonly MessageTable[] = [
   EXIT_SAVING_MESSAGES,
   FILE_HISTORY_MESSAGES,
   FILM_TOOL_MESSAGES,
+  INTEGRATION_WORDS,
   MEDIA_EDIT_MESSAGES,
   STORYBOARD_MESSAGES,
   MEDIA_REQUEST_MESSAGES,
@@ -32,4 +35,5 @@ export const SHARED_WORDS: readonly MessageTable[] = [
   PICTURE_SETTING_MESSAGES,
   SOUND_MAKING_MESSAGES,
   SUBTITLE_TOOL_MESSAGES,
+  WORKSPACE_ACCESS_WORDS,
 ];

@@ -40,10 +40,6 @@ export const SYSTEM_MESSAGES: MessageTable = {
   WORKSPACE_ACCESS_UNCHANGED: ['已取消更改本机访问设置', 'Access to this machine stays as it was'],
   WORKSPACE_COMMAND_DENIED: ['该操作被权限规则拒绝。', 'A permission rule forbids this.'],
   WORKSPACE_COMMAND_NOT_APPROVED: ['本机操作未获批准', 'This was not approved'],
-  WORKSPACE_PERMISSION_POLICY_INVALID: [
-    '授权 JSON 包含无效的权限规则。',
-    'The permissions hold a rule that is not valid.',
-  ],
   sound_unsupported: ['当前环境不支持提示音。', 'Sounds are not available here.'],
   sound_not_allowed: [
     '提示音尚未获得播放权限，请点击试听重试。',

@@ -1,0 +1,74 @@
+// The programs that run for agents, as a note on the disk: a server that is killed takes none of them along, so the next one ends
+// them, with all that they have started.
+import { readFileSync } from 'node:fs';
+import { isObject, isText, isWholeNumber, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { atomicJson, readJson } from '../../files/atomic-file.ts';
+import { endForsakenTree } from '../../processes/child-process.ts';
+import { type CreatedProcess, readProcessIdentity } from '../../processes/process-identity.ts';
+
+export interface LeftProcesses {
+  add(pid: number | undefined): void;
+  remove(pid: number | undefined): void;
+  /** At the start. */
+  endLeft(): Promise<void>;
+}
+
+/** Another one after every start of the system; Windows tells none. */
+function systemStart(): string {
+  try {
+    return readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim();
+  } catch {
+    return '';
+  }
+}
+
+export function createLeftProcesses(file: string): LeftProcesses {
+  const wanted = new Set<number>();
+  const running = new Map<number, CreatedProcess>();
+  const note = async () => {
+    const server = await readProcessIdentity(process.pid);
+    await atomicJson(file, { server, system: systemStart(), processes: [...running.values()] });
+  };
+  const noteLater = () =>
+    void note().catch((error) => console.error('[workspace] no note of a program', error));
+
+  async function endIfLeft(known: CreatedProcess, isSameSystem: boolean): Promise<void> {
+    const now = await readProcessIdentity(known.pid);
+    // Its group keeps its number for as long as anybody is left in it.
+    const isLeft = now ? now.creation === known.creation : isSameSystem;
+    if (isLeft) await endForsakenTree(known.pid);
+  }
+
+  return Object.freeze({
+    add(pid: number | undefined) {
+      if (pid === undefined) return;
+      wanted.add(pid);
+      void readProcessIdentity(pid).then(
+        (found) => {
+          if (!found || !wanted.has(pid)) return;
+          running.set(pid, found);
+          noteLater();
+        },
+        () => {},
+      );
+    },
+    remove(pid: number | undefined) {
+      if (pid === undefined) return;
+      wanted.delete(pid);
+      if (running.delete(pid)) noteLater();
+    },
+    async endLeft() {
+      const { server, system, processes } = objectOf(await readJson(file, {}));
+      const left = listOf(processes).filter(isCreated);
+      if (left.length === 0) return;
+      const owner = isCreated(server) ? await readProcessIdentity(server.pid) : null;
+      if (isCreated(server) && owner?.creation === server.creation) return;
+      const now = systemStart();
+      await Promise.allSettled(left.map((known) => endIfLeft(known, now !== '' && now === system)));
+      await note();
+    },
+  } satisfies LeftProcesses);
+}
+
+const isCreated = (value: unknown): value is CreatedProcess =>
+  isObject(value) && isWholeNumber(value.pid) && isText(value.creation);

@@ -1,0 +1,94 @@
+// Runs what checks a project: without a shell, within the project, and with hardly anything that it could use elsewhere.
+import { existsSync } from 'node:fs';
+import { join, relative, resolve } from 'node:path';
+import { readWorkspaceVerificationCommand } from '../../../config/contracts/agents/verification-command.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { runCaptured } from '../../processes/captured-run.ts';
+import { packageManagerScript, programNamed, verificationEnvironment } from './command-programs.ts';
+import { requireApproval } from './file-operations.ts';
+import type { LeftProcesses } from './left-processes.ts';
+import {
+  refusedFor,
+  shownFrom,
+  statOf,
+  type WorkspacePaths,
+  type WorkspaceScope,
+} from './workspace-paths.ts';
+
+const MAX_OUTPUT = 1024 * 1024;
+/** A character takes four bytes at the most. */
+const MAX_BYTES = 4 * MAX_OUTPUT;
+const SHOWS_DIFFERENCES = ['diff', 'log', 'show'];
+
+export async function runVerification(
+  paths: WorkspacePaths,
+  scope: WorkspaceScope,
+  left: LeftProcesses,
+  raw: JsonObject,
+  approved: unknown,
+) {
+  requireApproval(approved, 'WORKSPACE_COMMAND_APPROVAL_REQUIRED', 'workspace_run_unapproved');
+  const { base, args, cwdInput, script, localBinary, timeoutMs } = readWorkspaceVerificationCommand(raw);
+  const { root } = scope;
+  const cwd = paths.target(scope, cwdInput, { allowRoot: true }).path;
+  statOf(cwd, 'directory');
+  if (script !== undefined) requireScript(paths, scope, resolve(cwd, script));
+  if (localBinary !== undefined) {
+    const places = [localBinary, `${localBinary}.cmd`].map((name) =>
+      join(root, 'node_modules', '.bin', name),
+    );
+    if (!places.some(existsSync)) {
+      throw refusedFor('WORKSPACE_COMMAND_NOT_ALLOWED', 'workspace_command_not_installed');
+    }
+  }
+  const [program, given] = programFor(base, args, root);
+  const env = verificationEnvironment(root);
+  // A repository in a subfolder could name programs that Git would start.
+  if (base === 'git') Object.assign(env, { GIT_DIR: join(root, '.git'), GIT_WORK_TREE: root });
+  const started = performance.now();
+  let pid: number | undefined;
+  const { stdout, stderr, exit, endedBy } = await runCaptured(program, given, {
+    cwd,
+    env,
+    timeout: timeoutMs,
+    maxBytes: MAX_BYTES,
+    keepsEnd: true,
+    onStart(child) {
+      pid = child.pid;
+      left.add(pid);
+    },
+  }).finally(() => left.remove(pid));
+  if (exit.error) throw exit.error;
+  if (endedBy === 'timeout') throw failure('WORKSPACE_COMMAND_TIMEOUT', { timeoutMs });
+  return {
+    command: base,
+    args,
+    cwd: shownFrom(root, cwd),
+    exitCode: exit.code,
+    signal: exit.signal,
+    stdout: stdout.toString('utf8').slice(-MAX_OUTPUT),
+    stderr: stderr.slice(-MAX_OUTPUT),
+    durationMs: Math.round(performance.now() - started),
+  };
+}
+
+function requireScript(paths: WorkspacePaths, scope: WorkspaceScope, path: string): void {
+  try {
+    statOf(paths.target(scope, relative(scope.root, path)).path, 'file');
+  } catch (error) {
+    if (!['WORKSPACE_PATH_NOT_FOUND', 'WORKSPACE_PATH_NOT_FILE'].includes(failureOf(error).code)) throw error;
+    throw refusedFor('WORKSPACE_COMMAND_SCRIPT_REQUIRED', 'workspace_command_script_gone');
+  }
+}
+
+function programFor(base: string, args: readonly string[], root: string): [string, readonly string[]] {
+  if (base === 'node') return [process.execPath, args];
+  if (base === 'npm' || base === 'pnpm')
+    return [process.execPath, [packageManagerScript(base, root), ...args]];
+  const program = programNamed(base, root);
+  if (base !== 'git') return [program, args];
+  const [task = '', ...more] = args;
+  const plain = SHOWS_DIFFERENCES.includes(task) ? ['--no-ext-diff', '--no-textconv'] : [];
+  return [program, ['--no-pager', '-c', 'core.fsmonitor=false', task, ...plain, ...more]];
+}

@@ -1,0 +1,118 @@
+// The one way of agents to files and commands of this machine. Each request works within one project, also while it waits.
+import { join } from 'node:path';
+import { readWorkspaceVerificationCommand } from '../../../config/contracts/agents/verification-command.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { digest } from '../../files/desktop-configuration.ts';
+import { smallJsonOf } from '../../files/path-facts.ts';
+import type {
+  PolicyChangeOrigin,
+  ReadPolicy,
+  WorkspaceAuthorizationConfiguration,
+} from './authorization-policy.ts';
+import { createDeletion } from './deletion.ts';
+import { createFileOperations, MAX_TEXT_BYTES, type WriteGuard } from './file-operations.ts';
+import { createLeftProcesses } from './left-processes.ts';
+import { createShellSessions } from './shell-sessions.ts';
+import { searchText } from './text-search.ts';
+import { runVerification } from './verification-run.ts';
+import { createWorkspacePaths, type WorkspacePlaces, type WorkspaceScope } from './workspace-paths.ts';
+
+export interface WorkspaceFileAuthorityOptions extends WorkspacePlaces {
+  configuration: WorkspaceAuthorizationConfiguration;
+  configurationPath: string;
+  /** Where the running programs are noted, for the next start. */
+  processNote: string;
+  /** Whether a path is, or holds, a file that an asset of the project stands for. */
+  isManagedFile(projectId: string, target: { target: string; includeDescendants: boolean }): Promise<unknown>;
+}
+
+export type AuthorizationView = ReadPolicy & {
+  projectRoot: string;
+  comfyRoot: string | null;
+  protectedRoots: readonly string[];
+  configurationPath: string;
+};
+
+export type WorkspaceFileAuthority = ReturnType<typeof createWorkspaceFileAuthority>;
+export type Workspace = ReturnType<WorkspaceFileAuthority['workspaceOf']>;
+
+export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOptions) {
+  const { configuration, configurationPath, comfyRoot, protectedRoots = [], isManagedFile } = options;
+  const paths = createWorkspacePaths(options, configuration.read);
+  const left = createLeftProcesses(options.processNote);
+  const shells = createShellSessions(paths, configuration.read, left);
+
+  /** Files of assets are changed by what knows their versions. */
+  const assertWritablePath: WriteGuard = async (scope, target, includeDescendants) => {
+    const owner = paths.ownerOf(scope, target);
+    if (owner === undefined) return;
+    const managed = await isManagedFile(owner, { target, includeDescendants }).catch((error: unknown) => {
+      if (failureOf(error).code === 'project_not_found') return false;
+      throw error;
+    });
+    if (managed) throw failure('WORKSPACE_MANAGED_ASSET_PROTECTED');
+  };
+
+  const authorization = (): AuthorizationView => ({
+    ...configuration.read(),
+    projectRoot: paths.dataRoot,
+    comfyRoot: comfyRoot ?? null,
+    protectedRoots: [...protectedRoots],
+    configurationPath,
+  });
+
+  function workspaceOf(projectId: unknown) {
+    const scope = paths.scopeOf(projectId);
+    const files = createFileOperations(paths, scope, assertWritablePath);
+    return Object.freeze({
+      ...files,
+      ...createDeletion(paths, scope, assertWritablePath),
+      search: (given: JsonObject) => searchText(paths, scope, given),
+      runCommand: (given: JsonObject, approved: unknown) =>
+        runVerification(paths, scope, left, given, approved),
+      shell: (given: JsonObject, approved: unknown) => shells.shell(scope, given, approved),
+      shellOpen: (given: JsonObject, approved: unknown) => shells.shellOpen(scope, given, approved),
+      shellWrite: (given: JsonObject) => shells.shellWrite(scope, given),
+      shellRead: (given: JsonObject) => shells.shellRead(scope, given),
+      shellKill: (given: JsonObject) => shells.shellKill(scope, given),
+      /** Of what a command would run; nothing where its words say all. */
+      contentDigest: (method: string, params: JsonObject) =>
+        method === 'workspace.run_command' ? contentOf(scope, files.digestOf, params) : undefined,
+    });
+  }
+
+  return Object.freeze({
+    authorization,
+    updateAuthorization(change: JsonObject, origin?: PolicyChangeOrigin): AuthorizationView {
+      configuration.update(change, origin);
+      return authorization();
+    },
+    workspaceOf,
+    withProject: async <Answer>(projectId: unknown, operation: (workspace: Workspace) => Answer) =>
+      operation(workspaceOf(projectId)),
+    /** What an earlier server has left running. */
+    endLeftProcesses: left.endLeft,
+    closeAll: shells.closeAll,
+  });
+}
+
+function contentOf(
+  { root }: WorkspaceScope,
+  digestOf: (path: string) => string | undefined,
+  params: JsonObject,
+): string | undefined {
+  const { base, args, cwdInput, script } = readWorkspaceVerificationCommand(params);
+  if (base === 'git') return undefined;
+  try {
+    if (script !== undefined) return digestOf(join(cwdInput, script)) ?? digest('');
+    const { scripts } = objectOf(smallJsonOf(join(root, cwdInput, 'package.json'), MAX_TEXT_BYTES));
+    const name = args[0] === 'run' ? args[1] : args[0];
+    const steps = [`pre${name}`, name!, `post${name}`].map((step) => objectOf(scripts)[step] ?? null);
+    return digest(steps);
+  } catch (error) {
+    // What can't be read can't run either.
+    if (failureOf(error).code.startsWith('WORKSPACE_')) return digest('');
+    throw error;
+  }
+}

@@ -1,0 +1,190 @@
+// Where the paths lead that an agent names, and whether it may go there. A path is judged as it stands on the disk, and again
+// after every wait: what was harmless a moment ago may be a link by now.
+import { type Stats, statSync } from 'node:fs';
+import { isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
+import { leadsUp } from '../../../config/contracts/agents/verification-command.ts';
+import { failure, finding } from '../../../config/contracts/failure.ts';
+import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
+import { isText } from '../../../config/contracts/json-values.ts';
+import { comparablePath, isInside, isSamePath, passesLink } from '../../files/contained-path.ts';
+import { errorCode } from '../../files/error-code.ts';
+import type { ReadPolicy } from './authorization-policy.ts';
+
+export interface WorkspacePlaces {
+  dataRoot: string;
+  /** Each project has a folder of its id here. */
+  projectsRoot: string;
+  /** Can only be read. */
+  comfyRoot?: string;
+  /** Files and folders that decide what an agent may do. */
+  guarded?: readonly string[];
+  /** Closed to agents for reading, too. */
+  protectedRoots?: readonly string[];
+}
+
+/** What one request works on. */
+export interface WorkspaceScope {
+  readonly root: string;
+  readonly projectId?: string;
+}
+
+export interface WorkspaceTarget {
+  /** The folder that lets it in. */
+  readonly root: string;
+  readonly path: string;
+  /** In the form in which it was asked for. */
+  readonly shown: string;
+}
+
+export interface TargetUse {
+  writable?: boolean;
+  /** "project" or "comfy". */
+  root?: unknown;
+  /** Whether the empty path stands for the root itself. */
+  allowRoot?: boolean;
+}
+
+export type WorkspacePaths = ReturnType<typeof createWorkspacePaths>;
+
+/** What the store keeps of a project, by itself and with what lies beside it for a moment. */
+const OWN_PROJECT_FILE =
+  /^(?:project\.(?:sqlite|json)|goals\.json)|^(?:canvases|sessions|\.recovery|\.migration)$/i;
+const OWN_FOLDERS = ['.quillion', '.locks'];
+const DEVICE_NAME = /^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?:\.|$)/i;
+
+export const refusedFor = (code: string, reason: string) => failure(code, { reason: finding(reason) });
+
+export function createWorkspacePaths(places: WorkspacePlaces, readPolicy: () => ReadPolicy) {
+  const { comfyRoot, guarded = [], protectedRoots = [] } = places;
+  const [dataRoot, projectsRoot] = [resolve(places.dataRoot), resolve(places.projectsRoot)];
+
+  const isProtected = (path: string) => protectedRoots.some((root) => isInside(root, path));
+
+  function scopeOf(projectId: unknown): WorkspaceScope {
+    if (projectId === undefined || projectId === null) return { root: dataRoot };
+    if (!isText(projectId) || !PROJECT_ID.test(projectId)) throw failure('WORKSPACE_PROJECT_INVALID');
+    const root = join(projectsRoot, projectId);
+    requireOpen(root);
+    requireNoLink(projectsRoot, root);
+    statOf(root, 'directory');
+    return { root, projectId };
+  }
+
+  function requireOpen(path: string): void {
+    if (isProtected(path)) throw refusedFor('WORKSPACE_PATH_PROTECTED', 'workspace_place_protected');
+  }
+
+  function target(scope: WorkspaceScope, given: unknown, use: TargetUse = {}): WorkspaceTarget {
+    const path = String(given ?? '').trim();
+    const found = isAbsolute(path) ? absoluteTarget(path) : relativeTarget(scope, path, use);
+    if (use.writable) requireWritable(scope, found.path);
+    requireOpen(found.path);
+    // A folder that was allowed must not lead into another tree either.
+    requireNoLink(isAbsolute(path) ? parse(found.root).root : found.root, found.path);
+    return found;
+  }
+
+  function relativeTarget(
+    { root: projectRoot }: WorkspaceScope,
+    path: string,
+    { writable, root: name = 'project', allowRoot }: TargetUse,
+  ): WorkspaceTarget {
+    // On other systems, too: what was written for Windows means no place here.
+    if ((path === '' && !allowRoot) || leadsUp(path)) {
+      throw refusedFor('WORKSPACE_PATH_INVALID', 'workspace_path_relative');
+    }
+    if (name !== 'project' && name !== 'comfy') throw failure('WORKSPACE_ROOT_INVALID');
+    if (name === 'comfy' && comfyRoot === undefined) throw failure('WORKSPACE_ROOT_UNAVAILABLE');
+    if (name === 'comfy' && writable) throw failure('WORKSPACE_ROOT_READ_ONLY');
+    const root = name === 'comfy' ? resolve(comfyRoot!) : projectRoot;
+    const found = resolve(root, path);
+    if (!isInside(root, found)) throw refusedFor('WORKSPACE_PATH_INVALID', 'workspace_path_outside');
+    return { root, path: found, shown: shownFrom(root, found) };
+  }
+
+  function absoluteTarget(given: string): WorkspaceTarget {
+    const path = resolve(given);
+    const { fullAccess, authorizedRoots } = readPolicy();
+    const root =
+      authorizedRoots.find((allowed) => isInside(allowed, path)) ??
+      (fullAccess ? parse(path).root : undefined);
+    if (root === undefined) throw failure('WORKSPACE_DIRECTORY_AUTHORIZATION_REQUIRED');
+    return { root, path, shown: path };
+  }
+
+  /** Whether a path belongs to the store or to one of the services, or is a whole project. */
+  function isOwnStorage(path: string, includeDescendants: boolean): boolean {
+    const segmentsFrom = (root: string) => (isInside(root, path) ? relative(root, path).split(sep) : []);
+    const [project = '', file = ''] = segmentsFrom(projectsRoot);
+    if (project !== '') {
+      const isWhole = file === '' && includeDescendants && PROJECT_ID.test(project);
+      return isWhole || OWN_FOLDERS.includes(project.toLowerCase()) || OWN_PROJECT_FILE.test(file);
+    }
+    return OWN_FOLDERS.includes((segmentsFrom(dataRoot)[0] ?? '').toLowerCase());
+  }
+
+  function requireWritable({ root }: WorkspaceScope, path: string, includeDescendants = false): void {
+    const segments = path.slice(parse(path).root.length).split(sep);
+    if (process.platform === 'win32' && segments.some(isUnwritableOnWindows)) {
+      throw refusedFor('WORKSPACE_PATH_INVALID', 'workspace_path_windows');
+    }
+    const blocked = [
+      ...[dataRoot, root].map((folder) => join(folder, 'node_modules')),
+      ...guarded,
+      ...[dataRoot, projectsRoot].flatMap((folder) => OWN_FOLDERS.map((name) => join(folder, name))),
+    ];
+    const isBlocked =
+      segments.some((segment) => segment.toLowerCase() === '.git') ||
+      isOwnStorage(path, includeDescendants) ||
+      guarded.some((place) => isInside(comparablePath(place), comparablePath(path))) ||
+      [dataRoot, root].some((folder) => isInside(join(folder, 'node_modules'), path));
+    const holdsBlocked =
+      includeDescendants && [...blocked, projectsRoot].some((place) => isInside(path, place));
+    if (isBlocked || holdsBlocked) throw failure('WORKSPACE_PATH_WRITE_FORBIDDEN');
+  }
+
+  return Object.freeze({
+    dataRoot,
+    scopeOf,
+    target,
+    requireWritable,
+    isProtected,
+    holdsProtected: (path: string) => protectedRoots.some((root) => isInside(path, root)),
+    /** Whether it is, or holds, a folder that everything else lies in. */
+    holdsRoot: ({ root }: WorkspaceScope, path: string): boolean =>
+      [dataRoot, projectsRoot, root, comfyRoot].some((known) => known !== undefined && isInside(path, known)),
+    /** The project that a path belongs to, whichever was asked for. */
+    ownerOf({ projectId }: WorkspaceScope, path: string): string | undefined {
+      const first = isInside(projectsRoot, path) ? relative(projectsRoot, path).split(sep)[0] : '';
+      const owner = first || projectId;
+      return owner !== undefined && PROJECT_ID.test(owner) ? owner : undefined;
+    },
+  });
+}
+
+export const shownFrom = (root: string, path: string): string => relative(root, path).split(sep).join('/');
+
+function requireNoLink(root: string, path: string): void {
+  if (!isSamePath(root, path) && passesLink(root, path)) throw failure('WORKSPACE_SYMLINK_FORBIDDEN');
+}
+
+const isUnwritableOnWindows = (segment: string): boolean =>
+  /[. ]$|[:<>"|?*]/.test(segment) || DEVICE_NAME.test(segment);
+
+export function statOf(path: string, expected?: 'file' | 'directory'): Stats {
+  let found: Stats;
+  try {
+    found = statSync(path);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') throw failure('WORKSPACE_PATH_NOT_FOUND');
+    if (errorCode(error) === 'ENOTDIR') {
+      throw refusedFor('WORKSPACE_PATH_NOT_DIRECTORY', 'workspace_path_through_file');
+    }
+    throw error;
+  }
+  if (expected === 'file' && !found.isFile()) throw failure('WORKSPACE_PATH_NOT_FILE');
+  if (expected === 'directory' && !found.isDirectory()) {
+    throw refusedFor('WORKSPACE_PATH_NOT_DIRECTORY', 'workspace_path_no_folder');
+  }
+  return found;
+}

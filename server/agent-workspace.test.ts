@@ -1,0 +1,305 @@
+// What agents may do with files and commands, over the real server: with a real shell, real Git and real processes.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { isProcessAlive } from './test-processes.ts';
+import { type Answer, startTestServer, type TestServer } from './test-server.ts';
+
+const projectId = 'film';
+let server: TestServer;
+let folder: string;
+let grant: string;
+let revision: number;
+let count = 0;
+
+before(async () => {
+  server = await startTestServer();
+  const initialDocument = { version: 10, title: 'Film', nodes: [], edges: [] };
+  ({ revision } = await server.ask('/api/projects', { projectId, initialDocument }));
+  const { authorization } = await server.ask('/workspace/authorization');
+  folder = join(authorization.projectRoot, '.quillion', 'projects', projectId);
+  readGrant();
+});
+after(async () => {
+  await server.stop();
+  server.remove();
+});
+
+function readGrant(): void {
+  grant = JSON.parse(readFileSync(server.credentialPath, 'utf8')).workspaceGrantToken;
+}
+
+function newId(): string {
+  count += 1;
+  return `call_${String(count).padStart(6, '0')}`;
+}
+const ask = (path: string, body: object = {}): Promise<Answer> =>
+  server.ask(`/workspace/${path}`, { projectId, invocationId: newId(), approved: true, ...body });
+
+async function askWithConsent(path: string, body: object): Promise<Answer> {
+  const answer = await fetch(`${server.origin}/workspace/${path}`, {
+    method: 'POST',
+    headers: {
+      'X-Quillion-Token': server.token,
+      'X-Quillion-Workspace-Grant': grant,
+      'Content-Type': 'application/json',
+    },
+    body: JSON.stringify({ projectId, invocationId: newId(), ...body }),
+  });
+  return answer.json();
+}
+
+/** The project's record of an action, as the page writes it before it asks. */
+async function record(
+  actionId: string,
+  method: string,
+  params: object,
+  canonicalState: string,
+): Promise<void> {
+  const status = canonicalState === 'dispatched' ? 'running' : 'awaiting-approval';
+  const identity = {
+    actionId,
+    requestId: 'request',
+    threadKey: 'chat',
+    callId: actionId,
+    projectId,
+    pluginId: 'workspace',
+  };
+  const own = { ...identity, method, params, source: 'provider', mutates: true };
+  const times = { runtimeGeneration: 1, createdAt: 1, updatedAt: 1 };
+  const run = {
+    kind: 'agent-action',
+    requestId: actionId,
+    projectId,
+    threadKey: 'chat',
+    identity,
+    canonicalState,
+    status,
+    action: { ...own, ...times, status, canonicalState },
+  };
+  const written = await server.ask('/api/agent/runs/upsert', { projectId, run, expectedRevision: revision });
+  assert.ok(written.ok, JSON.stringify(written));
+  ({ revision } = written);
+}
+
+/** As an agent does it: the action waits for an answer, is answered, and carried out. */
+async function approved(method: string, params: object, decision: string, given = params): Promise<Answer> {
+  const invocationId = newId();
+  await record(invocationId, method, params, 'awaiting-approval');
+  const reply = await askWithConsent('permissions/reply', { actionId: invocationId, decision });
+  assert.equal(reply.ok, true, JSON.stringify(reply));
+  for (const state of ['approved', 'dispatched']) await record(invocationId, method, params, state);
+  return ask('run-command', { ...given, invocationId, permissionExecution: true });
+}
+
+test('an agent writes and reads files of the project, and nothing beside or behind them', async () => {
+  const content = 'Scene 1\nScene 2\n';
+  assert.equal((await ask('write', { path: 'out/list.txt', content })).ok, true);
+  assert.equal(readFileSync(join(folder, 'out/list.txt'), 'utf8'), content);
+  assert.equal((await ask('read', { path: 'out/list.txt' })).file.content, content);
+  symlinkSync('/etc', join(folder, 'way'));
+  mkdirSync(join(folder, 'sub/.git'), { recursive: true });
+  const refusals: [path: string, body: object, code: string][] = [
+    ['write', { path: '../list.txt' }, 'WORKSPACE_PATH_INVALID'],
+    ['read', { path: 'way/passwd' }, 'WORKSPACE_SYMLINK_FORBIDDEN'],
+    ['read', { path: '/etc/passwd' }, 'WORKSPACE_DIRECTORY_AUTHORIZATION_REQUIRED'],
+    ['read', { path: 'gone.txt' }, 'WORKSPACE_PATH_NOT_FOUND'],
+    ['write', { path: 'project.sqlite' }, 'WORKSPACE_PATH_WRITE_FORBIDDEN'],
+    ['write', { path: 'sub/.git/config' }, 'WORKSPACE_PATH_WRITE_FORBIDDEN'],
+    ['write', { path: '.quillion/connectors.json', projectId: undefined }, 'WORKSPACE_PATH_WRITE_FORBIDDEN'],
+    ['move', { from: 'canvases', to: 'other' }, 'WORKSPACE_PATH_WRITE_FORBIDDEN'],
+    ['remove/preview', { paths: ['.recovery'] }, 'WORKSPACE_PATH_WRITE_FORBIDDEN'],
+    ['write', { path: 'a.txt', approved: false }, 'WORKSPACE_WRITE_APPROVAL_REQUIRED'],
+    ['write', { path: 'a.txt', invocationId: '' }, 'WORKSPACE_INVOCATION_INVALID'],
+    ['read', { path: 'a.txt', projectId: '../film' }, 'WORKSPACE_PROJECT_INVALID'],
+  ];
+  for (const [path, body, code] of refusals) {
+    const answer = await ask(path, body);
+    assert.deepEqual([answer.ok, answer.code], [false, code], JSON.stringify(body));
+    assert.match(answer.error, /[\u4e00-\u9fff]/);
+  }
+});
+
+test('the same write happens once, and a patch fits only the text that it was made for', async () => {
+  const call = { path: 'once.txt', content: 'one', invocationId: 'the-same-call' };
+  const first = await ask('write', call);
+  writeFileSync(join(folder, 'once.txt'), 'two');
+  assert.deepEqual(await ask('write', call), first);
+  assert.equal(readFileSync(join(folder, 'once.txt'), 'utf8'), 'two');
+  assert.equal((await ask('write', { ...call, content: 'three' })).code, 'WORKSPACE_INVOCATION_CHANGED');
+  const stale = { path: 'once.txt', content: 'four', expectedSha256: first.file.sha256 };
+  assert.equal((await ask('write', stale)).code, 'WORKSPACE_CONTENT_HASH_CONFLICT');
+
+  const script = join(folder, 'run.sh');
+  writeFileSync(script, 'echo a a\n');
+  chmodSync(script, 0o755);
+  const patch = async (path: string, replacements: object[]) => {
+    const { file } = await ask('read', { path });
+    return ask('apply-patch', { path, expectedSha256: file.sha256, replacements });
+  };
+  const twice = await patch('run.sh', [{ oldText: 'a', newText: 'b' }]);
+  assert.match(twice.error, /出现 2 次，预期 1 次/);
+  const patched = await patch('run.sh', [
+    { oldText: 'a a', newText: 'b' },
+    { oldText: 'b', newText: 'c' },
+  ]);
+  assert.equal(patched.file.replacements, 2);
+  assert.deepEqual([readFileSync(script, 'utf8'), statSync(script).mode & 0o777], ['echo c\n', 0o755]);
+
+  const gbk = Buffer.from([0xd6, 0xd0, 0xce, 0xc4, 0x0a, 0x61]);
+  writeFileSync(join(folder, 'film.srt'), gbk);
+  assert.equal((await patch('film.srt', [{ oldText: 'a', newText: 'b' }])).code, 'WORKSPACE_FILE_NOT_TEXT');
+  assert.deepEqual(readFileSync(join(folder, 'film.srt')), gbk);
+});
+
+test('what is deleted is what was seen', async () => {
+  const paths = ['old/a.txt', 'old/b.txt'];
+  for (const path of paths) await ask('write', { path, content: path });
+  const { plan } = await ask('remove/preview', { paths });
+  const params = { paths, fingerprint: plan.fingerprint };
+  await ask('write', { path: 'old/b.txt', content: 'new' });
+  const changed = await askWithConsent('remove', { ...params, desktopDecision: 'once' });
+  assert.equal(changed.code, 'WORKSPACE_DELETE_TARGETS_CHANGED');
+  assert.ok(paths.every((path) => existsSync(join(folder, path))));
+  const { fingerprint } = (await ask('remove/preview', { paths })).plan;
+  const removed = await askWithConsent('remove', { paths, fingerprint, desktopDecision: 'once' });
+  assert.equal(removed.entry.removed, true);
+  assert.ok(!paths.some((path) => existsSync(join(folder, path))));
+  assert.equal((await ask('remove/preview', { paths: ['old', 'old/a.txt'] })).ok, false);
+});
+
+test('a command runs as it was approved: once, or for good until its script changes', async () => {
+  const scripts = { check: 'echo checked >> checks.txt' };
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ name: 'film', scripts }));
+  const method = 'workspace.run_command';
+  const check = { command: 'npm', args: ['run', 'check'] };
+  const runs = () => readFileSync(join(folder, 'checks.txt'), 'utf8').split('\n').length - 1;
+  const run = async (params: object): Promise<Answer> => {
+    const invocationId = newId();
+    await record(invocationId, method, params, 'dispatched');
+    return ask('run-command', { ...params, invocationId, permissionExecution: true });
+  };
+  assert.equal((await ask('run-command', check)).code, 'WORKSPACE_COMMAND_APPROVAL_REQUIRED');
+  assert.equal((await run(check)).code, 'WORKSPACE_PERMISSION_REQUIRED');
+  const once = await approved(method, check, 'once');
+  assert.deepEqual([once.command?.exitCode, runs()], [0, 1], JSON.stringify(once));
+  assert.equal((await run(check)).code, 'WORKSPACE_PERMISSION_REQUIRED');
+  assert.equal((await approved(method, check, 'reject')).code, 'WORKSPACE_PERMISSION_REQUIRED');
+  const other = await approved(method, check, 'once', { ...check, timeoutMs: 5000 });
+  assert.equal(other.code, 'WORKSPACE_PERMISSION_REQUEST_CHANGED');
+  assert.equal(runs(), 1);
+
+  assert.equal((await approved(method, check, 'always')).ok, true);
+  await server.stop();
+  await server.start();
+  readGrant();
+  assert.equal((await run(check)).ok, true);
+  assert.equal(runs(), 3);
+  scripts.check = 'echo something else';
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ name: 'film', scripts }));
+  assert.equal((await run(check)).code, 'WORKSPACE_PERMISSION_REQUIRED');
+});
+
+test('a program of the project is never taken for git, and Git reads no other repository', async () => {
+  const fake = join(folder, 'git');
+  writeFileSync(fake, `#!/bin/sh\ntouch ${join(folder, 'taken')}\n`, { mode: 0o755 });
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder });
+  git('init', '-q');
+  await askWithConsent('authorization', { commandApproval: 'workspace' });
+  const status = { command: 'git', args: ['status', '--short'], desktopDecision: 'automatic' };
+  const { command } = await askWithConsent('run-command', status);
+  assert.equal(command.exitCode, 0, command.stderr);
+  assert.match(command.stdout, /package\.json/);
+  assert.ok(!existsSync(join(folder, 'taken')));
+  const outside = { command: 'git', args: ['diff', '/dev/null', '/etc/passwd'] };
+  assert.equal((await askWithConsent('run-command', outside)).code, 'WORKSPACE_COMMAND_NOT_ALLOWED');
+});
+
+test('only the user’s own hand gives more room, and what he writes himself counts at once', async () => {
+  const refused = await ask('authorization', { fullAccess: true });
+  assert.deepEqual([refused.ok, refused.code], [false, 'WORKSPACE_USER_CONSENT_REQUIRED']);
+  const granted = await askWithConsent('authorization', { fullAccess: true });
+  const { policyDigest, configurationPath } = granted.authorization;
+  assert.equal(granted.authorization.fullAccess, true);
+  assert.equal((await ask('read', { path: '/etc/hostname' })).ok, true);
+
+  const settings = JSON.parse(readFileSync(configurationPath, 'utf8'));
+  settings.agentAuthorization.fullAccess = false;
+  writeFileSync(configurationPath, JSON.stringify(settings));
+  assert.equal(
+    (await ask('read', { path: '/etc/hostname' })).code,
+    'WORKSPACE_DIRECTORY_AUTHORIZATION_REQUIRED',
+  );
+  const { audit } = await server.ask('/workspace/permissions/audit');
+  assert.deepEqual([audit.events[0].kind, audit.events[0].source], ['policy-observed', 'external-json']);
+  const stale = await askWithConsent('authorization', {
+    fullAccess: true,
+    expectedPolicyDigest: policyDigest,
+  });
+  assert.equal(stale.code, 'WORKSPACE_AUTHORIZATION_CHANGED');
+});
+
+test('a shell ends with all that it has started: at its limit, when stopped, and after a kill of the server', async () => {
+  await askWithConsent('authorization', { fullAccess: true });
+  const all = { desktopDecision: 'once' };
+  const pids = () => readFileSync(join(folder, 'pids'), 'utf8').trim().split('\n').map(Number);
+  const script = 'sleep 600 & echo $! >> pids; echo $$ >> pids; wait';
+  const late = await askWithConsent('shell', { ...all, script, timeoutMs: 1000 });
+  assert.equal(late.code, 'WORKSPACE_SHELL_TIMEOUT');
+  assert.deepEqual(pids().map(isProcessAlive), [false, false]);
+
+  const open = async () => {
+    const { session, error } = await askWithConsent('shell/open', {
+      ...all,
+      command: 'sh',
+      maxOutputBytes: 1024,
+    });
+    assert.ok(session, error);
+    return session.sessionId;
+  };
+  const sessionId = await open();
+  const input = `echo 你好; head -c 2000 /dev/zero | tr '\\0' x; ${script}\n`;
+  assert.equal((await askWithConsent('shell/write', { ...all, sessionId, input })).ok, true);
+  for (let tries = 0; tries < 50 && pids().length < 4; tries += 1) await sleep(50);
+  const { read } = await ask('shell/read', { sessionId });
+  assert.deepEqual(
+    [read.stdout.length, read.stdoutDropped, read.running],
+    [1024, read.stdoutOffset - 1024, true],
+  );
+  assert.equal((await ask('shell/read', { sessionId, stdoutOffset: read.stdoutOffset })).read.stdout, '');
+  assert.equal((await ask('shell/kill', { sessionId })).kill.killed, true);
+  assert.deepEqual(pids().map(isProcessAlive), [false, false, false, false]);
+
+  const another = await open();
+  await askWithConsent('shell/write', { ...all, sessionId: another, input: `${script}\n` });
+  for (let tries = 0; tries < 50 && pids().length < 6; tries += 1) await sleep(50);
+  await sleep(200);
+  process.kill(server.pid, 'SIGKILL');
+  await sleep(200);
+  await server.start();
+  readGrant();
+  for (let tries = 0; tries < 50 && pids().some(isProcessAlive); tries += 1) await sleep(100);
+  assert.deepEqual(pids().filter(isProcessAlive), []);
+});
+
+test('without a record no command starts', async () => {
+  const { audit } = await server.ask('/workspace/permissions/audit');
+  rmSync(audit.directory, { recursive: true });
+  writeFileSync(audit.directory, 'in the way');
+  const answer = await askWithConsent('shell', { command: 'touch', args: ['ran'], desktopDecision: 'once' });
+  assert.equal(answer.ok, false);
+  assert.ok(!existsSync(join(folder, 'ran')));
+  rmSync(audit.directory);
+});

@@ -1,0 +1,60 @@
+// Puts together what agents may do with files and commands: the rules, their record, and the routes.
+import { existsSync } from 'node:fs';
+import type { IncomingMessage } from 'node:http';
+import { dirname, join } from 'node:path';
+import { createWorkspaceAuthorizationConfiguration } from '../local-backend/agents/workspace/authorization-policy.ts';
+import { createWorkspaceInvocationAuthority } from '../local-backend/agents/workspace/invocations.ts';
+import { createWorkspacePermissionAudit } from '../local-backend/agents/workspace/permission-audit.ts';
+import { createWorkspaceFileAuthority } from '../local-backend/agents/workspace/workspace-file-authority.ts';
+import { DESKTOP_CONFIGURATION_FILE } from '../local-backend/files/desktop-configuration.ts';
+import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
+import { createWorkspaceRoutes, type WorkspaceRoutes } from './workspace-routes.ts';
+
+export interface AgentWorkspaceOptions {
+  dataRoot: string;
+  projectsRoot: string;
+  backend: Pick<LocalBackendFacade, 'agentSessionService' | 'isManagedWorkspaceTarget'>;
+  authorizeGrant(req: IncomingMessage): boolean;
+  env: NodeJS.ProcessEnv;
+}
+
+export interface AgentWorkspace {
+  routes: WorkspaceRoutes;
+  /** What an earlier server has left running. */
+  endLeftProcesses(): Promise<void>;
+  close(): Promise<void>;
+}
+
+export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorkspace {
+  const { dataRoot, projectsRoot, backend, authorizeGrant, env } = options;
+  const own = join(dataRoot, '.quillion');
+  const configurationFile = env.QUILLION_DESKTOP_CONFIGURATION_FILE || join(own, DESKTOP_CONFIGURATION_FILE);
+  const legacyFile = join(own, 'agent-authorization.json');
+  const records = join(dirname(configurationFile), 'workspace-permission-audit');
+  const comfyRoot = env.QUILLION_COMFY_ROOT;
+  const audit = createWorkspacePermissionAudit(records);
+  const workspaceFiles = createWorkspaceFileAuthority({
+    dataRoot,
+    projectsRoot,
+    ...(comfyRoot && existsSync(comfyRoot) && { comfyRoot }),
+    guarded: [configurationFile, `${configurationFile}.lock`, legacyFile, records],
+    configuration: createWorkspaceAuthorizationConfiguration({ configurationFile, legacyFile, audit }),
+    configurationPath: configurationFile,
+    processNote: join(own, 'workspace-processes.json'),
+    isManagedFile: backend.isManagedWorkspaceTarget,
+  });
+  return {
+    routes: createWorkspaceRoutes({
+      workspaceFiles,
+      workspaceInvocations: createWorkspaceInvocationAuthority(),
+      permissionAudit: audit,
+      readAction: backend.agentSessionService.getRun,
+      authorizeGrant,
+    }),
+    endLeftProcesses: workspaceFiles.endLeftProcesses,
+    async close() {
+      audit.close();
+      await workspaceFiles.closeAll();
+    },
+  };
+}
