@@ -17,19 +17,20 @@ export interface OwnComfyKnowledge {
   isTaken(port: number): Promise<boolean>;
 }
 
-/** Only settings that nobody has changed, and that lead nowhere, are changed. */
+/** Only settings that nobody has changed, and that lead nowhere, are changed. Answers whether there is a ComfyUI to be used. */
 export function createOwnComfyFinder({ connectionStore, managedRoot, ...ports }: OwnComfyKnowledge) {
-  return async function findOwnComfy(): Promise<void> {
+  return async function findOwnComfy(): Promise<boolean> {
     const { inferenceServiceMode: mode, localComfyUrl, isFoundComfy } = connectionStore.readConnection();
     const usual = DEFAULT_INFERENCE_CONNECTION;
-    if (mode !== usual.inferenceServiceMode) return;
+    if (mode !== usual.inferenceServiceMode) return true;
     if (managedRoot() !== '') {
       const isGone = isFoundComfy && !(await ports.isTaken(COMFY_EXTERNAL_PORT));
       if (isGone) connectionStore.writeConnection({ localComfyUrl: usual.localComfyUrl });
-      return;
+      return true;
     }
-    if (localComfyUrl !== usual.localComfyUrl) return;
-    if ((await ports.isReady(COMFY_MANAGED_PORT)) || !(await ports.isReady(COMFY_EXTERNAL_PORT))) return;
+    if (localComfyUrl !== usual.localComfyUrl || (await ports.isReady(COMFY_MANAGED_PORT))) return true;
+    if (!(await ports.isReady(COMFY_EXTERNAL_PORT))) return false;
     connectionStore.writeConnection({ localComfyUrl: COMFY_EXTERNAL_ORIGIN, isFoundComfy: true });
+    return true;
   };
 }

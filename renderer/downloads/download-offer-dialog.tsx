@@ -89,6 +89,7 @@ export function DownloadOfferDialog({
               {t(LIMITS[limit!], { name })}
             </p>
           ))}
+          {offer.notice && <p role="status">{t(offer.notice)}</p>}
           {offer.files.length === 0 ? (
             <p>{t('这里缺少的文件没有已知的下载地址。')}</p>
           ) : (

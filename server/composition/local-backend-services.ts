@@ -144,6 +144,7 @@ export function createLocalBackendServices(
     resourceRoot,
     eventBus,
     readConnection,
+    findOwnComfy,
     inferenceActivity: localInferenceActivity,
     templates: { workflowCatalog: catalogs.workflowCatalogService, frozenPolicy: frozenComfyPolicy },
     workflowCatalog: catalogs.workflowCatalogService,

@@ -129,6 +129,8 @@ export interface ModelServiceOptions {
   readonly voiceLibrary: Pick<VoiceLibraryRepository, 'conversionRoots'>;
   readonly inferenceActivity: LocalInferenceActivity;
   readConnection(): ComfyConnection | Promise<ComfyConnection>;
+  /** Whether there is one that can run models. */
+  findOwnComfy(): Promise<boolean>;
   /** The workflows that products run on, and their review. */
   readonly templates: TemplateSources;
   readonly recentProductUses: ModelProductRegistryServiceOptions['recentProductUses'];
@@ -301,6 +303,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       readConfiguration: () => productRegistryRepository.current().configuration,
       readModels,
       folder: () => comfyModelFolder(modelCatalogRepository.config()),
+      hasComfy: options.findOwnComfy,
       async onArrived() {
         await refresh.refresh(true);
         tellChange({ source: 'downloads' });

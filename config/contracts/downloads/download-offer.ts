@@ -25,6 +25,8 @@ export interface DownloadOffer {
   readonly folder: string;
   /** So much more room would be needed there. */
   readonly lackingBytes?: number;
+  /** What else it needs, and this machine lacks. */
+  readonly notice?: Failure;
 }
 
 export interface Download {

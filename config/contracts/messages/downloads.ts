@@ -31,6 +31,10 @@ export const DOWNLOAD_MESSAGES: MessageTable = {
     '这里需要带有 {packages} 的 Python 3（python.org）。安装后请在终端运行：{command}',
     'This needs Python 3 (python.org) with {packages}. Once it is there, run in a terminal: {command}',
   ],
+  model_needs_comfy: [
+    '这个模型由 ComfyUI 运行，而这台电脑上还没有找到它。请先安装 ComfyUI（comfy.org），再在设置中填写它的文件夹。',
+    'ComfyUI runs this model, and was not found on this computer. Install it first (comfy.org), then name its folder in the settings.',
+  ],
   model_still_to_fetch: ['本机模型，还需下载 {size}', 'On this computer, {size} to get first'],
   download_ready: ['下载已完成，可以使用了。', 'The download is finished and can be used.'],
   download_needs_room: [

@@ -73,7 +73,7 @@ export interface RunServiceCollaborators
   eventBus: { publish(projectId: string, kind: string, payload: object): unknown };
   connectionStore: ConnectionPort;
   /** A last look for a ComfyUI, where the settings lead to none. */
-  findOwnComfy?(): Promise<void>;
+  findOwnComfy?(): Promise<unknown>;
   inferenceActivity: LocalInferenceActivity;
   fetchImpl?: typeof fetch;
   inspectProcess?: typeof readProcessIdentity;

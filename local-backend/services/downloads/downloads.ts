@@ -29,6 +29,8 @@ export interface DownloadPlan {
   readonly folder: string;
   /** For what is still missing. */
   readonly steps: readonly DownloadStep[];
+  /** Said before anybody agrees. */
+  readonly notice?: Failure;
 }
 
 /** One kind of things that can be fetched. */
@@ -114,7 +116,7 @@ export function createDownloads({ sources, dataRoot, pauses = PAUSES }: Download
   }
 
   async function offer(id: string): Promise<DownloadOffer> {
-    const { label, folder, steps } = await planOf(id);
+    const { label, folder, steps, notice } = await planOf(id);
     const lackingBytes = await lackingRoom(folder, steps);
     return {
       id,
@@ -128,6 +130,7 @@ export function createDownloads({ sources, dataRoot, pauses = PAUSES }: Download
       })),
       totalBytes: sizeOf(steps),
       ...(lackingBytes > 0 && { lackingBytes }),
+      ...(notice && { notice }),
     };
   }
 

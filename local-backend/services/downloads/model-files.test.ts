@@ -47,13 +47,19 @@ test('a large file goes on where it was, and says before where its bytes are', a
   const artifacts = registry.artifacts.map((each) =>
     each.id === product!.primaryArtifactId ? { ...each, files: [file] } : each,
   ) as ModelProductConfiguration['artifacts'];
+  let hasComfy = true;
   const source = createModelFileSource({
     readConfiguration: () => ({ ...registry, artifacts }),
     readModels: async () => [],
     folder: () => folder,
     onArrived: () => {},
+    hasComfy: async () => hasComfy,
   });
   const step = async () => (await source.plan(product!.id))!.steps[0]!;
+  const noticeCode = async () => (await source.plan(product!.id))!.notice?.code;
+  assert.equal(await noticeCode(), undefined);
+  hasComfy = false;
+  assert.equal(await noticeCode(), 'model_needs_comfy', 'nobody fetches gigabytes that nothing runs');
 
   const stop = new AbortController();
   const first = await step();

@@ -1,5 +1,6 @@
 // The files that a model product lacks, from the place that its row names. They go where ComfyUI looks for them.
 import { basename, join } from 'node:path';
+import { finding } from '../../../config/contracts/failure.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import type {
   ArtifactFile,
@@ -21,6 +22,8 @@ export interface ModelFileSourceOptions {
   /** ComfyUI's own folder of models, or another that it is told of. */
   folder(): string;
   onArrived(): unknown;
+  /** Whether there is one to run models, here or elsewhere. */
+  hasComfy?(): Promise<boolean>;
   readonly fetchImpl?: typeof fetch;
 }
 
@@ -46,10 +49,13 @@ export function createModelFileSource(options: ModelFileSourceOptions): Download
       if (!configuration || !product) return undefined;
       const root = folder();
       const files = missingFiles(configuration, productId, await readModels());
+      const profile = configuration.executionProfiles.find(({ id }) => id === product.executionProfileId);
+      const isLost = profile?.backend === 'comfyui' && (await options.hasComfy?.()) === false;
       return {
         label: product.label,
         folder: root,
         steps: await Promise.all(files.flatMap(sourcedFile).map((file) => step(file, root))),
+        ...(isLost && { notice: finding('model_needs_comfy') }),
       };
     },
     onArrived,
