@@ -86,7 +86,7 @@ test('an operation is declared once and reached on every way', async (context) =
       port,
       browserOrigins: undefined,
       token: TOKEN,
-      isMediaRead: () => false,
+      isPublicRead: () => false,
     }),
     backend,
     router: createLocalBackendHttpRouter(backend, routes),

@@ -26,7 +26,7 @@ import { attachLocalBackendWebSocket } from './event-socket.ts';
 import { createIntegrationApiRouter } from './integration-api.ts';
 import { createLocalBackendHttpRouter } from './local-backend-router.ts';
 import { createPluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
-import { createRequestHandler, createRequestPipeline } from './request-pipeline.ts';
+import { createRequestHandler, createRequestPipeline, PLUGIN_STATIC_PATH } from './request-pipeline.ts';
 import { readTarget } from './request-target.ts';
 
 const HOST = '127.0.0.1';
@@ -53,9 +53,10 @@ const boundary = createBridgeRequestBoundary({
   port: PORT,
   browserOrigins: env.QUILLION_ALLOWED_ORIGINS,
   token: bridgeToken,
-  isMediaRead({ method, url }) {
+  isPublicRead({ method, url }) {
     const { path, isExact } = readTarget(url);
-    return (method === 'GET' || method === 'HEAD') && isExact && isMediaStreamId(mediaStreamIdOf(path));
+    if (method !== 'GET' && method !== 'HEAD') return false;
+    return PLUGIN_STATIC_PATH.test(path) || (isExact && isMediaStreamId(mediaStreamIdOf(path)));
   },
 });
 const localBackend = createSqliteLocalBackendComposition(PROJECT_ROOT, {

@@ -10,7 +10,7 @@ const boundary = createBridgeRequestBoundary({
   port: 17331,
   browserOrigins: ' https://studio.test ,,file://',
   token: TOKEN,
-  isMediaRead: ({ url }) => url === STREAM,
+  isPublicRead: ({ url }) => url === STREAM,
 });
 const request = (headers: Record<string, string>, method = 'GET', url = '/') =>
   ({ headers, method, url }) as unknown as IncomingMessage;

@@ -8,8 +8,8 @@ export interface BridgeRequestBoundaryOptions {
   /** The text of `QUILLION_ALLOWED_ORIGINS`. */
   browserOrigins: string | undefined;
   token: string;
-  /** Whether a request reads media under a handle that is itself the permission. */
-  isMediaRead(req: IncomingMessage): boolean;
+  /** Whether a request reads what needs no token: media under a handle that is itself the permission, pages of plug-ins. */
+  isPublicRead(req: IncomingMessage): boolean;
 }
 
 export type BridgeRequestBoundary = ReturnType<typeof createBridgeRequestBoundary>;
@@ -18,7 +18,7 @@ export type BridgeRequestBoundary = ReturnType<typeof createBridgeRequestBoundar
 const PAGE_PORTS = [4178, 5173];
 
 export function createBridgeRequestBoundary(options: BridgeRequestBoundaryOptions) {
-  const { port, token, isMediaRead } = options;
+  const { port, token, isPublicRead } = options;
   const origins = allowedBrowserOrigins(port, options.browserOrigins);
 
   const hostAllowed = (req: IncomingMessage) => isLoopbackBridgeHost(req.headers.host, port);
@@ -40,7 +40,7 @@ export function createBridgeRequestBoundary(options: BridgeRequestBoundaryOption
     /** Sets the CORS headers of a request that may proceed; answers false for one that may not. */
     applyLoopbackCors(req: IncomingMessage, res: ServerResponse) {
       const { origin } = req.headers;
-      const isFromFile = origin === 'null' && (isMediaRead(req) || bringsToken(req));
+      const isFromFile = origin === 'null' && (isPublicRead(req) || bringsToken(req));
       if (!isAllowedOrigin(req) && !isFromFile) return false;
       if (origin) {
         res.setHeader('Access-Control-Allow-Origin', origin);

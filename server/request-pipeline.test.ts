@@ -46,7 +46,7 @@ function pipeline(services: Partial<PipelineServices> = {}) {
       port,
       browserOrigins: undefined,
       token: TOKEN,
-      isMediaRead: () => false,
+      isPublicRead: () => false,
     }),
     backend: backendOf(),
     router: {

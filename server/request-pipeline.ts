@@ -65,7 +65,10 @@ export interface Stage {
 const ROUTER_BODY_BYTES = 50 * 1024 * 1024;
 
 const NO_PLUGIN_FILE = 'Plugin static file not found';
-const PLUGIN_STATIC_PATH = /^\/api\/plugins\/([^/]+)\/static\/(.+)$/;
+export const PLUGIN_STATIC_PATH = /^\/api\/plugins\/([^/]+)\/static\/(.+)$/;
+/** A plug-in's page gets no origin: as one of the server's own it could read whatever the workspace may. */
+const PLUGIN_PAGE_POLICY =
+  'sandbox allow-scripts allow-forms allow-modals allow-downloads allow-pointer-lock';
 const BACKEND_PATH = /^\/(?:api|files|agent|workspace)\//;
 
 /** Everything below the row "session-token" needs the token; what stands above it is public or has checks of its own. */
@@ -256,6 +259,8 @@ async function answerPluginFile(
   try {
     const [pluginId, path] = PLUGIN_STATIC_PATH.exec(address)!.slice(1).map(decodeURIComponent);
     const file = await backend.answer(PLUGIN_FILE_ROUTES.pluginStaticFile, { pluginId, path });
+    res.setHeader('Content-Security-Policy', PLUGIN_PAGE_POLICY);
+    res.setHeader('X-Content-Type-Options', 'nosniff');
     if (isBinaryFile(file)) sendLocalBinary(req, res, file, mark);
     else json(res, 404, refusal(NO_PLUGIN_FILE));
   } catch (error) {

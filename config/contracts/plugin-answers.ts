@@ -59,3 +59,44 @@ export interface PluginEnabledState {
 }
 
 export type PluginEnabledAnswer = StoreWriteResult & Pick<PluginEnabledState, 'pluginId' | 'enabled'>;
+
+/** The canvas and the state of a clip editor's card that somebody works from. */
+export interface PluginSurfaceBaseline {
+  projectId: string;
+  nodeId: string;
+  revision: number;
+  documentHash: string;
+  /** Of the state as `canonicalPluginStateJSON` writes it; of {} while the card has none. */
+  pluginStateHash: string;
+  stateDeltaVersion: 1;
+}
+
+export type PluginStateCommitted = StoreWriteResult & { stateBaseline: PluginSurfaceBaseline };
+export type PluginStateCommitAnswer = PluginStateCommitted | RevisionConflict;
+
+/** A plug-in's new card, or the clip editor that took in the media. */
+export type PluginInstantiated = StoreWriteResult & {
+  pluginId: string;
+  version: string;
+  nodeId: string;
+  /** The card was there already. */
+  reused?: boolean;
+  addedMedia?: number;
+  addedClips?: number;
+  addedDependencies?: number;
+};
+
+export interface PluginInvoked {
+  ok: true;
+  pluginId: string;
+  method: string;
+  result: unknown;
+  diagnostic: string;
+  hostReceipt: {
+    type: 'plugin-runtime';
+    invocationId: string;
+    pluginId: string;
+    method: string;
+    acknowledged: true;
+  };
+}

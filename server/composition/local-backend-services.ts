@@ -52,6 +52,8 @@ import { createToolFileSource } from '../../local-backend/services/downloads/too
 import { createFileService } from '../../local-backend/services/files/file-service.ts';
 import { createGoalService } from '../../local-backend/services/goals/goal-service.ts';
 import { createHostApplicationRegistry } from '../../local-backend/services/host/host-application-registry.ts';
+import { createPluginPackageRepository } from '../../local-backend/services/plugins/package-repository.ts';
+import { createPluginService } from '../../local-backend/services/plugins/plugin-service.ts';
 import { createCanvasComfyExecutionService } from '../../local-backend/services/projects/canvas-comfy-execution-service.ts';
 import { createCanvasService } from '../../local-backend/services/projects/canvas-service.ts';
 import { createGenerationClaims } from '../../local-backend/services/projects/generation-claims.ts';
@@ -279,6 +281,11 @@ export function createLocalBackendServices(
     generationClaims: createGenerationClaims(),
     hostApplicationService,
     canvasService,
+    pluginService: createPluginService(
+      createPluginPackageRepository(projectRoot, { bundledRoot: layout.bundledPluginsRoot, digests }),
+      projectRepository,
+      { canvasService, fileStorage: projectFileStorage },
+    ),
     comfyConnectionService,
     connectionStore,
     comfyRunService,

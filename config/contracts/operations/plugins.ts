@@ -8,14 +8,24 @@ import type {
   PluginDraftRecord,
   PluginEnabledAnswer,
   PluginEnabledState,
+  PluginInstantiated,
+  PluginInvoked,
+  PluginStateCommitAnswer,
   PluginStorageAnswer,
   PluginStorageRecord,
+  PluginSurfaceBaseline,
 } from '../plugin-answers.ts';
 import type { PluginManifestRecord } from '../plugin-manifest.ts';
+import type { ListedPluginPackage, PublicPluginPackage } from '../plugins/plugin-packages.ts';
 import type { RevisionConflict } from '../project-answers.ts';
 import { loose, object } from '../schema.ts';
-import { given, nothing, type OnCanvas, ofPlugin } from './inputs.ts';
+import { given, nothing, type OnCanvas, ofPlugin, perhapsGiven } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
+
+/** A program is asked for its tools first, and may take its time. */
+const INSTALL_MS = 45_000;
+/** The largest file that a plug-in may store, as Base64 in JSON. */
+const DATA_BODY_BYTES = 46 * 1024 * 1024;
 
 const plugin = ofPlugin(loose<OnCanvas & JsonObject>());
 
@@ -72,23 +82,35 @@ export const PROJECT_PLUGINS = {
   }),
 };
 
+/** Of the application, not of a project. */
 export const PLUGIN_MARKET = {
   pluginList: operation({
     channel: 'plugin-market:list',
     route: 'GET /api/plugins',
+    input: nothing,
+    answer: answers<{ plugins: ListedPluginPackage[] }>(),
     service: 'pluginService.list',
   }),
   pluginInstall: operation({
     channel: 'plugin-market:install',
     route: 'POST /api/plugins/install',
+    input: perhapsGiven(loose<JsonObject>()),
+    answer: answers<{ plugin: PublicPluginPackage }>(),
     service: 'pluginService.install',
+    timeout: INSTALL_MS,
   }),
   pluginRemove: operation({
     channel: 'plugin-market:remove',
     route: 'DELETE /api/plugins/:id',
+    input: perhapsGiven(loose<{ id: string }>()),
+    answer: answers<{ id: string; removed: true }>(),
     service: 'pluginService.remove',
   }),
 };
+
+/** Of one package, named without "plugin:". */
+const ofPackage = given(loose<OnCanvas & { pluginId: string } & JsonObject>());
+const ofEditor = given(loose<OnCanvas & { pluginId: string; nodeId: string } & JsonObject>());
 
 export const PLUGINS = {
   loadPluginManifests: operation({
@@ -100,24 +122,37 @@ export const PLUGINS = {
     channel: 'plugin:instantiate',
     route: 'POST /api/plugins/:pluginId/instantiate',
     scope: 'canvas',
-    service: 'pluginService.instantiate',
+    input: ofPackage,
+    answer: answers<PluginInstantiated | RevisionConflict>(),
+    service: {
+      method: 'pluginService.instantiate',
+      with: (payload) => [payload.pluginId.replace(/^plugin:/, ''), payload],
+    },
   }),
   pluginStateBaseline: operation({
     channel: 'plugin:state-baseline',
     route: 'GET /api/plugins/:pluginId/state-baseline?projectId&canvasId&nodeId',
     scope: 'canvas',
+    input: ofEditor,
+    answer: answers<PluginSurfaceBaseline>(),
     service: 'pluginService.stateBaseline',
   }),
   pluginCommitState: operation({
     channel: 'plugin:commit-state',
     route: 'POST /api/plugins/:pluginId/commit-state',
     scope: 'canvas',
+    input: ofEditor,
+    answer: answers<PluginStateCommitAnswer>(),
     service: 'pluginService.commitState',
   }),
   pluginInvoke: operation({
     channel: 'plugin:invoke',
     route: 'POST /api/plugins/:pluginId/invoke',
+    input: ofPackage,
+    answer: answers<PluginInvoked>(),
     service: 'pluginService.invoke',
+    // The tool has its own limit, and five minutes at the most.
+    timeout: 'none',
   }),
 };
 
@@ -138,6 +173,11 @@ export const PLUGIN_FILE_ROUTES = {
   }),
   pluginDataWrite: serverOperation({
     route: 'PUT /api/plugins/:pluginId/data/*path',
-    service: 'pluginService.writeData',
+    input: file,
+    service: {
+      method: 'pluginService.writeData',
+      with: (payload) => [payload.pluginId, payload.path, payload],
+    },
+    maxBodyBytes: DATA_BODY_BYTES,
   }),
 };

@@ -4,7 +4,7 @@ import type { OwnedFileImport, SingleAssetImport } from '../../../config/contrac
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { isObject, listOf, objectOf, pick } from '../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, listOf, objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { CanvasTransaction, ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import type { WrittenTextDocument } from '../../../config/contracts/text-answers.ts';
 import { createMediaProbeService } from '../../assets/media-probe-service.ts';
@@ -50,6 +50,7 @@ import * as guard from '../generations/generated-output-basis.ts';
 import * as generations from '../generations/generation-tasks.ts';
 import type { SourceOptions } from '../generations/source-state.ts';
 import { importAsset, importAssets } from '../imports/asset-import.ts';
+import { clipStateBaseline, commitClipState } from '../plugins/clip-state.ts';
 import {
   readPluginDraft,
   readPluginStorage,
@@ -240,6 +241,12 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
         emit(view, answer, 'canvas.updated', deltaLists({ ...update })),
       ),
     canonicalPatch: writes('document', canonicalPatch),
+    clipStateBaseline: reads(onCanvas(clipStateBaseline)),
+    commitClipState: onCanvas((store, payload: JsonObject) =>
+      commitClipState(store, payload, (answer, update) =>
+        emit(store, answer, 'canvas.updated', deltaLists({ ...update })),
+      ),
+    ),
     canvasHistoryState: reads(onCanvas(canvasHistoryState)),
     canvasHistoryStep: writes('document', canvasHistoryStep),
     canvasSnapshotLifecycle: async <Request extends CanvasLifecycleRequest>(

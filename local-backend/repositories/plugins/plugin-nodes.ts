@@ -14,6 +14,7 @@ import type { StoredSnapshot } from '../canvases/stored-snapshot.ts';
 import { Unchanged } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { revisionedWrite } from '../writes/revisioned-write.ts';
+import { expandClipDraft } from './clip-state.ts';
 import {
   COMFYUI_WORKFLOW_DRAFT_STORAGE_KEY,
   PLUGIN_EDITOR_DRAFT_STORAGE_KEY,
@@ -130,23 +131,29 @@ export function readPluginDraft(store: ProjectStore, request: PluginNodeRequest)
   };
 }
 
-export function writePluginDraft(store: ProjectStore, request: PluginDraftWrite): PluginDraftAnswer {
+export function writePluginDraft(store: ProjectStore, payload: PluginDraftWrite): PluginDraftAnswer {
+  const { request, refused } = expandClipDraft(store, payload);
+  if (refused) return refused;
   const { nodeId, pluginId, draft, baseSourceSha256, expectedRevision, expectedDraftRevision } = request;
   if (baseSourceSha256 !== undefined && !isDigest(baseSourceSha256)) {
     throw new Error('plugin_draft_source_hash_invalid');
   }
   // Stored without a draft, the envelope could not be read back.
   if (draft === undefined) throw new Error('plugin_draft_json_invalid');
-  const answer = namingDrafts(() =>
-    writePluginStorage(store, {
+  const answer = namingDrafts(() => {
+    const key = draftKey(pluginId);
+    const stored = readPluginStorage(store, { nodeId, pluginId, key });
+    // The other values of the card count in the same revision: whoever knows of no draft is right while there is none.
+    const isFirst = expectedDraftRevision === 0 && stored.value === undefined;
+    return writePluginStorage(store, {
       nodeId,
       pluginId,
-      key: draftKey(pluginId),
+      key,
       value: { $schema: DRAFT_ENVELOPE, draft, baseSourceSha256 },
       expectedRevision,
-      expectedStorageRevision: expectedDraftRevision,
-    }),
-  );
+      expectedStorageRevision: isFirst ? stored.revision : expectedDraftRevision,
+    });
+  });
   if (!answer.ok) {
     if (answer.error !== 'storage_revision_conflict') return answer;
     return { ok: false, error: 'draft_revision_conflict', current: readPluginDraft(store, request) };

@@ -20,6 +20,7 @@ const OPENING: JsonObject = {
   clientInfo: { name: 'quillion', version: '0.1.0' },
 };
 const MAX_TEXT = 200_000;
+const MAX_DIAGNOSTIC = 500;
 const MAX_SAID = 4000;
 /** Whole groups of Base64. */
 const MAX_BLOB = 174_760;
@@ -84,7 +85,8 @@ async function openChannel(
   if (transport === 'stdio') {
     if (!executable) throw new Error('connector_executable_unavailable');
     const env = { ...environment(id), QUILLION_PROJECT_ROOT: dataRoot };
-    return openStdioChannel({ command, args, cwd: dataRoot, env, exitCode });
+    const codes = { exited: exitCode, outputLimit: 'connector_output_limit', tail: MAX_DIAGNOSTIC };
+    return openStdioChannel({ command, args, cwd: dataRoot, env, codes });
   }
   if (!send) throw new Error('connector_transport_unavailable');
   const filled = Object.entries(headers).map(([name, value]) => [

@@ -1,0 +1,117 @@
+// What the workspace and the page of the clip editor say to each other. The page is a program of others, and may say anything:
+// what isn't one of these messages is ignored. "plugins/clip-studio/README.md" tells its makers of them.
+import {
+  isBoolean,
+  isFiniteNumber,
+  isNonEmptyText,
+  isObject,
+  isText,
+  type JsonObject,
+} from '../json-values.ts';
+
+export const BREVLO_MESSAGE_CHANNEL = 'fabrio.clip-editor.v1';
+
+export type ClipExportFormat = 'mp4' | 'wav' | 'fcpxml' | 'premiere' | 'srt' | 'jianying' | 'capcut';
+export type ClipMediaType = 'video' | 'audio' | 'image';
+
+export interface ClipExportRequest {
+  format: ClipExportFormat;
+  /** A film or a sound that the editor has made by itself. */
+  renderedBlob?: Blob;
+  width: number;
+  height: number;
+  fps: number;
+}
+
+interface OfSession {
+  sessionId: string;
+}
+
+export type BrevloEditorMessage =
+  | { type: 'editor.ready' }
+  | { type: 'editor.bootstrap-error'; message: string }
+  | (OfSession & { type: 'editor.asset-result'; mediaId: string; ok: boolean })
+  | (OfSession & { type: 'editor.persistence-ready'; requestId: string; ok: boolean; error?: string })
+  | (OfSession & {
+      type: 'editor.asset';
+      mediaId: string;
+      name: string;
+      mediaType: ClipMediaType;
+      blob: Blob;
+    })
+  | (OfSession & { type: 'editor.export'; requestId: string; request: ClipExportRequest })
+  | (OfSession & { type: 'editor.export-cancel'; requestId: string })
+  | (OfSession & { type: 'editor.save-request' })
+  | (OfSession & {
+      type: 'editor.state';
+      project: JsonObject;
+      /** "host.init", "host.asset" or "host.call:<method>" for what the host has caused. */
+      reason: string;
+      dirty: boolean;
+      requestId?: string;
+    })
+  | (OfSession & { type: 'editor.result'; callId: string; ok: boolean; result?: unknown; error?: unknown });
+
+export type BrevloHostMessage = OfSession &
+  (
+    | { type: 'host.init'; project: JsonObject; readOnly: boolean; language: string }
+    | { type: 'host.asset'; mediaId: string; name: string; file: Blob }
+    | { type: 'host.call'; callId: string; method: string; params: object }
+    | { type: 'host.persistence-request'; requestId: string }
+    | { type: 'host.persistence-release'; requestId: string; ok: boolean }
+    | { type: 'host.export-result'; requestId: string; ok: true; result: object }
+    | { type: 'host.export-result'; requestId: string; ok: false; error: string }
+  );
+
+const FORMATS: readonly unknown[] = ['mp4', 'wav', 'fcpxml', 'premiere', 'srt', 'jianying', 'capcut'];
+const RENDERED: readonly unknown[] = ['mp4', 'wav'];
+const MEDIA_TYPES: readonly unknown[] = ['video', 'audio', 'image'];
+
+const isBlob = (value: unknown): value is Blob => value instanceof Blob;
+const isOptional = (test: (value: unknown) => boolean) => (value: unknown) =>
+  value === undefined || test(value);
+
+type Fields = Readonly<Record<string, (value: unknown) => boolean>>;
+
+const MEMBERS: Readonly<Record<string, Fields>> = {
+  'editor.ready': {},
+  'editor.bootstrap-error': { message: isText },
+  'editor.asset-result': { sessionId: isText, mediaId: isText, ok: isBoolean },
+  'editor.persistence-ready': {
+    sessionId: isText,
+    requestId: isText,
+    ok: isBoolean,
+    error: isOptional(isText),
+  },
+  'editor.asset': {
+    sessionId: isText,
+    mediaId: isText,
+    name: isText,
+    mediaType: (value) => MEDIA_TYPES.includes(value),
+    blob: isBlob,
+  },
+  'editor.export': { sessionId: isText, requestId: isText, request: isExportRequest },
+  'editor.export-cancel': { sessionId: isText, requestId: isText },
+  'editor.save-request': { sessionId: isNonEmptyText },
+  'editor.state': {
+    sessionId: isNonEmptyText,
+    project: isObject,
+    reason: isText,
+    dirty: isBoolean,
+    requestId: isOptional(isText),
+  },
+  'editor.result': { sessionId: isNonEmptyText, callId: isText, ok: isBoolean },
+};
+
+export function isBrevloEditorMessage(value: unknown): value is BrevloEditorMessage {
+  if (!isObject(value) || value.channel !== BREVLO_MESSAGE_CHANNEL || !isText(value.type)) return false;
+  const members = Object.hasOwn(MEMBERS, value.type) ? MEMBERS[value.type] : undefined;
+  return members !== undefined && Object.entries(members).every(([name, test]) => test(value[name]));
+}
+
+function isExportRequest(value: unknown): boolean {
+  if (!isObject(value) || !FORMATS.includes(value.format)) return false;
+  const { renderedBlob, width, height, fps, format } = value;
+  const isRendered = renderedBlob === undefined || (isBlob(renderedBlob) && RENDERED.includes(format));
+  return isRendered && [width, height, fps].every(isFiniteNumber);
+}

@@ -1,0 +1,110 @@
+// The media of cards, as the clip editor takes them in: what each is, where it lies, how long it lasts, and the subtitles that
+// belong to it.
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { isFiniteNumber, isNonEmptyText, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  type PluginClipTrim,
+  validPluginClipTrim,
+} from '../../../config/contracts/media/plugin-clip-trim.ts';
+import type { SubtitleCue } from '../../../config/contracts/media/subtitle-codec.ts';
+import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import { linkedSubtitleAssetId, resolveSubtitleFile } from '../../media/subtitle-file.ts';
+
+export type ClipMediaKind = 'image' | 'audio' | 'video';
+
+export interface ClipMediaEntry {
+  readonly sourceNodeId: string;
+  readonly assetId: string;
+  readonly kind: ClipMediaKind;
+  readonly path: string;
+  readonly name: string;
+  /** In seconds. */
+  readonly duration: number;
+  readonly captions?: readonly SubtitleCue[];
+  readonly subtitleSnapshot?: { readonly sourceSubtitleId: string; readonly sourceSha256: string };
+  readonly trim?: PluginClipTrim;
+}
+
+export interface ProjectAssets {
+  getAsset(projectId: string, assetId: string): Promise<ProjectAsset | null | undefined>;
+}
+
+const UNKNOWN_SECONDS = 5;
+const SHORTEST_SECONDS = 0.04;
+const KINDS: readonly unknown[] = ['image', 'audio', 'video'] satisfies ClipMediaKind[];
+const KIND_OF_NODE: Readonly<Record<string, ClipMediaKind>> = {
+  audio: 'audio',
+  audio_edit: 'audio',
+  image: 'image',
+  image_edit: 'image',
+  video: 'video',
+  clip: 'video',
+};
+
+/** In the order of the sources. A card without a file adds none. */
+export async function clipMediaEntries(
+  projectId: string,
+  document: CanvasDocument,
+  sourceIds: readonly string[],
+  repository: ProjectAssets,
+  trim: unknown,
+  storage: Pick<ProjectFileStorage, 'resolveAsset' | 'hashFile' | 'readText'>,
+): Promise<ClipMediaEntry[]> {
+  if (trim !== undefined && !validPluginClipTrim(trim, sourceIds.length))
+    throw new Error('plugin_trim_invalid');
+  const nodes = nodesById(document);
+  const entries: ClipMediaEntry[] = [];
+  for (const sourceId of sourceIds) {
+    const node = nodes.get(sourceId);
+    if (!node) throw new Error('plugin_source_node_not_found');
+    const assetId = [node.data.assetId, node.assetId].find(isNonEmptyText);
+    if (!assetId) continue;
+    const asset = await repository.getAsset(projectId, assetId);
+    const entry = entryOf(node, assetId, asset);
+    const linked = entry.kind === 'video' && asset ? linkedSubtitleAssetId(asset) : undefined;
+    const subtitles =
+      linked && (await resolveSubtitleFile({ projectId, assetId: linked, repository, storage }));
+    if (trim !== undefined) requireWithin(trim, entry.kind, measuredDuration(node, asset));
+    entries.push({
+      ...entry,
+      ...(trim !== undefined && { trim }),
+      ...(subtitles && {
+        captions: subtitles.cues,
+        subtitleSnapshot: { sourceSubtitleId: subtitles.assetId, sourceSha256: subtitles.sha256 },
+      }),
+    });
+  }
+  if (trim !== undefined && entries.length !== 1) throw new Error('plugin_trim_source_invalid');
+  return entries;
+}
+
+function entryOf(node: CanvasNode, assetId: string, asset: ProjectAsset | null | undefined): ClipMediaEntry {
+  const { data } = node;
+  const kind = mediaKind(node, asset);
+  if (!kind || (asset && !isPresentAsset(asset))) throw new Error('plugin_source_asset_unavailable');
+  const first = (...texts: unknown[]) => textOf(texts.find(isNonEmptyText));
+  const duration = measuredDuration(node, asset);
+  return {
+    sourceNodeId: node.id,
+    assetId,
+    kind,
+    path: first(asset?.artifactPath, data.videoUrl, data.audioUrl, data.imageUrl, data.url),
+    name: first(asset?.label, data.title, data.filename, data.name) || `${kind}-${node.id}`,
+    duration: Math.max(SHORTEST_SECONDS, isFiniteNumber(duration) ? duration : UNKNOWN_SECONDS),
+  };
+}
+
+function mediaKind({ type }: CanvasNode, asset: ProjectAsset | null | undefined): ClipMediaKind | undefined {
+  if (KINDS.includes(asset?.kind)) return asset!.kind as ClipMediaKind;
+  return Object.hasOwn(KIND_OF_NODE, type) ? KIND_OF_NODE[type] : undefined;
+}
+
+const measuredDuration = ({ data }: CanvasNode, asset: ProjectAsset | null | undefined): unknown =>
+  asset?.duration ?? objectOf(asset?.metadata).duration ?? data.duration;
+
+function requireWithin({ end }: PluginClipTrim, kind: ClipMediaKind, duration: unknown): void {
+  const isWithin = kind !== 'image' && isFiniteNumber(duration) && duration > 0 && end <= duration;
+  if (!isWithin) throw new Error('plugin_trim_invalid');
+}

@@ -1,0 +1,163 @@
+// Brings media onto the tracks of a clip editor's card, behind what is there already. The same part of the same medium is
+// taken once. Works on a copy of the canvas.
+import { randomUUID } from 'node:crypto';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import {
+  clone,
+  isFiniteNumber,
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
+import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { projectClipSubtitleCues } from '../../../config/contracts/media/clip-subtitle-cues.ts';
+import {
+  type ClipState,
+  defaultClipState,
+  endOfClips,
+} from '../../../config/contracts/plugins/clip-timeline.ts';
+import { clipStateOf, withClipState } from '../../repositories/plugins/clip-state.ts';
+import type { ClipMediaEntry } from './clip-media-entries.ts';
+import { appendToEditorProject, type CaptionPlace } from './editor-project-media.ts';
+
+export interface ClipAttachResult {
+  readonly document: CanvasDocument;
+  readonly addedMedia: number;
+  readonly addedClips: number;
+  readonly addedDependencies: number;
+  /** Nothing was added. */
+  readonly idempotent: boolean;
+}
+
+const TRACKS = ['v1', 'v2', 'a1', 't1'] as const;
+
+export function attachClipMedia(
+  document: CanvasDocument,
+  clipNode: Pick<CanvasNode, 'id'>,
+  entries: readonly ClipMediaEntry[],
+  sourceIds: readonly string[] = entries.map(({ sourceNodeId }) => sourceNodeId),
+): ClipAttachResult {
+  const node = document.nodes.find(({ id }) => id === clipNode.id)!;
+  const state = openState(clipStateOf(node));
+  const before = new Set(Object.values(state.tracks).flatMap((clips) => clips.map(({ id }) => id)));
+  const knownMedia = state.mediaLibrary.length;
+  const captions = new Map<unknown, CaptionPlace>();
+  let addedClips = 0;
+
+  for (const entry of entries) {
+    const media = mediaFor(state, entry);
+    const key = entry.kind === 'audio' ? 'a1' : 'v1';
+    const { start, end } = entry.trim ?? { start: 0, end: entry.duration };
+    if (state.tracks[key]!.some((clip) => isSamePart(clip, media.id, start, end))) continue;
+    const clip = clipOf(state, entry, media, key, start, end);
+    add(state, key, clip);
+    addedClips += 1;
+    for (const caption of projectClipSubtitleCues(entry.captions ?? [], clip)) {
+      add(state, 't1', { ...caption });
+      captions.set(caption.id, { clip, offset: caption.startTime - finite(clip.startTime) });
+      addedClips += 1;
+    }
+  }
+
+  const edges = sourceIds.filter(
+    (id) =>
+      !document.edges.some(
+        (edge) =>
+          edge.sourceNodeId === id && edge.targetNodeId === node.id && edge.semanticType === 'derivation',
+      ),
+  );
+  state.totalDuration = endOfClips(Object.values(state.tracks).flat());
+  const addedMedia = state.mediaLibrary.slice(knownMedia);
+  appendToEditorProject(state, { addedMedia, known: before, captions });
+  return {
+    document: {
+      ...withClipState(document, node.id, state),
+      edges: [...document.edges, ...edges.map((id) => derivationEdge(id, node.id))],
+    },
+    addedMedia: addedMedia.length,
+    addedClips,
+    addedDependencies: edges.length,
+    idempotent: addedMedia.length + addedClips + edges.length === 0,
+  };
+}
+
+export const derivationEdge = (sourceNodeId: string, targetNodeId: string) => ({
+  id: randomUUID(),
+  sourceNodeId,
+  sourcePortId: 'canvas-source',
+  targetNodeId,
+  targetPortId: 'canvas-target',
+  dataType: 'asset',
+  semanticType: 'derivation',
+  animated: false,
+});
+
+function openState(stored: JsonObject): ClipState {
+  const state = Object.keys(stored).length > 0 ? clone(stored) : defaultClipState();
+  const tracks = objectOf(state.tracks);
+  const clips = (key: string) => listOf(tracks[key]).filter(isObject);
+  return {
+    ...state,
+    tracks: Object.fromEntries(
+      [...new Set([...TRACKS, ...Object.keys(tracks)])].map((key) => [key, clips(key)]),
+    ),
+    mediaLibrary: listOf(state.mediaLibrary).filter(isObject),
+  };
+}
+
+function mediaFor(state: ClipState, entry: ClipMediaEntry): JsonObject {
+  const { assetId, name, path, kind, duration, subtitleSnapshot } = entry;
+  const known = state.mediaLibrary.find((media) => media.assetId === assetId);
+  if (known) return known;
+  const media = {
+    id: `media_${assetId.replaceAll(/[^a-zA-Z0-9_-]/g, '_')}`,
+    name,
+    path,
+    assetId,
+    type: kind,
+    duration,
+    available: true,
+    ...(subtitleSnapshot && { subtitleImport: subtitleSnapshot }),
+  };
+  state.mediaLibrary.push(media);
+  return media;
+}
+
+function isSamePart(clip: JsonObject, mediaId: unknown, start: number, end: number): boolean {
+  const from = isFiniteNumber(clip.cropStart) ? clip.cropStart : 0;
+  const to = isFiniteNumber(clip.cropEnd) ? clip.cropEnd : finite(clip.duration);
+  return clip.mediaId === mediaId && from === start && to === end;
+}
+
+function clipOf(
+  { tracks }: ClipState,
+  { kind, path }: ClipMediaEntry,
+  media: JsonObject,
+  key: 'v1' | 'a1',
+  cropStart: number,
+  cropEnd: number,
+): JsonObject {
+  const clips = tracks[key]!;
+  return {
+    id: `${key}_${randomUUID()}`,
+    clipIndex: clips.length + 1,
+    title: media.name,
+    startTime: endOfClips(clips),
+    duration: cropEnd - cropStart,
+    track: key.toUpperCase(),
+    speed: 1,
+    cropStart,
+    cropEnd,
+    transition: 'cut',
+    color: kind === 'audio' ? '#facc15' : '#3b82f6',
+    [kind === 'audio' ? 'audioUrl' : 'videoUrl']: path,
+    mediaId: media.id,
+  };
+}
+
+function add({ tracks, trackStates }: ClipState, key: string, clip: JsonObject): void {
+  if (objectOf(objectOf(trackStates)[key]).locked === true)
+    throw new Error('plugin_clip_target_track_locked');
+  tracks[key]!.push(clip);
+}
