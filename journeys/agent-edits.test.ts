@@ -165,4 +165,21 @@ test('the agent of a conversation edits in whole steps, learns all of its mistak
   assert.deepEqual(await ids(), kept);
   assert.equal(offered(-1).includes(providerToolName('canvas.edit')), false);
   assert.equal(offered(-1).includes(providerToolName('canvas.get')), true);
+
+  // A model without tools writes what it wants done. Among other words it stays text.
+  const batch = JSON.stringify([added('W', 0), added('X', 20)]);
+  const earlier = await ids();
+  endpoint.play({ pieces: [`For example: ${batch}`] }, { pieces: [batch.slice(0, 20), batch.slice(20)] });
+  await sayInChat(page, '添加两张卡片');
+  await seenInChat(page, 'For example');
+  assert.deepEqual(await ids(), earlier);
+  await sayInChat(page, '添加两张卡片吧');
+  await until(async () => (await ids()).length === earlier.length + 2, 'both cards');
+  await seenInChat(page, '操作已经执行完成');
+  await undo();
+  await until(async () => (await ids()).length === earlier.length, 'the canvas without both');
+  const missing = [{ op: 'moveNode', nodeId: 'gone', position: { x: 0, y: 0 } }];
+  endpoint.play({ pieces: [JSON.stringify(missing)] });
+  await sayInChat(page, '移动卡片');
+  await seenInChat(page, '画布操作校验未通过');
 });

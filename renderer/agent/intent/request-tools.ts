@@ -5,6 +5,9 @@ import { type CatalogTool, toolSearchResultMethods } from './tool-selection.ts';
 import { selectToolSurface } from './tool-surface.ts';
 
 export interface RequestTools {
+  /** Whether the request leaves room for any. */
+  readonly allowsTools: boolean;
+  isRead(method: string): boolean;
   offered(): readonly DeclaredTool[];
   /** What a call has found is offered from the next turn on. */
   noteResult(method: string, result: unknown): void;
@@ -38,7 +41,10 @@ export function createRequestTools(catalog: readonly CatalogTool[]) {
   return ({ userText, earlierText = '', provider }: ToolRequest): RequestTools => {
     const isWithout = forbidsToolUse(userText);
     const query = `${userText}\n${earlierText}`.trim();
+    const isRead = (method: string) => natures.get(method) === 'read';
     return {
+      allowsTools: !isWithout,
+      isRead,
       offered() {
         if (KEEPS_TOOLS.includes(provider)) return catalog.map(declared);
         return selectToolSurface({ query, userText, discovered: [...discovered] }, catalog).map(declared);
@@ -53,8 +59,7 @@ export function createRequestTools(catalog: readonly CatalogTool[]) {
       },
       refusalOf(method) {
         if (isWithout) return NO_TOOLS;
-        const mutates = natures.get(method) !== 'read';
-        return isInspectionOnlyRequest(userText, method, mutates) ? READ_ONLY : undefined;
+        return isInspectionOnlyRequest(userText, method, !isRead(method)) ? READ_ONLY : undefined;
       },
     };
   };

@@ -44,11 +44,12 @@ const KINDS: Readonly<Record<string, string>> = {
 const REFERENCE = /^\$(\d+)(?:\.(?:id|nodeId|edgeId))?$/;
 const NODE_MEMBERS = ['nodeId', 'parentId'];
 
-const isKind = (written: unknown): boolean => Object.hasOwn(KINDS, keyOf(textOf(written)));
+export const isCanvasOperationKind = (written: unknown): boolean =>
+  Object.hasOwn(KINDS, keyOf(textOf(written)));
 const keyOf = (written: string) => written.replaceAll(/[._-]/g, '').toLowerCase();
 const kindOf = ({ op, type }: JsonObject): string => {
   const written = textOf(op) || textOf(type);
-  return isKind(written) ? KINDS[keyOf(written)]! : written;
+  return isCanvasOperationKind(written) ? KINDS[keyOf(written)]! : written;
 };
 
 /**
@@ -179,7 +180,7 @@ export function normalizeCanvasEditParams(params: JsonObject): JsonObject {
     if (!isObject(given)) return given;
     const { op, type, id, nodeId, edgeId } = given;
     const isUnclear =
-      (op === undefined && id === undefined && !isKind(type)) ||
+      (op === undefined && id === undefined && !isCanvasOperationKind(type)) ||
       (op !== undefined && type !== undefined && op !== type) ||
       (id !== undefined && (nodeId !== undefined || edgeId !== undefined));
     if (isUnclear) return given;

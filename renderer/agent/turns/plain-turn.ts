@@ -13,11 +13,12 @@ import type { ProviderRequestLedger } from '../journal/provider-request-ledger.t
 import type { Place } from '../methods/agent-method.ts';
 import type { AgentTransport, AgentTransportEvent, ChosenProvider } from './agent-transport.ts';
 import { entryOf, type NormalizedToolCall, runToolLoop, type ToolResultEntry } from './tool-loop.ts';
+import { createWrittenReplies, promptOfResults } from './written-replies.ts';
 
 export interface PlainTurnHost {
   transport: Pick<AgentTransport, 'stream'>;
   actions: RequestActions;
-  tools: Pick<RequestTools, 'offered' | 'noteResult'>;
+  tools: RequestTools;
   systemPrompt: string;
   ledger: Pick<ProviderRequestLedger, 'beginNativeInlineAction'>;
 }
@@ -118,15 +119,18 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
   }
 
   const calls = new Map<string, Partial<ProviderToolCall>>();
+  const written = createWrittenReplies(host.tools);
   let delivered = 0;
   async function providerTurn(modelMessages: readonly ToolResultEntry[], isFirst: boolean) {
     const media = (isFirst && (await turn.media?.())) || [];
-    const toolResults = [...media, ...modelMessages.slice(delivered).map(resultFor)];
+    const results = modelMessages.slice(delivered);
+    const read = results.filter(written.isWritten);
+    const toolResults = [...media, ...results.filter((entry) => !written.isWritten(entry)).map(resultFor)];
     said = '';
-    const reply = await host.transport.stream({
+    const answered = await host.transport.stream({
       provider,
       ...(model && { model }),
-      prompt: isFirst ? prompt : '',
+      prompt: isFirst ? prompt : read.length > 0 ? promptOfResults(read) : '',
       systemPrompt: host.systemPrompt,
       projectId,
       threadKey,
@@ -144,6 +148,12 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
       answerCall,
     });
     delivered = modelMessages.length;
+    const reply = written.withCalls(answered);
+    // What a program reads isn't shown as its words.
+    if (reply !== answered) {
+      said = '';
+      changeAnswer({ text: '' });
+    }
     if (reply.cancelled) throw new DOMException('The user has stopped the answer.', 'AbortError');
     for (const call of reply.toolCalls) calls.set(call.callId, call);
     if (reply.toolCalls.length > 0) keepWords();
@@ -207,7 +217,7 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
     const { outcomes, text, cancelled } = await runToolLoop({
       providerTurn: ({ modelMessages, turn: index }) => providerTurn(modelMessages, index === 0),
       execute: (call) => execute(call),
-      isOver: () => host.actions.stopped() !== undefined,
+      isOver: () => host.actions.stopped() !== undefined || written.hasBatch(),
       allowEmptyFinalRetry: true,
       signal,
     });
@@ -218,7 +228,8 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
     }
     const hasFailed = outcomes.some(({ receipt }) => receipt.status !== 'succeeded');
     const isSilent = text.trim() === '';
-    const shown = isSilent ? (hasFailed ? NO_TEXT_AFTER_FAILURE : NO_TEXT) : finalAnswerDisplayText(text);
+    const silence = hasFailed ? (written.failureText(outcomes) ?? NO_TEXT_AFTER_FAILURE) : NO_TEXT;
+    const shown = isSilent ? silence : finalAnswerDisplayText(text);
     const isFailure = isSilent && hasFailed;
     const status: ChatMessageStatus = cancelled ? 'cancelled' : 'completed';
     changeAnswer({

@@ -69,6 +69,13 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '模型请求仍在进行，请完成后重试退出。': 'A model is still answering. Quit again when it has finished.',
   'Agent bridge 请求失败': 'The request to the agent failed',
   '连接已中断，本次回复的结果未知。': 'The connection broke. Nobody knows how this answer would have ended.',
+  '工程画布内容已变化；Agent 操作未写入，请基于最新画布重新生成。':
+    'The canvas has changed meanwhile, so nothing was done. Ask again for the canvas as it is now.',
+  '画布操作校验未通过。项目内容没有改变，请检查操作目标后重试。':
+    'These edits don’t fit the canvas. Nothing has changed. Check what they are meant for and try again.',
+  '画布编辑已锁定；未应用画布操作。': 'The canvas is locked. Nothing has changed.',
+  '本次用户要求只读，不能执行修改。': 'You only wanted to know, so nothing is changed.',
+  '本次用户要求不使用工具。': 'You wanted an answer without tools.',
   '操作已经执行完成，但模型没有返回正文说明。': 'It is done, but the model has said nothing about it.',
   '工具执行未全部完成，并且模型没有返回正文说明。请展开上方执行结果查看失败原因。':
     'Not everything could be done, and the model has said nothing about it. See above what failed.',

@@ -1,0 +1,79 @@
+// What a reply says to do by its text alone, for models that can't call tools: calls in their written form, or a batch of edits
+// that is the whole answer.
+import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import type { RequestTools } from '../intent/request-tools.ts';
+import { parseProviderToolEnvelopes } from '../intent/written-calls.ts';
+import { writtenOperations } from '../methods/written-operations.ts';
+import type { ToolResultEntry } from './tool-loop.ts';
+
+type Call = Partial<ProviderToolCall> & { readonly callId: string };
+
+interface Reply {
+  readonly text: string;
+  readonly toolCalls: readonly Partial<ProviderToolCall>[];
+}
+
+const BATCH_FAILURES: Readonly<Record<string, string>> = {
+  STALE_PROJECT_AUTHORITY: '工程画布内容已变化；Agent 操作未写入，请基于最新画布重新生成。',
+  CANVAS_OPERATIONS_INVALID: '画布操作校验未通过。项目内容没有改变，请检查操作目标后重试。',
+  CANVAS_LOCKED: '画布编辑已锁定；未应用画布操作。',
+};
+
+export function createWrittenReplies(tools: Pick<RequestTools, 'isRead' | 'allowsTools'>) {
+  const written = new Set<string>();
+  let batch: string | undefined;
+
+  return {
+    /** The same reply, with the calls that its text holds. */
+    withCalls<Answer extends Reply>(reply: Answer): Answer {
+      if (reply.toolCalls.length > 0 || !tools.allowsTools) return reply;
+      const calls = callsIn(reply.text);
+      for (const { callId } of calls) written.add(callId);
+      return calls.length > 0 ? { ...reply, text: '', toolCalls: calls } : reply;
+    },
+    isWritten: ({ callId }: ToolResultEntry) => written.has(callId),
+    /** A batch is all that the model had to say. */
+    hasBatch: () => batch !== undefined,
+    /** Why the batch wasn't carried out, in words. */
+    failureText(outcomes: readonly { receipt: ToolReceipt }[]): string | undefined {
+      const receipt = outcomes.find((outcome) => outcome.receipt.callId === batch)?.receipt;
+      return receipt?.error && (BATCH_FAILURES[receipt.error.code] ?? receipt.error.message);
+    },
+  };
+
+  function callsIn(text: string): Call[] {
+    const envelopes = parseProviderToolEnvelopes(text, tools.isRead);
+    if (envelopes?.ok) {
+      return envelopes.envelopes.map(({ callId, method, params }) => callOf(callId, method, params));
+    }
+    const edits = writtenOperations(text);
+    if (edits) {
+      batch = newCallId();
+      return [callOf(batch, edits.method, { operations: edits.operations })];
+    }
+    if (!envelopes) return [];
+    const { code, message } = envelopes.error;
+    const validation = { ok: false, error: `${code}: ${message}` };
+    return [{ callId: newCallId(), method: 'tool.batch', params: {}, validation }];
+  }
+}
+
+const newCallId = () => `written_${randomUUID()}`;
+const callOf = (callId: string, method: string, params: object): Call => ({
+  callId,
+  method,
+  params: { ...params },
+  argsDelta: JSON.stringify(params),
+  validation: { ok: true },
+});
+
+/** No call of the provider waits for these results: it reads them as the next message. */
+export const promptOfResults = (results: readonly ToolResultEntry[]): string =>
+  [
+    'These are the results of the tool calls that you have written. Go on, or answer the user in plain words.',
+    ...results.map(({ callId, tool: method, ok, result, errorCode, errorMessage }) =>
+      JSON.stringify(ok ? { callId, method, ok, result } : { callId, method, ok, errorCode, errorMessage }),
+    ),
+  ].join('\n');
