@@ -3,7 +3,7 @@ import type {
   CustomNodeDataType,
   CustomNodePreviewKind,
 } from '../../../config/canvas-model/kinds/custom-nodes.ts';
-import type { CustomNodeDefinition } from './custom-node-definition.ts';
+import type { CustomNodeDefinition } from '../../canvas-engine/custom-nodes/custom-node-definition.ts';
 
 export interface CustomNodeDraft {
   name: string;

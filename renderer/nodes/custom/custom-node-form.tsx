@@ -6,15 +6,15 @@ import {
   customNodeContract,
 } from '../../../config/canvas-model/kinds/custom-nodes.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import type { CustomNodeDefinition } from '../../canvas-engine/custom-nodes/custom-node-definition.ts';
+import { customNodeRegistry } from '../../canvas-engine/custom-nodes/custom-node-registry.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextArea, TextField } from '../../ui/controls/field.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { MenuButton } from '../../ui/surfaces/menu.tsx';
-import type { CustomNodeDefinition } from './custom-node-definition.ts';
 import { customNodeDraft, isUnsavedDraft } from './custom-node-draft.ts';
-import { customNodeRegistry } from './custom-node-registry.ts';
 import '../../canvas-view/cards/connected-inputs.css';
 
 const { textLimits, maxPorts, dataTypes, previewKinds } = customNodeContract;

@@ -1,9 +1,9 @@
 // What the add menu offers beyond the built-in kinds of node.
 import { Component, Settings2 } from 'lucide-react';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CustomNodeDefinition } from '../../canvas-engine/custom-nodes/custom-node-definition.ts';
+import { createCustomNodeFileNode } from '../../canvas-engine/custom-nodes/custom-node-snapshot.ts';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
-import type { CustomNodeDefinition } from './custom-node-definition.ts';
-import { createCustomNodeFileNode } from './custom-node-snapshot.ts';
 
 export function customNodeEntries(
   definitions: readonly CustomNodeDefinition[],

@@ -1,6 +1,8 @@
 import { Download, Pencil, Plus, Trash2, Upload } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
+import type { CustomNodeDefinition } from '../../canvas-engine/custom-nodes/custom-node-definition.ts';
+import { customNodeRegistry } from '../../canvas-engine/custom-nodes/custom-node-registry.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { saveFile } from '../../media/save-file.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -8,9 +10,7 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { SettingsSwitch } from '../../ui/controls/switch.tsx';
 import { confirmAction, confirmDiscarding, showAlert } from '../../ui/notices/alerts.ts';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
-import type { CustomNodeDefinition } from './custom-node-definition.ts';
 import { CustomNodeForm } from './custom-node-form.tsx';
-import { customNodeRegistry } from './custom-node-registry.ts';
 import { useCustomNodeTypes } from './use-custom-node-types.ts';
 import './custom-node-types.css';
 

@@ -1,13 +1,16 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import { customNodeDraft, isUnsavedDraft } from './custom-node-draft.ts';
-import { type CustomNodeRegistry, createCustomNodeRegistry } from './custom-node-registry.ts';
+import {
+  type CustomNodeRegistry,
+  createCustomNodeRegistry,
+} from '../../canvas-engine/custom-nodes/custom-node-registry.ts';
 import {
   createCustomNodeFileNode,
   customNodeDefinitionFromNode,
   customNodeSnapshotFields,
-} from './custom-node-snapshot.ts';
+} from '../../canvas-engine/custom-nodes/custom-node-snapshot.ts';
+import { customNodeDraft, isUnsavedDraft } from './custom-node-draft.ts';
 
 let registry: CustomNodeRegistry;
 let time: number;

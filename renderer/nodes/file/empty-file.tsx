@@ -4,6 +4,10 @@ import { isModelFileNode } from '../../../config/canvas-model/kinds/media-refere
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import {
+  customNodeDefinitionFromNode,
+  customNodeSnapshotFields,
+} from '../../canvas-engine/custom-nodes/custom-node-snapshot.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
 import { fillNode } from '../../canvas-view/assets/use-media-upload.tsx';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
@@ -11,7 +15,6 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { fileInPlaceOf } from '../../model/importing/imported-files.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { showAlert } from '../../ui/notices/alerts.ts';
-import { customNodeDefinitionFromNode, customNodeSnapshotFields } from '../custom/custom-node-snapshot.ts';
 
 /** Waits for its file. A node of a user's own kind says what it is for. */
 export function EmptyFile({ node }: { node: CanvasNode }) {

@@ -5,9 +5,9 @@ import {
   DRAWING_ANIMATION_PRESET,
   defaultDrawingScene,
 } from '../../../../config/contracts/drawingAnimation.ts';
+import { customNodeSnapshotFields } from '../../../canvas-engine/custom-nodes/custom-node-snapshot.ts';
 import { newNodeGeometry } from '../../../canvas-engine/edits/node-factory.ts';
 import type { MenuEntry } from '../../../ui/surfaces/menu.tsx';
-import { customNodeSnapshotFields } from '../../custom/custom-node-snapshot.ts';
 
 export const drawingEntry = (onAdd: (node: CanvasNode) => void): MenuEntry => ({
   id: DRAWING_ANIMATION_PRESET.id,

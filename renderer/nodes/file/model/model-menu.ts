@@ -1,11 +1,11 @@
 // How a 3D model that is still to be made comes onto the canvas.
 import { Box } from 'lucide-react';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { MODEL_GENERATION_PRESET } from '../../../canvas-engine/custom-nodes/custom-node-definition.ts';
+import { customNodeSnapshotFields } from '../../../canvas-engine/custom-nodes/custom-node-snapshot.ts';
 import { newNodeGeometry } from '../../../canvas-engine/edits/node-factory.ts';
 import type { CanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { MenuEntry } from '../../../ui/surfaces/menu.tsx';
-import { MODEL_GENERATION_PRESET } from '../../custom/custom-node-definition.ts';
-import { customNodeSnapshotFields } from '../../custom/custom-node-snapshot.ts';
 import { nodeBeside } from '../../media/derived-node.ts';
 
 /** Without a file name: it gets that of its file. */

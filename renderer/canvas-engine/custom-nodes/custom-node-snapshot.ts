@@ -7,7 +7,7 @@ import {
 import type { CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
 import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
-import { createCanvasNode, type NewNodeOptions } from '../../canvas-engine/edits/node-factory.ts';
+import { createCanvasNode, type NewNodeOptions } from '../edits/node-factory.ts';
 import type { CustomNodeDefinition } from './custom-node-definition.ts';
 
 const { dataTypes, previewKinds, maxPorts, textLimits } = customNodeContract;
