@@ -1,12 +1,21 @@
 // The enlarger of films and the model for holes are missing, are fetched after a consent, and are used.
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { zipSync } from 'fflate';
-import { hostedBytes, startModelHost } from '../stand-ins/model-host/model-host.ts';
+import { downloadAgainst } from '../config/contracts/downloads/download-offer.ts';
+import {
+  type HostedFile,
+  hostedBytes,
+  REVISION,
+  startModelHost,
+} from '../stand-ins/model-host/model-host.ts';
+import { copyShippedConfiguration } from '../stand-ins/shipped-configuration.ts';
+import { installSmallModels } from '../stand-ins/subtitle-removal/small-models.ts';
 import { installUpscaler } from '../stand-ins/upscaler/upscaler-installation.ts';
 import { type Answer, startTestServer } from './test-server.ts';
 
@@ -91,4 +100,42 @@ test('a missing tool is fetched, proven and found; a wrong file never comes to i
   writeFileSync(settings, JSON.stringify(sound));
   assert.equal((await fetched('tool:picture-repair')).state, 'done');
   assert.ok(readFileSync(join(folder, 'big-lama.pt')).equals(weights));
+});
+
+test('what takes burnt-in lines out comes in the form that needs no PyTorch, where there is none', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-burnt-'));
+  t.after(() => rmSync(root, { recursive: true, force: true }));
+  const { env, config } = installSmallModels(root);
+  rmSync(join(root, 'models'), { recursive: true });
+  const files: Record<string, HostedFile> = {};
+  const hosted = (declared: { fileName: string }) => {
+    files[`/fabrio/models/resolve/${REVISION}/${declared.fileName}`] = hostedBytes(
+      Buffer.from(declared.fileName),
+    );
+    return { ...declared, source: { repoId: 'fabrio/models', path: declared.fileName } };
+  };
+  const repair = { fileName: 'large.pt', size: 1, sha256: 'a'.repeat(64), otherwise: hosted(config.repair) };
+  const burnedSubtitles = { ...config, detector: hosted(config.detector), repair };
+  writeFileSync(
+    join(copyShippedConfiguration(root), 'media-tools.json'),
+    JSON.stringify({ burnedSubtitles }),
+  );
+  const host = await startModelHost(files, [{ id: 'fabrio/models', sha: REVISION }]);
+  t.after(() => host.close());
+  const { FABRIO_SUBTITLE_PYTHON } = env;
+  const installed = { QUILLION_RESOURCE_ROOT: root, HF_ENDPOINT: host.origin, FABRIO_SUBTITLE_PYTHON };
+  const server = await startTestServer(installed);
+  t.after(() => server.remove());
+  const asked = { actionId: 'video.erase-subtitle', settings: { eraseMode: 'subtitle' } };
+  const problem = async () => (await server.ask('/api/media/tool-readiness', asked)).problem;
+
+  const id = downloadAgainst(await problem());
+  const { files: offered } = await server.ask('/api/downloads/offer', { id });
+  assert.deepEqual(
+    offered.map(({ name }: Answer) => name),
+    ['detector.onnx', 'repair.onnx'],
+  );
+  await server.ask('/api/downloads/start', { id, licenseAccepted: true });
+  while ((await server.ask('/api/downloads')).downloads[0].state !== 'done') await sleep(50);
+  assert.equal(await problem(), null);
 });

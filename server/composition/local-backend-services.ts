@@ -234,6 +234,7 @@ export function createLocalBackendServices(
         ...(modelFileSource && { model: modelFileSource }),
         tool: createToolFileSource({
           ...layout,
+          getManagedRoot: () => configuredManagedRoot(projectsRoot),
           readProducts: () => models.productRegistryRepository?.current().configuration,
         }),
       },

@@ -61,12 +61,12 @@ export const SUBTITLE_TOOL_MESSAGES: MessageTable = {
     'Removing subtitles needs a Python with OpenCV, ONNX Runtime and PyTorch, and FFmpeg.',
   ],
   subtitle_removal_not_installed: [
-    '去除画面里的字幕需要本机的模型，目前尚未安装。',
-    'Removing subtitles from the picture needs models for it, which aren’t installed.',
+    '去除画面里的字幕需要先下载两个模型。',
+    'Removing subtitles from the picture needs two models first.',
   ],
   film_repair_unconfigured: [
-    '局部修补需要本机的修补模型，目前尚未安装。',
-    'Mending a part of a film needs models for it, which aren’t installed.',
+    '局部修补需要先下载修补模型。',
+    'Mending a part of a film needs the models for it first.',
   ],
   film_repair_tools_missing: [
     '局部修补需要带 OpenCV、ONNX Runtime 和 PyTorch 的 Python，以及 FFmpeg。',

@@ -26,7 +26,7 @@ export function pinnedStep(
 ): DownloadStep {
   const { protocol, hostname, pathname, origin } = new URL(url);
   if (protocol !== 'https:' && !isLoopbackHost(hostname)) throw failure('download_unknown', { id: url });
-  const name = basename(pathname);
+  const name = decodeURIComponent(basename(pathname));
   return {
     name,
     bytes: size ?? aboutSize,

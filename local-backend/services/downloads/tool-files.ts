@@ -5,24 +5,29 @@ import { basename, dirname, join } from 'node:path';
 import { unzipSync } from 'fflate';
 import type { License } from '../../../config/contracts/downloads/download-offer.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import type { ModelFileSource } from '../../../config/contracts/models/model-product.ts';
 import { read } from '../../../config/contracts/schema.ts';
 import { stampOf } from '../../files/path-facts.ts';
-import { REPAIR_CATEGORY } from '../../media/runtimes/images/repair-model.ts';
+import { createPythonFinder } from '../../media/runtimes/find-python.ts';
+import { REPAIR_CATEGORY, variantsOf } from '../../media/runtimes/images/repair-model.ts';
 import { ENGINE, findUpscaler, readPinnedRelease } from '../../media/runtimes/upscaler/upscaler-files.ts';
 import { LISTENING_CATEGORY } from '../../media/runtimes/whisper-subtitles.ts';
+import type { WorkerFolders } from '../../media/runtimes/worker-folders.ts';
 import { mediaToolsSection } from '../../processes/media-binaries.ts';
-import type { DownloadPlan, DownloadSource } from './downloads.ts';
+import type { DownloadPlan, DownloadSource, DownloadStep } from './downloads.ts';
+import { hostedStep } from './hosted-step.ts';
 import { type PictureModelFolders, productModelsPlan, subjectModelPlan } from './picture-models.ts';
 import { PINNED, pinnedStep } from './pinned-step.ts';
 import { pythonPlan } from './python-files.ts';
 
-export interface ToolFolders extends PictureModelFolders {
+export interface ToolFolders extends PictureModelFolders, Omit<WorkerFolders, 'toolRoot'> {
   readonly configRoot: string;
 }
 
 export function createToolFileSource(folders: ToolFolders): DownloadSource {
   const { configRoot, toolRoot } = folders;
+  const findPython = createPythonFinder(folders);
   const plans: Readonly<Record<string, () => DownloadPlan | undefined | Promise<DownloadPlan | undefined>>> =
     {
       python: () => pythonPlan({ configRoot, toolRoot }),
@@ -42,31 +47,56 @@ export function createToolFileSource(folders: ToolFolders): DownloadSource {
         const isWhole = await findUpscaler(folder, release, {}).then(Boolean, () => false);
         return { label: '视频放大', folder, steps: isWhole ? [] : [step] };
       },
-      'picture-repair': () =>
-        modelPlan('图片修补模型', REPAIR_CATEGORY, mediaToolsSection('burnedSubtitles', configRoot).repair),
+      'picture-repair': async () => modelsPlan('图片修补模型', REPAIR_CATEGORY, [await repairModel()]),
+      'subtitle-removal': async () =>
+        modelsPlan('视频修补模型', REPAIR_CATEGORY, [burnedSubtitles().detector, await repairModel()]),
       'speech-recognition': () =>
-        modelPlan('语音识别模型', LISTENING_CATEGORY, mediaToolsSection('subtitles', configRoot).model),
+        modelsPlan('语音识别模型', LISTENING_CATEGORY, [mediaToolsSection('subtitles', configRoot).model]),
     };
+  const burnedSubtitles = () => mediaToolsSection('burnedSubtitles', configRoot);
 
-  /** One file, as `media-tools.json` declares it. */
-  function modelPlan(label: string, category: string, declared: unknown): DownloadPlan | undefined {
-    const file = read(PINNED, declared);
-    const { fileName } = objectOf(declared);
-    if (!file || typeof fileName !== 'string' || basename(fileName) !== fileName) return undefined;
-    const folder = join(folders.toolRoot, 'models', category);
-    const place = join(folder, fileName);
-    const step = pinnedStep(file, folder, async (fetched) => {
-      await mkdir(folder, { recursive: true });
-      await rename(fetched, place);
-    });
-    const found = stampOf(place)?.[0];
-    const isThere = found !== undefined && found === (file.size ?? found);
-    return { label, folder, steps: isThere ? [] : [step] };
+  /** Whoever has PyTorch needs no other library for it. */
+  async function repairModel(): Promise<JsonObject> {
+    const [first, otherwise] = variantsOf(burnedSubtitles().repair);
+    const hasTorch = !otherwise || (await findPython({ modules: ['torch', 'PIL', 'numpy'] }));
+    return hasTorch ? first! : otherwise;
+  }
+
+  /** As `media-tools.json` declares them. */
+  async function modelsPlan(
+    label: string,
+    category: string,
+    declared: readonly unknown[],
+  ): Promise<DownloadPlan | undefined> {
+    const folder = join(toolRoot, 'models', category);
+    const steps = await Promise.all(declared.map((each) => modelStep(each, folder)));
+    if (steps.includes(undefined)) return undefined;
+    return { label, folder, steps: steps.filter((step) => typeof step === 'object') };
   }
 
   return {
     plan: async (name) => (Object.hasOwn(plans, name) ? plans[name]!() : undefined),
   };
+}
+
+/** Nothing for one that can't be fetched, and its name for one that is there. */
+async function modelStep(declared: unknown, folder: string): Promise<DownloadStep | string | undefined> {
+  const { fileName, source } = objectOf(declared);
+  if (typeof fileName !== 'string' || basename(fileName) !== fileName) return undefined;
+  const place = join(folder, fileName);
+  const file = read(PINNED, { url: '', ...objectOf(declared) });
+  const found = stampOf(place)?.[0];
+  if (file && found !== undefined && found === (file.size ?? found)) return fileName;
+  if (file?.url) {
+    return pinnedStep(file, folder, async (fetched) => {
+      await mkdir(folder, { recursive: true });
+      await rename(fetched, place);
+    });
+  }
+  if (!file || !isObject(source)) return undefined;
+  const pin = { sha256: file.sha256, ...(file.size !== undefined && { bytes: file.size }) };
+  const hosted = source as unknown as ModelFileSource;
+  return hostedStep({ name: fileName, destination: place, source: hosted, pin });
 }
 
 /** The program, what it links to and its models; the samples of an archive stay out. */

@@ -17,6 +17,7 @@ import {
   resolveMediaBinaryCandidates,
 } from '../../../processes/media-binaries.ts';
 import { createPythonFinder, missingPython, type PythonModule } from '../find-python.ts';
+import { REPAIR_CATEGORY, variantsOf } from '../images/repair-model.ts';
 import { createModelDigests } from '../model-digests.ts';
 import { findModel, findWorker, type WorkerFolders, within } from '../worker-folders.ts';
 import { encodeWithSound } from './film-sound.ts';
@@ -44,7 +45,7 @@ export interface SubtitleRemoval {
   onProgress?(percent: number): void;
 }
 
-interface ModelDeclaration {
+interface ModelDeclaration extends JsonObject {
   readonly fileName: string;
   readonly sha256: string;
   readonly size: number;
@@ -60,7 +61,6 @@ interface RemovalSettings extends JsonObject {
 
 const MISSING = 'subtitle_removal_tools_missing';
 const MODULES: readonly PythonModule[] = ['onnxruntime', 'cv2', 'numpy', 'PIL'];
-const CATEGORY = 'subtitle-removal';
 const TIMEOUT_MS = 15 * 60_000;
 const MAX_TRACE_BYTES = 64 * 1024;
 const SMALLEST_SIDE = 16;
@@ -75,28 +75,37 @@ export function createVideoSubtitleRemovalRuntime(options: SubtitleRemovalOption
     resolveMediaBinaryCandidates(name, { resourcesRoot: resourceRoot, env });
   const { ffmpegCandidates = candidates('ffmpeg'), ffprobeCandidates = candidates('ffprobe') } = options;
 
-  async function provenModel(declared: unknown): Promise<string> {
-    if (!isModelDeclaration(declared)) throw failure('subtitle_model_undeclared');
-    const { fileName, sha256, size } = declared;
-    const file = findModel({ category: CATEGORY, fileName }, options, [
-      within(resourceRoot, 'models', CATEGORY, fileName),
+  const placeOf = (fileName: string) =>
+    findModel({ category: REPAIR_CATEGORY, fileName }, options, [
+      within(resourceRoot, 'models', REPAIR_CATEGORY, fileName),
     ]);
+
+  /** With the declaration of the one that is there. */
+  async function provenModel(declared: unknown): Promise<{ file: string; used: ModelDeclaration }> {
+    const variants = variantsOf(declared);
+    if (!variants.every(isModelDeclaration)) throw failure('subtitle_model_undeclared');
+    const used = variants.find(({ fileName }) => placeOf(fileName));
+    const file = used && placeOf(used.fileName);
     if (!file) throw failure('subtitle_models_missing');
+    const { sha256, size } = used;
     if ((await stat(file)).size !== size) throw failure('subtitle_model_size_mismatch');
     if ((await proveModel(file, sha256)) !== 'proven') {
       throw failure('subtitle_model_mismatch');
     }
-    return file;
+    return { file, used };
   }
 
   async function resolveRuntime(signal?: AbortSignal) {
-    const settings = removalSettings(config ?? mediaToolsSection('burnedSubtitles', configRoot));
+    let settings = removalSettings(config ?? mediaToolsSection('burnedSubtitles', configRoot));
     const worker = findWorker('video-subtitle-removal/process.py', options);
     const models: Partial<Record<Role, string>> = {};
     for (const role of ROLES) {
       if (signal?.aborted) throw new Error('MEDIA_TRANSFORM_CANCELLED');
       const isNeeded = role !== 'recognizer' || (settings[role] ?? undefined) !== undefined;
-      if (isNeeded) models[role] = await provenModel(settings[role]);
+      if (!isNeeded) continue;
+      const { file, used } = await provenModel(settings[role]);
+      models[role] = file;
+      settings = { ...settings, [role]: used };
     }
     const [ffmpeg, ffprobe] = [firstUsableBinary(ffmpegCandidates), firstUsableBinary(ffprobeCandidates)];
     if (!worker || !ffmpeg || !ffprobe) throw failure(MISSING);

@@ -21,6 +21,12 @@ export interface RepairFolders extends WorkerFolders {
 export const REPAIR_CATEGORY = 'subtitle-removal';
 const PROJECTION_FILES = ['cutout.py', 'math.py', 'stickers.py'];
 
+/** The same model for PyTorch, and for those who have none. */
+export function variantsOf(declared: unknown): readonly JsonObject[] {
+  const { otherwise, ...first } = objectOf(declared);
+  return otherwise === undefined ? [first] : [first, objectOf(otherwise)];
+}
+
 /** `declaration` is a path into `media-tools.json`, with dots. */
 export function findRepairModel(
   declaration: string | undefined,
@@ -32,21 +38,23 @@ export function findRepairModel(
     (record, member) => (Object.hasOwn(objectOf(record), member) ? objectOf(record)[member] : undefined),
     mediaToolsSection(section, folders.configRoot),
   );
-  const { fileName, size } = objectOf(declared);
-  const isNamed =
-    isNonEmptyText(fileName) && basename(fileName) === fileName && !/[\\/]|^\.\.?$/.test(fileName);
-  if (!isNamed || !isCount(size)) throw failure('image_repair_model_undeclared');
   const { modelRoot, resourceRoot, toolRoot } = folders;
-  const weights = firstFile([
-    within(modelRoot, REPAIR_CATEGORY, fileName),
-    within(managedRoot, 'ComfyUI', 'models', REPAIR_CATEGORY, fileName),
-    within(resourceRoot, 'models', REPAIR_CATEGORY, fileName),
-    within(toolRoot, 'models', REPAIR_CATEGORY, fileName),
-  ]);
+  const weights = variantsOf(declared)
+    .map(({ fileName, size }) => {
+      const isNamed =
+        isNonEmptyText(fileName) && basename(fileName) === fileName && !/[\\/]|^\.\.?$/.test(fileName);
+      if (!isNamed || !isCount(size)) throw failure('image_repair_model_undeclared');
+      const file = firstFile([
+        within(modelRoot, REPAIR_CATEGORY, fileName),
+        within(managedRoot, 'ComfyUI', 'models', REPAIR_CATEGORY, fileName),
+        within(resourceRoot, 'models', REPAIR_CATEGORY, fileName),
+        within(toolRoot, 'models', REPAIR_CATEGORY, fileName),
+      ]);
+      return file && statSync(file).size === size ? file : undefined;
+    })
+    .find((file) => file !== undefined);
   const module = findWorker('video-subtitle-removal/models.py', folders);
-  if (!weights || !module || statSync(weights).size !== size) {
-    throw failure('image_repair_model_required');
-  }
+  if (!weights || !module) throw failure('image_repair_model_required');
   return { repairModel: weights, repairModule: module, repairDeclaration: declaration };
 }
 
