@@ -8,7 +8,14 @@ import { isFile } from '../../files/path-facts.ts';
 import { mediaToolsSection } from '../../processes/media-binaries.ts';
 
 const PINNED = record({
-  archive: record({ url: text, size: count, sha256: text, license: optional(loose<License>()) }),
+  archive: record({
+    url: text,
+    size: optional(count),
+    /** For people, where only the digest is known exactly. */
+    aboutSize: optional(count),
+    sha256: text,
+    license: optional(loose<License>()),
+  }),
   /** Its packages, by the digests in their list. */
   packages: record({ size: count, license: optional(loose<License>()) }),
 });
@@ -18,12 +25,15 @@ export interface PinnedPython extends Of<typeof PINNED> {
 }
 
 export function readPinnedPython(configRoot?: string): PinnedPython | undefined {
-  const pinned = read(PINNED, objectOf(mediaToolsSection('python', configRoot)[process.platform]));
+  // Windows runs it on other processors as well.
+  const system = process.platform === 'win32' || process.arch === 'x64' ? process.platform : '';
+  const pinned = read(PINNED, objectOf(mediaToolsSection('python', configRoot)[system]));
   const requirements = join(configRoot ?? join(import.meta.dirname, '../../../config'), REQUIREMENTS);
   return pinned && isFile(requirements) ? { ...pinned, requirements } : undefined;
 }
 
-export const pinnedSize = ({ archive, packages }: PinnedPython): number => archive.size + packages.size;
+export const pinnedSize = ({ archive: { size, aboutSize = 0 }, packages }: PinnedPython): number =>
+  (size ?? aboutSize) + packages.size;
 
 export const ownPythonFolder = (toolRoot: string): string => join(toolRoot, 'python');
 

@@ -30,9 +30,12 @@ export function pythonPlan({
     bytes: packages.size,
     ...(packages.license && { license: packages.license }),
     async fetch(signal) {
-      const pip = ['-I', '-m', 'pip', 'install', '--disable-pip-version-check', '--no-cache-dir'];
+      const python = ownPython(toolRoot);
+      const run = (...args: string[]) => runTool(python, ['-I', ...args], { ...LIMITS, signal });
+      await run('-c', 'import pip').catch(() => run('-m', 'ensurepip'));
+      const pip = ['-m', 'pip', 'install', '--disable-pip-version-check', '--no-cache-dir'];
       const proven = ['--only-binary', ':all:', '--no-deps', '--require-hashes', '-r', requirements];
-      await runTool(ownPython(toolRoot), [...pip, ...proven], { ...LIMITS, signal });
+      await run(...pip, ...proven);
       await writeFile(receipt, '');
     },
   };
