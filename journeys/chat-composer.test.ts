@@ -85,6 +85,28 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   assert.match(second.at(-1).content, /^@\[sky\.png\] what is this\n\\\[Project references\]\n\n\[Project/);
   assert.match(JSON.stringify(second.at(-2)), /data:image/);
 
+  // Words of an answer go along with a note. Nothing leaves while a file is still coming in.
+  await page.click('.assistant-message p', { count: 3 });
+  await page.locator('[data-action-ui-id="chat-annotate-selection"]').click();
+  await page.locator('[data-action-ui-id="chat.annotations"]').click();
+  await page.locator('.chat-annotation textarea').fill('Which blue?');
+  await page.keyboard.press('Escape');
+  const large = file('large.bin', Buffer.alloc(64 * 1024 ** 2, 'a'));
+  await page.click(FIELD);
+  await page.keyboard.type('Tell me');
+  await attach(large);
+  await page.keyboard.press('Enter');
+  await page.locator('.chat-composer ::-p-text(附件仍在写入当前工程)').wait();
+  assert.equal(endpoint.requests.length, 2);
+  await until(async () => (await chips()).length === 1, 'the large file');
+  endpoint.play({ pieces: ['Ultramarine.'] });
+  await page.click(FIELD);
+  await page.keyboard.press('Enter');
+  await seenInChat(page, 'Ultramarine.');
+  const third = (await endpoint.request(3)).body.messages.at(-1).content;
+  assert.match(third, /^Tell me@\[large\.bin\]/);
+  assert.match(third, /"quote":"A blue sea\.","note":"Which blue\?"/);
+
   // What there is no room for is refused before anything comes in.
   const assets = () =>
     page.evaluate(async () => {

@@ -13,6 +13,7 @@ import { ComposerAnnotations } from './composer-annotations.tsx';
 import { type MentionTrigger, menuMoveFor } from './composer-mentions.ts';
 import { MENU_ID, type MentionItem, MentionSuggestionList, optionId } from './composer-menu.tsx';
 import { ReferenceChip } from './composer-reference-chip.tsx';
+import { AnswerSelectionAction } from './composer-selection.tsx';
 import { type ComposerText, createComposerText, type ShownChip } from './composer-text.ts';
 import { useComposerMenu } from './use-composer-menu.ts';
 
@@ -110,6 +111,7 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
   const isBlank = composer.isBlank();
   return (
     <div className="chat-composer" data-draft={draft === undefined ? undefined : ''}>
+      <AnswerSelectionAction composer={composer} />
       {trigger && (
         <MentionSuggestionList
           projectId={projectId}
