@@ -1,4 +1,4 @@
-import { ArrowUp, Paperclip, Square } from 'lucide-react';
+import { ArrowUp, Paperclip, RotateCw, Square, X } from 'lucide-react';
 import { type ChangeEvent, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
@@ -29,7 +29,7 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
   const t = useTranslate();
   const { composer } = service;
   const { isAnswering, isPreparing } = useStore(service.state);
-  const { importing, problem, annotations } = useStore(composer.state);
+  const { importing, unattached, problem, annotations } = useStore(composer.state);
   const draft = useStore(service.conversation.state, ({ conversation }) => conversation?.composerTokens);
   const status = useStore(service.conversation.state, (state) => state.status);
   const [chips, setChips] = useState<readonly ShownChip[]>([]);
@@ -124,6 +124,13 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
       {problem && (
         <p className="chat-note" data-trouble="" role="alert">
           <SaidText said={problem} />
+        </p>
+      )}
+      {unattached.length > 0 && (
+        <p className="chat-note">
+          <span className="chat-composer-space">{unattached.map(({ name }) => name).join(', ')}</span>
+          <IconButton icon={RotateCw} label="重试" onClick={() => void composer.attachAgain()} />
+          <IconButton icon={X} label="移除" onClick={composer.dropUnattached} />
         </p>
       )}
       {annotations.length > 0 && <ComposerAnnotations composer={composer} />}

@@ -376,6 +376,8 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
         composer.report(finding('ATTACHMENT_COMMIT_PENDING'));
         return false;
       }
+      const { unattached } = composer.state.getState();
+      if (unattached.length > 0 && !(await composer.attachAgain())) return false;
       const selection = { projectId, canvasId, nodeIds: place.selectedNodes() };
       const message = { ...composer.content(), selection };
       try {

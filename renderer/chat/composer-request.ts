@@ -19,6 +19,23 @@ export interface ComposerRequest {
   deliveryError?: Failure;
 }
 
+/** For a canvas that is still being opened. */
+const waiting = new Map<string, ComposerRequest>();
+const keyOf = (projectId: string, canvasId: string) => JSON.stringify([projectId, canvasId]);
+
+export function holdComposerRequest(
+  request: ComposerRequest & { target: Extract<ComposerTarget, { surface: 'canvas' }> },
+): void {
+  waiting.set(keyOf(request.target.projectId, request.target.canvasId), request);
+}
+
+export function takeWaitingComposerRequest(projectId: string, canvasId: string): ComposerRequest | undefined {
+  const key = keyOf(projectId, canvasId);
+  const request = waiting.get(key);
+  waiting.delete(key);
+  return request;
+}
+
 export function sendComposerRequest(request: ComposerRequest): ComposerRequest {
   const detail = { ...request };
   window.dispatchEvent(new CustomEvent(COMPOSER_REQUEST_EVENT, { detail }));

@@ -11,6 +11,7 @@ import { DOWNLOADS_ENGLISH } from './english/downloads.ts';
 import { DRAWING_ENGLISH } from './english/drawing.ts';
 import { FILES_ENGLISH } from './english/files.ts';
 import { GENERATION_ENGLISH } from './english/generation.ts';
+import { HOME_ENGLISH } from './english/home.ts';
 import { IMAGE_TOOLS_ENGLISH } from './english/image-tools.ts';
 import { LOCAL_MEDIA_ENGLISH } from './english/local-media.ts';
 import { LOCAL_PROGRAMS_ENGLISH } from './english/local-programs.ts';
@@ -56,6 +57,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     PREVIEWS_ENGLISH,
     REFERENCES_ENGLISH,
     AGENT_CHAT_ENGLISH,
+    HOME_ENGLISH,
     AGENT_ACTIONS_ENGLISH,
     AGENT_ANSWERS_ENGLISH,
     DRAWING_ENGLISH,

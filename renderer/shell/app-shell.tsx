@@ -11,6 +11,9 @@ import { useCanvasAppearancePreferences } from './appearance/use-canvas-appearan
 import { BrandMark } from './brand-mark.tsx';
 import { WorkspaceBrowserImport } from './browser-import/workspace-browser-import.tsx';
 import { FeedbackDialog, useFeedbackRequest } from './feedback-dialog.tsx';
+import { beginCreation } from './home/begin-creation.ts';
+import { HomePage } from './home/home-page.tsx';
+import { useHomeView } from './home/use-home-view.ts';
 import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './layout/responsive-layout.ts';
 import { WORKSPACE_SAVE_REQUEST_EVENT } from './layout/shortcuts.ts';
 import { useShellShortcuts } from './layout/use-shell-shortcuts.ts';
@@ -56,16 +59,23 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
   const canvasLook = useCanvasAppearancePreferences(false, ignoreLock);
   const [detail, setDetail] = useState<ProjectDetailTarget | null>(null);
   const { projects } = useProjectCatalog(workspace);
+  const [isHome, setHome] = useHomeView();
+  // What was written there is still there when one comes back.
+  const wasHome = useRef(false);
+  wasHome.current ||= isHome;
   useEffect(() => {
     // Whoever opens a canvas wants to see it.
-    const leave = () => setDetail(null);
+    const leave = () => {
+      setDetail(null);
+      setHome(false);
+    };
     window.addEventListener(CANVAS_OPEN_EVENT, leave);
     const unsubscribe = workspace.open.subscribe(leave);
     return () => {
       window.removeEventListener(CANVAS_OPEN_EVENT, leave);
       unsubscribe();
     };
-  }, [workspace]);
+  }, [workspace, setHome]);
   const [isSearchOpen, setSearchOpen] = useGlobalSearch();
   const openSettings = () => settingsDialog.openSettings();
   const openSearch = () => setSearchOpen(true);
@@ -137,6 +147,20 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
         </aside>
       )}
       {mode === 'full' && <SidebarEdge navigation={navigation} />}
+      {wasHome.current && (
+        <HomePage
+          hidden={!isHome || detail !== null}
+          workspace={workspace}
+          onOpenProject={(projectId) => {
+            setHome(false);
+            workspace.selectProject(projectId);
+          }}
+          onStartCreation={async (start) => {
+            await beginCreation(workspace, start);
+            setHome(false);
+          }}
+        />
+      )}
       {detail && (
         <ProjectDetailPage
           target={detail}
@@ -152,7 +176,9 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
         />
       )}
       <WorkspaceStage
-        hidden={detail !== null}
+        hidden={detail !== null || isHome}
+        homeVisible={isHome}
+        openHome={() => setHome(true)}
         workspace={workspace}
         operations={operations}
         navigationControl={shape === 'canvas-only' && expandControl}

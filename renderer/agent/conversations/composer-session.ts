@@ -33,6 +33,8 @@ export interface ComposerSessionState {
   readonly annotations: readonly ResponseAnnotation[];
   /** How many files are coming in. */
   readonly importing: number;
+  /** Files that could not come in. They are tried again with the message. */
+  readonly unattached: readonly File[];
   /** What the last wish met with. */
   readonly problem: Failure | undefined;
 }
@@ -56,6 +58,9 @@ export interface ComposerSession {
   append(text: string): void;
   /** All of them, or none. */
   attach(files: readonly File[], offset?: number, motionStyleExamples?: boolean): Promise<boolean>;
+  /** What could not come in before. */
+  attachAgain(): Promise<boolean>;
+  dropUnattached(): void;
   annotate(quote: string, targetMessageId: string): void;
   changeAnnotations(change: (known: readonly ResponseAnnotation[]) => readonly ResponseAnnotation[]): void;
   /** What was taken up by the conversation. */
@@ -74,6 +79,7 @@ export function createComposerSession(
   const state = createStore<ComposerSessionState>(() => ({
     annotations: [],
     importing: 0,
+    unattached: [],
     problem: undefined,
   }));
   /** A chip that was deleted may come back by an undo. */
@@ -112,13 +118,40 @@ export function createComposerSession(
     return next !== undefined;
   }
 
+  async function attach(
+    files: readonly File[],
+    offset?: number,
+    motionStyleExamples = false,
+  ): Promise<boolean> {
+    if (files.length === 0) return true;
+    const held = read().references.length + state.getState().importing;
+    try {
+      requireAttachable(files, held);
+    } catch (error) {
+      report(error);
+      return false;
+    }
+    const at = offset ?? draftOf(read().tokens).length;
+    state.setState(({ importing }) => ({ importing: importing + files.length, problem: undefined }));
+    try {
+      const references = await importChatAttachments({ projectId, files, importFiles, motionStyleExamples });
+      return references.every((reference) => add(reference, at));
+    } catch (error) {
+      state.setState(({ unattached }) => ({ unattached: [...unattached, ...files] }));
+      report(failure('CHAT_ATTACHMENT_IMPORT_FAILED', { reason: failureOf(error) }));
+      return false;
+    } finally {
+      state.setState(({ importing }) => ({ importing: importing - files.length }));
+    }
+  }
+
   const session: ComposerSession = Object.freeze({
     state,
     content: () => ({ ...read(), annotations: state.getState().annotations }),
     isBlank() {
-      const { tokens } = read();
-      const isSilent = state.getState().annotations.every(({ note }) => !isNonBlank(note));
-      return isBlankMessage(tokens) && isSilent;
+      const { annotations, unattached } = state.getState();
+      const isSilent = annotations.every(({ note }) => !isNonBlank(note));
+      return isBlankMessage(read().tokens) && isSilent && unattached.length === 0;
     },
     write(tokens: readonly ComposerToken[]) {
       const { references } = read();
@@ -140,32 +173,13 @@ export function createComposerSession(
       const added = draft.trim() === '' ? text : `\n\n${text}`;
       keep({ references, tokens: [...tokens, textToken(added.slice(0, MAX_DRAFT - draft.length))] });
     },
-    async attach(files: readonly File[], offset?: number, motionStyleExamples = false) {
-      if (files.length === 0) return true;
-      const held = read().references.length + state.getState().importing;
-      try {
-        requireAttachable(files, held);
-      } catch (error) {
-        report(error);
-        return false;
-      }
-      const at = offset ?? draftOf(read().tokens).length;
-      state.setState(({ importing }) => ({ importing: importing + files.length, problem: undefined }));
-      try {
-        const references = await importChatAttachments({
-          projectId,
-          files,
-          importFiles,
-          motionStyleExamples,
-        });
-        return references.every((reference) => add(reference, at));
-      } catch (error) {
-        report(failure('CHAT_ATTACHMENT_IMPORT_FAILED', { reason: failureOf(error) }));
-        return false;
-      } finally {
-        state.setState(({ importing }) => ({ importing: importing - files.length }));
-      }
+    attach,
+    async attachAgain() {
+      const { unattached } = state.getState();
+      state.setState({ unattached: [] });
+      return attach(unattached);
     },
+    dropUnattached: () => state.setState({ unattached: [], problem: undefined }),
     annotate(quote: string, targetMessageId: string) {
       const { annotations } = state.getState();
       if (annotations.length >= MAX_ANNOTATIONS) return;

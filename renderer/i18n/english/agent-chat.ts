@@ -30,6 +30,9 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '对话任务仍在进行，请完成后重试退出。': 'The agent is still at work. Quit again when it has finished.',
   对话: 'Conversations',
   在另一个画布上: 'on another canvas',
+  将选中文字添加到对话: 'Add the marked words to the conversation',
+  '对话正在切换或归档，请稍后重试退出。':
+    'A conversation is being changed or put away. Quit again in a moment.',
   移除引用: 'Remove',
   可以引用的内容: 'What can be named',
   没有匹配的内容: 'Nothing fits',

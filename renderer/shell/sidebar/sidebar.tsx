@@ -3,6 +3,7 @@ import {
   FolderInput,
   FolderOpen,
   FolderPlus,
+  House,
   IdCard,
   PackageMinus,
   PanelsTopLeft,
@@ -37,6 +38,7 @@ import { BatchProjectDeleteDialog } from '../projects/batch-project-delete-dialo
 import { ProjectGroupDialog } from '../projects/project-group-dialog.tsx';
 import { shownCanvasName } from '../projects/project-names.ts';
 import './sidebar.css';
+import { openHomeView } from '../home/use-home-view.ts';
 import { useStoredIds } from '../stored-ids.ts';
 import { useOpenCanvas, useProjectCatalog } from '../use-workspace.ts';
 import type { Workspace } from '../workspace.ts';
@@ -351,6 +353,7 @@ export function Sidebar(props: SidebarProps) {
         >
           {t('新建项目')}
         </Button>
+        <IconButton icon={House} label="首页" size="m" actionId="shell.sidebar.home" onClick={openHomeView} />
         <IconButton
           icon={Search}
           label="搜索 (Ctrl+K)"

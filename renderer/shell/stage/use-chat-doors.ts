@@ -14,7 +14,11 @@ import { readChosenProvider } from '../../agent-chat/provider-choice.ts';
 import { listenTextNodeGenerate } from '../../agent-chat/text-node-generate.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { ADD_TO_CHAT_EVENT } from '../../chat/add-to-chat.ts';
-import { COMPOSER_REQUEST_EVENT, type ComposerRequest } from '../../chat/composer-request.ts';
+import {
+  COMPOSER_REQUEST_EVENT,
+  type ComposerRequest,
+  takeWaitingComposerRequest,
+} from '../../chat/composer-request.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { AGENT_NODE_REQUEST_EVENT, type AgentNodeRequest } from '../../nodes/toolbar/agent-hand-off.ts';
@@ -24,6 +28,8 @@ export interface ChatDoors {
   threads: AgentThreads;
   canvas: CanvasStore;
   canvasId: string;
+  /** The canvas can be worked on. */
+  isOpen: boolean;
   showChat(): void;
 }
 
@@ -34,6 +40,11 @@ export function useChatDoors(doors: ChatDoors): void {
   const t = useTranslate();
   const newest = useRef({ ...doors, t });
   newest.current = { ...doors, t };
+  const { threads, canvas, canvasId, isOpen } = doors;
+  useEffect(() => {
+    const request = isOpen ? takeWaitingComposerRequest(canvas.projectId, canvasId) : undefined;
+    if (request) void beginWith(request, threads, newest.current.showChat);
+  }, [threads, canvas, canvasId, isOpen]);
   useEffect(() => {
     const stop = new AbortController();
     const listen = <Detail>(name: string, take: (detail: Detail, event: Event) => void) =>
@@ -147,4 +158,20 @@ export function useChatDoors(doors: ChatDoors): void {
       stopTexts();
     };
   }, []);
+}
+
+/** The first words of a project, with the files that were chosen for them. What can't be sent stays in the field. */
+async function beginWith(
+  { prompt = '', attachmentFiles = [] }: ComposerRequest,
+  threads: AgentThreads,
+  showChat: () => void,
+): Promise<void> {
+  showChat();
+  if (threads.state.getState().status !== 'ready') await threads.open();
+  const service = threads.state.getState().active;
+  if (!service) return;
+  if (prompt) service.composer.append(prompt);
+  const isWhole = await service.composer.attach(attachmentFiles);
+  const chosen = await readChosenProvider();
+  if (isWhole && chosen) await service.submit(chosen);
 }

@@ -60,6 +60,9 @@ import './workspace-stage.css';
 export interface WorkspaceStageProps {
   /** Another page stands in its place; the canvas goes on living. */
   hidden?: boolean;
+  /** The page on which one begins stands there. */
+  homeVisible: boolean;
+  openHome: () => void;
   workspace: Workspace;
   operations: SidebarOperations;
   /** Stands at the start of the header where no sidebar is beside the stage. */
@@ -104,14 +107,6 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   };
   const selectNode = useCallback((nodeId: string) => canvas.setSelection([nodeId]), [canvas]);
   const layout = useWorkspaceLayout('board-only');
-  useChatDoors({
-    threads: agents(projectId, canvasId),
-    canvas,
-    canvasId,
-    showChat() {
-      if (!isPaneVisible(layout.state.focus, 'conversation')) layout.dispatch({ type: 'focus/both' });
-    },
-  });
   const navigation = useViewportNavigation({
     ...controls,
     viewport,
@@ -122,16 +117,25 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   useProjectEventSubscription(workspace, canvas, focusNodes, loadConversations);
   useProjectMemoryPresence(projectId, true, loadConversations);
   const isOpen = status !== 'booting' && status !== 'unavailable';
+  useChatDoors({
+    threads: agents(projectId, canvasId),
+    canvas,
+    canvasId,
+    isOpen,
+    showChat() {
+      if (!isPaneVisible(layout.state.focus, 'conversation')) layout.dispatch({ type: 'focus/both' });
+    },
+  });
   useProjectModels(canvas, canvasId, isOpen);
   useComfyRuntimeWarmup(canvas, isOpen);
   useAwaitedRuns(generation, canvas, canvasId, isOpen);
   useCurrentSurfaceDelivery({
-    canvasOpen: true,
+    canvasOpen: !props.hidden,
     canvasReady: status === 'ready',
     projectId,
     canvasId,
-    homeVisible: false,
-    openHome() {},
+    homeVisible: props.homeVisible,
+    openHome: props.openHome,
   });
   return (
     <ChatPresenceContext value={isOpen}>

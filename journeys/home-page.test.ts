@@ -1,0 +1,44 @@
+// A creation that begins with a person's first words.
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { openApplicationSetup } from './application-setup.ts';
+import { seenInChat } from './chat.ts';
+
+test('a first prompt with two files opens a project whose conversation begins with them', async (context) => {
+  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
+  context.after(async () => {
+    endpoint.close();
+    await setup.close();
+  });
+  const page = await setup.start();
+  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), {
+    id: 'local-test',
+    kind: 'local-http',
+    label: 'Test',
+    baseUrl: endpoint.baseUrl,
+    model: 'stand-in',
+    models: ['stand-in'],
+  });
+  const file = (name: string, content: string) => {
+    const path = join(setup.folder, name);
+    writeFileSync(path, content);
+    return path;
+  };
+  await page.click('[data-action-ui-id="shell.sidebar.home"]');
+  await page.waitForSelector('.landing-card');
+  await page.keyboard.press('Escape');
+  const prompt = '[data-action-ui-id="home.prompt"]';
+  await page.locator(prompt).fill('Make a short film of these');
+  const input = await page.waitForSelector<'input'>('[data-testid="home-files"]' as 'input');
+  await input!.uploadFile(file('one.txt', '1'), file('two.txt', '2'));
+  await page.waitForSelector('.home-files li:nth-child(2)');
+  await page.screenshot({ path: '/tmp/c/home2.png' });
+  endpoint.play({ pieces: ['With pleasure.'] });
+  await page.click('[data-action-ui-id="home.start"]');
+  await seenInChat(page, 'With pleasure.');
+  const said = (await endpoint.request(1)).body.messages.at(-1).content;
+  assert.match(said, /^Make a short film of these@\[one\.txt\]@\[two\.txt\]/);
+});

@@ -1,0 +1,124 @@
+import { useCallback, useEffect, useState } from 'react';
+import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { requireAttachable } from '../../agent/conversations/attachments.ts';
+import { chosenModel, type OfferedModel, offeredModels } from '../../agent-chat/provider-choice.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { COMPOSER_REQUEST_EVENT, type ComposerRequest } from '../../chat/composer-request.ts';
+import {
+  readApplicationSettings,
+  writeApplicationSettings,
+} from '../../model-routes/application-settings.ts';
+import { readSharedAgentProviderSettings } from '../../settings/agent-provider-settings.ts';
+import { projectCreateErrorMessage } from './home-texts.ts';
+
+export interface CreationStart {
+  readonly prompt: string;
+  readonly files: readonly File[];
+  readonly agentProviderId?: string;
+}
+
+export type StartCreation = (start: CreationStart) => Promise<void>;
+export type HomeCreation = ReturnType<typeof useHomeCreation>;
+
+const keyOf = ({ provider, model }: OfferedModel) => JSON.stringify([provider, model]);
+
+/** What is being written on the first page. It stays there until its project stands. */
+export function useHomeCreation(onStartCreation: StartCreation) {
+  const [prompt, setPrompt] = useState('');
+  const [files, setFiles] = useState<readonly File[]>([]);
+  const [isBusy, setBusy] = useState(false);
+  const [problem, setProblem] = useState<Said>('');
+  const [offered, setOffered] = useState<readonly OfferedModel[]>([]);
+  const [chosen, setChosen] = useState<OfferedModel>();
+  const [skills, setSkills] = useState<readonly { value: string; label: string }[]>([]);
+  const [skillId, chooseSkill] = useState('');
+
+  useEffect(() => {
+    void readSharedAgentProviderSettings(false)
+      .then((settings) => {
+        const models = offeredModels(settings);
+        const { agentProvider: provider, cloudLlmModel: model } = readApplicationSettings({});
+        setOffered(models);
+        setChosen(chosenModel(models, { ...(provider && { provider }), ...(model && { model }) }));
+      })
+      .catch(() => {});
+    void getLocalBackend()
+      ?.skillCatalog?.()
+      .then((answer) => {
+        const known = listOf(objectOf(answer).skills).filter(isObject);
+        setSkills(
+          known
+            .filter(({ enabled }) => enabled !== false)
+            .map(({ name, title }) => ({ value: textOf(name), label: textOf(title) || textOf(name) })),
+        );
+      })
+      .catch(() => {});
+  }, []);
+
+  const addFiles = useCallback((added: readonly File[]) => {
+    setFiles((known) => {
+      try {
+        requireAttachable(added, known.length);
+        setProblem('');
+        return [...known, ...added];
+      } catch (error) {
+        setProblem(failureOf(error));
+        return known;
+      }
+    });
+  }, []);
+
+  useEffect(() => {
+    const onRequest = (event: Event) => {
+      const request = (event as CustomEvent<ComposerRequest>).detail;
+      if (request.target.surface !== 'home' || request.accepted) return;
+      request.accepted = true;
+      setPrompt((known) => [known, request.prompt].filter(Boolean).join('\n\n'));
+      addFiles(request.attachmentFiles ?? []);
+    };
+    window.addEventListener(COMPOSER_REQUEST_EVENT, onRequest);
+    return () => window.removeEventListener(COMPOSER_REQUEST_EVENT, onRequest);
+  }, [addFiles]);
+
+  return {
+    prompt,
+    setPrompt,
+    files,
+    addFiles,
+    removeFile: (file: File) => setFiles((known) => known.filter((each) => each !== file)),
+    isBusy,
+    problem,
+    models: offered.map((each) => ({ value: keyOf(each), label: each.label })),
+    chosen: chosen && keyOf(chosen),
+    chooseModel(key: string) {
+      const next = offered.find((each) => keyOf(each) === key);
+      if (!next) return;
+      setChosen(next);
+      writeApplicationSettings({}, undefined, { agentProvider: next.provider, cloudLlmModel: next.model });
+    },
+    skills,
+    skillId,
+    chooseSkill,
+    async startHomeCreation(): Promise<void> {
+      if (isBusy || (prompt.trim() === '' && files.length === 0)) return;
+      setBusy(true);
+      setProblem('');
+      try {
+        await onStartCreation({
+          prompt: skillId ? `$${skillId} ${prompt}` : prompt,
+          files,
+          ...(chosen && { agentProviderId: chosen.provider }),
+        });
+        setPrompt('');
+        setFiles([]);
+      } catch (error) {
+        console.error('[home] start creation failed', messageOf(error));
+        setProblem(projectCreateErrorMessage(error));
+      } finally {
+        setBusy(false);
+      }
+    },
+  };
+}
