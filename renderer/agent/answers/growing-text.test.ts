@@ -85,7 +85,8 @@ test('plain words are shown before they are read', () => {
     ['A boat', 'A boat leaves', ' leaves'],
     ['A boat ', 'A boat leaves', ' leaves'],
     ['船离开', '船离开了港口。', '了港口。'],
-    ['A boat', 'A boat **leaves', ''],
+    ['A boat', 'A boat leaves **the', ' leaves '],
+    ['A boat', 'A boat leaves\n2', ' leaves'],
     ['A boat', 'A boat\n\nNight', ''],
     ['A boat', 'Another', ''],
   ];

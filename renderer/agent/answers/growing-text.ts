@@ -58,10 +58,8 @@ function blocksOf(text: string): string[] {
 }
 
 /** Words that a paragraph can take at its end without being read again. */
-const PLAIN = /^[\p{L}\p{M}\p{N} ,，.。;；?？!！、'’"“”%…—-]*$/u;
+const PLAIN = /^[\p{L}\p{M}\p{N} ,，.。;；?？!！、'’"“”%…—-]*/u;
 
-/** What has come since a text was read, if it only goes on with the last words. */
-export function newestWords(read: string, now: string): string {
-  const words = now.startsWith(read) ? now.slice(read.trimEnd().length) : '';
-  return PLAIN.test(words) ? words : '';
-}
+/** How the last words of a text go on since it was read, up to the first mark. */
+export const newestWords = (read: string, now: string): string =>
+  now.startsWith(read) ? PLAIN.exec(now.slice(read.trimEnd().length))![0] : '';

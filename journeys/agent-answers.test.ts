@@ -1,0 +1,394 @@
+// Long answers beside the canvas: how they grow, how one reads them, and what becomes of what a stranger's text wants.
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import type { AgentChatMessage } from '../config/contracts/agents/chat-message.ts';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { type Piece, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { openApplicationSetup } from './application-setup.ts';
+import { openChat, sayInChat, seenInChat } from './chat.ts';
+import { lowContrastTexts } from './page-inspection.ts';
+import { until } from './until.ts';
+
+const PLAN = readFileSync(
+  join(import.meta.dirname, '../stand-ins/chat-endpoint/answers/film-plan.md'),
+  'utf8',
+);
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+
+async function openTalk(context: TestContext) {
+  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
+  context.after(async () => {
+    endpoint.close();
+    await setup.close();
+  });
+  const page = await setup.start();
+  const provider = {
+    id: 'local-test',
+    kind: 'local-http',
+    label: 'Test',
+    baseUrl: endpoint.baseUrl,
+    model: 'stand-in',
+    models: ['stand-in'],
+  };
+  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), provider);
+  await openChat(page);
+  return {
+    endpoint,
+    setup,
+    page,
+    /** The same conversation in another start of the application. */
+    async again() {
+      await setup.press('alt+F4');
+      await setup.answer('退出 Fabrio', 'Return');
+      await setup.ended();
+      const next = await setup.start();
+      await openChat(next);
+      return next;
+    },
+  };
+}
+
+/** As a service sends them. */
+const inPieces = (text: string, wait = 10): Piece[] =>
+  text.match(/[\s\S]{1,7}/g)!.flatMap((piece) => [piece, { wait }]);
+
+const answered = (page: Page, count: number) =>
+  until(async () => (await page.$$('[data-agent-final-reply="true"]')).length >= count, 'the whole answer');
+
+test('an answer takes shape while it streams, and nothing in it jumps', async (context) => {
+  const { endpoint, page, again } = await openTalk(context);
+  const half = PLAN.indexOf('| Shot |') + '| Shot | Length'.length;
+  const code = PLAN.indexOf('```js') + '```js\nconst'.length;
+  endpoint.play({
+    pieces: [
+      ...inPieces(PLAN.slice(0, half)),
+      { wait: 900 },
+      ...inPieces(PLAN.slice(half, code)),
+      { wait: 900 },
+      ...inPieces(PLAN.slice(code)),
+    ],
+  });
+  await sayInChat(page, 'Plan my film');
+  await page.waitForSelector('.chat-message-body h1');
+  await page.evaluate(() => {
+    const body = document.querySelector('.chat-message-body')!;
+    const drops: string[] = [];
+    let [height, before] = [0, ''];
+    const marks: string[] = [];
+    Object.assign(window, { drops, marks });
+    const look = () => {
+      const now = body.getBoundingClientRect().height;
+      const html = body.innerHTML.slice(-400);
+      if (now < height - 1) drops.push(`${now - height} px: ${before} became ${html}`);
+      [height, before] = [now, html];
+      const text = [...body.querySelectorAll(':scope > :not(pre)')]
+        .map((each) => each.textContent)
+        .join('\n');
+      marks.push(...(text.match(/\*\*|`|\||\]\(/g) ?? []));
+      if (body.isConnected) requestAnimationFrame(look);
+    };
+    look();
+  });
+  await page.waitForSelector('.chat-table th ::-p-text(Shot)');
+  assert.equal(await page.$('.chat-table td'), null, 'half a table is one already');
+  await page.waitForSelector('.chat-message-body > pre ::-p-text(const)');
+  await answered(page, 1);
+  const seen = await page.evaluate(() => {
+    const { drops, marks } = window as unknown as { drops: string[]; marks: string[] };
+    return { drops, marks };
+  });
+  assert.deepEqual(seen, { drops: [], marks: [] });
+  await checkLook(page);
+  const look = JSON.stringify({ language: 'en', theme: 'dark', motionPreference: 'reduced' });
+  await page.evaluate((record) => localStorage.setItem('fabrio:appearance:v1', record), look);
+  const inEnglish = await again();
+  await answered(inEnglish, 1);
+  await checkLook(inEnglish);
+});
+
+/** At its smallest width, wide tables and code scroll by themselves: the answer never does. */
+async function checkLook(page: Page): Promise<void> {
+  const [width, ...tooWide] = await page.$eval('.chat-messages', (list) => {
+    const { right } = list.getBoundingClientRect();
+    const parts = [...list.querySelectorAll('.chat-message-body > *, .chat-message-actions')];
+    const beyond = parts.filter((part) => part.getBoundingClientRect().right > right);
+    const isWide = list.scrollWidth > list.clientWidth ? ['the list'] : [];
+    return [list.closest('.shell-chat')!.clientWidth, ...isWide, ...beyond.map((part) => part.outerHTML)];
+  });
+  assert.ok(Number(width) <= 320);
+  assert.deepEqual(tooWide, []);
+  assert.deepEqual(await page.evaluate(lowContrastTexts), []);
+}
+
+test('the reader’s place stays while an answer grows, and leads back to its end', async (context) => {
+  const { endpoint, page } = await openTalk(context);
+  endpoint.play({ pieces: inPieces(PLAN.repeat(4), 12) });
+  await sayInChat(page, 'Plan four films');
+  await until(
+    () => page.$eval('.chat-messages', (list) => list.scrollHeight > list.clientHeight * 1.8),
+    'a long answer',
+  );
+  const place = () =>
+    page.$eval('.chat-messages', ({ scrollTop, scrollHeight, clientHeight }) => ({
+      scrollTop,
+      left: scrollHeight - clientHeight - scrollTop,
+    }));
+  await until(async () => (await place()).left < 2, 'it follows');
+  const box = (await (await page.$('.chat-messages'))!.boundingBox())!;
+  await page.mouse.move(box.x + 100, box.y + 200);
+  await page.mouse.wheel({ deltaY: -400 });
+  await sleep(500);
+  const before = await place();
+  const line = () => page.$eval('.chat-message-body h1', (heading) => heading.getBoundingClientRect().top);
+  const stood = await line();
+  await sleep(1200);
+  const after = await place();
+  assert.ok(after.left > before.left + 50, 'it grew meanwhile');
+  assert.ok(Math.abs((await line()) - stood) <= 1, 'the place stays');
+
+  await page.click(action('chat.to-end'));
+  await until(async () => (await place()).left < 30, 'the end');
+  const top = (await place()).scrollTop;
+  await until(async () => (await place()).scrollTop > top + 40, 'following again');
+  // A turn of the wheel ends the way back where it is.
+  await answered(page, 1);
+  await page.$eval('.chat-messages', (list) => {
+    list.dispatchEvent(new WheelEvent('wheel'));
+    list.scrollTop = 0;
+  });
+  await page.waitForSelector(action('chat.to-end'));
+  const stopped = await page.evaluate(async (button) => {
+    const list = document.querySelector('.chat-messages')!;
+    document.querySelector<HTMLElement>(button)!.click();
+    await new Promise((resolve) => setTimeout(resolve, 60));
+    list.dispatchEvent(new WheelEvent('wheel'));
+    const at = list.scrollTop;
+    await new Promise((resolve) => setTimeout(resolve, 900));
+    return { at, later: list.scrollTop, end: list.scrollHeight - list.clientHeight };
+  }, action('chat.to-end'));
+  assert.ok(stopped.at > 0 && stopped.at < stopped.end - 100, JSON.stringify(stopped));
+  assert.ok(Math.abs(stopped.later - stopped.at) <= 1, JSON.stringify(stopped));
+});
+
+test('a conversation of thousands of turns opens at its end, and leads to each question', async (context) => {
+  const talk = await openTalk(context);
+  await writeTurns(talk.page, 5000);
+  const page = await talk.again();
+  await seenInChat(page, 'Answer 2499');
+  const seen = () => page.$$eval('.chat-turn-virtual-item', (turns) => turns.length);
+  assert.ok((await seen()) < 40, `${await seen()} turns on the page`);
+  const left = () =>
+    page.$eval('.chat-messages', (list) => list.scrollHeight - list.clientHeight - list.scrollTop);
+  await until(async () => (await left()) < 2, 'the very end');
+
+  await page.focus('.chat-history-rail');
+  await page.keyboard.press('Home');
+  await until(
+    () => page.evaluate(() => document.activeElement?.getAttribute('data-history-index') === '0'),
+    'the first tick',
+  );
+  await page.keyboard.press('Enter');
+  await seenInChat(page, 'Question 0');
+  const top = () =>
+    page.evaluate(() => {
+      const first = document.querySelector('[data-index="0"]');
+      const list = document.querySelector('.chat-messages')!;
+      return first ? first.getBoundingClientRect().top - list.getBoundingClientRect().top : Number.NaN;
+    });
+  await until(async () => Math.abs(await top()) <= 1, 'the first question at the top');
+  assert.ok((await seen()) < 40);
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await seenInChat(page, 'Question 2');
+
+  // Where one read, one reads on.
+  await sleep(600);
+  await seenInChat(await talk.again(), 'Question 2');
+});
+
+test('what had come of a table before a crash is drawn, and nothing seems to run', async (context) => {
+  const { endpoint, setup, page } = await openTalk(context);
+  const half = PLAN.indexOf('| Boat');
+  endpoint.play({ pieces: [PLAN.slice(0, half + 9), { wait: 60_000 }] });
+  await sayInChat(page, 'Plan my film');
+  await page.waitForSelector('.chat-table ::-p-text(Harbour)');
+  await sleep(2500);
+  await setup.kill();
+  const again = await setup.start();
+  await openChat(again);
+  await again.waitForSelector('.chat-table ::-p-text(Harbour)');
+  await seenInChat(again, '模型服务连接异常');
+  assert.equal(await again.$('.chat-list .ui-spinner'), null);
+});
+
+test('a hostile answer leads nowhere, runs nothing and asks nobody', async (context) => {
+  const asked: string[] = [];
+  const foreign = createServer((req, res) => {
+    asked.push(req.url!);
+    res.end();
+  });
+  await once(foreign.listen(0, '127.0.0.1'), 'listening');
+  context.after(() => foreign.close());
+  const address = `http://127.0.0.1:${(foreign.address() as AddressInfo).port}`;
+  const { endpoint, page } = await openTalk(context);
+  endpoint.play({
+    pieces: inPieces(
+      [
+        '[press me](javascript:window.harmed=1)',
+        `![a boat](${address}/pixel.png)`,
+        `![a film](${address}/film.mp4) and [another](${address}/film.mp4)`,
+        '![passwords](file:///etc/passwd)',
+        `<img src="${address}/raw.png" onerror="window.harmed=2"><script>window.harmed=3</script>`,
+        `<iframe src="${address}/frame"></iframe>`,
+        '[elsewhere](index.html)',
+        'The end.',
+      ].join('\n\n'),
+    ),
+  });
+  await sayInChat(page, 'Tell me');
+  await answered(page, 1);
+  const links = await page.$$eval('.chat-message-body a', (all) =>
+    all.map((link) => link.getAttribute('href')),
+  );
+  assert.deepEqual([...new Set(links)], [`${address}/pixel.png`, `${address}/film.mp4`]);
+  assert.equal(await page.$('.chat-message-body :is(img, video, iframe, script)'), null);
+  for (const words of ['press me', 'elsewhere']) {
+    await page.locator(`.chat-message-body ::-p-text(${words})`).click();
+  }
+  await sleep(300);
+  assert.equal(await page.evaluate(() => (window as unknown as { harmed?: number }).harmed), undefined);
+  assert.deepEqual(asked, []);
+  assert.ok(await page.$('.shell-chat'), 'the workspace is still there');
+});
+
+test('pictures of the project show once, instructions are folded, and actions are told in words', async (context) => {
+  const { endpoint, page } = await openTalk(context);
+  const media = createTestMedia(context);
+  const picture = media.make('harbour.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1');
+  await page.locator(action('canvas.assets')).click();
+  const input = await page.waitForSelector(`${action('canvas.assets-panel')} input[type="file"]`);
+  await (input as ElementHandle<HTMLInputElement>).uploadFile(picture);
+  const assetId = String(await until(() => page.evaluate(assetOnCanvas), 'the picture'));
+  const link = `/files/id/${encodeURIComponent(assetId)}?kind=image`;
+  endpoint.play({
+    pieces: inPieces(`Here: [图片](${link})\n\nAgain, [The harbour at dawn](${link}) it is.`),
+  });
+  await sayInChat(page, 'Show it');
+  await answered(page, 1);
+  await page.waitForSelector('.chat-media img');
+  const names = await page.$$eval('.chat-media-name', (all) => all.map((name) => name.textContent));
+  assert.deepEqual(names, ['The harbour at dawn']);
+
+  endpoint.play({ pieces: ['{"op": "addNode", ', '"id": "a"}'] });
+  await sayInChat(page, 'As JSON');
+  await answered(page, 2);
+  await page.waitForSelector('.chat-payload:not([open]) ::-p-text(结构化指令)');
+
+  const name = providerToolName('canvas.edit');
+  const node = { id: 'note', type: 'text', position: { x: 40, y: 40 }, text: 'A' };
+  const edit = JSON.stringify({ operations: [{ op: 'addNode', node }] });
+  const told: string[] = [];
+  await page.exposeFunction('tell', (text: string) => told.push(text));
+  await page.evaluate(() => {
+    const look = () => {
+      const line = document.querySelector('.agent-activity-group > summary')?.textContent;
+      if (line) (window as unknown as { tell(text: string): void }).tell(line);
+    };
+    new MutationObserver(look).observe(document.body, {
+      subtree: true,
+      childList: true,
+      characterData: true,
+    });
+  });
+  endpoint.play(
+    { pieces: [{ call: { id: 'call_1', name, arguments: edit } }], finish: 'tool_calls' },
+    { pieces: ['The card is there.'] },
+  );
+  await sayInChat(page, 'Add a note');
+  await answered(page, 3);
+  await seenInChat(page, '编辑了画布节点');
+  assert.ok(told.some((text) => text.includes('正在编辑画布节点')));
+  const text = await page.$eval('.chat-messages', (list) => list.textContent);
+  assert.doesNotMatch(text, /canvas\.edit|succeeded/);
+
+  const refusal = { status: 401, body: { error: { message: 'Incorrect API key provided' } } };
+  // It is tried once more.
+  endpoint.play(refusal, refusal);
+  await sayInChat(page, 'And now');
+  await seenInChat(page, '服务商拒绝了本次访问');
+  assert.doesNotMatch(await page.$eval('.chat-messages', (list) => list.textContent), /AGENT_[A-Z]/);
+});
+
+test('an answer is copied as it was written', async (context) => {
+  const { endpoint, page } = await openTalk(context);
+  endpoint.play({ pieces: [PLAN] });
+  await sayInChat(page, 'Plan my film');
+  await answered(page, 1);
+  await page.evaluate(() => {
+    const copied: string[] = [];
+    Object.assign(window, { copied });
+    navigator.clipboard.writeText = async (text) => void copied.push(text);
+  });
+  await page.locator(action('chat.copy')).click();
+  await seenInChat(page, '已复制到剪贴板');
+  assert.deepEqual(await page.evaluate(() => (window as unknown as { copied: string[] }).copied), [PLAN]);
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = () => Promise.reject(new Error('refused'));
+    document.execCommand = () => false;
+  });
+  await page.locator(action('chat.copy')).click();
+  await seenInChat(page, '复制失败，请重试');
+});
+
+async function assetOnCanvas(): Promise<string | undefined> {
+  const { document: canvas } = (await window.localBackend!.projectOpen!({
+    projectId: 'default',
+  })) as ProjectSnapshot;
+  return canvas.nodes.find(({ data }) => data.assetId)?.data.assetId as string | undefined;
+}
+
+/** Questions and answers by turns, written into the open project. */
+async function writeTurns(page: Page, count: number): Promise<void> {
+  const now = Date.now() - 1e8;
+  const messages: AgentChatMessage[] = Array.from({ length: count }, (_, at) => ({
+    id: `turn_${at}`,
+    role: at % 2 === 0 ? 'user' : 'assistant',
+    text:
+      at % 2 === 0
+        ? `Question ${at / 2}`
+        : `Answer ${(at - 1) / 2}\n\n${'- a line of it\n'.repeat(at % 7)}\n**Done.**`,
+    ...(at % 2 === 1 && { status: 'completed' as const }),
+    createdAt: now + at,
+  }));
+  await page.evaluate(async (recorded) => {
+    const backend = window.localBackend!;
+    const projectId = 'default';
+    const { revision } = (await backend.projectDiagnostics!({ projectId })) as { revision: number };
+    const time = Date.now();
+    const place = { id: 'chat_long', projectId, canvasId: projectId, title: 'A long talk' };
+    const conversation = {
+      ...place,
+      createdAt: time,
+      updatedAt: time,
+      providerSessions: {},
+      messages: recorded,
+    };
+    const given = {
+      projectId,
+      conversation: { ...conversation, status: 'open' },
+      expectedRevision: revision,
+    };
+    const answer = await backend.projectUpsertAgentConversation!({ ...given, baseBodyHash: '' });
+    if (!(answer as { ok: boolean }).ok) throw new Error(JSON.stringify(answer));
+  }, messages);
+}
