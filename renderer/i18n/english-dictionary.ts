@@ -24,6 +24,7 @@ import { SETTINGS_ENGLISH } from './english/settings.ts';
 import { SHELL_ENGLISH } from './english/shell.ts';
 import { SOUND_LIBRARY_ENGLISH } from './english/sound-library.ts';
 import { SOUNDS_ENGLISH } from './english/sounds.ts';
+import { STORY_ENGLISH } from './english/story.ts';
 import { TRACKING_ENGLISH } from './english/tracking.ts';
 import { UI_ENGLISH } from './english/ui.ts';
 import { WEB_PAGES_ENGLISH } from './english/web-pages.ts';
@@ -66,6 +67,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     CHECKS_ENGLISH,
     WEB_PAGES_ENGLISH,
     WORKFLOWS_ENGLISH,
+    STORY_ENGLISH,
     // Cards of older projects hold these as sentences.
     ...SHARED_WORDS.map((messages) => Object.fromEntries(Object.values(messages))),
   ].flatMap((area) => Object.entries(area)),

@@ -10,6 +10,7 @@ import { imageKindView } from './image/image-kind.ts';
 import { modelKindView } from './model/model-kind.ts';
 import { outputKindView } from './output/output-kind.ts';
 import { placeholderKindView } from './placeholder/placeholder-kind.ts';
+import { storyKindView } from './story/story-kind.ts';
 import { tableKindView } from './table/table-kind.ts';
 import { textKindView } from './text/text-kind.ts';
 import { videoKindView } from './video/video-kind.ts';
@@ -26,6 +27,7 @@ const VIEWS: readonly NodeKindView[] = [
   tableKindView,
   placeholderKindView,
   assetKindView,
+  storyKindView,
 ];
 
 const BY_KIND = new Map(VIEWS.flatMap((view) => view.kinds.map((kind) => [kind, view])));

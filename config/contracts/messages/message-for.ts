@@ -30,6 +30,7 @@ import { PROJECT_MESSAGES } from './projects.ts';
 import { PROVIDER_MESSAGES } from './providers.ts';
 import { SETTINGS_MESSAGES } from './settings.ts';
 import { SHARED_WORDS } from './shared-words.ts';
+import { STORY_MESSAGES } from './story.ts';
 import { SYSTEM_MESSAGES } from './system.ts';
 import { TEXT_MESSAGES } from './texts.ts';
 import { VOICE_PROGRAM_MESSAGES } from './voice-programs.ts';
@@ -45,6 +46,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   ASSET_RECOVERY_MESSAGES,
   BROWSER_IMPORT_MESSAGES,
   CANVAS_CHANGE_MESSAGES,
+  STORY_MESSAGES,
   CANVAS_CHECK_MESSAGES,
   CANVAS_SAVING_MESSAGES,
   CARD_MESSAGES,

@@ -70,7 +70,12 @@ export const PLACEHOLDER = {
   targetData: optional(object),
 };
 
-export const STORY = { view: optional(text) };
+export const STORY = {
+  view: optional(text),
+  /** The review that was saved last. */
+  tensionArc: optional(record({ points: list(anything), maxIntensity: number })),
+  inputNodeIds: optional(list(text)),
+};
 
 export const FILM_OUTPUT = {
   fps: optional(anything),

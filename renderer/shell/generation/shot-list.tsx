@@ -1,6 +1,8 @@
+import { Plus } from 'lucide-react';
 import { useCallback } from 'react';
 import { useStore } from 'zustand';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
+import { appendContinuationClip } from '../../../config/canvas-model/story/continuation-clip.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
@@ -40,6 +42,7 @@ export function ShotList({
   const t = useTranslate();
   const shots = useFromCanvas(canvas, useCallback(clipsByTime, []));
   const times = timesOf(shots);
+  const isLocked = useFromCanvas(canvas, ({ canvasLocked }) => canvasLocked === true);
   const { notice } = useStore(clips.state);
   const id = shotBatchId(canvas);
   const batch = useNodeBatch(id);
@@ -62,6 +65,19 @@ export function ShotList({
           {t('生成全部镜头')}
         </Button>
       )}
+      <Button
+        icon={Plus}
+        disabled={isLocked}
+        actionId="shell.shots.continue"
+        onClick={() =>
+          canvas.updateCanvas(appendContinuationClip, {
+            action: 'canvas.clip.continue',
+            summary: '接续最后一个镜头',
+          })
+        }
+      >
+        {t('接续最后一个镜头')}
+      </Button>
       {notice?.canvas === canvas && (
         <p role="alert" className="ui-message">
           {t(notice.reason)}

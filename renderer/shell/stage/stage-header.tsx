@@ -28,6 +28,8 @@ export interface StageHeaderProps {
   fileEntries: readonly MenuEntry[];
   isContextOpen: boolean;
   onToggleContext: () => void;
+  /** What else shows the open canvas. */
+  viewSwitch?: ReactNode;
   /** How canvas and chat share the stage. */
   layout: ReturnType<typeof useWorkspaceLayout>;
 }
@@ -84,6 +86,7 @@ export function StageHeader(props: StageHeaderProps) {
         onSave={() => void workspace.save()}
       />
       <span className="stage-header-space" />
+      {props.viewSwitch}
       <IconButton
         icon={MessageSquare}
         label="聊天"

@@ -1,10 +1,9 @@
 import { useEffect, useState } from 'react';
 import { textOf } from '../../../config/contracts/json-values.ts';
+import { OPEN_STORY_REVIEW_EVENT } from '../../nodes/story/open-story-review.ts';
 
 const STORY_VIEWS = ['canvas', 'timeline', 'tension'] as const;
 export type StoryView = (typeof STORY_VIEWS)[number];
-
-export const OPEN_STORY_REVIEW_EVENT = 'fabrio:open-story-review';
 
 interface StoryPreference {
   projectId: string;

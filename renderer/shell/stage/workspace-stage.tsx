@@ -33,6 +33,8 @@ import { useWorkspaceLayout } from '../layout/use-workspace-layout.ts';
 import { isPaneVisible } from '../layout/workspace-layout.ts';
 import { usePluginEntries } from '../plugins/use-plugin-entries.ts';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
+import { StoryReviewPanel } from '../story/story-review-panel.tsx';
+import { StoryViewSwitch } from '../story/story-view-switch.tsx';
 import {
   useCanvasFocusRequests,
   useCanvasViewportControls,
@@ -52,6 +54,7 @@ import { StageChat } from './stage-chat.tsx';
 import { StageDialogue } from './stage-dialogue.tsx';
 import { StageHeader } from './stage-header.tsx';
 import { StagePreview } from './stage-preview.tsx';
+import { useStoryViewPreference } from './story-view-preference.ts';
 import { useChatDoors } from './use-chat-doors.ts';
 import { useViewportNavigation } from './viewport-navigation.ts';
 import { SaveTrouble, WorkspaceAuthoritySurface } from './workspace-authority-surface.tsx';
@@ -87,6 +90,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const { cardHost, clips } = generation;
   const agents = useStageAgents(workspace);
   const isFilm = useFromCanvas(canvas, hasShots);
+  const { storyView, storyReviewNodeId, setStoryView } = useStoryViewPreference(projectId);
   const [contextView, setContextView] = useState<ContextView | null>(null);
   const describePreview = useCallback(
     (request: ResourcePreviewRequest) => resourcePreviewTab({ canvasId, ...request }),
@@ -105,6 +109,11 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
     const { title, clipTitle } = dataOf(node);
     return node && shownNodeTitle(title || clipTitle || nodeTypeLabel(node.type), node.type, t);
   };
+  const { onGenerateMedia } = cardHost;
+  const generateNode =
+    onGenerateMedia &&
+    ((nodeId: string) =>
+      onGenerateMedia(nodeId, undefined, canvas.getDocument(), { scope: { projectId, canvasId } }));
   const selectNode = useCallback((nodeId: string) => canvas.setSelection([nodeId]), [canvas]);
   const layout = useWorkspaceLayout('board-only');
   const navigation = useViewportNavigation({
@@ -151,6 +160,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           fileEntries={props.fileEntries}
           isContextOpen={contextView !== null}
           onToggleContext={() => setContextView(contextView ? null : 'queue')}
+          viewSwitch={<StoryViewSwitch canvas={canvas} view={storyView} onView={setStoryView} />}
         />
         <div className="stage-panes" data-focus={layout.state.focus}>
           <WorkspaceAuthoritySurface
@@ -179,6 +189,18 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
               backdropTone={canvasLook.canvasBackdropTone}
               connectionsShown={canvasLook.connectionsShown}
             />
+            {isOpen && storyView !== 'canvas' && (
+              <StoryReviewPanel
+                canvas={canvas}
+                view={storyView}
+                nodeId={storyReviewNodeId}
+                onFocus={(nodeId) => {
+                  setStoryView('canvas');
+                  focusNodes([nodeId]);
+                }}
+                onRegenerate={generateNode}
+              />
+            )}
             <BatchBanners projectId={projectId} />
             {contextView && (
               <ContextSurface

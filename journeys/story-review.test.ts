@@ -1,0 +1,149 @@
+// A story is put in order, timed and rated in place of the canvas; what the clip editor holds follows.
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import type { CanvasDocument, CanvasNode } from '../config/contracts/canvas-document.ts';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { browserCanvas } from './canvas-page.ts';
+import { until } from './until.ts';
+
+const { setup, page } = await browserCanvas({ after });
+const opened = async () => (await setup.request('/api/projects/default')) as ProjectSnapshot;
+const press = (id: string) => page.locator(`[data-action-ui-id="${id}"]`).click();
+const place = (index: number) => ({
+  position: { x: 40 + 380 * index, y: 60 },
+  size: { width: 350, height: 260 },
+});
+const clip = (id: string, startTime: number, duration: number) => ({
+  id: `clip-${id}`,
+  mediaId: `media-${id}`,
+  startTime,
+  duration,
+  cropStart: 0,
+  cropEnd: duration,
+  title: id,
+});
+const shots: [string, number, number][] = [
+  ['first', 0, 2],
+  ['second', 2, 3],
+  ['third', 5, 4],
+];
+const starts = async () => {
+  const { nodes } = (await opened()).document;
+  const times = shots.map(([id]) => nodes.find((node) => node.id === id)!.data.startTime);
+  const state = nodes.find(({ id }) => id === 'editor')!.data.legacyPluginState as {
+    tracks: { v1: { id: string; startTime: number }[] };
+  };
+  return [
+    ...times,
+    ...shots.map(([id]) => state.tracks.v1.find((each) => each.id === `clip-${id}`)!.startTime),
+  ];
+};
+
+test('a shot is moved, and one undo takes that back', async () => {
+  const nodes = [
+    ...shots.map(([id, startTime, duration], index) => ({
+      id,
+      type: 'clip',
+      ...place(index),
+      data: { clipTitle: id, clipIndex: index + 1, startTime, duration, endTime: startTime + duration },
+      meta: { timelineClipId: `clip-${id}` },
+    })),
+    {
+      id: 'editor',
+      type: 'file',
+      ...place(3),
+      data: {
+        status: 'ready',
+        name: 'cut',
+        model: 'plugin',
+        viewMode: 'preview',
+        pluginId: 'clip-studio',
+        pluginVersion: '0.10.2',
+        pluginEntry: 'index.html',
+        pluginDisplayMode: 'launcher',
+        legacyPluginState: {
+          tracks: { v1: shots.map((shot) => clip(...shot)) },
+          mediaLibrary: shots.map(([id]) => ({ id: `media-${id}`, type: 'video' })),
+        },
+      },
+    },
+  ] as CanvasNode[];
+  const edit = (document: CanvasDocument) => ({ document: { ...document, nodes } });
+  assert.partialDeepStrictEqual(await setup.edit('/api/canvas', edit), { ok: true });
+  await press('shell.story-view.timeline');
+  await page.waitForSelector('.story-table tbody tr:nth-child(3)');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/story-timeline.png` });
+  const up = (id: string) => page.locator(`[aria-label="上移 ${id}"]:enabled`).click();
+  await up('third');
+  await until(async () => (await starts())[2] === 2, 'the third in second place');
+  await up('third');
+  await until(async () => (await starts())[2] === 0, 'the third in first place');
+  assert.deepEqual(await starts(), [4, 6, 0, 4, 6, 0]);
+
+  await press('shell.story-view.canvas');
+  await press('canvas.undo');
+  await until(async () => (await starts())[2] === 2, 'one step back');
+  assert.deepEqual(await starts(), [0, 6, 2, 0, 6, 2]);
+});
+
+test('a change in the clip editor alone is named, and one click aligns both', async () => {
+  await setup.edit('/api/canvas', (document: CanvasDocument) => ({
+    document: {
+      ...document,
+      nodes: document.nodes.map((node) =>
+        node.id === 'first' ? { ...node, data: { ...node.data, duration: 1, endTime: 1 } } : node,
+      ),
+    },
+  }));
+  await press('shell.story-view.timeline');
+  await press('shell.story.align');
+  await page.waitForFunction(() => !document.querySelector('[data-action-ui-id="shell.story.align"]'));
+  const { nodes } = (await opened()).document;
+  assert.match(JSON.stringify(nodes.find(({ id }) => id === 'editor')), /"clip-first"[^}]*"duration":1,/);
+});
+
+test('tension is rated, its weakness named, and the review is text for the next card', async () => {
+  await setup.edit('/api/canvas', (document: CanvasDocument) => ({
+    document: {
+      ...document,
+      nodes: [
+        ...document.nodes,
+        {
+          id: 'script',
+          type: 'text',
+          ...place(4),
+          data: { title: 'Script', text: 'A quiet sea.\n\nA storm.' },
+        },
+        { id: 'arc', type: 'story_tension', ...place(5), data: { view: 'tension', title: '戏剧张力' } },
+      ],
+      edges: [...document.edges, { id: 'edge', sourceNodeId: 'script', targetNodeId: 'arc' }],
+    },
+  }));
+  await press('shell.story-view.canvas');
+  await page.evaluate(() =>
+    window.dispatchEvent(
+      new CustomEvent('fabrio:open-story-review', { detail: { view: 'tension', nodeId: 'arc' } }),
+    ),
+  );
+  const slider = await page.waitForSelector('[aria-label="A storm. 张力"]');
+  await slider!.focus();
+  await page.keyboard.press('End');
+  const output = async () =>
+    String((await opened()).document.nodes.find(({ id }) => id === 'arc')!.data.outputText ?? '');
+  await until(async () => (await output()).includes('最高张力 100｜高潮 A storm.'), 'the saved review');
+  await page.waitForSelector('[data-code="ESCALATION_UNPREPARED"]');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/story-tension.png` });
+  const { storyReview } = (await opened()).document;
+  assert.deepEqual(
+    storyReview!.tensionArc.points.map(({ shotId, intensity }) => [shotId, intensity]),
+    [
+      ['input:script:1', 50],
+      ['input:script:2', 100],
+    ],
+  );
+
+  await setup.edit('/api/canvas', (document: CanvasDocument) => ({
+    document: { ...document, canvasLocked: true },
+  }));
+  await page.waitForSelector('[aria-label="A storm. 张力"]:disabled');
+});
