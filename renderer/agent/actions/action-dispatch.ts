@@ -67,7 +67,7 @@ async function execute(host: DispatchHost, { method, record, call }: ActionWork)
     release = host.guardExit(EXIT_MESSAGE);
     if (mutates) await host.savePage(projectId);
     call.signal.throwIfAborted();
-    const { data, historyRef, canonicalRevision } = await method.execute(params, call);
+    const { data, historyRef, canonicalRevision, registrySettlement } = await method.execute(params, call);
     await record.advance({
       status: 'succeeded',
       canonicalState: 'completed',
@@ -76,6 +76,7 @@ async function execute(host: DispatchHost, { method, record, call }: ActionWork)
       result: data,
       ...(historyRef && { surfaceHistoryRef: historyRef }),
       ...(canonicalRevision && { surfaceCanonicalRevision: canonicalRevision }),
+      ...(registrySettlement && { registrySettlement }),
     });
   } catch (thrown) {
     await record.advance((mutates && (await provenStep(record, call))) || endOf(thrown, call.signal));

@@ -178,6 +178,8 @@ function newAction(
     source: 'provider',
     method: declaration.method,
     pluginId,
+    // What no card is named for belongs to the canvas as a whole.
+    ...(pluginId === 'core-canvas' && { nodeId: '$canvas' }),
     params,
     mutates,
     status: 'running',

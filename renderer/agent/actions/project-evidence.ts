@@ -14,22 +14,33 @@ export async function readProjectEvidence(
   projectId: string,
 ): Promise<(action: AgentAction) => ActionStep | undefined> {
   const entries = listOf(await backend?.projectLedger?.({ projectId, limit: ENTRIES })) as LedgerEntry[];
-  return ({ actionId, nodeId }) => {
+  return ({ actionId }) => {
     const entry = entries.find(({ payload }) => {
       const written = objectOf(payload);
-      // Records of the action itself name it as well.
-      return written.actionId === actionId && written.nodeId === nodeId && written.requestId !== actionId;
+      // Records of the action itself name it as well. Whether the write is its proof is up to the project.
+      return written.actionId === actionId && written.requestId !== actionId;
     });
     return entry && provenStep(entry, projectId);
   };
 }
 
-function provenStep({ id: ledgerId, revision }: LedgerEntry, projectId: string): ActionStep {
+function provenStep({ id: ledgerId, revision, payload }: LedgerEntry, projectId: string): ActionStep {
+  const { contentHash } = objectOf(payload);
   const historyRef = `project-ledger:${ledgerId}`;
   return {
     status: 'succeeded',
     canonicalState: 'completed',
-    result: { ok: true, recovered: true, projectId, canonicalRevision: revision, ledgerId, historyRef },
+    result: {
+      ok: true,
+      recovered: true,
+      projectId,
+      revision,
+      canonicalRevision: revision,
+      ledgerId,
+      historyRef,
+      // Of a text that was changed.
+      ...(contentHash !== undefined && { contentHash }),
+    },
     surfaceHistoryRef: historyRef,
     surfaceCanonicalRevision: revision,
     error: undefined,

@@ -33,6 +33,8 @@ export interface MethodResult {
   /** Where the project has the change. */
   readonly historyRef?: string;
   readonly canonicalRevision?: number;
+  /** Of a kind of card, which the page keeps: what it has saved. */
+  readonly registrySettlement?: object;
 }
 
 export interface AgentMethod {

@@ -1,8 +1,10 @@
 // All that an agent can do, each method once.
+import { customNodeRegistry } from '../../canvas-engine/custom-nodes/custom-node-registry.ts';
 import type { CatalogTool } from '../intent/tool-selection.ts';
 import { searchTools } from '../intent/tool-selection.ts';
 import { type AgentMethod, withOwnParamsOnly } from './agent-method.ts';
 import { CANVAS_METHODS } from './canvas-methods.ts';
+import { createCustomNodeMethods } from './custom-node-methods.ts';
 import { GOAL_METHODS } from './goal-methods.ts';
 import { MODEL_METHODS } from './model-methods.ts';
 
@@ -28,6 +30,7 @@ const toolSearch = withOwnParamsOnly({
 
 export const AGENT_METHODS: readonly AgentMethod[] = [
   ...CANVAS_METHODS,
+  ...createCustomNodeMethods(customNodeRegistry),
   ...GOAL_METHODS,
   ...MODEL_METHODS,
   toolSearch,

@@ -16,7 +16,7 @@ import type {
   CanvasNode,
   Size,
 } from '../../../config/contracts/canvas-document.ts';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   isObject,
@@ -25,7 +25,9 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { customNodeRegistry } from '../../canvas-engine/custom-nodes/custom-node-registry.ts';
 import { type CanvasOperation, planCanvasOperations } from './canvas-operations.ts';
+import { declaredNodeData } from './declared-node-data.ts';
 
 /** The canvas while the list is carried out. Nodes are looked up for each operation, so they stay in one map. */
 interface Draft {
@@ -39,8 +41,8 @@ interface Draft {
 type Applier = (draft: Draft, operation: CanvasOperation) => string | undefined;
 
 export function applyCanvasOperations(document: CanvasDocument, given: unknown): CanvasDocument {
-  const { document: changed, errors } = draftCanvas(document, given);
-  if (errors.length > 0) throw failure('CANVAS_OPERATIONS_INVALID', { text: errors.join('; ') });
+  const { document: changed, errors, code } = draftCanvas(document, given);
+  if (errors.length > 0) throw failure(code ?? 'CANVAS_OPERATIONS_INVALID', { text: errors.join('; ') });
   return changed;
 }
 
@@ -52,7 +54,7 @@ export function validateCanvasOperations(document: CanvasDocument, given: unknow
 function draftCanvas(
   document: CanvasDocument,
   given: unknown,
-): { document: CanvasDocument; errors: readonly string[] } {
+): { document: CanvasDocument; errors: readonly string[]; code?: string } {
   if (!Array.isArray(given)) return { document, errors: ['operations 必须是数组'] };
   const { operations, errors } = planCanvasOperations(document, listOf(given));
   const draft: Draft = {
@@ -61,14 +63,22 @@ function draftCanvas(
     edges: document.edges,
     joinsGroups: false,
   };
+  let code: string | undefined;
+  const faultOf = (operation: CanvasOperation): string | undefined => {
+    if (!Object.hasOwn(APPLIERS, operation.op)) return 'there is no such operation';
+    try {
+      return APPLIERS[operation.op]!(draft, operation);
+    } catch (error) {
+      // Callers know some faults of declared cards by their names.
+      code ??= failureOf(error).code;
+      return messageOf(error);
+    }
+  };
   for (const [index, operation] of operations.entries()) {
-    const { op } = operation;
-    const fault = Object.hasOwn(APPLIERS, op)
-      ? APPLIERS[op]!(draft, operation)
-      : 'there is no such operation';
-    if (fault) errors.push(`operations[${index}] ${op}: ${fault}`);
+    const fault = faultOf(operation);
+    if (fault) errors.push(`operations[${index}] ${operation.op}: ${fault}`);
   }
-  if (errors.length > 0) return { document, errors };
+  if (errors.length > 0) return { document, errors, ...(code && { code }) };
   const nodes = [...draft.nodes.values()];
   const edges = draft.joinsGroups
     ? rewireGroupEdges({ ...document, edges: draft.edges }, nodes)
@@ -76,6 +86,8 @@ function draftCanvas(
   const changed = fitGroupsToChildren(withoutLooseEnds({ ...document, nodes, edges }));
   return { document: { ...changed, lastModified: Date.now() }, errors };
 }
+
+const findDefinition = customNodeRegistry.findCustomNodeDefinition;
 
 const isSize = (value: unknown): value is Size =>
   isObject(value) &&
@@ -102,16 +114,19 @@ const APPLIERS: Readonly<Record<string, Applier>> = {
     }
     if (!nodeKind(node.type)) return `there is no node type "${node.type}"`;
     if (draft.nodes.has(node.id)) return `there is a node "${node.id}" already`;
-    const issue = audioDialogueDataIssue(node.type, objectOf(node.data));
+    const written = objectOf(node.data);
+    const issue = audioDialogueDataIssue(node.type, written);
     if (issue) return issue;
-    draft.nodes.set(node.id, node as unknown as CanvasNode);
+    const data = declaredNodeData(undefined, node.type, written, findDefinition);
+    draft.nodes.set(node.id, { ...node, data } as unknown as CanvasNode);
     return undefined;
   },
   updateNode: onNode((node, { data }, { mode }) => {
     if (!isObject(data)) return 'it needs "data"';
     const issue = audioDialogueDataIssue(node.type, data);
     if (issue) return issue;
-    const changed = { ...node, data: { ...node.data, ...data } };
+    const declared = declaredNodeData(node, node.type, data, findDefinition);
+    const changed = { ...node, data: { ...node.data, ...declared } };
     // As large as its new content asks, unless somebody has given it a size.
     const size = autoNodeSize(changed, { mode });
     return size && !sameSize(size, node.sizesByMode?.[mode] ?? node.size)

@@ -16,6 +16,8 @@ import {
   objectOf,
 } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { customNodeRegistry } from '../../canvas-engine/custom-nodes/custom-node-registry.ts';
+import { customNodeSnapshotFields } from '../../canvas-engine/custom-nodes/custom-node-snapshot.ts';
 import { newNodeGeometry, newNodeId } from '../../canvas-engine/edits/node-factory.ts';
 
 type NodesById = ReadonlyMap<string, CanvasNode>;
@@ -37,6 +39,7 @@ export function wholeNode(given: unknown): unknown {
   const fresh = newNodeGeometry(type, position, {}, { id });
   const written: JsonObject = {
     ...fresh.data,
+    ...declarationOf(objectOf(data)),
     ...objectOf(data),
     ...(isText(title) && { title }),
     ...(type === 'text' && isText(text) && { text }),
@@ -45,6 +48,14 @@ export function wholeNode(given: unknown): unknown {
   const hasSource = [given.assetId, written.assetId, written.fileUrl, written.url].some(Boolean);
   if (claims && !hasSource) written.status = fresh.data.status;
   return { ...newNodeGeometry(type, position, written, { id }), ...rest, data: written };
+}
+
+/** Links are judged by the ports that a kind declares. */
+function declarationOf({ customNodeTypeId }: JsonObject): JsonObject {
+  const definition = isNonEmptyText(customNodeTypeId)
+    ? customNodeRegistry.findCustomNodeDefinition(customNodeTypeId)
+    : undefined;
+  return definition ? customNodeSnapshotFields(definition) : {};
 }
 
 export function wholeEdge(given: unknown, nodes: NodesById): unknown {
