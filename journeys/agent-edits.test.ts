@@ -182,4 +182,12 @@ test('the agent of a conversation edits in whole steps, learns all of its mistak
   endpoint.play({ pieces: [JSON.stringify(missing)] });
   await sayInChat(page, '移动卡片');
   await seenInChat(page, '画布操作校验未通过');
+
+  const card = await asks(
+    'plugin.instantiate',
+    { pluginId: '3d-director-stage' },
+    'It stands there.',
+    '把导演台插件放到画布',
+  );
+  assert.equal(card.ok, true);
 });

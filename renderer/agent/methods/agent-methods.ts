@@ -7,6 +7,7 @@ import { CANVAS_METHODS } from './canvas-methods.ts';
 import { createCustomNodeMethods } from './custom-node-methods.ts';
 import { GOAL_METHODS } from './goal-methods.ts';
 import { MODEL_METHODS } from './model-methods.ts';
+import { PLUGIN_NODE_METHODS } from './plugin-nodes.ts';
 
 const toolSearch = withOwnParamsOnly({
   mutates: false,
@@ -31,6 +32,7 @@ const toolSearch = withOwnParamsOnly({
 export const AGENT_METHODS: readonly AgentMethod[] = [
   ...CANVAS_METHODS,
   ...createCustomNodeMethods(customNodeRegistry),
+  ...PLUGIN_NODE_METHODS,
   ...GOAL_METHODS,
   ...MODEL_METHODS,
   toolSearch,
