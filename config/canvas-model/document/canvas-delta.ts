@@ -44,10 +44,10 @@ export const EDITOR_PRESENTATION_FIELDS = ['editorTool', 'editorRecipeActionId']
 
 /** Edges are matched by id alone: one that keeps its id is never part of the delta. */
 export function buildCanvasDelta(before: Graph, after: Graph): CanvasDelta {
-  const nodesBefore = byId(before.nodes);
-  const nodesAfter = byId(after.nodes);
-  const edgesBefore = byId(before.edges);
-  const edgesAfter = byId(after.edges);
+  const [oldNodes, newNodes] = withoutSharedEnds(before.nodes ?? [], after.nodes ?? []);
+  const [nodesBefore, nodesAfter] = [byId(oldNodes), byId(newNodes)];
+  const isSameGraph = before.edges === after.edges;
+  const [edgesBefore, edgesAfter] = isSameGraph ? [NONE, NONE] : [byId(before.edges), byId(after.edges)];
   const updated = [...nodesAfter.values()].filter((node) => {
     const old = nodesBefore.get(node.id);
     return old !== undefined && !hasSameText(old, node);
@@ -130,6 +130,21 @@ export function assertNonDestructiveSave(
     declared.every((id) => removed.has(id));
   if (!isAuthorized) throw new CanvasDestructiveSaveRejectedError(evidence);
   return { ...evidence, authorized: true };
+}
+
+const NONE: Map<string, CanvasEdge> = new Map();
+
+/** Two lists without the same objects at the front and the back of both. Most edits leave thousands of nodes there. */
+export function withoutSharedEnds<Entry>(
+  before: readonly Entry[],
+  after: readonly Entry[],
+): [Entry[], Entry[]] {
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start += 1;
+  let end = 0;
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end += 1;
+  return [before.slice(start, before.length - end), after.slice(start, after.length - end)];
 }
 
 function byId<T extends { id: string }>(list: T[] | undefined): Map<string, T> {

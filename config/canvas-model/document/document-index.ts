@@ -21,6 +21,11 @@ export function childrenOf({ nodes }: Nodes, parentId: string): readonly CanvasN
   return children.get(parentId) ?? [];
 }
 
+/** For who has looked through the nodes of a document that nobody changes any more. */
+export function keepNodesById({ nodes }: Nodes, index: ReadonlyMap<string, CanvasNode>): void {
+  byId.set(nodes, index);
+}
+
 /** The given nodes and all that lie in them, at any depth. */
 export function withDescendants(document: Nodes, ids: Iterable<string>): Set<string> {
   const found = new Set(ids);

@@ -21,8 +21,8 @@ export function requireDocument(value: unknown): string {
   return requireSize(value);
 }
 
-/** The same for a writer who makes the text on his own, and bounds it by `MAX_JSON_BYTES`. */
-export function requireSoundDocument(value: unknown): asserts value is CanvasDocument {
+/** The same for a writer who makes the text on his own, and bounds it by `MAX_JSON_BYTES`. Answers the nodes by their ids. */
+export function requireSoundDocument(value: unknown): ReadonlyMap<string, CanvasNode> {
   if (!isObject(value)) throw new Error('project_document_invalid');
   if (!Array.isArray(value.nodes) || !Array.isArray(value.edges)) {
     throw new Error('project_document_graph_invalid');
@@ -34,6 +34,7 @@ export function requireSoundDocument(value: unknown): asserts value is CanvasDoc
   requireEdges(value.edges, nodes);
   requireCustomNodePorts(value as CanvasDocument, nodes);
   requireStoryReview(value);
+  return nodes;
 }
 
 function isNode(node: unknown): node is CanvasNode {
@@ -71,7 +72,7 @@ function requireEdges(edges: unknown[], nodes: Map<string, CanvasNode>) {
   }
 }
 
-function requireSize(document: CanvasDocument): string {
+function requireSize(document: unknown): string {
   let text: string;
   try {
     text = JSON.stringify(document);

@@ -3,6 +3,7 @@
 
 import { createHash } from 'node:crypto';
 import { authorityStart } from '../../../config/canvas-model/document/authority-hash.ts';
+import { keepNodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { requireSoundDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { textOfJson } from '../../../config/contracts/transfer/lazy-document.ts';
@@ -74,7 +75,8 @@ export function createStoredDocuments(payloadFiles: PayloadFiles): StoredDocumen
   function keep(document: CanvasDocument, before?: CanvasDocument): StoredDocument {
     let known = encoded.get(document);
     if (!known) {
-      known = soundBytes(document, before && encoded.get(before));
+      keepNodesById(document, requireSoundDocument(document));
+      known = documentBytes(document, before && encoded.get(before));
       encoded.set(document, known);
     }
     return { bytes: known.bytes, document };
@@ -110,7 +112,7 @@ export function createStoredDocuments(payloadFiles: PayloadFiles): StoredDocumen
       // The canvas that an undo step keeps stands on disk already, as the one before this edit.
       const link = known && stored && payloadFiles.linkDocument(stored, folder, copiedFields);
       if (link) return link;
-      const bytes = known ?? soundBytes(document).bytes;
+      const bytes = known ?? soundBytesOf(document);
       const reference = payloadFiles.putDocument(bytes, folder, copiedFields);
       const digest = digestOf(reference);
       if (known && digest) digests.set(document, digest);
@@ -121,9 +123,10 @@ export function createStoredDocuments(payloadFiles: PayloadFiles): StoredDocumen
   });
 }
 
-function soundBytes(document: CanvasDocument, before?: DocumentBytes): DocumentBytes {
+/** Of a document that its holder may change again. */
+function soundBytesOf(document: CanvasDocument): Uint8Array {
   requireSoundDocument(document);
-  return documentBytes(document, before);
+  return documentBytes(document).bytes;
 }
 
 function digestOf(column: string): string | undefined {

@@ -56,11 +56,10 @@ export function persist(store: ProjectStore): void {
   const bytes = image.db.serialize();
   withDatabase(bytes, (db) => {
     verifyStructure(db, projectId);
+    const column = hasSnapshot && activeColumn(db);
     // A canvas that this store didn't write is no matter of this save, which may be one of another canvas.
-    if (hasSnapshot && isInline(db)) verifySnapshot(db, payloadFiles, true);
-    else if (hasSnapshot && payloadFiles.holdsValidDocument(activeColumn(db))) {
-      payloadFiles.proveDocument(activeColumn(db));
-    }
+    if (column && isInline(column)) verifySnapshot(db, payloadFiles, true);
+    else if (column && payloadFiles.holdsValidDocument(column)) payloadFiles.proveDocument(column);
   });
   if (hasSnapshot && !image.isSavedWithoutCopy) writeVerifiedRecoveryBackup(store, bytes);
   replaceDatabaseFile(store, bytes);
@@ -231,7 +230,7 @@ function verifyForOpening(bytes: Uint8Array, projectId: string, projectDirectory
   withDatabase(bytes, (db) => {
     verifyStructure(db, projectId);
     const isCurrent = isCurrentVersion(db);
-    if (isCurrent && readSnapshotRow(db) && !isInline(db)) return;
+    if (isCurrent && readSnapshotRow(db) && !isInline(activeColumn(db))) return;
     verifySnapshot(db, new ProjectPayloadFiles(projectDirectory), isCurrent);
   });
 }
@@ -428,9 +427,9 @@ function activeColumn(db: ProjectDatabase): string {
   return readSnapshotRow(db)?.document_json ?? 'null';
 }
 
-/** Whether the active canvas lies in the database itself, and not in a file beside it. */
-function isInline(db: ProjectDatabase): boolean {
-  return !isPayloadReference(JSON.parse(activeColumn(db)));
+/** Whether a canvas lies in the database itself, and not in a file beside it. */
+function isInline(column: string): boolean {
+  return !isPayloadReference(JSON.parse(column));
 }
 
 function readSnapshotRow(db: ProjectDatabase) {

@@ -5,6 +5,7 @@ import {
   buildCanvasDelta,
   isPresentationOnlyNodeUpdate,
   sameDocumentOutsideNodes,
+  withoutSharedEnds,
 } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
@@ -140,8 +141,9 @@ export function canonicalPatch(store: ProjectStore, request: CanonicalPatchReque
 
 /** A patch leaves the other nodes the same objects. */
 function changedNodes(before: CanvasDocument, after: CanvasDocument): CanvasNode[] {
-  const known = new Set(before.nodes);
-  return after.nodes.filter((node) => !known.has(node));
+  const [old, now] = withoutSharedEnds(before.nodes, after.nodes);
+  const known = new Set(old);
+  return now.filter((node) => !known.has(node));
 }
 
 /** The canvas that a write of action "canvas.open" goes to, with its own revision; nothing for any other write. */
