@@ -91,6 +91,20 @@ test('after a day a project keeps its steps of undo and its copies, and nothing 
   assert.match(store.payloadFiles.readText(retiredSnapshot[0]!), /"2 xxx/);
 });
 
+test('after many edits of one day, what nothing names takes no more room than the canvas and its steps of undo', async (t) => {
+  const store = openEdited(t, 250);
+  const turn = { exclusively, isWanted: () => false, leastRoom: 0 };
+  const before = payloadsOf(store);
+  assert.equal(await removeUnusedPayloads(store.projectDirectory, turn), true);
+  assert.deepEqual(payloadsOf(store), before, 'what was just written stays');
+
+  const soon = { ...turn, now: () => Date.now() + 15 * 60_000 };
+  assert.equal(await removeUnusedPayloads(store.projectDirectory, soon), true);
+  const left = bytesOf(store) / 20_100;
+  assert.ok(left > 195 && left < 210, `${left} canvases`);
+  assertWhole(store);
+});
+
 test('whoever works on the project goes first, and what is named again stays', async (t) => {
   const store = openEdited(t, 10);
   const now = () => Date.now() + DAY + 60_000;

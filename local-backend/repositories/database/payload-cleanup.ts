@@ -1,5 +1,6 @@
 // Every edit writes the canvas into a file of its own, and undo reaches back a hundred of them. What no image of the
-// database names any more goes after a day: in small steps, each under the project's lock and none while somebody waits.
+// database names any more goes after a day, or earlier when it takes more room than the canvases: in small steps, each
+// under the project's lock and none while somebody waits.
 import { existsSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as pause } from 'node:timers/promises';
@@ -14,6 +15,8 @@ export interface CleanupTurn {
   /** Asked between the steps: whoever needs the project goes first. */
   isWanted(): boolean;
   now?(): number;
+  /** In bytes: less than this may always stay for its day. */
+  leastRoom?: number;
 }
 
 /** The folders whose files are named by the database alone; journals look after those of conversations. */
@@ -26,14 +29,16 @@ const FOLDERS = [
 const OWN_FILE = /^[0-9a-f]{64}\.json(?:\.tmp-[0-9a-f-]{36})?$/;
 const PAYLOAD_PATH = /(?:canvases|sessions)\/[a-zA-Z0-9_./-]+\/[0-9a-f]{64}\.json/g;
 const KEPT_MS = 24 * 60 * 60 * 1000;
+const KEPT_WITHOUT_ROOM_MS = 10 * 60 * 1000;
+const LEAST_ROOM = 64 * 1024 * 1024;
 const FILES_PER_STEP = 20;
 
 /** Answers whether it came to its end; else it begins anew the next time. */
 export async function removeUnusedPayloads(projectDirectory: string, turn: CleanupTurn): Promise<boolean> {
-  const { exclusively, isWanted, now = Date.now } = turn;
+  const { exclusively, isWanted } = turn;
   // Whoever names a file again saves the database, and then nothing more is removed.
   const basis = imagesAsTheyAre(projectDirectory);
-  const unused = await unusedFiles(projectDirectory, now() - KEPT_MS, isWanted).catch((error) => {
+  const unused = await unusedFiles(projectDirectory, turn).catch((error) => {
     // A save replaces images while they are read here.
     if (imagesAsTheyAre(projectDirectory) === basis) throw error;
     return undefined;
@@ -53,22 +58,32 @@ export async function removeUnusedPayloads(projectDirectory: string, turn: Clean
   return true;
 }
 
+interface PayloadFile {
+  path: string;
+  /** The same for all names of one file, which takes its room once. */
+  ino: number;
+  size: number;
+  mtimeMs: number;
+}
+
 async function unusedFiles(
   projectDirectory: string,
-  latest: number,
-  isWanted: () => boolean,
+  { isWanted, now = Date.now, leastRoom = LEAST_ROOM }: CleanupTurn,
 ): Promise<string[] | undefined> {
-  const old: string[] = [];
+  const files: PayloadFile[] = [];
   for (const folder of FOLDERS) {
     ensureContained(projectDirectory, join(projectDirectory, folder));
     for (const [index, name] of optionalNames(join(projectDirectory, folder)).entries()) {
       if (index % 500 === 0) await pause();
       const path = join(projectDirectory, folder, name);
       const found = OWN_FILE.test(name) && statSync(path, { throwIfNoEntry: false });
-      if (found && found.mtimeMs < latest) old.push(`${folder}/${name}`);
+      if (!found) continue;
+      const { ino, size, mtimeMs } = found;
+      files.push({ path: `${folder}/${name}`, ino, size, mtimeMs });
     }
   }
-  if (old.length === 0) return [];
+  const isOld = ({ mtimeMs }: PayloadFile) => mtimeMs < now() - KEPT_MS;
+  if (!files.some(isOld) && roomOf(files) <= leastRoom) return [];
   const named = new Set<string>();
   for (const image of imagesOf(projectDirectory)) {
     await pause();
@@ -81,7 +96,42 @@ async function unusedFiles(
       db.close();
     }
   }
-  return old.filter((path) => !named.has(path)).map((path) => join(projectDirectory, path));
+  const [used, unused] = [true, false].map((isUsed) =>
+    files.filter(({ path }) => named.has(path) === isUsed),
+  );
+  const excess = beyondRoom(unused!, used!, leastRoom);
+  const isTooMuch = (file: PayloadFile) =>
+    excess.has(file.ino) && file.mtimeMs < now() - KEPT_WITHOUT_ROOM_MS;
+  return unused!
+    .filter((file) => isOld(file) || isTooMuch(file))
+    .map(({ path }) => join(projectDirectory, path));
+}
+
+/** Of the files that nothing names, the oldest: the others may take as much room as the canvases and their steps of undo. */
+function beyondRoom(
+  unused: readonly PayloadFile[],
+  used: readonly PayloadFile[],
+  leastRoom: number,
+): Set<number> {
+  const isUsed = new Set(used.map(({ ino }) => ino));
+  const sizes = new Map(
+    unused
+      .filter(({ ino }) => !isUsed.has(ino))
+      .sort((one, other) => other.mtimeMs - one.mtimeMs)
+      .map(({ ino, size }) => [ino, size]),
+  );
+  let room = Math.max(leastRoom, roomOf(used.filter(({ path }) => path.startsWith('canvases/'))));
+  const excess = new Set<number>();
+  for (const [ino, size] of sizes) {
+    room -= size;
+    if (room < 0) excess.add(ino);
+  }
+  return excess;
+}
+
+function roomOf(files: readonly PayloadFile[]): number {
+  const sizes = new Map(files.map(({ ino, size }) => [ino, size]));
+  return sizes.values().reduce((sum, size) => sum + size, 0);
 }
 
 function* namedPayloads(db: ProjectDatabase, projectDirectory: string): Generator<string> {

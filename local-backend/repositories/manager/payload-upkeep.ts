@@ -5,11 +5,14 @@ import { removeUnusedPayloads } from '../database/payload-cleanup.ts';
 import type { ProjectFileLock } from '../projects/project-lock.ts';
 import type { ProjectAccess } from './project-access.ts';
 
-const REST_MS = 60 * 60 * 1000;
+const REST_MS = 10 * 60 * 1000;
 
 export interface PayloadUpkeep {
   noteCall(projectId: string): void;
-  /** To be called every minute. Looks after the projects, loaded or not, that nobody called since the last time. */
+  /**
+   * To be called every minute. Looks after the projects, loaded or not, that nobody called since the last time. One that
+   * is never left alone gets its turn a little later all the same: a day of steady work would fill a disk.
+   */
   run(): Promise<void>;
 }
 
@@ -21,6 +24,7 @@ export function createPayloadUpkeep(
 ): PayloadUpkeep {
   const called = new Set<string>();
   const nextRuns = new Map<string, number>();
+  const began = Date.now();
   let isRunning = false;
 
   async function lookAfter(projectId: string): Promise<void> {
@@ -53,7 +57,8 @@ export function createPayloadUpkeep(
       if (isRunning) return;
       isRunning = true;
       for (const projectId of await readdir(access.projectsRoot).catch(() => [])) {
-        const isDue = Date.now() >= (nextRuns.get(projectId) ?? 0) && !busy.has(projectId);
+        const next = nextRuns.get(projectId) ?? began;
+        const isDue = Date.now() >= (busy.has(projectId) ? next + REST_MS : next);
         if (isDue && PROJECT_ID.test(projectId)) await lookAfter(projectId);
       }
       isRunning = false;
