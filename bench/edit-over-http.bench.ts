@@ -3,11 +3,9 @@
 // the machine: the processor time and the fresh memory pages that an edit takes.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { existsSync, readFileSync } from 'node:fs';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
-import { startTestServer } from '../server/test-server.ts';
+import { canvasOf, openServerForEdits } from './server-edits.ts';
 
 const AIMS = new Map([
   [300, undefined],
@@ -29,8 +27,7 @@ interface Measured {
   pageFaults: number;
 }
 
-const folder = mkdtempSync(join(tmpdir(), 'fabrio-bench-'));
-const projectsRoot = join(folder, 'projects');
+const server = await openServerForEdits();
 
 /** What a process has used so far; nothing where the system doesn't say. */
 function usageOf(pid: number): { ticks: number; pageFaults: number } {
@@ -64,41 +61,6 @@ async function measure(targets: readonly Target[]): Promise<Measured[]> {
   });
 }
 
-/** Nodes of about 500 bytes, so that 2000 of them make a canvas of 1 MB. */
-function canvasOf(count: number): CanvasDocument {
-  const nodes = Array.from({ length: count }, (_, index) => ({
-    id: `node-${index}`,
-    type: index % 3 === 0 ? 'image' : 'text',
-    position: { x: index * 10, y: 0 },
-    size: { width: 320, height: 240 },
-    data: { title: `镜头 ${index}`, text: 'x'.repeat(320), status: 'idle', slots: [] },
-  }));
-  return { version: 10, title: 'bench', nodes, edges: [] };
-}
-
-const server = await startTestServer({ QUILLION_PROJECTS_ROOT: projectsRoot });
-
-async function post(path: string, body: object): Promise<string> {
-  const headers = { 'content-type': 'application/json', 'x-quillion-token': server.token };
-  const answer = await fetch(server.origin + path, { method: 'POST', headers, body: JSON.stringify(body) });
-  const text = await answer.text();
-  if (!answer.ok) throw new Error(text.slice(0, 200));
-  return text;
-}
-
-async function projectOf(projectId: string, initialDocument: CanvasDocument): Promise<Target> {
-  let { revision } = JSON.parse(await post('/api/projects', { projectId, initialDocument }));
-  return {
-    pid: server.pid,
-    async edit(step) {
-      const value = { x: step, y: revision };
-      const patch = [{ op: 'replace', path: '/nodes/7/position', value }];
-      const answer = await post('/api/canvas/patch', { projectId, expectedRevision: revision, patch });
-      revision = Number(/"revision":(\d+)/.exec(answer)?.[1]);
-    },
-  };
-}
-
 const bareServer = spawn(
   process.execPath,
   [
@@ -119,7 +81,7 @@ const bareServer = spawn(
       response.end(request.method === 'PUT' ? '' : body);
     });
     server.listen(0, '127.0.0.1', () => console.log(server.address().port));`,
-    folder,
+    server.folder,
   ],
   { stdio: ['ignore', 'pipe', 'inherit'] },
 );
@@ -137,7 +99,8 @@ async function bareWrites(document: CanvasDocument): Promise<Target> {
 
 async function compare(name: string, count: number, projectId: string): Promise<void> {
   const document = canvasOf(count);
-  const [edit, bare] = await measure([await projectOf(projectId, document), await bareWrites(document)]);
+  const moved: Target = { pid: server.pid, edit: await server.createProject(projectId, document) };
+  const [edit, bare] = await measure([moved, await bareWrites(document)]);
   const aim = AIMS.get(count);
   console.log(
     `${name}: ${edit!.ms.toFixed(1)} ms, ${(edit!.ms / bare!.ms).toFixed(1)} × the bare writes and answer` +
@@ -169,13 +132,11 @@ const cleaner = spawn(
       });
       await new Promise((resolve) => setTimeout(resolve, 200));
     }`,
-    projectsRoot,
+    server.projectsRoot,
   ],
   { stdio: ['ignore', 'ignore', 'inherit'] },
 );
 await compare('one of 2000 nodes moved while files are removed', 2000, 'bench');
 cleaner.kill('SIGKILL');
 bareServer.kill('SIGKILL');
-await server.stop();
-server.remove();
-rmSync(folder, { recursive: true, force: true });
+await server.close();

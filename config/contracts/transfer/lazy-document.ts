@@ -4,7 +4,7 @@
 import { isObject, type JsonObject } from '../json-values.ts';
 import type { DocumentVersion } from './document-parcel.ts';
 
-/** JSON as a text, or as its bytes in UTF-8: those pass between threads without a copy. */
+/** JSON as a text, or as its bytes in UTF-8, which is what files, sockets and other threads take. */
 export type JsonText = string | Uint8Array;
 
 const decoder = new TextDecoder();

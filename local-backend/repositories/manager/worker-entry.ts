@@ -9,7 +9,7 @@ import { restoreAuditCapability } from '../writes/host-write-guards.ts';
 import { createDocumentVersions } from './document-versions.ts';
 import { createProjectStoreManager } from './manager.ts';
 import type { ProjectMemoryState } from './memory-lifecycle.ts';
-import type { DocumentApart, ProjectWorkerMessage, WorkerCall, WorkerSettings } from './worker-messages.ts';
+import type { ProjectWorkerMessage, WorkerCall, WorkerSettings } from './worker-messages.ts';
 
 interface Served {
   result: unknown;
@@ -19,7 +19,8 @@ interface Served {
 type Operation = (...args: unknown[]) => Promise<unknown>;
 
 const { projectsRoot, idleMs, workerToken } = workerData as WorkerSettings;
-const post = (message: ProjectWorkerMessage) => parentPort!.postMessage(message);
+const post = (message: ProjectWorkerMessage, given: ArrayBuffer[] = []) =>
+  parentPort!.postMessage(message, given);
 const bases = new Map<unknown, { token: unknown; projectId: unknown }>();
 const inFlight = new Set<Promise<void>>();
 const versionOf = createDocumentVersions();
@@ -81,8 +82,14 @@ function postRecord<Given>(record: Given, messageOf: (record: Given) => ProjectW
   const { projectId, document } = record as unknown as ProjectChangeEvent;
   const documentVersion = versionOf(projectId, document!);
   const isKnown = documentVersion.id === lastSent;
-  const apart: DocumentApart = { documentVersion, ...(!isKnown && { documentBytes }) };
-  post({ ...messageOf({ ...record, document: undefined }), ...apart });
+  const message = { ...messageOf({ ...record, document: undefined }), documentVersion };
+  if (isKnown) post(message);
+  else {
+    // One copy, which then changes hands; a message would make two.
+    const copy = Buffer.allocUnsafeSlow(documentBytes.length);
+    copy.set(documentBytes);
+    post({ ...message, documentBytes: copy }, [copy.buffer]);
+  }
   lastSent = documentVersion.id;
 }
 

@@ -1,5 +1,5 @@
 // What passes between the thread that serves the program and the worker that holds its projects: copies of plain data.
-// A canvas document goes as the bytes that the store holds anyway, in memory that both threads share.
+// A canvas document goes as the bytes that the store holds anyway.
 
 import type { Failure } from '../../../config/contracts/failure.ts';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
