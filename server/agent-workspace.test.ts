@@ -13,7 +13,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { until } from '../journeys/until.ts';
 import { isProcessAlive } from './test-processes.ts';
 import { type Answer, startTestServer, type TestServer } from './test-server.ts';
 
@@ -272,7 +272,7 @@ test('a shell ends with all that it has started: at its limit, when stopped, and
   const sessionId = await open();
   const input = `echo 你好; head -c 2000 /dev/zero | tr '\\0' x; ${script}\n`;
   assert.equal((await askWithConsent('shell/write', { ...all, sessionId, input })).ok, true);
-  for (let tries = 0; tries < 50 && pids().length < 4; tries += 1) await sleep(50);
+  await until(() => pids().length === 4, 'the first shell');
   const { read } = await ask('shell/read', { sessionId });
   assert.deepEqual(
     [read.stdout.length, read.stdoutDropped, read.running],
@@ -283,15 +283,16 @@ test('a shell ends with all that it has started: at its limit, when stopped, and
   assert.deepEqual(pids().map(isProcessAlive), [false, false, false, false]);
 
   const another = await open();
+  const note = join(folder, '../../workspace-processes.json');
   await askWithConsent('shell/write', { ...all, sessionId: another, input: `${script}\n` });
-  for (let tries = 0; tries < 50 && pids().length < 6; tries += 1) await sleep(50);
-  await sleep(200);
-  process.kill(server.pid, 'SIGKILL');
-  await sleep(200);
+  await until(() => pids().length === 6, 'the second shell');
+  await until(() => readFileSync(note, 'utf8').includes(`"pid": ${pids()[5]},`), 'the note of it');
+  const { pid } = server;
+  process.kill(pid, 'SIGKILL');
+  await until(() => !isProcessAlive(pid), 'the end of the server');
   await server.start();
   readGrant();
-  for (let tries = 0; tries < 50 && pids().some(isProcessAlive); tries += 1) await sleep(100);
-  assert.deepEqual(pids().filter(isProcessAlive), []);
+  await until(() => !pids().some(isProcessAlive), 'the end of all that it had started');
 });
 
 test('without a record no command starts', async () => {
