@@ -1,9 +1,9 @@
 // The routes of an agent's turns: a request in, one answer or a stream of events out, and exactly one end.
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AgentRunRequest } from '../config/contracts/agents/run-request.ts';
-import type { AgentRunStreamEvents } from '../config/contracts/agents/turn-events.ts';
+import type { AgentRunStreamEvents, ProviderFailureReceipt } from '../config/contracts/agents/turn-events.ts';
 import { failureOf, messageOf, refusal } from '../config/contracts/failure.ts';
-import { isWholeNumber, objectOf, textOf } from '../config/contracts/json-values.ts';
+import { objectOf, textOf } from '../config/contracts/json-values.ts';
 import { providerFailureReceipt } from '../local-backend/agents/drivers/provider-failures.ts';
 import { type AgentRuns, agentRunRequest } from '../local-backend/agents/turns/agent-runs.ts';
 import type { Emit } from '../local-backend/agents/turns/http-turn.ts';
@@ -39,12 +39,15 @@ export const AGENT_RUN_ROUTES: Readonly<Record<string, Answer>> = Object.freeze(
       const answer = { ok: true, requestId, profileId, text, provider, conversationId, toolCalls };
       if (!res.destroyed) json(res, 200, answer);
     }),
-  '/agent/run-stream': (req, res, runs) =>
-    answerRun(req, res, runs, async (request, turn) => {
+  '/agent/run-stream': (req, res, runs) => {
+    const carryOut: CarryOut = async (request, turn) => {
       const emit = writerOf(res);
       await runs.stream(request, turn, emit);
       emit('done', { requestId: turn.requestId, provider: request.provider });
-    }),
+    };
+    // The provider's own status shows until the stream is open.
+    return answerRun(req, res, runs, carryOut, ({ httpStatus }) => httpStatus);
+  },
   '/agent/cancel': async (req, res, runs) => {
     const requestId = textOf((await bodyOf(req)).requestId);
     const cancelled = runs.cancel(requestId);
@@ -78,12 +81,14 @@ export const AGENT_RUN_ROUTES: Readonly<Record<string, Answer>> = Object.freeze(
 const bodyOf = async (req: IncomingMessage) => objectOf(JSON.parse(await readBody(req)));
 
 type Work = Parameters<AgentRuns['start']>[1];
+type CarryOut = (request: AgentRunRequest, turn: Parameters<Work>[0]) => Promise<void>;
 
 async function answerRun(
   req: IncomingMessage,
   res: ServerResponse,
   runs: AgentRuns,
-  carryOut: (request: AgentRunRequest, turn: Parameters<Work>[0]) => Promise<void>,
+  carryOut: CarryOut,
+  statusOf: (receipt: ProviderFailureReceipt) => number | undefined = () => undefined,
 ): Promise<void> {
   let request: (AgentRunRequest & { requestId: string }) | undefined;
   try {
@@ -96,11 +101,16 @@ async function answerRun(
       return carryOut(asked, turn);
     });
   } catch (error) {
-    answerFailure(res, error, request);
+    answerFailure(res, error, statusOf, request);
   }
 }
 
-function answerFailure(res: ServerResponse, error: unknown, request?: AgentRunRequest): void {
+function answerFailure(
+  res: ServerResponse,
+  error: unknown,
+  statusOf: (receipt: ProviderFailureReceipt) => number | undefined,
+  request?: AgentRunRequest,
+): void {
   if (res.destroyed || res.writableEnded) return;
   const { requestId = '', provider = '' } = request ?? {};
   const { code } = failureOf(error);
@@ -111,8 +121,7 @@ function answerFailure(res: ServerResponse, error: unknown, request?: AgentRunRe
     else emit('error', receipt);
     return;
   }
-  const { httpStatus } = receipt;
-  json(res, STATUSES[code] ?? (isWholeNumber(httpStatus) ? httpStatus : 502), { ok: false, ...receipt });
+  json(res, STATUSES[code] ?? statusOf(receipt) ?? 502, { ok: false, ...receipt });
 }
 
 const CLOSING_EVENTS = ['done', 'cancelled', 'error'];
