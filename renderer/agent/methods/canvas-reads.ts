@@ -1,22 +1,27 @@
 // A canvas as an agent reads it: an overview first, then whole cards, then long texts piece by piece.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import {
-  readCanvasNodeText,
-  readCanvasNodeTitle,
-} from '../../../config/canvas-model/links/connected-inputs.ts';
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasEdge, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isCount, isText, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import {
+  isCount,
+  isNonEmptyText,
+  isText,
+  listOf,
+  objectOf,
+  withoutAbsent,
+} from '../../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { AgentMethod, MethodCall } from './agent-method.ts';
 import { canvasInspection } from './canvas-inspection.ts';
 import { openCanvas } from './canvas-write.ts';
 import { TEXT_WINDOW, textWindow } from './text-window.ts';
 
-const SHOWN_TEXT = 400;
+const SHOWN_TEXT = 200;
 const MAX_WHOLE = 20;
-const MAX_SNAPSHOT = 200;
+/** What a model gets to read of a result without a form of its own. */
+const MAX_SNAPSHOT_LENGTH = 8000;
 const NODE_IDS = { type: 'array', items: { type: 'string' }, maxItems: MAX_WHOLE };
+const TEXT_FIELDS = ['title', 'text', 'prompt', 'description'] as const;
 
 const reading = (
   method: string,
@@ -35,55 +40,80 @@ const reading = (
   execute: async (params, call) => ({ data: await read(params, call) }),
 });
 
-const summary = (node: CanvasNode) => {
+/** Long texts are only begun: what else there is, canvas.read_text tells. */
+function summary(node: CanvasNode) {
   const { id, type, position, size, parentId } = node;
-  const text = readCanvasNodeText(node).slice(0, SHOWN_TEXT);
-  return { id, type, title: readCanvasNodeTitle(node), position, size, parentId, ...(text && { text }) };
-};
+  const data = objectOf(node.data);
+  const textFields = TEXT_FIELDS.flatMap((field) => {
+    const text = data[field];
+    if (!isNonEmptyText(text)) return [];
+    const rest = text.length > SHOWN_TEXT && { totalLength: text.length };
+    return [{ field, text: text.slice(0, SHOWN_TEXT), ...rest }];
+  });
+  const { assetId = node.assetId, status } = data;
+  return withoutAbsent({ id, type, position, size, parentId, assetId, status, textFields });
+}
+
+const edgeOf = ({ id, sourceNodeId, targetNodeId }: CanvasEdge) => ({ id, sourceNodeId, targetNodeId });
 
 const canvasGet = reading(
   'canvas.get',
-  'Read the open canvas: its nodes with id, type, title, position, size and the beginning of their text, and its edges. Name nodeIds to read only those, with their whole data.',
-  { nodeIds: NODE_IDS },
-  async ({ nodeIds }, call) => {
+  'Read the open canvas: its nodes with id, type, place, size and the beginning of their texts, and its edges. Name nodeIds to read only those, with their whole data.',
+  { nodeIds: NODE_IDS, view: { type: 'string', enum: ['index', 'full'] } },
+  async ({ nodeIds, view: asked }, call) => {
     const { document, revision } = await openCanvas(call);
-    const { projectId } = call.place;
+    const { nodes, edges, title } = document;
     const known = nodesById(document);
-    const wanted = listOf(nodeIds).map(String);
-    if (wanted.length > 0) {
-      const missingNodeIds = wanted.filter((id) => !known.has(id));
-      const nodes = wanted.flatMap((id) => known.get(id) ?? []);
-      return { projectId, revision, nodes, ...(missingNodeIds.length > 0 && { missingNodeIds }) };
-    }
-    const edges = document.edges.map(({ id, sourceNodeId, targetNodeId }) => ({
-      id,
-      sourceNodeId,
-      targetNodeId,
-    }));
-    return { projectId, revision, title: document.title, nodes: document.nodes.map(summary), edges };
+    const wanted = [...new Set(listOf(nodeIds).map(String))];
+    const partial = wanted.length > 0;
+    const view = partial && asked !== 'index' ? 'full' : 'index';
+    const found = partial ? wanted.flatMap((id) => known.get(id) ?? []) : nodes;
+    const isWithin = (id: string) => !partial || wanted.includes(id);
+    const missingNodeIds = wanted.filter((id) => !known.has(id));
+    return {
+      projection: 'canvas-node-summary',
+      projectId: call.place.projectId,
+      title,
+      revision,
+      view,
+      partial,
+      totalNodeCount: nodes.length,
+      totalEdgeCount: edges.length,
+      ...(missingNodeIds.length > 0 && { missingNodeIds }),
+      nodeCount: found.length,
+      nodes: view === 'full' ? found : found.map(summary),
+      edgeScope: partial ? 'between-selected-nodes' : 'full-canvas',
+      edges: edges
+        .filter(({ sourceNodeId, targetNodeId }) => isWithin(sourceNodeId) && isWithin(targetNodeId))
+        .map(edgeOf),
+      readText: 'canvas.read_text reads a text that goes on, by nodeId and field.',
+    };
   },
 );
 
 const canvasSnapshot = reading(
   'canvas.snapshot',
-  `Read the canvas as it is stored, with the whole data of its nodes and edges, at most ${MAX_SNAPSHOT} nodes at a time from offset on.`,
-  { offset: { type: 'integer', minimum: 0 }, limit: { type: 'integer', minimum: 1, maximum: MAX_SNAPSHOT } },
-  async ({ offset, limit }, call) => {
+  'Read the canvas as it is stored, with the whole data of its nodes and edges, piece by piece from offset on.',
+  { offset: { type: 'integer', minimum: 0 } },
+  async ({ offset }, call) => {
     const { document, revision } = await openCanvas(call);
-    const { nodes, edges, ...members } = document;
+    const { nodes, edges, title, canvasMode } = document;
     const start = isCount(offset) ? offset : 0;
-    const shown = nodes.slice(start, start + Math.min(isCount(limit) ? limit : MAX_SNAPSHOT, MAX_SNAPSHOT));
+    let end = start;
+    for (let length = 0; end < nodes.length && (end === start || length < MAX_SNAPSHOT_LENGTH); end += 1) {
+      length += JSON.stringify(nodes[end]).length;
+    }
+    const shown = nodes.slice(start, end);
     const ids = new Set(shown.map(({ id }) => id));
-    const end = start + shown.length;
     return {
       projectId: call.place.projectId,
       revision,
-      title: members.title,
-      canvasMode: members.canvasMode,
-      nodes: shown,
-      edges: edges.filter(({ sourceNodeId, targetNodeId }) => ids.has(sourceNodeId) || ids.has(targetNodeId)),
+      title,
+      canvasMode,
       totalNodeCount: nodes.length,
       nextOffset: end < nodes.length ? end : null,
+      nodes: shown,
+      edges: edges.filter(({ sourceNodeId }) => ids.has(sourceNodeId)),
     };
   },
 );
@@ -102,8 +132,20 @@ const canvasReadText = reading(
     const content = objectOf(nodesById(document).get(String(nodeId))?.data)[String(field)];
     if (!isText(content)) throw failure('canvas_text_target_not_found');
     const window = textWindow(content, { offset: start, length });
-    const { projectId } = call.place;
-    return { projectId, revision, nodeId, field, contentHash: sha256Hex(content), ...window };
+    const { nextOffset } = window;
+    const nextRead = {
+      method: 'canvas.read_text',
+      params: { nodeId, field, start: nextOffset, length: TEXT_WINDOW },
+    };
+    return {
+      projectId: call.place.projectId,
+      revision,
+      nodeId,
+      field,
+      contentHash: sha256Hex(content),
+      ...window,
+      ...(nextOffset !== null && { nextRead }),
+    };
   },
   ['nodeId'],
 );

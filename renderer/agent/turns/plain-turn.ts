@@ -267,5 +267,8 @@ const resultFor = (entry: ToolResultEntry): ProviderToolResult => ({
   content: contentFor(entry),
 });
 
-const contentFor = ({ ok, result, error, errorMessage }: ToolResultEntry): string =>
-  JSON.stringify(ok ? { ok, result } : { ok, error, errorMessage });
+const contentFor = (entry: ToolResultEntry): string => {
+  const { ok, tool: method, result = '{}', error = 'tool failed' } = entry;
+  const { errorCode = error, errorMessage = entry.error ?? '工具未完成' } = entry;
+  return JSON.stringify(ok ? { ok, method, result } : { ok, method, error, errorCode, errorMessage });
+};

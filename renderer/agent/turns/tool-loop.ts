@@ -8,6 +8,7 @@ import {
   type JsonObject,
 } from '../../../config/contracts/json-values.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { resultText } from '../intent/tool-projections.ts';
 
 export interface NormalizedToolCall {
   readonly callId: string;
@@ -108,7 +109,7 @@ export async function runToolLoop(options: ToolLoopOptions): Promise<ToolLoopRes
 }
 
 export function entryOf({ callId, method: tool, status, data, error }: ToolReceipt): ToolResultEntry {
-  if (status === 'succeeded') return { callId, tool, ok: true, result: JSON.stringify(data ?? null) };
+  if (status === 'succeeded') return { callId, tool, ok: true, result: resultText(tool, data) };
   const { code = status, message = '' } = error ?? {};
   return { callId, tool, ok: false, error: code, errorCode: code, errorMessage: message };
 }

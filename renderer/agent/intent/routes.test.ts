@@ -1,0 +1,118 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { AGENT_CATALOG } from '../methods/agent-methods.ts';
+import { mediaCleanupCapabilities, mediaCleanupDeclaration } from './media-cleanup.ts';
+import { nativeToolSelection, providerToolDescriptors, type RegisteredTool } from './native-tools.ts';
+import { type AgentRoute, decideAgentRoute } from './route-decision.ts';
+import { refineRouteCapabilities, skillRequiredCapabilities } from './route-refinement.ts';
+import { deferredRouterToolIntent, inspectionFollowedByMutation } from './router-tools.ts';
+
+const route: AgentRoute = {
+  routeKind: 'direct',
+  routeOwner: 'direct',
+  artifact: 'video.generate',
+  requiredCapabilities: ['canvas', 'media', 'comfyui'],
+};
+
+test('a new word of the user changes what his request needs', () => {
+  const cases: [text: string, capabilities: readonly string[]][] = [
+    ['再生成一段视频', ['canvas', 'media', 'comfyui']],
+    ['给它加上转场', ['canvas', 'media', 'clip']],
+    ['生成视频并剪辑成片', ['canvas', 'media', 'comfyui', 'clip']],
+  ];
+  for (const [text, capabilities] of cases) {
+    assert.deepEqual(refineRouteCapabilities(route, text).requiredCapabilities, capabilities, text);
+  }
+  assert.equal(refineRouteCapabilities(route, '写一个视频脚本').artifact, 'text.planning');
+  const skilled = refineRouteCapabilities(route, '再来一次', { status: 'selected', skillId: 'clip-studio' });
+  assert.ok(skilled.requiredCapabilities.includes('clip'));
+  assert.deepEqual(skillRequiredCapabilities('any', '剪辑一下'), ['canvas', 'clip']);
+  assert.deepEqual(skillRequiredCapabilities('any', '不要生成视频'), ['canvas']);
+
+  const skill = { status: 'selected', skillId: 'refactoring-ui' } as const;
+  const owned = decideAgentRoute({ userText: '生成一张海报', creativeSkill: skill });
+  assert.partialDeepStrictEqual(owned, { route: { routeOwner: 'skill-owned', artifact: 'refactoring-ui' } });
+  const workflow = { id: 'short-drama' };
+  const staged = decideAgentRoute({ userText: '你好', workflow });
+  const unclear = decideAgentRoute({ userText: '你好', workflow, creativeSkill: { status: 'conflict' } });
+  assert.partialDeepStrictEqual(staged, { kind: 'delegate-router', expectedOwner: 'staged-workflow' });
+  assert.partialDeepStrictEqual(unclear, { kind: 'delegate-router', expectedOwner: 'direct' });
+});
+
+test('a router asks for tools by writing their calls', () => {
+  const call = (method: string) => JSON.stringify({ method, callId: 'c1' });
+  assert.deepEqual(deferredRouterToolIntent(call('canvas.get'), AGENT_CATALOG), {
+    methods: ['canvas.get'],
+    requiredCapabilities: ['canvas'],
+  });
+  assert.equal(deferredRouterToolIntent(call('gone.get'), AGENT_CATALOG), undefined);
+  const request = '只检查画布，实际调用 canvas.get，不要修改';
+  assert.ok(deferredRouterToolIntent('我来读取画布。', AGENT_CATALOG, request));
+  assert.equal(deferredRouterToolIntent('我无法读取画布。', AGENT_CATALOG, request), undefined);
+});
+
+test('who looks first and changes afterwards wants a change', () => {
+  const follows = (text: string) => inspectionFollowedByMutation(text, 0, AGENT_CATALOG);
+  assert.equal(follows('检查这个视频，然后给视频加字幕'), true);
+  assert.equal(follows('检查这个视频，如果太暗就给视频调色'), false);
+  assert.equal(follows('检查节点 a1。用 canvas.edit 在节点 b2 写入结论'), true);
+  assert.equal(follows('检查节点 a1。之前 canvas.edit 在节点 b2 写入过结论'), false);
+});
+
+test('a run keeps the tools that have served it, and finds others for what is next', () => {
+  const registered: RegisteredTool[] = AGENT_CATALOG.map(({ method, description, inputSchema, nature }) => ({
+    name: method,
+    description,
+    inputSchema,
+    mutates: nature !== 'read',
+  }));
+  const found = { tools: [{ method: 'goal.update' }] };
+  const run = {
+    userText: '整理画布',
+    stage: 'executor',
+    events: [],
+    toolResults: [
+      { callId: 'a', method: 'model.catalog', status: 'succeeded' },
+      { callId: 'b', method: 'goal.create', status: 'failed' },
+      { callId: 'c', method: 'tool.search', status: 'succeeded', data: found },
+    ],
+  } as unknown as AgentControllerRun;
+  const select = (members: object = {}) =>
+    nativeToolSelection({
+      run: { ...run, ...members },
+      registered,
+      catalog: AGENT_CATALOG,
+      searchText: '整理画布',
+    });
+  const selected = select();
+  for (const method of ['model.catalog', 'goal.update', 'canvas.arrange', 'canvas.get']) {
+    assert.ok(selected.has(method), method);
+  }
+  const chosen = {
+    type: 'stage.prompt.selected',
+    detail: { stage: 'executor', toolWhitelist: ['goal.list'] },
+  };
+  assert.equal(select({ events: [chosen] }).has('canvas.arrange'), false);
+  assert.equal(select({ events: [chosen, { type: 'user.steering.applied' }] }).has('canvas.arrange'), true);
+
+  const described = (members: object) =>
+    providerToolDescriptors({ provider: 'local', registered, selected, isReadOnly: true, ...members });
+  assert.ok(described({}).every(({ nature }) => nature === 'read'));
+  assert.equal(described({ provider: 'codex-cli' }).length, registered.length);
+  assert.deepEqual(described({ withholdsTools: true }), []);
+});
+
+test('a skill that cleans up says what it needs, or is refused', () => {
+  const skill = (cleanup: object) => [{ name: 'clean', title: 'Clean', cleanup }] as never;
+  const needed = (requiredCapabilities: readonly string[]) =>
+    mediaCleanupCapabilities(skill({ kind: 'image', requiredCapabilities }), 'clean');
+  assert.deepEqual(needed(['canvas', 'media']), ['canvas', 'media']);
+  for (const wrong of [[], ['canvas', 'canvas'], ['director']]) {
+    assert.throws(() => needed(wrong), { message: 'MEDIA_CLEANUP_CAPABILITIES_INVALID:clean' });
+  }
+  const task = (actionId: string) =>
+    mediaCleanupDeclaration(skill({ kind: 'image', tasks: [{ actionId }] }), 'image');
+  assert.throws(() => task('video.stabilize'), /MEDIA_CLEANUP_ACTION_INVALID/);
+  assert.throws(() => mediaCleanupDeclaration([], 'audio'), /MEDIA_CLEANUP_DECLARATION_MISSING:audio/);
+});
