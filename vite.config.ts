@@ -26,10 +26,31 @@ const bundledScripts: Plugin = {
   },
 };
 
+/** The entry of the page asks for the application when it runs. Its files are named in the page, and so come along with it. */
+const announcedApplication: Plugin = {
+  name: 'announced-application',
+  transformIndexHtml: {
+    order: 'post',
+    handler(_html, { bundle }) {
+      const chunks = Object.values(bundle ?? {}).filter((file) => file.type === 'chunk');
+      const application = chunks.find(({ facadeModuleId }) => facadeModuleId?.endsWith('/shell/app.tsx'));
+      if (!application) return [];
+      const link = (rel: string, file: string) => ({
+        tag: 'link',
+        // Behind the script that sets the page's policy.
+        injectTo: 'head' as const,
+        attrs: { rel, crossorigin: true, href: `./${file}` },
+      });
+      const styles = [...(application.viteMetadata?.importedCss ?? [])];
+      return [link('modulepreload', application.fileName), ...styles.map((file) => link('stylesheet', file))];
+    },
+  },
+};
+
 export default defineConfig({
   root: 'renderer',
   base: './',
-  plugins: [react(), oneFontFormat, bundledScripts],
+  plugins: [react(), oneFontFormat, bundledScripts, announcedApplication],
   build: {
     outDir: '../dist/page',
     emptyOutDir: false,
