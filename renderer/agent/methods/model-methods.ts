@@ -15,6 +15,7 @@ import {
   MODEL_CONFIGURATION_WINDOW_MAX_LENGTH,
   modelProductConfigurationWindow,
 } from './model-configuration-window.ts';
+import { MODEL_PRODUCT_INVOCATION_SCHEMA } from './parameter-schemas.ts';
 
 const PLUGIN = 'model-adapters';
 const TEXT = { type: 'string' };
@@ -149,8 +150,8 @@ const rows: readonly AgentMethod[] = [
   row(
     'model.product_compile',
     'Check whether a model would take these settings, without running it.',
-    { productId: TEXT, modeId: TEXT, parameters: OBJECT, inputs: { type: 'array', items: OBJECT } },
-    ['productId'],
+    MODEL_PRODUCT_INVOCATION_SCHEMA.properties as JsonObject,
+    ['productId', 'modeId'],
     ['modelProductCompile'],
     (params, { modelProductCompile }) => modelProductCompile(params),
   ),
