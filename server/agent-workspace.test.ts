@@ -48,7 +48,7 @@ function newId(): string {
 const ask = (path: string, body: object = {}): Promise<Answer> =>
   server.ask(`/workspace/${path}`, { projectId, invocationId: newId(), approved: true, ...body });
 
-async function askWithConsent(path: string, body: object): Promise<Answer> {
+async function askWithConsent(path: string, body: object, signal?: AbortSignal): Promise<Answer> {
   const answer = await fetch(`${server.origin}/workspace/${path}`, {
     method: 'POST',
     headers: {
@@ -57,6 +57,7 @@ async function askWithConsent(path: string, body: object): Promise<Answer> {
       'Content-Type': 'application/json',
     },
     body: JSON.stringify({ projectId, invocationId: newId(), ...body }),
+    ...(signal && { signal }),
   });
   return answer.json();
 }
@@ -260,6 +261,14 @@ test('a shell ends with all that it has started: at its limit, when stopped, and
   assert.equal(late.code, 'WORKSPACE_SHELL_TIMEOUT');
   assert.deepEqual(pids().map(isProcessAlive), [false, false]);
 
+  // Who stops the agent leaves without an answer.
+  const leaving = new AbortController();
+  const left = askWithConsent('shell', { ...all, script }, leaving.signal);
+  await until(() => pids().length === 4, 'the command');
+  leaving.abort();
+  await assert.rejects(left, { name: 'AbortError' });
+  await until(() => !pids().some(isProcessAlive), 'the end of the command');
+
   const open = async () => {
     const { session, error } = await askWithConsent('shell/open', {
       ...all,
@@ -272,7 +281,7 @@ test('a shell ends with all that it has started: at its limit, when stopped, and
   const sessionId = await open();
   const input = `echo 你好; head -c 2000 /dev/zero | tr '\\0' x; ${script}\n`;
   assert.equal((await askWithConsent('shell/write', { ...all, sessionId, input })).ok, true);
-  await until(() => pids().length === 4, 'the first shell');
+  await until(() => pids().length === 6, 'the first shell');
   const { read } = await ask('shell/read', { sessionId });
   assert.deepEqual(
     [read.stdout.length, read.stdoutDropped, read.running],
@@ -280,13 +289,13 @@ test('a shell ends with all that it has started: at its limit, when stopped, and
   );
   assert.equal((await ask('shell/read', { sessionId, stdoutOffset: read.stdoutOffset })).read.stdout, '');
   assert.equal((await ask('shell/kill', { sessionId })).kill.killed, true);
-  assert.deepEqual(pids().map(isProcessAlive), [false, false, false, false]);
+  assert.deepEqual(pids().map(isProcessAlive), Array(6).fill(false));
 
   const another = await open();
   const note = join(folder, '../../workspace-processes.json');
   await askWithConsent('shell/write', { ...all, sessionId: another, input: `${script}\n` });
-  await until(() => pids().length === 6, 'the second shell');
-  await until(() => readFileSync(note, 'utf8').includes(`"pid": ${pids()[5]},`), 'the note of it');
+  await until(() => pids().length === 8, 'the second shell');
+  await until(() => readFileSync(note, 'utf8').includes(`"pid": ${pids()[7]},`), 'the note of it');
   const { pid } = server;
   process.kill(pid, 'SIGKILL');
   await until(() => !isProcessAlive(pid), 'the end of the server');

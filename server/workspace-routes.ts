@@ -32,7 +32,7 @@ export interface WorkspaceRouteServices {
   authorizeGrant(req: IncomingMessage): boolean;
 }
 
-type Operation = (workspace: Workspace, body: JsonObject) => unknown;
+type Operation = (workspace: Workspace, body: JsonObject, signal?: AbortSignal) => unknown;
 
 /** The member of the answer, and what it holds. */
 const READS: Readonly<Record<string, [member: string, operation: Operation]>> = {
@@ -52,9 +52,12 @@ const CHANGES: typeof READS = {
   '/workspace/shell/kill': ['kill', (workspace, body) => workspace.shellKill(body)],
 };
 const COMMANDS: typeof READS = {
-  '/workspace/run-command': ['command', (workspace, body) => workspace.runCommand(body, true)],
+  '/workspace/run-command': [
+    'command',
+    (workspace, body, signal) => workspace.runCommand(body, true, signal),
+  ],
   '/workspace/remove': ['entry', (workspace, body) => workspace.remove({ ...body, approved: true })],
-  '/workspace/shell': ['command', (workspace, body) => workspace.shell(body, true)],
+  '/workspace/shell': ['command', (workspace, body, signal) => workspace.shell(body, true, signal)],
   '/workspace/shell/open': ['session', (workspace, body) => workspace.shellOpen(body, true)],
   '/workspace/shell/write': ['write', (workspace, body) => workspace.shellWrite(body)],
 };
@@ -121,11 +124,16 @@ export function createWorkspaceRoutes(services: WorkspaceRouteServices): Workspa
     throw refusedFor(code, 'workspace_policy_differs');
   }
 
-  function runCommand(path: string, given: JsonObject, hasGrant: boolean): Promise<unknown> {
+  function runCommand(
+    path: string,
+    given: JsonObject,
+    hasGrant: boolean,
+    gone: AbortSignal,
+  ): Promise<unknown> {
     // It is judged in the same place in which it runs.
     const body: JsonObject = { ...given, projectId: given.projectId ?? 'default' };
     const method = METHODS.get(path)!;
-    return workspaceInvocations.run({ ...body, commandMethod: method }, async () => {
+    const carryOut = async (signal: AbortSignal) => {
       const identity = identityOf({ ...body, actionId: body.invocationId, method });
       const permission = hasGrant
         ? desktopPermission(identity, body)
@@ -144,7 +152,7 @@ export function createWorkspaceRoutes(services: WorkspaceRouteServices): Workspa
       };
       try {
         const answer = await workspaceFiles.withProject(body.projectId, (workspace) =>
-          COMMANDS[path]![1](workspace, body),
+          COMMANDS[path]![1](workspace, body, signal),
         );
         told('returned', objectOf(answer).exitCode);
         return answer;
@@ -152,16 +160,22 @@ export function createWorkspaceRoutes(services: WorkspaceRouteServices): Workspa
         told('failed');
         throw error;
       }
-    });
+    };
+    return workspaceInvocations.run({ ...body, commandMethod: method }, carryOut, gone);
   }
 
-  async function carryOut(path: string, body: JsonObject, hasGrant: boolean): Promise<JsonObject> {
+  async function answerTo(
+    path: string,
+    body: JsonObject,
+    hasGrant: boolean,
+    gone: AbortSignal,
+  ): Promise<JsonObject> {
     if (Object.hasOwn(consents, path)) return consents[path]!(body);
     if (path === '/workspace/permissions/check') {
       return { permission: decisions.assess(identityOf(body), objectOf(body.params)) };
     }
     if (Object.hasOwn(COMMANDS, path))
-      return { [COMMANDS[path]![0]]: await runCommand(path, body, hasGrant) };
+      return { [COMMANDS[path]![0]]: await runCommand(path, body, hasGrant, gone) };
     const [member, operation] = (READS[path] ?? CHANGES[path])!;
     const run = async () =>
       workspaceFiles.withProject(body.projectId, (workspace) => operation(workspace, body));
@@ -192,7 +206,9 @@ export function createWorkspaceRoutes(services: WorkspaceRouteServices): Workspa
           );
           return json(res, 403, workspaceFailure(unapproved));
         }
-        json(res, 200, { ok: true, ...(await carryOut(path, body, hasGrant)) });
+        const gone = new AbortController();
+        res.once('close', () => res.writableFinished || gone.abort());
+        json(res, 200, { ok: true, ...(await answerTo(path, body, hasGrant, gone.signal)) });
       } catch (error) {
         json(res, 200, workspaceFailure(error));
       }

@@ -211,6 +211,7 @@ export const WORKSPACE_ACCESS_WORDS: MessageTable = {
     '工程命令在 {timeoutMs}ms 内未完成；请修复脚本挂起问题或使用更合理的 timeoutMs 后重试',
     'The command has not ended within {timeoutMs} ms. Mend what it waits for, or give it more time',
   ],
+  WORKSPACE_COMMAND_STOPPED: ['命令已停止。', 'The command was stopped.'],
   WORKSPACE_COMMAND_PROGRAM_MISSING: [
     '在系统路径中找不到 {program}。',
     '{program} was not found on this machine.',

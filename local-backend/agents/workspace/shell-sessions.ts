@@ -138,7 +138,7 @@ export function createShellSessions(
   }
 
   return Object.freeze({
-    async shell(scope: WorkspaceScope, raw: JsonObject, approved: unknown) {
+    async shell(scope: WorkspaceScope, raw: JsonObject, approved: unknown, signal?: AbortSignal) {
       requireApproval(approved, 'WORKSPACE_SHELL_APPROVAL_REQUIRED', 'workspace_shell_unapproved');
       requireFullAccess('workspace_shell_full_access');
       const { command, script, args, cwd, env, maxOutputBytes, program, given } = shellSpec(scope, raw);
@@ -152,12 +152,14 @@ export function createShellSessions(
         timeout: timeoutMs,
         maxBytes: 4 * maxOutputBytes,
         keepsEnd: true,
+        ...(signal && { signal }),
         onStart(child) {
           pid = child.pid;
           left.add(pid);
         },
       }).finally(() => left.remove(pid));
       if (exit.error) throw exit.error;
+      if (endedBy === 'signal') throw failure('WORKSPACE_COMMAND_STOPPED');
       if (endedBy === 'timeout') throw failure('WORKSPACE_SHELL_TIMEOUT', { timeoutMs });
       const [out, err] = [stdout.toString('utf8'), stderr].map((text) => text.slice(-maxOutputBytes)) as [
         string,

@@ -27,6 +27,7 @@ export async function runVerification(
   left: LeftProcesses,
   raw: JsonObject,
   approved: unknown,
+  signal?: AbortSignal,
 ) {
   requireApproval(approved, 'WORKSPACE_COMMAND_APPROVAL_REQUIRED', 'workspace_run_unapproved');
   const { base, args, cwdInput, script, localBinary, timeoutMs } = readWorkspaceVerificationCommand(raw);
@@ -54,12 +55,14 @@ export async function runVerification(
     timeout: timeoutMs,
     maxBytes: MAX_BYTES,
     keepsEnd: true,
+    ...(signal && { signal }),
     onStart(child) {
       pid = child.pid;
       left.add(pid);
     },
   }).finally(() => left.remove(pid));
   if (exit.error) throw exit.error;
+  if (endedBy === 'signal') throw failure('WORKSPACE_COMMAND_STOPPED');
   if (endedBy === 'timeout') throw failure('WORKSPACE_COMMAND_TIMEOUT', { timeoutMs });
   return {
     command: base,

@@ -69,9 +69,10 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       ...files,
       ...createDeletion(paths, scope, assertWritablePath),
       search: (given: JsonObject) => searchText(paths, scope, given),
-      runCommand: (given: JsonObject, approved: unknown) =>
-        runVerification(paths, scope, left, given, approved),
-      shell: (given: JsonObject, approved: unknown) => shells.shell(scope, given, approved),
+      runCommand: (given: JsonObject, approved: unknown, signal?: AbortSignal) =>
+        runVerification(paths, scope, left, given, approved, signal),
+      shell: (given: JsonObject, approved: unknown, signal?: AbortSignal) =>
+        shells.shell(scope, given, approved, signal),
       shellOpen: (given: JsonObject, approved: unknown) => shells.shellOpen(scope, given, approved),
       shellWrite: (given: JsonObject) => shells.shellWrite(scope, given),
       shellRead: (given: JsonObject) => shells.shellRead(scope, given),
