@@ -1,72 +1,187 @@
 // What the agent may only do when a person says so, with an endpoint on this machine that plays the model.
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
-import type { Page } from 'puppeteer-core';
-import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
+import { after, test } from 'node:test';
+import type { Page, Target } from 'puppeteer-core';
+import type { AgentActionRecord } from '../config/contracts/agents/run-records.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { openApplicationSetup } from './application-setup.ts';
-import { openChat, sayInChat, seenInChat } from './chat.ts';
+import { applicationCanvas } from './canvas-page.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { PATIENCE_MS, until } from './until.ts';
 
-const CARD = '[data-action-ui-id="chat.approval"]';
-const GENERIC = { sourcePortId: 'canvas-source', targetPortId: 'canvas-target' };
 const PROJECT = 'default';
-const storedIds = (page: Page) =>
+const CARD = '[data-action-ui-id="chat.approval"]';
+const ALLOW = '[data-action-ui-id="chat.approval-once"]';
+const GENERIC = { sourcePortId: 'canvas-source', targetPortId: 'canvas-target' };
+/** What the stand-in calls the first conversation. */
+const TALK = 'A talk with the stan';
+const MEMBERS = ['a', 'b', 'c', 'd', 'e'];
+
+const endpoint = await startChatEndpoint();
+after(() => endpoint.close());
+const { page } = await applicationCanvas({ after });
+await chooseStandIn(page, endpoint);
+await openChat(page);
+
+const deletion = (nodeId: string, id: string) =>
+  toolCall('canvas.edit', { operations: [{ op: 'deleteNode', nodeId }] }, id);
+const say = (text: string) => sayInChat(page, text);
+const sees = (text: string) => seenInChat(page, text);
+const press = (actionId: string) => page.locator(`[data-action-ui-id="${actionId}"]:enabled`).click();
+
+const stored = () =>
   page.evaluate(async (projectId) => {
     const { document } = await window.localBackend!.projectOpen!({ projectId });
-    return document.nodes.map(({ id }) => id);
+    return { ids: document.nodes.map(({ id }) => id), edges: document.edges.length };
+  }, PROJECT);
+const has = async (id: string) => (await stored()).ids.includes(id);
+const actionOf = (callId: string) =>
+  page.evaluate(
+    async (projectId, id) => {
+      const runs = await window.localBackend!.projectAgentRuns!({ projectId, callIds: [id] });
+      return (runs as AgentActionRecord[])[0]!;
+    },
+    PROJECT,
+    callId,
+  );
+const ledger = () =>
+  page.evaluate(async (projectId) => {
+    const entries = await window.localBackend!.projectLedger!({ projectId, limit: 200 });
+    return entries.filter(({ action }) => action === 'agent.canvas.edit');
   }, PROJECT);
 
-const callOf = (method: string, params: object, id = `call_${Math.random().toString(36).slice(2)}`) => ({
-  pieces: [{ call: { id, name: providerToolName(method), arguments: JSON.stringify(params) } }],
-  finish: 'tool_calls',
-});
+/** It is there again where it was open before. */
+async function showChat(window: Page): Promise<void> {
+  await window.waitForSelector('.canvas-view');
+  if (!(await window.$('.agent-chat'))) await openChat(window);
+  await choose(TALK, window);
+}
 
-test('a deletion names what goes with it, and waits for a word', async (context) => {
-  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
-  context.after(async () => {
-    endpoint.close();
-    await setup.close();
-  });
-  const page = await setup.start();
-  const provider = {
-    id: 'local-test',
-    kind: 'local-http',
-    label: 'Test',
-    baseUrl: endpoint.baseUrl,
-    model: 'stand-in',
-    models: ['stand-in'],
-  };
-  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), provider);
-  await openChat(page);
-  const before = (await storedIds(page)).length;
-  const cards = ['a', 'b', 'c', 'd', 'e'];
-  const operations = [
-    { op: 'addNode', node: { id: 'all', type: 'group', position: { x: 0, y: 0 }, title: 'The group' } },
-    ...cards.map((id, at) => ({
-      op: 'addNode',
-      node: { id, type: 'text', position: { x: 40, y: 40 + at * 200 }, title: `Card ${id}`, parentId: 'all' },
-    })),
-    { op: 'addEdge', edge: { id: 'ab', sourceNodeId: 'a', targetNodeId: 'b', ...GENERIC } },
-  ];
-  endpoint.play(callOf('canvas.edit', { operations }), { pieces: ['There they are.'] });
-  await sayInChat(page, 'Make a group of five');
-  await seenInChat(page, 'There they are.');
-  assert.equal((await storedIds(page)).length, before + 6);
+async function choose(entry: string, window = page): Promise<void> {
+  await window.locator('[data-action-ui-id="chat.threads"]').click();
+  await window.locator(`[role="menu"] ::-p-text(${entry})`).click();
+}
 
-  const deletion = { operations: [{ op: 'deleteNode', nodeId: 'all' }] };
-  endpoint.play(callOf('canvas.edit', deletion, 'call_delete'));
-  await sayInChat(page, 'Delete the group');
+async function addGroup(): Promise<void> {
+  const cards = MEMBERS.map((id, at) => ({
+    op: 'addNode',
+    node: { id, type: 'text', position: { x: 40, y: 40 + at * 300 }, title: `Card ${id}`, parentId: 'all' },
+  }));
+  const group = { id: 'all', type: 'group', position: { x: 0, y: 0 }, title: 'The group' };
+  const edge = { id: 'ab', sourceNodeId: 'a', targetNodeId: 'b', ...GENERIC };
+  const operations = [{ op: 'addNode', node: group }, ...cards, { op: 'addEdge', edge }];
+  endpoint.play(toolCall('canvas.edit', { operations }, 'add'), { pieces: ['There they are.'] });
+  await say('Make a group of five');
+  await sees('There they are.');
+}
+
+test('a deletion names all that goes, waits for a word, and is one step back', async () => {
+  const { ids: before } = await stored();
+  await addGroup();
+  endpoint.play(deletion('all', 'declined'));
+  await say('Delete the group');
   await page.waitForSelector(CARD);
   const named = await page.$$eval(`${CARD} li`, (items) => items.map(({ textContent }) => textContent));
-  assert.deepEqual(named, ['The group', ...cards.map((id) => `Card ${id}`)]);
-  await page.click('[data-action-ui-id="chat.approval-deny"]');
-  await seenInChat(page, '工具操作未完成');
-  assert.equal((await storedIds(page)).length, before + 6);
-  endpoint.play('hello');
-  await sayInChat(page, 'Why not?');
-  await seenInChat(page, 'make today?');
-  const heard = endpoint.requests
-    .at(-1)!
-    .body.messages.find(({ tool_call_id }: { tool_call_id?: string }) => tool_call_id === 'call_delete');
-  assert.equal(JSON.parse(heard.content).error, 'APPROVAL_DECLINED');
+  assert.deepEqual(named, ['The group', ...MEMBERS.map((id) => `Card ${id}`)]);
+  await press('chat.approval-deny');
+  await sees('工具操作未完成');
+  assert.equal((await stored()).ids.length, before.length + 6);
+
+  endpoint.play(deletion('all', 'approved'), { pieces: ['They are gone.'] });
+  await say('I changed my mind');
+  await page.waitForSelector(CARD);
+  assert.equal(heardOf(endpoint, 'declined').error, 'APPROVAL_DECLINED');
+  const entries = (await ledger()).length;
+  await page.click(ALLOW, { count: 2 });
+  await sees('They are gone.');
+  assert.deepEqual(await stored(), { ids: before, edges: 0 });
+  assert.equal((await ledger()).length, entries + 1);
+  await page.mouse.click(700, 500);
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await page.keyboard.up('Control');
+  await until(async () => (await stored()).edges === 1, 'the group with its link');
+  assert.equal((await stored()).ids.length, before.length + 6);
+});
+
+test('what has changed since the question is not what was agreed to; another conversation changes nothing', async () => {
+  endpoint.play(deletion('c', 'stale'));
+  await say('Delete card c');
+  await page.waitForSelector(CARD);
+  const card = (await (await page.waitForSelector('[data-node-id="a"]'))!.boundingBox())!;
+  await page.mouse.move(card.x + 40, card.y + 12);
+  await page.mouse.down();
+  await page.mouse.move(card.x + 90, card.y + 60, { steps: 4 });
+  await page.mouse.up();
+  await press('chat.approval-once');
+  await until(async () => (await actionOf('stale')).status === 'invalidated', 'the end of the question');
+  assert.equal((await actionOf('stale')).action.error?.code, 'STALE_PROJECT_AUTHORITY');
+  assert.ok(await has('c'));
+
+  endpoint.play(deletion('c', 'meanwhile'), { pieces: ['Elsewhere'] }, { pieces: ['Card c is gone.'] });
+  await say('Delete card c again');
+  await page.waitForSelector(CARD);
+  await choose('新建对话');
+  await page.waitForSelector('.agent-chat ::-p-text(说出你想做的)');
+  await say('不要生成标题');
+  await sees('Elsewhere');
+  await choose(TALK);
+  await press('chat.approval-once');
+  await sees('Card c is gone.');
+  assert.equal(await has('c'), false);
+});
+
+test('a stopped request has nothing done, whoever says yes later', async () => {
+  endpoint.play(deletion('d', 'stopped'));
+  await say('Delete card d');
+  await page.waitForSelector(ALLOW);
+  const button = (await page.$(ALLOW))!;
+  // Both in one moment, as fast as nobody can press.
+  await page.evaluate((allow) => {
+    document.querySelector<HTMLElement>('[data-action-ui-id="chat.stop"]')!.click();
+    (allow as HTMLElement).click();
+  }, button);
+  await sees('用户停止了本次请求');
+  assert.equal((await actionOf('stopped')).action.error?.code, 'AGENT_REQUEST_CANCELLED');
+  assert.ok(await has('d'));
+});
+
+test('a second window lets the first one ask; a reload ends the question, and nothing else', async () => {
+  endpoint.play(deletion('d', 'second'), { pieces: ['Card d is gone.'] });
+  await say('Delete card d once more');
+  await page.waitForSelector(CARD);
+  const opened = new Promise<Target>((resolve) => page.browser().once('targetcreated', resolve));
+  await page.evaluate(() => window.localBackend!.newWorkspaceWindow!());
+  const other = (await (await opened).page())!;
+  other.setDefaultTimeout(PATIENCE_MS);
+  await showChat(other);
+  await other.waitForSelector('::-p-text(另一个窗口正在使用这段对话)');
+  await press('chat.approval-once');
+  await sees('Card d is gone.');
+  assert.equal(await has('d'), false);
+  await other.close();
+
+  endpoint.play(deletion('e', 'reloaded'));
+  await say('Delete card e');
+  await page.waitForSelector(CARD);
+  await page.evaluate(() => {
+    Object.assign(window, { isOld: true });
+    return window.localBackend!.reloadWorkspaceWindow!();
+  });
+  await page.waitForFunction(() => !('isOld' in window));
+  await showChat(page);
+  await sees('这个操作没有执行');
+  assert.equal((await actionOf('reloaded')).status, 'invalidated');
+  assert.ok(await has('e'));
+  endpoint.play({ pieces: ['I am still here.'] });
+  await say('And now?');
+  await sees('I am still here.');
+});
+
+test('a model that asks for the same thing again and again is stopped', async () => {
+  const reads = Array.from({ length: 5 }, (_, at) => toolCall('canvas.get', {}, `read_${at}`));
+  endpoint.play(...reads, { pieces: ['never said'] });
+  await say('Look at it');
+  await sees('一直重复同一个操作');
+  assert.equal(heardOf(endpoint, 'read_2').ok, true);
+  assert.equal(heardOf(endpoint, 'read_3').error, 'AGENT_LOOP_BLOCKED');
 });

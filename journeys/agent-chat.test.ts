@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openApplicationSetup } from './application-setup.ts';
-import { openChat, sayInChat, seenInChat } from './chat.ts';
+import { chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
 import { until } from './until.ts';
 
 const FIELD = '.chat-composer-text';
@@ -18,15 +18,7 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
     await setup.close();
   });
   let page = await setup.start();
-  const provider = {
-    id: 'local-test',
-    kind: 'local-http',
-    label: 'Test',
-    baseUrl: endpoint.baseUrl,
-    model: 'stand-in',
-    models: ['stand-in'],
-  };
-  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), provider);
+  await chooseStandIn(page, endpoint);
   const say = (text: string) => sayInChat(page, text);
   const sees = (text: string) => seenInChat(page, text);
   await openChat(page);

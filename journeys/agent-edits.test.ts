@@ -8,7 +8,7 @@ import { providerToolName } from '../local-backend/agents/drivers/native-tools.t
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openApplicationSetup } from './application-setup.ts';
 import { openBrowserSetup } from './browser-setup.ts';
-import { openChat, sayInChat, seenInChat } from './chat.ts';
+import { chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
 import { changeCanvas, openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -81,12 +81,7 @@ test('the agent of a conversation edits in whole steps, learns all of its mistak
     await setup.close();
   });
   const page = await setup.start();
-  const local = { id: 'local-test', kind: 'local-http', label: 'Test', baseUrl: endpoint.baseUrl };
-  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), {
-    ...local,
-    model: 'stand-in',
-    models: ['stand-in'],
-  });
+  await chooseStandIn(page, endpoint);
   await openChat(page);
   let calls = 0;
   /** What the tool has answered to the model. */

@@ -7,7 +7,7 @@ import { providerToolName } from '../local-backend/agents/drivers/native-tools.t
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openApplicationSetup } from './application-setup.ts';
-import { openChat, seenInChat } from './chat.ts';
+import { chooseStandIn, openChat, seenInChat } from './chat.ts';
 import { until } from './until.ts';
 
 const FIELD = '.chat-composer-text';
@@ -20,15 +20,7 @@ test('a message names cards and files, and what cannot be sent stays where it wa
     await setup.close();
   });
   const page = await setup.start();
-  const provider = {
-    id: 'local-test',
-    kind: 'local-http',
-    label: 'Test',
-    baseUrl: endpoint.baseUrl,
-    model: 'stand-in',
-    models: ['stand-in'],
-  };
-  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), provider);
+  await chooseStandIn(page, endpoint);
   const file = (name: string, content: Buffer | string) => {
     const path = join(setup.folder, name);
     writeFileSync(path, content);

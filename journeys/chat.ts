@@ -1,5 +1,7 @@
 // The conversation beside the canvas, as a person holds it.
 import type { Page } from 'puppeteer-core';
+import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
+import type { ChatAnswer, ChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 
 const FIELD = '.chat-composer-text';
 
@@ -17,3 +19,23 @@ export async function sayInChat(page: Page, text: string): Promise<void> {
 
 export const seenInChat = (page: Page, text: string) =>
   page.waitForSelector(`.chat-messages ::-p-text(${text})`);
+
+/** Has the endpoint answer in the conversations. */
+export async function chooseStandIn(page: Page, { baseUrl }: ChatEndpoint): Promise<void> {
+  const models = { model: 'stand-in', models: ['stand-in'] };
+  const provider = { id: 'local-test', kind: 'local-http', label: 'Test', baseUrl, ...models };
+  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), provider);
+}
+
+/** An answer that asks for one action. */
+export const toolCall = (method: string, params: object, id: string): ChatAnswer => ({
+  pieces: [{ call: { id, name: providerToolName(method), arguments: JSON.stringify(params) } }],
+  finish: 'tool_calls',
+});
+
+/** What the model got to read about a call. */
+export function heardOf({ requests }: ChatEndpoint, callId: string) {
+  const messages = requests.flatMap(({ body }) => body.messages);
+  const found = messages.findLast(({ tool_call_id: id }: { tool_call_id?: string }) => id === callId);
+  return JSON.parse(found.content);
+}

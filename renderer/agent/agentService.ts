@@ -20,12 +20,11 @@ import { recall, remember } from '../backend/stored-text.ts';
 import { agentStructuredReferenceRegistry } from '../chat/structured-references.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
 import { type ActionRuntime, createActionRuntime } from './actions/action-runtime.ts';
-import { settleForsakenActions } from './actions/forsaken-actions.ts';
 import { importAgentAttachments } from './conversations/attachments.ts';
 import { type ComposerSession, createComposerSession } from './conversations/composer-session.ts';
 import { createConversationLock } from './conversations/conversation-lock.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
-import { isUnderWay, settledMessage } from './conversations/forsaken-messages.ts';
+import { createForsakenWork } from './conversations/forsaken-work.ts';
 import {
   type PreparedMessage,
   prepareMessage,
@@ -136,7 +135,6 @@ const SYSTEM_PROMPT = [
 const METHODS = new Map<string, AgentMethod>(
   AGENT_METHODS.map((method) => [method.declaration.method, method]),
 );
-const INTERRUPTED = 'AGENT_ANSWER_INTERRUPTED';
 
 const ledger = createProviderRequestLedger({ backend: () => getLocalBackend(), recall, remember });
 
@@ -178,37 +176,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
   );
   const toolsFor = createRequestTools(AGENT_CATALOG);
   let running: RunningAnswer | undefined;
-  let isSettled = false;
-
-  const isForsaken = () => messagesNow().some(isUnderWay);
-
-  /** Unless another window is at work here: then it is neither forsaken nor ours. */
-  async function settleForsaken(): Promise<void> {
-    const underWay = await ledger.underWay(projectId, conversation.id).catch(() => undefined);
-    isSettled = underWay !== undefined && !underWay.requestIds.length && !underWay.actions.length;
-    if (isSettled && !isForsaken()) return;
-    const release = await lock.take();
-    if (release) await settle().finally(release);
-    else state.setState({ isElsewhere: true });
-  }
-
-  /** What was under way when its window closed: nobody sends it again. Where it can't be read, the next message tries again. */
-  async function settle(): Promise<void> {
-    const underWay = await ledger.underWay(projectId, conversation.id).catch(() => undefined);
-    const said = messagesNow().flatMap((message) => (isUnderWay(message) && message.requestId) || []);
-    for (const requestId of new Set([...said, ...(underWay?.requestIds ?? [])])) {
-      await ledger.markUnknownIfUnsettled(requestId, INTERRUPTED, projectId).catch(() => {});
-    }
-    const outcomes = await settleForsakenActions(ledger, getLocalBackend(), underWay?.actions ?? []).catch(
-      () => undefined,
-    );
-    const messages = messagesNow();
-    for (const message of messages) {
-      const settled = settledMessage(message, outcomes ?? [], messages);
-      if (settled !== message) conversation.change(message.id, () => settled);
-    }
-    isSettled = underWay !== undefined && outcomes !== undefined;
-  }
+  const forsaken = createForsakenWork({ projectId, conversation, lock, ledger, backend });
 
   /** A name that a person gives meanwhile stays. */
   function startTitle(prompt: string, chosen: ChosenProvider): void {
@@ -276,7 +244,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     }
     state.setState({ isAnswering: true, isPreparing: true, isElsewhere: false });
     try {
-      if (!isSettled) await settle();
+      await forsaken.settleRest();
       const { providerPrompt, references, media } = await prepared(message, queueItemId !== undefined);
       const skill = await skillInstructions(draftOf(message.tokens), backend());
       const text = draftOf(message.tokens).trim();
@@ -355,7 +323,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     async open() {
       if (conversation.state.getState().status === 'ready') return;
       await conversation.load();
-      await settleForsaken();
+      state.setState({ isElsewhere: !(await forsaken.settle()) });
       changeQueue((queue) => recoverClaimedQueue(queue, messagesNow()));
     },
     changeQueue,

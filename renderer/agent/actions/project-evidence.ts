@@ -8,7 +8,7 @@ import type { ActionStep } from './action-record.ts';
 /** As far back as the ledger can be read at once. */
 const ENTRIES = 500;
 
-/** Answers the step that settles an action, with its proof; nothing for one that the project knows no write of. */
+/** Answers the step that settles an action, with the proof that the project will judge; nothing for one that it knows no write of. */
 export async function readProjectEvidence(
   backend: LocalBackend | undefined,
   projectId: string,

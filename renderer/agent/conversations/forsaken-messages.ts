@@ -11,7 +11,6 @@ export const isUnderWay = ({ status }: AgentChatMessage): boolean =>
 export function settledMessage(
   message: AgentChatMessage,
   outcomes: readonly ForsakenOutcome[],
-  messages: readonly AgentChatMessage[],
 ): AgentChatMessage {
   if (message.kind === 'tool') {
     const outcome = outcomes.find(
@@ -22,8 +21,8 @@ export function settledMessage(
     return status === message.status ? message : { ...message, status };
   }
   if (!isUnderWay(message)) return message;
-  const wasAsking = messages.some(
-    ({ parentId, status }) => parentId === message.id && status === 'waiting-approval',
+  const wasAsking = outcomes.some(
+    ({ requestId, status }) => requestId === message.requestId && status === 'invalidated',
   );
   return wasAsking
     ? {
