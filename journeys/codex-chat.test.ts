@@ -34,6 +34,11 @@ test('Codex answers in the panel, changes the canvas, and goes on after a crash 
   await sees('Let me see.');
   await sees('The tool said true');
   await sees('编辑了画布节点');
+  // It waits for the user's word meanwhile, and goes on with it.
+  await say(`use canvas.edit ${JSON.stringify({ operations: [{ op: 'deleteNode', nodeId: 'note' }] })}`);
+  await page.locator('[data-action-ui-id="chat.approval-deny"]').click();
+  await sees('The tool said false');
+  await page.waitForSelector('[data-node-id="note"]');
   assert.equal(programs(), 1);
 
   await say('wait');

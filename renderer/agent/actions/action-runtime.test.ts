@@ -1,0 +1,176 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
+import type { AgentActionRecord } from '../../../config/contracts/agents/run-records.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
+import { createProjectStoreManager } from '../../../local-backend/repositories/manager/manager.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { createProviderRequestLedger } from '../journal/provider-request-ledger.ts';
+import type { AgentMethod, MethodResult } from '../methods/agent-method.ts';
+import { CANVAS_METHODS } from '../methods/canvas-methods.ts';
+import type { ActionStep } from './action-record.ts';
+import { createActionRuntime } from './action-runtime.ts';
+import { settleForsakenActions } from './forsaken-actions.ts';
+
+const PLACE = {
+  projectId: 'film',
+  canvasId: 'film',
+  threadKey: 'chat_1',
+  requestId: 'r1',
+  provider: 'local',
+};
+
+/** The runtime above a stored project. */
+async function openActions(context: TestContext, methods: readonly AgentMethod[] = []) {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-actions-'));
+  const manager = createProjectStoreManager(root);
+  context.after(() => {
+    manager.close();
+    rmSync(root, { recursive: true, force: true });
+  });
+  await manager.createProject('film', canvas(textNode('a'), textNode('b')));
+  /** Steps whose record gets lost. */
+  const lost = new Set<ActionStep['canonicalState']>();
+  const backend = {
+    projectOpen: ({ canvasId }: JsonObject) => manager.openProject('film', { canvasId } as never),
+    projectCanonicalPatch: (request: never) => manager.canonicalPatch('film', request),
+    projectDiagnostics: () => manager.diagnostics('film'),
+    projectLedger: ({ limit }: JsonObject) => manager.listLedger('film', limit),
+    projectAgentRun: ({ requestId }: { requestId: string }) => manager.getAgentRun('film', requestId),
+    projectAgentRuns: (query: JsonObject) => manager.listAgentRuns('film', query),
+    async projectUpsertAgentRun(request: { run: AgentActionRecord }) {
+      if (lost.has(request.run.canonicalState)) throw new Error('agent_run_lost');
+      return manager.upsertAgentRun('film', request as never);
+    },
+  } as unknown as LocalBackend;
+  const ledger = createProviderRequestLedger({
+    backend: () => backend,
+    recall: () => null,
+    remember: () => {},
+  });
+  const request = {
+    requestId: 'r1',
+    provider: 'local',
+    prompt: 'Go',
+    threadKey: 'chat_1',
+    projectId: 'film',
+  };
+  await ledger.start(request);
+  await ledger.complete('r1', '', 'film');
+  const known = [...CANVAS_METHODS, ...methods].map((method) => [method.declaration.method, method] as const);
+  const actions = createActionRuntime({
+    ledger,
+    methods: new Map(known),
+    backend: () => backend,
+    savePage: async () => {},
+    guardExit: () => () => {},
+    isClosing: () => false,
+  });
+  const asked: string[] = [];
+  const stop = new AbortController();
+  const own = actions.begin();
+  const call = (method: string, params: JsonObject | null, callId: string = randomUUID()) => {
+    const onQuestion = () => void asked.push(callId);
+    const given = { callId, method, params, argsDelta: '', validation: { ok: true } };
+    return own.invoke(PLACE, given, { signal: stop.signal, onQuestion });
+  };
+  /** The user's word for the next question. */
+  async function answer(choice: 'once' | 'always' | 'deny'): Promise<void> {
+    const { state, decide } = actions.questions;
+    while (!state.getState().waiting) await turn();
+    decide(state.getState().waiting!.actionId, choice);
+  }
+  const stored = async () => (await manager.openProject('film')).document.nodes.map(({ id }) => id);
+  return { actions, own, call, answer, asked, stop, lost, ledger, backend, stored };
+}
+
+const method = (name: string, execute: () => Promise<MethodResult>, mutates = true): AgentMethod => ({
+  declaration: { method: name, description: '', inputSchema: {} },
+  pluginId: 'core-canvas',
+  mutates,
+  execute,
+});
+const deletion = (nodeId: string) => ({ operations: [{ op: 'deleteNode', nodeId }] });
+
+test('what cannot be done is refused, and nobody is asked', async (context) => {
+  const { call, asked, stored } = await openActions(context);
+  const code = async (name: string, params: JsonObject | null) => (await call(name, params)).error?.code;
+  assert.equal(await code('canvas.explode', {}), 'AGENT_TOOL_UNAVAILABLE');
+  assert.equal(await code('canvas.edit', null), 'INVALID_PARAMS');
+  assert.notEqual(await code('canvas.edit', deletion('nobody')), undefined);
+  const [one, other] = await Promise.all([
+    call('canvas.get', {}, 'same'),
+    call('canvas.get', { nodeIds: ['a'] }, 'same'),
+  ]);
+  assert.deepEqual([one.status, other.error?.code], ['succeeded', 'DUPLICATE_PROVIDER_CALL']);
+  assert.deepEqual([asked, await stored()], [[], ['a', 'b']]);
+});
+
+test('many moves are allowed for a request once; deletions are asked about each time', async (context) => {
+  let moved = 0;
+  const move = method('asset.move_batch', async () => {
+    moved += 1;
+    return { data: { moved } };
+  });
+  const { call, answer, asked } = await openActions(context, [move]);
+  const assets = (count: number) => ({ assetIds: Array.from({ length: count }, (_, at) => `asset_${at}`) });
+  const [first] = await Promise.all([call('asset.move_batch', assets(30), 'first'), answer('always')]);
+  assert.equal(first.status, 'succeeded');
+  await call('asset.move_batch', assets(40));
+  assert.deepEqual([moved, asked], [2, ['first']]);
+  const [deleted] = await Promise.all([call('canvas.edit', deletion('a'), 'delete'), answer('deny')]);
+  assert.equal(deleted.error?.code, 'APPROVAL_DECLINED');
+  assert.deepEqual(asked, ['first', 'delete']);
+  assert.equal((await call('canvas.get', {})).error?.code, 'AGENT_APPROVAL_STOPPED');
+});
+
+test('nothing is begun without its record, and what was begun without its last one is found by its proof', async (context) => {
+  const { call, answer, lost, stored, ledger, backend } = await openActions(context);
+  lost.add('dispatched');
+  const unsent = await call('canvas.edit', {
+    operations: [{ op: 'updateNode', nodeId: 'a', data: { text: 'x' } }],
+  });
+  assert.equal(unsent.error?.code, 'ACTION_AUDIT_PERSIST_FAILED');
+  lost.clear();
+  lost.add('completed');
+  const [receipt] = await Promise.all([call('canvas.edit', deletion('a')), answer('once')]);
+  assert.deepEqual(
+    [receipt.status, receipt.error?.code],
+    ['outcome-unknown', 'TERMINAL_AUDIT_PERSIST_FAILED'],
+  );
+  assert.equal((receipt.data as JsonObject).recoveryAction, 'terminal-audit-only');
+  assert.deepEqual(await stored(), ['b']);
+  lost.clear();
+  const { actions } = await ledger.underWay('film', 'chat_1');
+  const [settled] = await settleForsakenActions(ledger, backend, actions);
+  assert.equal(settled?.status, 'succeeded');
+  assert.deepEqual((await ledger.underWay('film', 'chat_1')).actions, []);
+});
+
+test('a stopped tool that does not end stays unknown until it does', async (context) => {
+  context.mock.timers.enable({ apis: ['setTimeout'] });
+  const { promise, resolve } = Promise.withResolvers<MethodResult>();
+  const started = Promise.withResolvers<void>();
+  const slow = method('media.slow', () => {
+    started.resolve();
+    return promise;
+  });
+  const { own, stop, ledger } = await openActions(context, [slow]);
+  const late = Promise.withResolvers<string>();
+  const given = { callId: 'slow', method: 'media.slow', params: {}, argsDelta: '', validation: { ok: true } };
+  const onLateReceipt = ({ status }: { status: string }) => late.resolve(status);
+  const running = own.invoke(PLACE, given, { signal: stop.signal, onLateReceipt });
+  await started.promise;
+  stop.abort();
+  context.mock.timers.tick(3000);
+  const receipt = await running;
+  assert.deepEqual([receipt.status, receipt.error?.code], ['outcome-unknown', 'CANCEL_ACK_REQUIRED']);
+  resolve({ data: 'made' });
+  assert.equal(await late.promise, 'succeeded');
+  assert.deepEqual((await ledger.underWay('film', 'chat_1')).actions, []);
+});
