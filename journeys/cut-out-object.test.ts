@@ -44,6 +44,23 @@ const shown = async (name: string) => {
   if (folder) await page.screenshot({ path: `${folder}/${name}.png` });
 };
 
+async function openTool(id: string, tool: string): Promise<void> {
+  // What was told by then would lie over the tools.
+  await page.$$eval('.ui-toast .ui-icon-button', (all) => {
+    for (const button of all) (button as HTMLElement).click();
+  });
+  await page.locator(`[data-node-id="${id}"] img`).click();
+  await page.waitForSelector(action('canvas.image-node.more'));
+  const place = action(`canvas.image-node.tool-${tool}`);
+  if (!(await page.$(place))) await press('canvas.image-node.more');
+  await page.locator(place).click();
+}
+async function fetchMissing(): Promise<void> {
+  await page.locator(`.tool-problem ${action('download.offer')}`).click();
+  await press('download.agree');
+  await page.waitForSelector('.tool-problem', { hidden: true });
+}
+
 test('the card says what it lacks, fetches it, and cuts out what was marked', async () => {
   // A ball of the same colour as a box beside it, on a dark ground.
   const drawn = "format=rgb24,geq=r='if(lt(hypot(X-200,Y-200),100)+gt(X,600),220,20)':g=60:b=40";
@@ -53,11 +70,7 @@ test('the card says what it lacks, fetches it, and cuts out what was marked', as
   await (input as ElementHandle<HTMLInputElement>).uploadFile(media.make('ball.png', ...ball));
   await press('canvas.assets');
   const photo = (await until(async () => (await pictures())[0], 'the photo'))!;
-  await page.locator(`[data-node-id="${photo.id}"] img`).click();
-  await page.waitForSelector(action('canvas.image-node.more'));
-  const place = action('canvas.image-node.tool-remove-bg');
-  if (!(await page.$(place))) await press('canvas.image-node.more');
-  await page.locator(place).click();
+  await openTool(photo.id, 'remove-bg');
   await page.waitForSelector('.tool-problem ::-p-text(识别主体的模型)');
   await shown('1-automatic');
 
@@ -85,4 +98,23 @@ test('the card says what it lacks, fetches it, and cuts out what was marked', as
   const pixels = pixelsOf(assets[result!.data.assetId as string]!.artifactPath);
   assert.deepEqual([pixels.at(200, 200)[3], pixels.at(400, 40)[3]], [255, 0]);
   await shown('5-cut-out');
+});
+
+test('a picture is taken apart into the things that are named', async () => {
+  const known = await pictures();
+  const photo = known.find(({ data }) => data.title === 'ball.png')!;
+  await openTool(photo.id, 'layers');
+  await page.locator('.image-tool-panel ::-p-text(逐个元素)').click();
+  await page.waitForSelector('.tool-problem ::-p-text(找到它们的模型)');
+  await fetchMissing();
+  await page.locator(action('canvas.image-tool.prompt')).fill('red');
+  await shown('6-elements');
+  await press('canvas.layer-decompose-prompt.submit');
+  const layers = await until(async () => {
+    const made = (await pictures()).filter(({ id }) => !known.some((each) => each.id === id));
+    return made.length > 0 && made;
+  }, 'the layers');
+  await page.waitForSelector('.image-tool-panel', { hidden: true });
+  await shown('7-layers');
+  assert.ok(layers);
 });

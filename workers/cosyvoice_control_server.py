@@ -9,6 +9,9 @@ import threading
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 from pathlib import Path
 
+# Some Pythons look in no folder of its own accord.
+sys.path.insert(0, str(Path(__file__).parent))
+
 from cosyvoice_installation import Installation
 from cosyvoice_speaker import Speaker
 
@@ -129,11 +132,11 @@ def main():
     options = parser.parse_args()
     installation = Installation(options.runtime_root, options.model_directory, settings())
     if options.describe_voice_packs:
-        return print(json.dumps(installation.voice_packs(), ensure_ascii=False))
+        return print(json.dumps(installation.voice_packs()))
     installation.check()
     if options.describe:
         told = {"metadataOnly": True, "modelDirectory": str(installation.model)}
-        return print(json.dumps({**installation.described(), **told}, ensure_ascii=False))
+        return print(json.dumps({**installation.described(), **told}))
     service = Service(installation)
     server = ThreadingHTTPServer(("127.0.0.1", int(os.environ.get("COSYVOICE_PORT") or 9000)), handler_for(service))
     if not options.defer_model_load:

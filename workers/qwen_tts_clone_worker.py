@@ -202,7 +202,8 @@ def main():
     answers = os.fdopen(os.dup(1), "w", encoding="utf-8")
     os.dup2(2, 1)
     worker = Worker(options)
-    for line in sys.stdin:
+    # As bytes: not every Python reads texts as UTF-8.
+    for line in sys.stdin.buffer:
         request = json.loads(line)
         reply = {"protocol": PROTOCOL, "requestId": request["requestId"]}
         try:

@@ -51,7 +51,8 @@ export function installElementLayers({ hasModels = true } = {}) {
   return {
     managedRoot: root,
     workerRoot,
-    env: { QUILLION_RESOURCE_ROOT: root, QUILLION_COMFY_ROOT: root },
+    // As ComfyUI's own Python does, which finds no module beside a program.
+    env: { QUILLION_RESOURCE_ROOT: root, QUILLION_COMFY_ROOT: root, PYTHONSAFEPATH: '1' },
     hosted: [files, repositories] as const,
     /** As the registry answers it. */
     registry: { status: 'valid', configuration: { ...fragment, loras: [], aliases: [] } },

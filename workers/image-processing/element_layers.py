@@ -9,6 +9,9 @@ from pathlib import Path
 import numpy as np
 from PIL import Image
 
+# ComfyUI's Python looks in no folder of its own accord.
+sys.path.insert(0, str(Path(__file__).parent))
+
 from alpha_matting import AlphaMatter, counts_of, edge_width, regions_of
 from element_finder import ElementFinder
 from object_selection import ObjectSelector, spread_out

@@ -9,6 +9,9 @@ from pathlib import Path
 import numpy as np
 from PIL import Image
 
+# ComfyUI's Python looks in no folder of its own accord.
+sys.path.insert(0, str(Path(__file__).parent))
+
 from pictures import Picture, digest_of
 
 PROVIDERS = ["CPUExecutionProvider"]

@@ -11,6 +11,9 @@ from pathlib import Path
 import numpy as np
 from PIL import Image
 
+# ComfyUI's Python looks in no folder of its own accord.
+sys.path.insert(0, str(Path(__file__).parent))
+
 from alpha_matting import INSIDE, OUTSIDE, AlphaMatter, counts_of, edge_width, regions_of
 from object_selection import SIDE, ObjectSelector, plan_of, spread_out
 from pictures import save_mask

@@ -10,6 +10,9 @@ from pathlib import Path
 import numpy as np
 from PIL import Image
 
+# ComfyUI's Python looks in no folder of its own accord.
+sys.path.insert(0, str(Path(__file__).parent))
+
 from pictures import Picture, blended, digest_of, resized, save_mask
 from repair import Repair, erase, outpaint, repair_poles
 from selections import feathered, selection_of, stroked

@@ -61,6 +61,18 @@ export const PICTURE_TOOL_MESSAGES: MessageTable = {
     '逐个拆出元素需要能找到它们的模型。',
     'Taking a picture apart into its elements needs the models that find them.',
   ],
+  picture_model_incomplete: [
+    '抠图模型的文件不完整，或与 ComfyUI 的版本不符。请更新 ComfyUI，或重新下载模型。',
+    'The model is incomplete, or doesn’t go with this version of ComfyUI. Update ComfyUI, or fetch the model again.',
+  ],
+  picture_model_out_of_memory: [
+    '内存不足，模型没有完成，原图未改变。请关闭其他程序后重试。',
+    'There was not enough memory for the model. The picture is unchanged: close other programs and try again.',
+  ],
+  picture_model_failed: [
+    '模型没有完成这次处理，原图未改变，请重试。',
+    'The model did not finish. The picture is unchanged: try again.',
+  ],
   object_matte_runtime_unavailable: NEEDS_COMFY,
   image_layer_runtime_unavailable: NEEDS_COMFY,
   image_tool_failed: [

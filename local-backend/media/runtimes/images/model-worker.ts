@@ -1,6 +1,7 @@
 // Runs the program of a model that cuts pictures out or takes them apart, for one job.
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import type { ModelProductConfiguration } from '../../../../config/contracts/models/model-product.ts';
+import { withoutPrivateText } from '../../../processes/private-text.ts';
 import { type FindPython, type PythonModule, packageNames } from '../find-python.ts';
 import { runWorker } from '../run-worker.ts';
 import { managedPython, type WorkerFolders } from '../worker-folders.ts';
@@ -51,6 +52,14 @@ export async function withModelPython<Files>(
   return { python, products };
 }
 
+/** As people are told it. */
+function problemIn(words: string): string {
+  if (/\bPICTURE_MODEL_INCOMPLETE\b/.test(words)) return 'picture_model_incomplete';
+  return /MemoryError|not enough memory|can't allocate memory/i.test(words)
+    ? 'picture_model_out_of_memory'
+    : 'picture_model_failed';
+}
+
 export type ExecuteObjectMatte = typeof executeObjectMatte;
 
 /** What it printed. A failure tells its last words as `detail`. */
@@ -68,7 +77,8 @@ export async function executeObjectMatte(
     ...(signal && { signal }),
     failed(words) {
       const detail = words.slice(-MAX_REASON);
-      return Object.assign(new Error(`Command failed: ${detail}`), { detail });
+      const text = `Command failed: ${withoutPrivateText(detail)}`;
+      return Object.assign(failure(problemIn(words), { text }), { detail });
     },
   });
   return stdout;

@@ -10,6 +10,18 @@ import { strokesOf } from '../handles/surface-gestures.ts';
 
 const HINT_SIZE = 24;
 
+/** Things are found by their names; the marks stay for whoever goes back to the subject. */
+export function withoutMarks(settings: ForegroundEditorSettings): ForegroundEditorSettings {
+  const {
+    foregroundRefine: _refine,
+    foregroundSelection: _selection,
+    foregroundCorrections: _corrections,
+    foregroundEdgeRefinement: _edge,
+    ...others
+  } = settings;
+  return others;
+}
+
 export const takesForegroundMarks = (tool: string, settings: ForegroundEditorSettings): boolean =>
   (tool === 'remove-bg' || (tool === 'layers' && settings.layerMode !== 'elements')) &&
   settings.foregroundEdgeRefinement === undefined &&

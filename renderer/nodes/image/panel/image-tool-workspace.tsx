@@ -24,7 +24,12 @@ import { replacesCell } from '../fields/cell-replacement.ts';
 import { DeclaredFields } from '../fields/declared-fields.tsx';
 import { CutOutOrigin } from '../foreground/cut-out-origin.tsx';
 import { ExistingSubjectAreaOverlay } from '../foreground/existing-subject-area-overlay.tsx';
-import { markedAsStrokes, takesForegroundMarks, withMarks } from '../foreground/foreground-marks.ts';
+import {
+  markedAsStrokes,
+  takesForegroundMarks,
+  withMarks,
+  withoutMarks,
+} from '../foreground/foreground-marks.ts';
 import { type ForegroundSource, isForegroundVerified } from '../foreground/foreground-source.ts';
 import type { ImageToolRunner } from '../run/use-image-tool-run.ts';
 import { findsSubject } from './apply-tool.ts';
@@ -69,7 +74,12 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
     settings,
     isEnabled: selectsColor && !replaces && settings.annotationColorSeed !== undefined,
   });
-  const shown = findsSubject(tool.id) ? executableSettings(settings, source) : settings;
+  const splitsElements = tool.id === 'layers' && settings.layerMode === 'elements';
+  const shown = splitsElements
+    ? withoutMarks(settings)
+    : findsSubject(tool.id)
+      ? executableSettings(settings, source)
+      : settings;
   const problem = toolSettingsProblem(tool.id, shown);
   const lack = lackOf(tool.id, product, shown);
   const isApplicable = problem === undefined && lack === undefined && (!replaces || isReplacementValid);
