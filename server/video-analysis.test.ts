@@ -1,17 +1,23 @@
 // The structure of films over HTTP, in a small internet: of the project, of the web, and of the pages of video platforms.
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { readdirSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { createServer, type IncomingMessage } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { downloadAgainst } from '../config/contracts/downloads/download-offer.ts';
+import { failureOf } from '../config/contracts/failure.ts';
 import { hashFile } from '../local-backend/files/file-identity.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
+import { makeWheel } from '../stand-ins/python/wheel.ts';
 import {
   type AnalysisInstallation,
   installVideoAnalysis,
 } from '../stand-ins/video-analysis/analysis-installation.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
-import type { Answer } from './test-server.ts';
+import { type Answer, startTestServer } from './test-server.ts';
 
 const internet = enterSmallInternet({
   addresses: ['11.0.0.1'],
@@ -151,3 +157,26 @@ test(
     assert.equal((await analyze({ assetId })).shotCount, 2);
   },
 );
+
+test('what reads video pages is offered where it is missed, and fetched by pip', options, async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-pages-'));
+  makeWheel(root, 'yt_dlp', { 'yt_dlp/__init__.py': '', 'yt_dlp/__main__.py': `print("${FILM}")` });
+  const server = await startTestServer({ PIP_NO_INDEX: '1', PIP_FIND_LINKS: root });
+  t.after(() => {
+    server.remove();
+    rmSync(root, { recursive: true });
+  });
+  await server.ask('/api/projects', { projectId: 'pages', initialDocument: { nodes: [], edges: [] } });
+  const read = () => server.ask('/api/media/vexlo-video', { projectId: 'pages', url: PAGE });
+  const id = downloadAgainst(failureOf(await read()));
+  assert.equal(id, 'tool:page-reader');
+  await server.ask('/api/downloads/start', { id, licenseAccepted: true });
+  for (let state = ''; state !== 'done'; await sleep(50)) {
+    const [download] = (await server.ask('/api/downloads')).downloads;
+    state = download.state;
+    assert.notEqual(state, 'failed', JSON.stringify(download));
+  }
+  const report = await read();
+  assert.equal(report.ok, true, JSON.stringify(report));
+  assert.deepEqual((await server.ask('/api/downloads/offer', { id })).files, [], 'it is fresh');
+});

@@ -301,6 +301,7 @@ export function createLocalBackendServices(
       projectRepository,
       projectsRoot,
       resolve(resourceRoot || projectRoot),
+      layout.toolRoot,
     ),
     webPageFetchService: webPageFetchService(),
     webPageService: createWebPageNodeService({

@@ -15,6 +15,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import { hostedBytes, type ModelHost, startModelHost } from '../model-host/model-host.ts';
 import { copyShippedConfiguration } from '../shipped-configuration.ts';
+import { makeWheel } from './wheel.ts';
 
 export interface PythonOffer {
   /** For the server or the application. */
@@ -26,14 +27,6 @@ export interface PythonOffer {
 }
 
 const DEBIAN_PYTHON = '/usr/bin/python3';
-const WHEEL = 'tiny-1-py3-none-any.whl';
-const MAKE_WHEEL = `import sys, zipfile
-with zipfile.ZipFile(sys.argv[1], "w") as wheel:
-    wheel.writestr("tiny.py", "")
-    wheel.writestr("tiny-1.dist-info/METADATA", "Metadata-Version: 2.1\\nName: tiny\\nVersion: 1\\n")
-    wheel.writestr("tiny-1.dist-info/WHEEL", "Wheel-Version: 1.0\\nRoot-Is-Purelib: true\\nTag: py3-none-any\\n")
-    wheel.writestr("tiny-1.dist-info/RECORD", "")
-`;
 const digest = (file: string) => createHash('sha256').update(readFileSync(file)).digest('hex');
 
 export async function installPythonOffer(): Promise<PythonOffer> {
@@ -53,8 +46,7 @@ export async function installPythonOffer(): Promise<PythonOffer> {
   writeFileSync(join(packed, 'pyvenv.cfg'), 'home = /usr/bin\ninclude-system-site-packages = true\n');
   const archive = join(root, 'python.tar.gz');
   execFileSync('tar', ['-czf', archive, '-C', join(root, 'packed'), 'python']);
-  const wheel = join(root, WHEEL);
-  execFileSync(DEBIAN_PYTHON, ['-c', MAKE_WHEEL, wheel]);
+  const wheel = makeWheel(root, 'tiny', { 'tiny.py': '' });
 
   const bytes = readFileSync(archive);
   const host = await startModelHost({ '/tools/resolve/python.tar.gz': hostedBytes(bytes) });

@@ -50,6 +50,8 @@ const AGAINST: Readonly<Record<string, string>> = {
   subtitle_removal_not_installed: 'tool:subtitle-removal',
   film_repair_unconfigured: 'tool:subtitle-removal',
   subtitle_models_missing: 'tool:subtitle-removal',
+  page_reader_missing: 'tool:page-reader',
+  page_reader_old: 'tool:page-reader',
   whisper_model_missing: 'tool:speech-recognition',
   subject_model_missing: 'tool:subject-model',
   OBJECT_MATTE_PRODUCT_FILE_MISSING: 'tool:object-matte',

@@ -93,8 +93,16 @@ export const BROWSER_IMPORT_MESSAGES: MessageTable = {
     'The site does not hand this medium out. Sign in there and send it again.',
   ],
   BROWSER_IMPORT_MEDIA_HTTP_404: ['该素材已不在网站上。', 'This medium is no longer on the site.'],
+  page_reader_missing: [
+    '从视频网站取得视频，需要一个会随网站更新的小程序（yt-dlp）。',
+    'Films of video sites need a small program that changes with these sites (yt-dlp).',
+  ],
+  page_reader_old: [
+    '没能取得视频。读取视频网站的程序有一段时间没有更新了。',
+    'The film could not be had. What reads video sites has not been renewed for a while.',
+  ],
   PUBLIC_VIDEO_PLATFORM_UNAVAILABLE: [
-    '无法从该网页取得视频，请检查网络，并将 yt-dlp 更新到最新版本。',
-    'This page did not hand out its film. Check the network, and that yt-dlp is up to date.',
+    '无法从该网页取得视频，请检查网络后重试。',
+    'This page did not hand out its film. Check the network and try again.',
   ],
 };

@@ -3,7 +3,7 @@ import { failure, failureOf, messageOf } from '../../../config/contracts/failure
 import type { ReferenceVideoLink } from '../../../config/contracts/media/vexlo-video-input.ts';
 import { publicLookup } from '../../network/public-lookup.ts';
 import { bareHost, validateRemoteUrl } from '../../network/remote-url.ts';
-import type { LaunchOptions, PublicVideoRuntime } from './public-video-runtime.ts';
+import { isReaderLacking, type LaunchOptions, type PublicVideoRuntime } from './public-video-runtime.ts';
 
 export interface PublicVideoOptions extends Omit<LaunchOptions, 'timeout'> {
   /** The film with its sound, which may come apart; otherwise its picture is enough. */
@@ -49,7 +49,7 @@ export async function resolvePublicVideoSource(
     return addresses.map((address) => validateRemoteUrl(address).href);
   } catch (cause) {
     options.signal?.throwIfAborted();
-    if (failureOf(cause).code === 'python_missing') throw cause;
+    if (isReaderLacking(failureOf(cause))) throw cause;
     throw failure('PUBLIC_VIDEO_PLATFORM_UNAVAILABLE', {}, { cause });
   }
 }

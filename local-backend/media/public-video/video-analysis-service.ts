@@ -24,7 +24,12 @@ import type { ApplicationResourceLayout } from '../../runtime/application-resour
 import { inspectVisualFrames } from '../inspection/visual-frames.ts';
 import type { AssetFiles } from '../transform/transform-source.ts';
 import { withoutPaths } from '../transform/without-paths.ts';
-import { type ExecuteProgram, type ProgramError, resolvePublicVideoRuntime } from './public-video-runtime.ts';
+import {
+  type ExecuteProgram,
+  isReaderLacking,
+  type ProgramError,
+  resolvePublicVideoRuntime,
+} from './public-video-runtime.ts';
 import { resolvePublicVideoSource } from './public-video-source.ts';
 import { outputSummary } from './video-structure.ts';
 
@@ -118,7 +123,7 @@ export function createVexloVideoAnalysisService({
     const [url] = isPage
       ? await resolvePublicVideoSource(link, runtime, { cwd: work, env }).catch((cause) => {
           const reason = failureOf(cause);
-          const isMissing = reason.code === 'python_missing';
+          const isMissing = isReaderLacking(reason);
           throw failure('VEXLO_VIDEO_PLATFORM_UNAVAILABLE', isMissing ? { reason } : {}, { cause });
         })
       : [link.url];

@@ -21,11 +21,12 @@ const MODULES = {
   cv2: ['OpenCV', 'python3-opencv', 'opencv-python-headless'],
   PIL: ['Pillow', 'python3-pil', 'pillow'],
   numpy: ['NumPy', 'python3-numpy', 'numpy'],
+  pip: ['pip', 'python3-pip', 'pip'],
 } as const satisfies Record<string, readonly [name: string, debian: string | undefined, pip: string]>;
 export type PythonModule = keyof typeof MODULES;
 
 /** In the Python that can be fetched. */
-const FETCHED: readonly PythonModule[] = ['onnxruntime', 'cv2', 'PIL', 'numpy'];
+const FETCHED: readonly PythonModule[] = ['onnxruntime', 'cv2', 'PIL', 'numpy', 'pip'];
 
 export interface PythonWish {
   /** Names the one that the user has chosen: it is taken as it is. */

@@ -20,6 +20,7 @@ import { createBrowserImportStaging, removeAbandonedDownloads } from '../../file
 import { resolvePublicVideoSource } from '../../media/public-video/public-video-source.ts';
 import { downloadRemoteMedia } from '../../network/remote-media-download.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+import { createApplicationResourceLayout } from '../../runtime/application-resources.ts';
 import { fetchImportMedia, type ImportMediaTools } from './import-media.ts';
 import { IMPORT_SIZES, importPosition } from './import-position.ts';
 import { parseBrowserImportUrl } from './import-url.ts';
@@ -60,6 +61,7 @@ export function createBrowserImportAuthority(options: BrowserImportAuthorityOpti
     mediaProbe: options.mediaProbe ?? createMediaProbeService({ resourcesRoot: resourceRoot }),
     resolveVideo: options.resolveVideo ?? resolvePublicVideoSource,
     resourceRoot,
+    toolRoot: options.toolRoot ?? createApplicationResourceLayout(projectRoot, resourceRoot).toolRoot,
   };
   const pending = new Map<string, BrowserImportRequest>();
   const completed = new Map<string, BrowserImportReceipt>();
@@ -235,7 +237,9 @@ export const createBrowserImportService = (
   projectStore: BrowserImportAuthorityOptions['projectStore'],
   projectRoot: string,
   resourceRoot: string,
-): BrowserImportAuthority => createBrowserImportAuthority({ projectStore, projectRoot, resourceRoot });
+  toolRoot: string,
+): BrowserImportAuthority =>
+  createBrowserImportAuthority({ projectStore, projectRoot, resourceRoot, toolRoot });
 
 interface ImportTarget {
   projectId: string;

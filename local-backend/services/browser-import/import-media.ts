@@ -21,6 +21,8 @@ export interface ImportMediaTools {
   mediaProbe: Pick<MediaProbeService, 'inspect'>;
   resolveVideo: ResolvePublicVideoSource;
   resourceRoot: string;
+  /** Holds what was fetched for the user. */
+  toolRoot: string;
 }
 
 export interface ImportRun {
@@ -42,7 +44,7 @@ const CLIP_TOLERANCE_SECONDS = 0.25;
 export async function fetchImportMedia(
   request: BrowserImportRequest,
   { folder, signal, report }: ImportRun,
-  { download, mediaProbe, resolveVideo, resourceRoot }: ImportMediaTools,
+  { download, mediaProbe, resolveVideo, resourceRoot, toolRoot }: ImportMediaTools,
 ): Promise<ImportedMedia> {
   const kind = request.kind as MediaKind;
   const mediaUrl = request.mediaUrl!;
@@ -55,7 +57,7 @@ export async function fetchImportMedia(
   const isPage = kind === 'video' && link?.kind === 'platform' && link.platform === 'youtube';
   // Where picture and sound come apart, the sound has an address of its own.
   const [firstUrl = mediaUrl, audioUrl] = isPage
-    ? await resolveVideo(link, resolvePublicVideoRuntime(resourceRoot), {
+    ? await resolveVideo(link, resolvePublicVideoRuntime(resourceRoot, undefined, { toolRoot }), {
         cwd: folder,
         signal,
         complete: true,

@@ -17,6 +17,7 @@ import type { WorkerFolders } from '../../media/runtimes/worker-folders.ts';
 import { mediaToolsSection } from '../../processes/media-binaries.ts';
 import type { DownloadPlan, DownloadSource, DownloadStep } from './downloads.ts';
 import { hostedStep } from './hosted-step.ts';
+import { pageReaderPlan } from './page-reader.ts';
 import { type PictureModelFolders, productModelsPlan, subjectModelPlan } from './picture-models.ts';
 import { PINNED, pinnedStep } from './pinned-step.ts';
 import { pythonPlan } from './python-files.ts';
@@ -31,6 +32,7 @@ export function createToolFileSource(folders: ToolFolders): DownloadSource {
   const plans: Readonly<Record<string, () => DownloadPlan | undefined | Promise<DownloadPlan | undefined>>> =
     {
       python: () => pythonPlan({ configRoot, toolRoot }),
+      'page-reader': () => pageReaderPlan(toolRoot, findPython),
       'subject-model': () => subjectModelPlan(folders),
       'object-matte': () => productModelsPlan('object-alpha-matte', folders),
       'element-layers': () => productModelsPlan('image-element-layers', folders),

@@ -14,6 +14,7 @@ export const DOWNLOADS_ENGLISH: Readonly<Record<string, string>> = {
   歌词: 'Lyrics',
   视频放大: 'Enlarging films',
   图片修补模型: 'A model that fills holes in pictures',
+  视频网站读取程序: 'What reads the pages of video sites',
   视频修补模型: 'The models that mend films',
   语音识别模型: 'A model that writes down what is said',
   抠图模型: 'A model that finds the subject of a picture',

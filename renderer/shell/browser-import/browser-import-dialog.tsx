@@ -6,6 +6,7 @@ import { failureOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { lockedLabelOr } from '../../canvas-engine/edits/canvas-lock.ts';
+import { DownloadAgainst } from '../../downloads/download-control.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import { DownloadImportProgress } from '../../media/download-import-progress.tsx';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
@@ -190,9 +191,12 @@ export function BrowserImportDialog(props: BrowserImportDialogProps) {
             </p>
           )}
           {phase.name === 'confirm' && phase.problem && (
-            <p className="ui-error" role="alert">
-              {t(phase.problem)}
-            </p>
+            <>
+              <p className="ui-error" role="alert">
+                {t(phase.problem)}
+              </p>
+              <DownloadAgainst problem={phase.problem} />
+            </>
           )}
         </div>
       )}
