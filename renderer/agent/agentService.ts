@@ -41,6 +41,7 @@ import {
   settleClaimedQueue,
   tokensOfQueued,
 } from './conversations/message-queue.ts';
+import { shareConversations } from './conversations/open-conversations.ts';
 import { waitingMessage } from './conversations/queued-request.ts';
 import { buildReferenceCandidates } from './conversations/reference-candidates.ts';
 import { skillInstructions } from './conversations/skill-instructions.ts';
@@ -108,6 +109,7 @@ export type AgentThreads = Threads<AgentService>;
 export function createAgentServices(placeOf: (projectId: string, canvasId: string) => AgentPlace) {
   const canvases = new Map<string, AgentThreads>();
   const copies = createUnsavedCopies(window);
+  const tellOthers = shareConversations(new BroadcastChannel('fabrio-conversations'));
   return (projectId: string, canvasId: string): AgentThreads => {
     const key = JSON.stringify([projectId, canvasId]);
     const place = placeOf(projectId, canvasId);
@@ -120,6 +122,7 @@ export function createAgentServices(placeOf: (projectId: string, canvasId: strin
         threadOf: (conversation) => createAgentService(place, conversation),
         openCanvas: place.openCanvas,
         copies,
+        onWritten: (id) => tellOthers(projectId, id),
       });
     canvases.set(key, threads);
     return threads;

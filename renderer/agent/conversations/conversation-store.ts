@@ -58,6 +58,8 @@ export interface ConversationHost {
   copies?: UnsavedCopies;
   /** What a window that is gone has left of it. */
   left?: UnsavedConversation;
+  /** The project has something new of it. */
+  onWritten?(conversationId: string): void;
 }
 
 const ATTEMPTS = 4;
@@ -255,6 +257,7 @@ export function createConversationStore(host: ConversationHost): ConversationSto
       if (answer.ok === true) {
         bodyHash = String(answer.bodyHash);
         written = conversation;
+        host.onWritten?.(ownId);
         return;
       }
       if (answer.error !== 'conversation_body_conflict') throw failure(String(answer.error));

@@ -8,6 +8,8 @@ export interface OpenConversations {
   readonly canvasId: string;
   flush(): Promise<unknown>;
   refresh(): Promise<void>;
+  /** Another window has written to it. */
+  refreshOne(conversationId: string): Promise<void>;
   select(conversationId: string): Promise<void>;
   /** Nothing waits, runs or is unsaved. */
   isIdle(): boolean;
@@ -46,6 +48,16 @@ const openConversations: ConversationPort = Object.freeze({
 });
 
 export const loadConversations = async (): Promise<ConversationPort> => openConversations;
+
+/** Windows tell each other what they have written; answers how this one does. */
+export function shareConversations(
+  channel: BroadcastChannel,
+): (projectId: string, conversationId: string) => void {
+  channel.onmessage = ({ data: { projectId, conversationId } }) => {
+    for (const own of ofProject(projectId)) own.refreshOne(conversationId).catch(() => {});
+  };
+  return (projectId, conversationId) => channel.postMessage({ projectId, conversationId });
+}
 
 /** At once where a window has the canvas open, otherwise as soon as it has. */
 export async function showConversation(projectId: string, canvasId: string, id: string): Promise<void> {

@@ -57,6 +57,7 @@ export interface ThreadsHost<Own extends Thread> {
   /** With that conversation in sight. */
   openCanvas?(canvasId: string, conversationId: string): void;
   copies?: UnsavedCopies;
+  onWritten?(conversationId: string): void;
 }
 
 const MAX_ID = 120;
@@ -75,6 +76,7 @@ export function createThreads<Own extends Thread>({
   threadOf,
   openCanvas,
   copies,
+  onWritten,
 }: ThreadsHost<Own>): Threads<Own> {
   const known = new Map<string, Own>();
   const state = createStore<ThreadsState<Own>>(() => ({
@@ -108,7 +110,14 @@ export function createThreads<Own extends Thread>({
     entries.filter((entry) => entry.canvasId === canvasId);
 
   function keep(given: AgentConversation | string, left?: UnsavedConversation): Own {
-    const host = { backend, projectId, given, ...(copies && { copies }), ...(left && { left }) };
+    const host = {
+      backend,
+      projectId,
+      given,
+      ...(copies && { copies }),
+      ...(left && { left }),
+      ...(onWritten && { onWritten }),
+    };
     const thread = threadOf(createConversationStore(host));
     const { conversation } = thread;
     known.set(conversation.id, thread);
@@ -304,23 +313,36 @@ export function createThreads<Own extends Thread>({
     }, SWITCHING),
   });
 
+  /** False where it can't be read. */
+  async function refreshIndex(): Promise<boolean> {
+    const { status, active } = state.getState();
+    const entries = status === 'loading' ? undefined : await readIndex().catch(() => undefined);
+    if (!entries) return false;
+    const ids = new Set(entries.map(({ id }) => id));
+    const isHere = (id: string) => known.get(id)?.conversation.state.getState().status === 'ready';
+    const unsaved = state.getState().entries.filter(({ id }) => !ids.has(id) && isHere(id));
+    state.setState({ entries: [...entries, ...unsaved].sort((a, b) => b.createdAt - a.createdAt) });
+    const [newest] = ofThisCanvas(entries);
+    if (isUnused(active) && newest && !ids.has(active?.conversation.id ?? '')) await show(newest.id);
+    return true;
+  }
+
   followConversations({
     projectId,
     canvasId,
     select: threads.select,
     flush: () => Promise.all([...known.values()].map(({ conversation }) => conversation.flush())),
     async refresh() {
-      const { status, active } = state.getState();
-      if (status === 'loading') return;
-      const entries = await readIndex().catch(() => undefined);
-      if (!entries) return;
-      const ids = new Set(entries.map(({ id }) => id));
-      const isHere = (id: string) => known.get(id)?.conversation.state.getState().status === 'ready';
-      const unsaved = state.getState().entries.filter(({ id }) => !ids.has(id) && isHere(id));
-      state.setState({ entries: [...entries, ...unsaved].sort((a, b) => b.createdAt - a.createdAt) });
-      const [newest] = ofThisCanvas(entries);
-      if (isUnused(active) && newest && !ids.has(active?.conversation.id ?? '')) await show(newest.id);
+      if (!(await refreshIndex())) return;
       await Promise.all([...known.values()].map(({ conversation }) => conversation.refresh()));
+    },
+    async refreshOne(id: string) {
+      const thread = known.get(id);
+      const before = thread?.conversation.state.getState().conversation?.title;
+      await thread?.conversation.refresh();
+      // Its name may be another one, or it is new.
+      if (!thread || thread.conversation.state.getState().conversation?.title !== before)
+        await refreshIndex();
     },
     isIdle: () =>
       [...known.values()].every(

@@ -1,5 +1,5 @@
 // What the page says when a project can't be begun, or a list can't be shown.
-import { messageOf } from '../../../config/contracts/failure.ts';
+import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 
 export type CatalogKind = 'showcase' | 'projects' | 'skills' | 'workflows' | 'models';
 
@@ -23,7 +23,8 @@ const LABELS: Readonly<Record<CatalogKind, string>> = {
 };
 
 export function projectCreateErrorMessage(error: unknown): string {
-  const message = messageOf(error);
+  // What kept it from standing may lie further down.
+  const message = `${messageOf(error)} ${JSON.stringify(failureOf(error))}`;
   return CREATION.find(([pattern]) => pattern.test(message))?.[1] ?? CREATION_OTHERWISE;
 }
 

@@ -1,4 +1,4 @@
-import { Image, Workflow } from 'lucide-react';
+import { Box, FolderOpen, Lightbulb, Sparkles, Workflow } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -18,6 +18,14 @@ export interface LandingCard {
 }
 
 export type LandingView = 'showcase' | 'projects' | 'skills' | 'workflows' | 'models';
+
+const ICONS = {
+  showcase: Lightbulb,
+  projects: FolderOpen,
+  skills: Sparkles,
+  workflows: Workflow,
+  models: Box,
+} as const;
 
 const landingPreviewCache = createPreviewFetchCache();
 
@@ -63,7 +71,7 @@ export function LandingCatalogCard({
             }
           />
         ) : (
-          !videoUrl && <Icon icon={view === 'workflows' ? Workflow : Image} size="hero" />
+          !videoUrl && <Icon icon={ICONS[view]} size="hero" />
         )}
       </div>
       <h3>{t(title)}</h3>
