@@ -131,6 +131,11 @@ function writerOf(res: ServerResponse): Emit {
   return <Name extends keyof AgentRunStreamEvents>(event: Name, data: AgentRunStreamEvents[Name]) => {
     if (res.destroyed || res.writableEnded) return;
     if (!res.headersSent) res.writeHead(200, EVENT_STREAM);
+    // What is told at once leaves at once: one by one, short pieces cost more than what they say.
+    if (res.writableCorked === 0) {
+      res.cork();
+      setImmediate(() => res.uncork());
+    }
     res.write(`event: ${event}\ndata: ${JSON.stringify(data)}\n\n`);
     if (CLOSING_EVENTS.includes(event)) res.end();
   };

@@ -1,7 +1,7 @@
 // Replaces files whole: a reader, and a crash, meet the old content or the new, never a part.
 import { randomBytes, randomUUID } from 'node:crypto';
 import { closeSync, copyFileSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { copyFile, mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, open, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorCode } from './error-code.ts';
@@ -52,11 +52,33 @@ export function replaceFileSync(target: string, content: Content, temporary?: st
   flushNames(dirname(target));
 }
 
-/** As `replaceFileSync`, for what may hold a secret: at no moment can anybody but its owner read it. Large content may come in parts. */
-export function replacePrivateFileSync(target: string, content: Content | readonly Uint8Array[]): void {
+/** As `replaceFileSync`, for what may hold a secret: at no moment can anybody but its owner read it. */
+export function replacePrivateFileSync(target: string, content: Content): void {
   const path = `${target}.${process.pid}.${randomBytes(8).toString('hex')}.tmp`;
   placeThrough(path, target, () => writeFlushedFileSync(path, content, 'wx', 0o600));
   flushNames(dirname(target));
+}
+
+/**
+ * The same without waiting for the disk, which gets it a moment later: for what a power cut may cost, since it can be made
+ * anew.
+ */
+export function replaceCacheFileSync(target: string, content: readonly Uint8Array[]): void {
+  const path = `${target}.${process.pid}.${randomBytes(8).toString('hex')}.tmp`;
+  placeThrough(path, target, () => {
+    const file = openSync(path, 'wx', 0o600);
+    try {
+      for (const part of content) writeFileSync(file, part);
+    } finally {
+      closeSync(file);
+    }
+  });
+  void flushLater(target).catch(() => {});
+}
+
+async function flushLater(path: string): Promise<void> {
+  const file = await open(path, 'r+');
+  await file.sync().finally(() => file.close());
 }
 
 /** The same for a caller that flushes the folder itself, once for many files. */
@@ -78,14 +100,13 @@ function placeThrough(path: string, target: string, write: () => void): void {
 /** Writes a file and waits until the disk has its content. */
 export function writeFlushedFileSync(
   path: string,
-  content: Content | readonly Uint8Array[],
+  content: Content,
   flags: 'a' | 'w' | 'wx',
   mode?: number,
 ): void {
   const file = openSync(path, flags, mode);
   try {
-    if (Array.isArray(content)) for (const part of content) writeFileSync(file, part);
-    else writeFileSync(file, content as Content);
+    writeFileSync(file, content);
     fsyncSync(file);
   } finally {
     closeSync(file);

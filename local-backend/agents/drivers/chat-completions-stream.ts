@@ -15,7 +15,7 @@ import {
   parsedJson,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import { createFrameSplitter } from '../../../config/contracts/values/event-frames.ts';
+import { createFrameSplitter, readEventFrame } from '../../../config/contracts/values/event-frames.ts';
 import { buildNativeToolCatalog, declaredProviderToolName, type NativeToolCatalog } from './native-tools.ts';
 import type { ProviderStreamDecoder, ProviderStreamEvent } from './provider-driver.ts';
 import { providerResponseError } from './provider-failures.ts';
@@ -86,11 +86,8 @@ export function createChatCompletionsDecoder(
   }
 
   function eventsOfFrame(frame: string): ProviderStreamEvent[] {
-    const data = frame
-      .split('\n')
-      .filter((line) => line.startsWith('data:'))
-      .map((line) => line.slice('data:'.length).trim())
-      .join('\n');
+    const isOneLine = frame.startsWith('data:') && !frame.includes('\n');
+    const data = isOneLine ? frame.slice('data:'.length).trim() : readEventFrame(frame).data.trim();
     if (data === '') return [];
     if (data === END) {
       isTerminated = true;

@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 import type { AgentContextUsage } from '../../../config/contracts/agents/turn-events.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, isObject } from '../../../config/contracts/json-values.ts';
-import { replacePrivateFileSync } from '../../files/atomic-file.ts';
+import { replaceCacheFileSync } from '../../files/atomic-file.ts';
 import { readSettingsFile } from '../../files/settings-file.ts';
 
 export interface NativeConversationBinding {
@@ -68,7 +68,7 @@ export function createProviderConversations(file: string): ProviderConversations
       const newest = Object.entries(others).sort(([, one], [, other]) => other.updatedAt - one.updatedAt);
       const bindings = [[keyOf(thread), entry], ...newest.slice(0, MAX_BINDINGS - 1)];
       mkdirSync(dirname(file), { recursive: true });
-      replacePrivateFileSync(file, JSON.stringify(Object.fromEntries(bindings)));
+      replaceCacheFileSync(file, [Buffer.from(JSON.stringify(Object.fromEntries(bindings)))]);
     },
   });
 }

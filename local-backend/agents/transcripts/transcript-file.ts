@@ -3,7 +3,7 @@
 import { mkdirSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { isCount, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
-import { keepDamaged, replacePrivateFileSync } from '../../files/atomic-file.ts';
+import { keepDamaged, replaceCacheFileSync } from '../../files/atomic-file.ts';
 import { unlessMissing } from '../../files/optional-file.ts';
 import { readSettingsFile } from '../../files/settings-file.ts';
 import type { PayloadFileReference } from '../../repositories/database/payload-files.ts';
@@ -80,7 +80,8 @@ export function createTranscriptFile(path: string): TranscriptFile {
       const changed = new Map(transcripts).set(conversationId, kept(transcript));
       const next = trim ? newestOf(changed) : changed;
       mkdirSync(dirname(path), { recursive: true });
-      replacePrivateFileSync(path, fileOf(next));
+      // The conversation itself is the project's.
+      replaceCacheFileSync(path, fileOf(next));
       known = { state: stateNow(), isWhole: true, transcripts: next };
     },
   });

@@ -30,13 +30,24 @@ export function createProviderActivityDeadline({
 }): ProviderActivityDeadline {
   const idleMs = httpProviderTimeoutMs(timeoutMs);
   let timer: NodeJS.Timeout | undefined;
+  let lastActivity = 0;
   let pauses = 0;
   let isCleared = false;
 
   function touch(): void {
     if (isCleared || pauses > 0) return;
+    lastActivity = performance.now();
+    timer ??= setTimeout(look, idleMs);
+  }
+  /** A timer for each word would cost more than the word. */
+  function look(): void {
+    const left = lastActivity + idleMs - performance.now();
+    timer = left > 0 ? setTimeout(look, left) : undefined;
+    if (left <= 0) onIdle();
+  }
+  function stopTimer(): void {
     clearTimeout(timer);
-    timer = setTimeout(onIdle, idleMs);
+    timer = undefined;
   }
   touch();
 
@@ -46,7 +57,7 @@ export function createProviderActivityDeadline({
     pause() {
       if (isCleared) return;
       pauses += 1;
-      clearTimeout(timer);
+      stopTimer();
     },
     resume() {
       if (isCleared || pauses === 0) return;
@@ -55,7 +66,7 @@ export function createProviderActivityDeadline({
     },
     clear() {
       isCleared = true;
-      clearTimeout(timer);
+      stopTimer();
     },
   });
 }
