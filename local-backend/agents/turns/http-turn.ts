@@ -8,7 +8,7 @@ import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { boundedJson } from '../../network/bounded-body.ts';
 import { chatCompletionsDriver, requestBody } from '../drivers/chat-completions-driver.ts';
 import { MAX_ANSWER } from '../drivers/chat-completions-stream.ts';
-import type { HttpTurnPlan, ProviderTurnResult } from '../drivers/provider-driver.ts';
+import type { HttpTurnPlan, ProviderStreamEvent, ProviderTurnResult } from '../drivers/provider-driver.ts';
 import { providerHttpError } from '../drivers/provider-failures.ts';
 import { authorizationHeaders } from '../providers/provider-credentials.ts';
 import type { AgentSessionService } from '../sessions/agent-session-service.ts';
@@ -239,7 +239,7 @@ async function streamOnce(
   const text = new TextDecoder();
   // Leaving the loop cancels what may still come.
   for await (const chunk of response.body) {
-    for (const event of decoder.push(text.decode(chunk, { stream: true }))) {
+    for (const event of joinedWords(decoder.push(text.decode(chunk, { stream: true })))) {
       if (shouldTouchProviderActivity(event)) deadline.touch();
       if (blocksEmptyProviderRetry(event)) said.hasSpoken = true;
       if (event.type === 'assistant.reasoning.delta') emit('reasoning', { text: event.text });
@@ -253,4 +253,18 @@ async function streamOnce(
   const result = decoder.finish(opened.conversationId);
   if (said.text.trim() === '' && !result.toolCalls?.length) throw failure(INVALID);
   return result;
+}
+
+/** Pieces that came together are told together. */
+function joinedWords(events: readonly ProviderStreamEvent[]): ProviderStreamEvent[] {
+  const joined: ProviderStreamEvent[] = [];
+  let words: string[] = [];
+  for (const [index, event] of events.entries()) {
+    const isWord = event.type === 'assistant.delta' || event.type === 'assistant.reasoning.delta';
+    if (isWord) words.push(event.text);
+    if (isWord && events[index + 1]?.type === event.type) continue;
+    joined.push(isWord ? { ...event, text: words.join('') } : event);
+    words = [];
+  }
+  return joined;
 }
