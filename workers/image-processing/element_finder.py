@@ -9,6 +9,8 @@ from weights import load_whole
 
 # Places in its answers, whatever the size of the picture.
 SCALE = 1000
+# How the model was taught to be spoken to; the picture comes first.
+SAID = "<|im_start|>user\n<|vision_start|><|image_pad|><|vision_end|>{text}<|im_end|>\n<|im_start|>assistant\n"
 ASK = "Locate {what} in this picture. Report the bounding box and a short label of each in JSON format. {naming}"
 ALL = "each major visible element, the people and objects but not the background,"
 FOUND = re.compile(r'\{[^{}]*"bbox_2d"[^{}]*\}')
@@ -31,14 +33,7 @@ class ElementFinder:
         """Each thing with its box, in percentages of the picture. Without names it is everything that stands out."""
         naming = "Label them as they are called here." if names else "Write the labels in Chinese."
         text = ASK.format(what=f"every instance of: {json.dumps(names, ensure_ascii=False)}" if names else ALL, naming=naming)
-        content = [{"type": "image", "image": self.fitted(picture)}, {"type": "text", "text": text}]
-        given = self.processor.apply_chat_template(
-            [{"role": "user", "content": content}],
-            tokenize=True,
-            add_generation_prompt=True,
-            return_dict=True,
-            return_tensors="pt",
-        )
+        given = self.processor(text=[SAID.format(text=text)], images=[self.fitted(picture)], return_tensors="pt")
         with self.torch.inference_mode():
             answer = self.model.generate(**given, max_new_tokens=self.options["maximumNewTokens"], do_sample=False)
         told = answer[:, given["input_ids"].shape[1] :]

@@ -28,13 +28,13 @@ export type FetchBeside = (path: string, destination: string) => Promise<unknown
 
 export interface HostedStepOptions {
   readonly fetchImpl?: typeof fetch;
-  /** What has to come with it: `files` are those of the commit. */
-  fetchMore?(files: readonly string[], fetchBeside: FetchBeside): Promise<void>;
+  /** What has to come with it, and does so before: `files` are those of the commit. */
+  fetchFirst?(files: readonly string[], fetchBeside: FetchBeside): Promise<void>;
 }
 
 export async function hostedStep(
   { name, destination, source, pin }: HostedModelFile,
-  { fetchImpl = fetch, fetchMore }: HostedStepOptions = {},
+  { fetchImpl = fetch, fetchFirst }: HostedStepOptions = {},
 ): Promise<DownloadStep> {
   const { repoId, path, license, aboutBytes = 0 } = source;
   const bytes = pin.bytes ?? aboutBytes;
@@ -65,6 +65,7 @@ export async function hostedStep(
         const told = ({ receivedBytes }: { receivedBytes: number }) => isTold && tell(receivedBytes);
         return createPinnedDownload(fetchUntilStopped)(url, to, { ...expected, anonymous: !gated }, told);
       };
+      await fetchFirst?.(files, (from, to) => bring(from, to, {}));
       const expected =
         pin.bytes === undefined
           ? { sha256: pin.sha256 }
@@ -76,7 +77,6 @@ export async function hostedStep(
         await discard();
         return download();
       });
-      await fetchMore?.(files, (from, to) => bring(from, to, {}));
     },
   };
 }

@@ -1,6 +1,6 @@
 // The models of the picture tools: what finds the subject of a picture, selects an object by a few hints, and finds things by
 // their names. Which they are stands in the tables of picture tools and of models.
-import { mkdir, rename, writeFile } from 'node:fs/promises';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
@@ -55,19 +55,20 @@ async function productStep(
   const needed = listOf(objectOf(objectOf(profile).adapterConfiguration).processorFiles).map((file) =>
     textOf(objectOf(file).name),
   );
-  const fetchMore = async (files: readonly string[], fetchBeside: FetchBeside) => {
+  const fetchFirst = async (files: readonly string[], fetchBeside: FetchBeside) => {
     const digests: Record<string, string> = {};
     for (const name of new Set([...needed, ...files.filter((file) => DESCRIPTION.test(file))])) {
       const file = join(dirname(destination), name);
+      // It may be of an earlier commit.
+      await rm(file, { force: true });
       await fetchBeside(name, file);
       digests[name] = (await hashInBlocks(file)).sha256;
     }
-    // Written last: with it the model is whole.
     await writeFile(receipt, JSON.stringify(digests));
   };
   const pin = { sha256, ...(bytes !== undefined && { bytes }) };
   const label = `${product.label}: ${basename(relativePath)}`;
-  return { ...(await hostedStep({ name: label, destination, source, pin }, { fetchMore })) };
+  return { ...(await hostedStep({ name: label, destination, source, pin }, { fetchFirst })) };
 }
 
 export function subjectModelPlan({ toolRoot }: PictureModelFolders): DownloadPlan | undefined {

@@ -72,11 +72,10 @@ class AutoProcessor:
         assert local_files_only
         return cls()
 
-    def apply_chat_template(self, messages, *, tokenize, add_generation_prompt, return_dict, return_tensors):
-        assert tokenize and add_generation_prompt and return_dict and return_tensors == "pt"
-        picture, text = (part[part["type"]] for part in messages[0]["content"])
-        letters = from_numpy(np.array([[ord(letter) for letter in text]]))
-        return {"input_ids": letters, "pixel_values": from_numpy(np.asarray(picture, np.float32))}
+    def __call__(self, text, images, return_tensors):
+        assert return_tensors == "pt" and len(text) == len(images) == 1 and "<|image_pad|>" in text[0]
+        letters = from_numpy(np.array([[ord(letter) for letter in text[0]]]))
+        return {"input_ids": letters, "pixel_values": from_numpy(np.asarray(images[0], np.float32))}
 
     def batch_decode(self, tokens, skip_special_tokens):
         return ["".join(map(chr, row)) for row in np.asarray(tokens)]
