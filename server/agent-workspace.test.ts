@@ -14,7 +14,7 @@ import {
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { until } from '../journeys/until.ts';
-import { isProcessAlive } from './test-processes.ts';
+import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
 import { type Answer, startTestServer, type TestServer } from './test-server.ts';
 
 const projectId = 'film';

@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
 import { dataOf, namesOf, type StreamOptions, saidIn, streamRun } from './test-agent-stream.ts';
-import { isProcessAlive } from './test-processes.ts';
 import { startTestServer, type TestServer } from './test-server.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-codex-turns-'));

@@ -4,8 +4,9 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
+import { until } from '../journeys/until.ts';
+import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
 import { dataOf, namesOf, type StreamOptions, saidIn, streamRun } from './test-agent-stream.ts';
-import { isProcessAlive } from './test-processes.ts';
 import { type Answer, startTestServer, type TestServer } from './test-server.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-program-turns-'));
@@ -102,7 +103,8 @@ test('stopping ends the turn once, with all that the program has started', async
     const ends = namesOf(stopped).filter((name) => ['done', 'cancelled', 'error'].includes(name));
     assert.deepEqual(ends, ['cancelled']);
     const { helper } = noted().at(-1);
-    assert.deepEqual([isProcessAlive(helper), isProcessAlive(programs().at(-1).pid)], [false, false]);
+    const started = [helper, programs().at(-1).pid];
+    await until(() => !started.some(isProcessAlive), 'the end of all that was started');
   }
   assert.equal(saidIn(await say('chat_stop', 'and now')), 'You said: wait, and now');
 });

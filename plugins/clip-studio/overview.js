@@ -33,9 +33,7 @@ function show(language) {
   document.querySelector('table').replaceChildren(
     ...(rows.length > 0 ? rows : [[texts.empty]]).map((cells) => {
       const row = document.createElement('tr');
-      row.append(
-        ...cells.map((text) => Object.assign(document.createElement('td'), { textContent: text })),
-      );
+      row.append(...cells.map((text) => Object.assign(document.createElement('td'), { textContent: text })));
       return row;
     }),
   );
@@ -57,7 +55,9 @@ addEventListener('message', ({ source, data }) => {
     send({ type: 'editor.persistence-ready', requestId, ok: true });
   } else if (data.type === 'host.call') {
     const isRead = data.method === 'project.get';
-    const answer = isRead ? { ok: true, result: project } : { ok: false, error: 'No clip editor is installed.' };
+    const answer = isRead
+      ? { ok: true, result: project }
+      : { ok: false, error: 'No clip editor is installed.' };
     send({ type: 'editor.result', callId: data.callId, ...answer });
   }
 });
