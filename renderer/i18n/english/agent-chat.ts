@@ -100,9 +100,4 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
     'Nothing more was sent: it isn’t certain what this task may use, or whose it is.',
   '服务未返回更详细的失败原因，请使用诊断码和请求编号核对运行记录。':
     'The service gives no further reason. The code and the number of the request lead to its record.',
-  上下文用量暂不可用: 'The size of the context isn’t known right now',
-  '用户已取消当前请求。': 'The request was stopped.',
-  'Fabrio正在退出，审批已取消': 'Fabrio is closing: nothing was allowed',
-  '前一项审批操作未完成，本次执行已停止。': 'The action before it did not succeed, so this one was left out.',
-  '工具参数未通过校验。': 'The tool was called with values that don’t fit.',
 };
