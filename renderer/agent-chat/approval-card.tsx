@@ -13,7 +13,7 @@ export function ApprovalCard({ questions }: { questions: ActionRuntime['question
   const id = useId();
   const { waiting } = useStore(questions.state);
   if (!waiting) return null;
-  const { actionId, targets, isDeletion, mayAllowAll, isDecided = false } = waiting;
+  const { actionId, targets, isDeletion, mayAllowAll, mayAllowForGood, isDecided = false } = waiting;
   const decide = (choice: Parameters<typeof questions.decide>[1]) => questions.decide(actionId, choice);
   const count = targets.length;
   return (
@@ -64,7 +64,12 @@ export function ApprovalCard({ questions }: { questions: ActionRuntime['question
             </Button>
           </>
         ) : (
-          <ApprovalControl disabled={isDecided} allowRequestApproval={mayAllowAll} onDecision={decide} />
+          <ApprovalControl
+            disabled={isDecided}
+            allowRequestApproval={mayAllowAll || mayAllowForGood}
+            onDecision={decide}
+            {...(mayAllowForGood && { rememberLabel: '始终允许（本项目的同一命令）' })}
+          />
         )}
       </footer>
     </section>

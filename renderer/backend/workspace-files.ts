@@ -62,8 +62,13 @@ async function memberOf(answer: Response, member: string, failure: string): Prom
   return reply[member];
 }
 
-export async function postWorkspaceRequest(path: string, body: unknown): Promise<Response> {
-  const send = () => bridgeFetch(path, { method: 'POST', body: JSON.stringify(body) });
+export async function postWorkspaceRequest(
+  path: string,
+  body: unknown,
+  signal?: AbortSignal,
+): Promise<Response> {
+  const send = () =>
+    bridgeFetch(path, { method: 'POST', body: JSON.stringify(body), ...(signal && { signal }) });
   try {
     return await send();
   } catch (error) {

@@ -72,6 +72,10 @@ export const WORKSPACE_ACCESS_WORDS: MessageTable = {
   ],
   WORKSPACE_PERMISSION_REQUEST_INVALID: ['工程命令授权目标无效。', 'This is no command that can be allowed.'],
   WORKSPACE_PERMISSION_REPLY_INVALID: ['未知审批决定。', 'This answer is not known.'],
+  WORKSPACE_PERMISSION_HOST_REQUIRED: [
+    '当前桌面宿主无法回复权限审批。',
+    'Commands can only be allowed in the desktop application.',
+  ],
   WORKSPACE_PERMISSION_DENIED: ['该操作被权限规则拒绝。', 'A permission rule forbids this.'],
   WORKSPACE_PERMISSION_SCOPE_CHANGED: [
     '可保存的授权范围已变更，请重新发起操作。',

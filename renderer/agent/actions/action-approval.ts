@@ -3,13 +3,13 @@ import {
   productDeletionRequired,
   productDeletionTargets,
 } from '../../../config/contracts/agents/product-approval.ts';
-import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MethodPreview } from '../methods/agent-method.ts';
 import type { ActionWork } from './action-dispatch.ts';
 import type { ActionStep } from './action-record.ts';
 import type { ApprovalGrants } from './approval-grants.ts';
-import type { ApprovalQuestions } from './approval-questions.ts';
+import type { ApprovalChoice, ApprovalQuestions } from './approval-questions.ts';
 import type { ReceiptError } from './tool-receipt.ts';
 
 export interface ApprovalHost {
@@ -53,23 +53,31 @@ export async function askUser(
   const { actionId, callId, method, params } = record.now();
   const seen = await lookAt(host, work);
   if ('code' in seen) return { refused: seen };
-  const { documentHash, targets = namedTargets(method, params) } = seen;
+  const { documentHash, targets = namedTargets(method, params), mayAllowForGood = false } = seen;
+  if (seen.isAllowed) return { isAllowed: true, documentHash };
 
   async function decided(): Promise<ActionStep> {
     if (host.isClosing()) return withdrawn(CLOSING);
     const isDeletion = productDeletionRequired(method, params);
     const mayAllowAll = grants.isGrantable(method, params);
-    const question = { actionId, callId, method, targets, isDeletion, mayAllowAll };
+    const question = { actionId, callId, method, targets, isDeletion, mayAllowAll, mayAllowForGood };
     const waits = askWithinMs
       ? AbortSignal.any([call.signal, AbortSignal.timeout(askWithinMs)])
       : call.signal;
     const choice = await questions.ask(question, waits);
-    if (choice === 'deny') return cancelled(DECLINED);
+    if (choice === 'deny') {
+      await passedOn(work, choice);
+      return cancelled(DECLINED);
+    }
     const now = choice && (await lookAt(host, work));
     if (!now || call.signal.aborted) return endedBy(waits);
     if ('code' in now) return withdrawn(now);
     // The user has agreed to what he saw, and to nothing else.
-    if (now.documentHash !== documentHash) return withdrawn(CHANGED);
+    if (now.documentHash !== documentHash) {
+      return withdrawn(now.ifChanged ? faultIn(failure(now.ifChanged)) : CHANGED);
+    }
+    const fault = await passedOn(work, choice);
+    if (fault) return withdrawn(fault);
     if (choice === 'always') grants.grant(method, params);
     return { status: 'awaiting-approval', canonicalState: 'approved' };
   }
@@ -85,6 +93,15 @@ export async function askUser(
   return { isAllowed: (await record.advance(step)) && step.canonicalState === 'approved', documentHash };
 }
 
+/** Why whoever carries it out didn't take the user's word. */
+const passedOn = ({ method, call }: ActionWork, choice: ApprovalChoice): Promise<ReceiptError | undefined> =>
+  Promise.resolve(method.answered?.(choice, call)).then(() => undefined, faultIn);
+
+const faultIn = (given: unknown): ReceiptError => ({
+  code: failureOf(given).code,
+  message: messageOf(given),
+});
+
 /** The user has stopped the request, or whoever asked no longer waits. */
 const endedBy = ({ reason }: AbortSignal): ActionStep =>
   (reason as Error).name === 'AbortError' ? cancelled(STOPPED_BY_USER) : withdrawn(EXPIRED);
@@ -99,7 +116,7 @@ async function lookAt(
     await savePage(projectId);
     return (await method.preview?.(params, call)) ?? {};
   } catch (thrown) {
-    return { code: failureOf(thrown).code, message: messageOf(thrown) };
+    return faultIn(thrown);
   }
 }
 

@@ -128,14 +128,19 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const record = createActionRecord(host.ledger, newAction(place, method, call.callId, params));
       const { actionId } = record.now();
       const backend = host.backend(place);
-      const work = { method, record, call: { place, actionId, signal, backend }, ...options };
+      let wasAsked = false;
+      const onQuestion = () => {
+        wasAsked = true;
+        options.onQuestion?.();
+      };
+      const work = { method, record, call: { place, actionId, signal, backend }, ...options, onQuestion };
       const mustAsk = productApprovalRequired(call.method, params) && !grants.allows(call.method, params);
       const ended = await (mustAsk ? askAndDispatch(work, grants) : dispatchAction(host, work));
       if ('refused' in ended) return refusal(call, ended.refused);
       const { status } = ended;
       grants.settle(call.method, params, status);
       // Against the user's word nothing more is tried.
-      if (mustAsk && status !== 'succeeded') stopped = 'approval';
+      if (wasAsked && status !== 'succeeded') stopped = 'approval';
       if (method.mutates && status === 'succeeded') guard.noteStateChange(readsAfter(call.method));
       return ended;
     }

@@ -1,9 +1,9 @@
 // Puts an action to the user and waits for his word. One question at a time in a conversation, and each ends with the call that
 // asked for it: whoever answers later answers nobody.
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { MethodPreview } from '../methods/agent-method.ts';
+import type { ApprovalWord, MethodPreview } from '../methods/agent-method.ts';
 
-export type ApprovalChoice = 'once' | 'always' | 'deny';
+export type ApprovalChoice = ApprovalWord;
 
 /** What is shown of an action that waits. */
 export interface WaitingApproval {
@@ -14,6 +14,8 @@ export interface WaitingApproval {
   readonly isDeletion: boolean;
   /** Whether it can be allowed for the rest of the request, with all of its kind. */
   readonly mayAllowAll: boolean;
+  /** Whether the very same can be allowed for good, in this project. */
+  readonly mayAllowForGood: boolean;
   /** Answered, and being carried out. */
   readonly isDecided?: true;
 }

@@ -47,7 +47,9 @@ const SYNONYMS: readonly (readonly [RegExp, string])[] = [
   [/下载|download/iu, 'download'],
   [/安装|install/iu, 'source'],
   [/目标|待办|goal|todo/iu, 'goal'],
-  [/文件|目录|文件夹|files?|folder/iu, 'workspace'],
+  [/文件|目录|文件夹|files?|folder|[\w-]\.(?:txt|md|json|csv|srt|html|js|ts|py|sh)\b/iu, 'workspace'],
+  [/命令|终端|脚本|运行|测试|command|terminal|script|\b(?:run|npm|git|python)\b/iu, 'run_command'],
+  [/命令|终端|command|terminal|shell/iu, 'workspace.shell'],
   [/剪辑|时间线|timeline/iu, 'project'],
   [/导演台|机位|镜头路径|scene|camera/iu, 'scene'],
   [/工作流|workflow/iu, 'workflow'],
@@ -171,6 +173,8 @@ const PRODUCTS = [
   'model.source_download',
   'model.preflight',
 ];
+const FILE_READS = ['workspace.read', 'workspace.list', 'workspace.search', 'workspace.stat'];
+const FILE_WRITES = ['workspace.write', 'workspace.apply_patch', 'workspace.mkdir', 'workspace.move'];
 const ABOUT_CONNECTION =
   /(?:连接|地址|端口|服务|后端|接口|密钥|API).{0,24}(?:模型|ComfyUI|生成)|(?:模型|ComfyUI|生成).{0,24}(?:连接|地址|端口|服务|后端|接口|密钥|API)|\b(?:connection|endpoint|backend|port|api key)\b/iu;
 const AUDIO_NODE = /(?:音频|语音|配音|TTS)节点|\baudio node\b/iu;
@@ -235,5 +239,7 @@ export function selectAgentTools(
 function intentSet(kind: string, isConfiguring: boolean, isConnection: boolean): readonly string[] {
   if (kind === 'application.configuration') return APPLICATION;
   if (kind === 'model.configuration') return isConnection ? CONNECTION : PRODUCTS;
+  if (kind === 'workspace.read') return FILE_READS;
+  if (kind === 'workspace.write') return [...FILE_READS, ...FILE_WRITES];
   return isConfiguring ? APPLICATION : [];
 }

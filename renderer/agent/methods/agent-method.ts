@@ -25,8 +25,17 @@ export interface MethodCall {
 export interface MethodPreview {
   readonly data: unknown;
   readonly targets?: readonly { readonly id: string; readonly title: string }[];
+  /** Of what it was looked up on: the user agrees to nothing else. */
   readonly documentHash?: string;
+  /** Why it isn't done once that has changed. */
+  readonly ifChanged?: string;
+  /** The user's own rules have answered already. */
+  readonly isAllowed?: boolean;
+  /** He can allow the very same for good. */
+  readonly mayAllowForGood?: boolean;
 }
+
+export type ApprovalWord = 'once' | 'always' | 'deny';
 
 export interface MethodResult {
   readonly data: unknown;
@@ -44,6 +53,8 @@ export interface AgentMethod {
   readonly pluginId: string;
   /** Checks a call and changes nothing. What it refuses is never put to the user. */
   preview?(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<MethodPreview>;
+  /** Hears the user's word before anything is done, where somebody else has to know it. */
+  answered?(word: ApprovalWord, call: MethodCall): Promise<void>;
   execute(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<MethodResult>;
 }
 

@@ -8,6 +8,7 @@ import { createCustomNodeMethods } from './custom-node-methods.ts';
 import { GOAL_METHODS } from './goal-methods.ts';
 import { MODEL_METHODS } from './model-methods.ts';
 import { PLUGIN_NODE_METHODS } from './plugin-nodes.ts';
+import { createWorkspaceMethods } from './workspace-methods.ts';
 
 const toolSearch = withOwnParamsOnly({
   mutates: false,
@@ -35,6 +36,7 @@ export const AGENT_METHODS: readonly AgentMethod[] = [
   ...PLUGIN_NODE_METHODS,
   ...GOAL_METHODS,
   ...MODEL_METHODS,
+  ...createWorkspaceMethods(),
   toolSearch,
 ];
 

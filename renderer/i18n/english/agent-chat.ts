@@ -23,6 +23,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   仅本次通过: 'Allow this once',
   不通过: 'Don’t allow',
   '全部通过（本次请求同类操作）': 'Allow all of this kind for this request',
+  '始终允许（本项目的同一命令）': 'Always allow this command in this project',
   '确认删除 {count} 项': 'Delete these? ({count})',
   '删除目标未核对完成。': 'It isn’t certain what would be deleted.',
   '工具操作未完成，本次执行已停止。': 'This wasn’t done, and the agent has stopped.',

@@ -1,0 +1,103 @@
+// The agent works with the files of a project, and runs what the user lets it run.
+import assert from 'node:assert/strict';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { applicationCanvas } from './canvas-page.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+
+const CARD = '[data-action-ui-id="chat.approval"]';
+/** Writes one more line each time. */
+const COUNTING = "require('fs').appendFileSync('runs.txt', 'run\\n')";
+
+const endpoint = await startChatEndpoint();
+after(() => endpoint.close());
+const { page, setup } = await applicationCanvas({ after });
+await chooseStandIn(page, endpoint);
+await openChat(page);
+
+const project = join(setup.folder, 'profile/Fabrio/projects/default');
+const say = (text: string) => sayInChat(page, text);
+const sees = (text: string) => seenInChat(page, text);
+const choose = async (actionId: string) => {
+  await page.locator('[data-action-ui-id="agent-approval-trigger"]:enabled').click();
+  await page.locator(`[data-action-ui-id="${actionId}"]`).click();
+};
+const asked = async () => {
+  await page.waitForSelector(CARD);
+  return page.$$eval(`${CARD} li`, (items) => items.map(({ textContent }) => textContent));
+};
+
+test('a file is written and read back without a question; what lies outside is out of reach', async () => {
+  const write = (path: string, id: string) =>
+    toolCall('workspace.write', { path, content: '1. A boat\n2. 一座岛\n' }, id);
+  endpoint.play(
+    write('out/list.txt', 'written'),
+    toolCall('workspace.read', { path: 'out/list.txt' }, 'read'),
+    write('../list.txt', 'outside'),
+    write('project.sqlite', 'protected'),
+    { pieces: ['The list is there.'] },
+  );
+  await say('把镜头清单保存到 out/list.txt');
+  await sees('The list is there.');
+  assert.equal(await page.$(CARD), null);
+  assert.ok(heardOf(endpoint, 'written').ok, JSON.stringify(heardOf(endpoint, 'written')));
+  assert.equal(readFileSync(join(project, 'out/list.txt'), 'utf8'), '1. A boat\n2. 一座岛\n');
+  assert.match(JSON.parse(heardOf(endpoint, 'read').result).content, /一座岛/);
+  assert.equal(heardOf(endpoint, 'outside').error, 'WORKSPACE_PATH_INVALID');
+  assert.equal(heardOf(endpoint, 'protected').error, 'WORKSPACE_PATH_WRITE_FORBIDDEN');
+  assert.equal(existsSync(join(project, '../list.txt')), false);
+});
+
+test('a command is shown in full and runs as often as it was allowed', async () => {
+  const scripts = { check: `node -e "${COUNTING}"` };
+  writeFileSync(join(project, 'package.json'), JSON.stringify({ name: 'shots', scripts }));
+  const check = (id: string) =>
+    toolCall('workspace.run_command', { command: 'npm', args: ['run', 'check'] }, id);
+  const runs = () =>
+    existsSync(join(project, 'runs.txt')) ? readFileSync(join(project, 'runs.txt'), 'utf8').length / 4 : 0;
+
+  endpoint.play(check('declined'));
+  await say('运行 npm run check 检查一下');
+  assert.deepEqual(await asked(), ['npm run check']);
+  await choose('agent-approval-deny');
+  await sees('工具操作未完成');
+  assert.equal(runs(), 0);
+
+  endpoint.play(check('once'), check('again'), { pieces: ['It was checked.'] });
+  await say('现在运行它吧');
+  await asked();
+  await choose('agent-approval-once');
+  await page.waitForFunction((card) => !document.querySelector(`${card}[aria-busy="true"]`), {}, CARD);
+  await asked();
+  assert.equal(runs(), 1, JSON.stringify(heardOf(endpoint, 'once')));
+  await choose('agent-approval-always');
+  await sees('It was checked.');
+  assert.equal(runs(), 2);
+
+  endpoint.play(check('known'), { pieces: ['Nobody was asked.'] });
+  await say('再运行一次检查');
+  await sees('Nobody was asked.');
+  assert.equal(runs(), 3, JSON.stringify(heardOf(endpoint, 'known')));
+});
+
+test('only what the user saw is deleted', async () => {
+  for (const name of ['a.txt', 'b.txt']) writeFileSync(join(project, name), name);
+  const remove = (id: string) => toolCall('workspace.remove', { paths: ['a.txt', 'b.txt'] }, id);
+  endpoint.play(remove('changed'));
+  await say('删除文件 a.txt 和 b.txt');
+  assert.deepEqual(await asked(), ['a.txt', 'b.txt']);
+  writeFileSync(join(project, 'b.txt'), 'somebody’s new words');
+  await page.locator('[data-action-ui-id="chat.approval-once"]:enabled').click();
+  await sees('工具操作未完成');
+  assert.ok(existsSync(join(project, 'a.txt')));
+
+  endpoint.play(remove('gone'), { pieces: ['Both are gone.'] });
+  await say('照样删除');
+  await asked();
+  assert.equal(heardOf(endpoint, 'changed').error, 'WORKSPACE_DELETE_TARGETS_CHANGED');
+  await page.locator('[data-action-ui-id="chat.approval-once"]:enabled').click();
+  await sees('Both are gone.');
+  assert.equal(existsSync(join(project, 'a.txt')), false);
+});

@@ -1,0 +1,311 @@
+// Files and commands of this machine. The server decides what an agent may do there; whoever asks for a command hears first
+// what the user's rules say, and passes on his word.
+import { failure, thrown } from '../../../config/contracts/failure.ts';
+import {
+  isNonBlank,
+  isText,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import { postWorkspaceRequest, workspaceRequestError } from '../../backend/workspace-files.ts';
+import { type AgentMethod, type ApprovalWord, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
+import { withHostReceipt } from './host-receipt.ts';
+import { ANY_OBJECT, closed, list, NUMBER, type Schema, text, whole } from './parameter-schemas.ts';
+import { TEXT_WINDOW, textWindow } from './text-window.ts';
+
+type Post = typeof postWorkspaceRequest;
+
+interface Row {
+  readonly method: string;
+  readonly route: string;
+  /** Of the answer. */
+  readonly member: string;
+  readonly description: string;
+  readonly properties: Schema;
+  readonly required?: readonly string[];
+}
+
+const PLUGIN = 'core-canvas';
+const PATH = text(4096, 1);
+const ROOT: Schema = { type: 'string', enum: ['project', 'comfy'] };
+const OFFSET = whole(0, Number.MAX_SAFE_INTEGER);
+const SESSION = text(200, 1);
+const ONE_OF_BOTH = 'Give either a command with its args, or a script for the shell of this system.';
+const SHELL: Schema = {
+  command: text(8192, 1),
+  args: list(text(8192), 128, 0),
+  script: text(200_000, 1),
+  cwd: text(4096),
+  env: ANY_OBJECT,
+  maxOutputBytes: NUMBER,
+};
+
+const READS: readonly Row[] = [
+  {
+    method: 'workspace.read',
+    route: '/workspace/read',
+    member: 'file',
+    description: `Read a text file of the project, at most ${TEXT_WINDOW} characters at a time: read on at nextOffset. The sha256 is what workspace.apply_patch asks for.`,
+    properties: { path: PATH, root: ROOT, offset: OFFSET, length: whole(1, TEXT_WINDOW) },
+    required: ['path'],
+  },
+  {
+    method: 'workspace.list',
+    route: '/workspace/list',
+    member: 'listing',
+    description: 'List a folder of the project. Without a path it is the project itself.',
+    properties: { path: text(4096), root: ROOT },
+  },
+  {
+    method: 'workspace.search',
+    route: '/workspace/search',
+    member: 'search',
+    description: 'Find the lines of text files in the project that hold a text.',
+    properties: { query: text(300, 1), path: text(4096), root: ROOT, maxResults: whole(1, 100) },
+    required: ['query'],
+  },
+  {
+    method: 'workspace.stat',
+    route: '/workspace/stat',
+    member: 'entry',
+    description:
+      'Tell whether a path of the project is a file or a folder, its size, and when it was changed.',
+    properties: { path: PATH, root: ROOT },
+    required: ['path'],
+  },
+  {
+    method: 'workspace.read_binary',
+    route: '/workspace/read-binary',
+    member: 'binary',
+    description: 'Read bytes of a file as base64, from offset on.',
+    properties: { path: PATH, root: ROOT, offset: OFFSET, length: whole(1, 8192) },
+    required: ['path'],
+  },
+  {
+    method: 'workspace.shell_read',
+    route: '/workspace/shell/read',
+    member: 'read',
+    description:
+      'Read what an open shell has written since. Pass on the stdoutOffset and stderrOffset of the last answer.',
+    properties: { sessionId: SESSION, stdoutOffset: OFFSET, stderrOffset: OFFSET },
+    required: ['sessionId'],
+  },
+];
+
+const WRITES: readonly Row[] = [
+  {
+    method: 'workspace.write',
+    route: '/workspace/write',
+    member: 'file',
+    description:
+      'Write a whole text file, with all folders on its way. With expectedSha256 only over the text that was read.',
+    properties: { path: PATH, content: text(2_097_152), expectedSha256: text(64) },
+    required: ['path', 'content'],
+  },
+  {
+    method: 'workspace.apply_patch',
+    route: '/workspace/apply-patch',
+    member: 'file',
+    description: 'Replace passages of a text file that was read before, each as often as it is expected.',
+    properties: {
+      path: PATH,
+      expectedSha256: { type: 'string', pattern: '^[0-9a-fA-F]{64}$' },
+      replacements: list(
+        closed({ oldText: text(200_000, 1), newText: text(200_000), expectedOccurrences: whole(1, 100) }, [
+          'oldText',
+          'newText',
+        ]),
+        50,
+      ),
+    },
+    required: ['path', 'expectedSha256', 'replacements'],
+  },
+  {
+    method: 'workspace.mkdir',
+    route: '/workspace/mkdir',
+    member: 'entry',
+    description: 'Make a folder, with all folders on its way.',
+    properties: { path: PATH },
+    required: ['path'],
+  },
+  {
+    method: 'workspace.move',
+    route: '/workspace/move',
+    member: 'entry',
+    description: 'Move or rename a file or folder. It never takes the place of another one.',
+    properties: { from: PATH, to: PATH },
+    required: ['from', 'to'],
+  },
+  {
+    method: 'workspace.shell_kill',
+    route: '/workspace/shell/kill',
+    member: 'kill',
+    description: 'End an open shell with all that it has started.',
+    properties: { sessionId: SESSION },
+    required: ['sessionId'],
+  },
+];
+
+const COMMANDS: readonly Row[] = [
+  {
+    method: 'workspace.remove',
+    route: '/workspace/remove',
+    member: 'entry',
+    description: 'Delete one path or several paths. The user confirms exactly these.',
+    properties: { path: PATH, paths: list(PATH, 200) },
+  },
+  {
+    method: 'workspace.run_command',
+    route: '/workspace/run-command',
+    member: 'command',
+    description:
+      'Check the project with one of its own scripts (node, python), a package task (npm, pnpm) or a look into git.',
+    properties: {
+      command: text(80, 1),
+      args: list(text(2048), 64),
+      cwd: text(4096),
+      timeoutMs: whole(1000, 120_000),
+    },
+    required: ['command', 'args'],
+  },
+  {
+    method: 'workspace.shell',
+    route: '/workspace/shell',
+    member: 'command',
+    description: `Run any command of this machine, where the user has given full access. ${ONE_OF_BOTH}`,
+    properties: { ...SHELL, stdin: text(200_000), timeoutMs: whole(1000, 600_000) },
+  },
+  {
+    method: 'workspace.shell_open',
+    route: '/workspace/shell/open',
+    member: 'session',
+    description: `Open a shell for long work, to be used with shell_write, shell_read and shell_kill. ${ONE_OF_BOTH}`,
+    properties: SHELL,
+  },
+  {
+    method: 'workspace.shell_write',
+    route: '/workspace/shell/write',
+    member: 'write',
+    description: 'Write to an open shell.',
+    properties: { sessionId: SESSION, input: text(200_000) },
+    required: ['sessionId', 'input'],
+  },
+];
+
+const isStarting = (method: string) => method === 'workspace.shell' || method === 'workspace.shell_open';
+
+export function createWorkspaceMethods(post: Post = postWorkspaceRequest): readonly AgentMethod[] {
+  async function ask(path: string, member: string, body: JsonObject, signal?: AbortSignal): Promise<unknown> {
+    const answer = await post(path, body, signal);
+    const reply = objectOf(await answer.json().catch(() => ({})));
+    if (answer.ok && reply.ok === true && reply[member]) return reply[member];
+    throw workspaceRequestError(reply, `WORKSPACE_REQUEST_FAILED:${answer.status}`);
+  }
+
+  /** What the rules say of a command, and what it would do. */
+  async function previewOf(method: string, params: JsonObject, { place, actionId }: MethodCall) {
+    if (isStarting(method) && isNonBlank(params.command) === isNonBlank(params.script)) {
+      throw failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${method}` });
+    }
+    const { projectId } = place;
+    const asked = { projectId, actionId, method, params };
+    const permission = await ask('/workspace/permissions/check', 'permission', asked);
+    const { effect, reason, save } = objectOf(permission);
+    if (effect === 'deny') {
+      throw failure('WORKSPACE_PERMISSION_DENIED', isText(reason) ? { text: reason } : {});
+    }
+    const data = { status: 'validation_only' };
+    if (method === 'workspace.remove') {
+      const plan = objectOf(await ask('/workspace/remove/preview', 'plan', { ...params, projectId }));
+      const targets = listOf(plan.targets)
+        .map(objectOf)
+        .map(({ path, requestedPath }) => ({ id: String(path), title: String(requestedPath || path) }));
+      const ifChanged = 'WORKSPACE_DELETE_TARGETS_CHANGED';
+      return { data, targets, documentHash: String(plan.fingerprint), ifChanged };
+    }
+    const targets = [{ id: method, title: commandText(method, params) }];
+    const isAllowed = effect === 'allow';
+    return { data, targets, isAllowed, mayAllowForGood: listOf(save).length > 0 };
+  }
+
+  async function run({ method, route, member }: Row, params: JsonObject, call: MethodCall) {
+    const { place, actionId, signal, documentHash } = call;
+    const body = {
+      ...params,
+      ...(method === 'workspace.remove' && { fingerprint: documentHash }),
+      projectId: place.projectId,
+      invocationId: actionId,
+      permissionExecution: true,
+    };
+    try {
+      return withHostReceipt(method, PLUGIN, call, await ask(route, member, body, signal));
+    } catch (error) {
+      // The server ends what nobody waits for; until then it has run.
+      if (signal.aborted) throw failure('WORKSPACE_COMMAND_STOPPED', {}, { cause: error });
+      throw error;
+    }
+  }
+
+  const reads = READS.map(
+    (row): AgentMethod => ({
+      ...declared(row),
+      mutates: false,
+      async execute(params, { place: { projectId }, signal }) {
+        const data = await ask(row.route, row.member, { ...params, projectId }, signal);
+        return { data: row.method === 'workspace.read' ? fileWindow(objectOf(data), params) : data };
+      },
+    }),
+  );
+  const writes = WRITES.map(
+    (row): AgentMethod => ({
+      ...declared(row),
+      mutates: true,
+      async execute(params, call) {
+        const { place, actionId: invocationId } = call;
+        const body = { ...params, projectId: place.projectId, invocationId, approved: true };
+        return withHostReceipt(row.method, PLUGIN, call, await ask(row.route, row.member, body));
+      },
+    }),
+  );
+  const commands = COMMANDS.map(
+    (row): AgentMethod => ({
+      ...declared(row),
+      mutates: true,
+      preview: (params, call) => previewOf(row.method, params, call),
+      answered: passOn,
+      execute: (params, call) => run(row, params, call),
+    }),
+  );
+  return [...reads, ...writes, ...commands].map(withOwnParamsOnly);
+}
+
+const declared = ({ method, description, properties, required }: Row) => ({
+  pluginId: PLUGIN,
+  declaration: { method, description, inputSchema: closed(properties, required) },
+});
+
+/** The user's word, to whoever runs the command: it comes by the host, since a page could say anything. */
+async function passOn(choice: ApprovalWord, { place, actionId, backend }: MethodCall): Promise<void> {
+  const reply = backend.replyAgentWorkspacePermission;
+  if (!reply) throw failure('WORKSPACE_PERMISSION_HOST_REQUIRED');
+  const decision = choice === 'deny' ? 'reject' : choice;
+  const answer = objectOf(await reply({ projectId: place.projectId, actionId, decision }));
+  if (answer.ok !== true) throw thrown(answer.error ? answer : 'WORKSPACE_PERMISSION_REPLY_FAILED');
+}
+
+function fileWindow({ content, ...facts }: JsonObject, { offset, length }: JsonObject): JsonObject {
+  const { text: shown, ...window } = textWindow(textOf(content), { offset, length });
+  return { ...facts, content: shown, ...window };
+}
+
+/** As the user reads it: whole, with what it writes. */
+function commandText(method: string, { command, args, script, cwd, input }: JsonObject): string {
+  if (method === 'workspace.shell_write') return textOf(input);
+  const words = [command, ...listOf(args)].map(String);
+  const line = isNonBlank(script)
+    ? script
+    : words.map((word) => (/^[\w@./:+=-]+$/.test(word) ? word : JSON.stringify(word))).join(' ');
+  return isNonBlank(cwd) ? `${cwd} :: ${line}` : line;
+}
