@@ -101,3 +101,43 @@ test('only what the user saw is deleted', async () => {
   await sees('Both are gone.');
   assert.equal(existsSync(join(project, 'a.txt')), false);
 });
+
+test('what a script has made comes onto the canvas once, and its text is written only over the one that was read', async () => {
+  const assetsNow = () =>
+    page.evaluate(async () => {
+      const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
+      return document.nodes.map(({ data }) => data.assetId).filter(Boolean);
+    });
+  const before = (await assetsNow()).length;
+  writeFileSync(join(project, 'out/notes.html'), '<p>First words</p>');
+  const wanted = { path: 'out/notes.html', label: 'Notes' };
+  const outside = { path: '../notes.html' };
+  endpoint.play(
+    toolCall('asset.import', outside, 'outside-import'),
+    toolCall('asset.import', wanted, 'import'),
+    {
+      pieces: ['It is on the canvas.'],
+    },
+  );
+  await say('把文件 out/notes.html 放到画布上');
+  await sees('It is on the canvas.');
+  assert.equal(heardOf(endpoint, 'outside-import').error, 'INVALID_PARAMS');
+  assert.equal((await assetsNow()).length, before + 1, JSON.stringify(heardOf(endpoint, 'import')));
+  const { assetId, sha256 } = JSON.parse(heardOf(endpoint, 'import').result);
+
+  const write = (content: string, id: string) =>
+    toolCall('file.content.write', { assetId, content, expectedSha256: sha256 }, id);
+  endpoint.play(write('<p>Next words</p>', 'rewrite'), write('<p>Late words</p>', 'late'), {
+    pieces: ['It is rewritten.'],
+  });
+  await say('改写这个文件的内容');
+  await sees('It is rewritten.');
+  assert.ok(heardOf(endpoint, 'rewrite').ok, JSON.stringify(heardOf(endpoint, 'rewrite')));
+  assert.match(heardOf(endpoint, 'late').error, /changed/i);
+  const read = (id: string) =>
+    page.evaluate(
+      (given) => window.localBackend!.projectFileContentRead!({ projectId: 'default', assetId: given }),
+      id,
+    );
+  assert.equal((await read(assetId)).content, '<p>Next words</p>');
+});

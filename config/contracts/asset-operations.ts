@@ -148,7 +148,12 @@ export interface ManagedAssetUpdate extends ChangeOfAsset {
 }
 
 export type AssetUpdated = StoreWriteResult & { asset: ProjectAsset };
-export type AssetUpdateAnswer = AssetUpdated | RevisionConflict;
+/** An agent has written to a file, and the canvas is no longer the one that it saw. */
+export interface FileWriteRefused {
+  ok: false;
+  error: 'file_content_document_changed';
+}
+export type AssetUpdateAnswer = AssetUpdated | RevisionConflict | FileWriteRefused;
 export type CanvasWriteAnswer = StoreWriteResult | RevisionConflict;
 
 export interface ArtifactWrite {

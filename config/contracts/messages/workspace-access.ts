@@ -72,6 +72,10 @@ export const WORKSPACE_ACCESS_WORDS: MessageTable = {
   ],
   WORKSPACE_PERMISSION_REQUEST_INVALID: ['工程命令授权目标无效。', 'This is no command that can be allowed.'],
   WORKSPACE_PERMISSION_REPLY_INVALID: ['未知审批决定。', 'This answer is not known.'],
+  WORKSPACE_COMMAND_HOST_REQUIRED: [
+    '请在Fabrio桌面端批准这一次本机操作',
+    'Allow this in the desktop application.',
+  ],
   WORKSPACE_PERMISSION_HOST_REQUIRED: [
     '当前桌面宿主无法回复权限审批。',
     'Commands can only be allowed in the desktop application.',

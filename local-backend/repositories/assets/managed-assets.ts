@@ -5,7 +5,9 @@ import type { AssetUpdateAnswer, ManagedAssetUpdate } from '../../../config/cont
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { agentFileWriteFacts, isAgentFileWrite } from '../agents/proofs/file-write-action.ts';
 import { noteArrival, recordCanvasHistory } from '../canvases/canvas-history.ts';
+import { requireSnapshot } from '../canvases/snapshots.ts';
 import { lastingForm } from '../database/canonical-form.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -19,10 +21,17 @@ const CONTENT_WRITE = 'file.content.write';
 const RELINK = 'asset.relink';
 
 export function updateManagedAsset(store: ProjectStore, update: ManagedAssetUpdate): AssetUpdateAnswer {
-  // The agent's action, which is the proof, can't be looked up yet: no write may claim to be one.
-  if (update.actionId !== undefined) throw new Error('file_content_action_identity_invalid');
   const { assetId, patch, action = 'asset.metadata.update', summary } = update;
-  return revisionedWrite(store, update.expectedRevision, ({ current, now }) => {
+  const isOfAgent = update.actionId !== undefined;
+  let { expectedRevision } = update;
+  if (isOfAgent) {
+    const current = requireSnapshot(store);
+    if (!isAgentFileWrite(store, update, current))
+      return { ok: false, error: 'file_content_document_changed' };
+    // Others may have written to the project, as long as the canvas is the same.
+    expectedRevision = current.revision;
+  }
+  return revisionedWrite(store, expectedRevision, ({ current, now }) => {
     const { db } = store.image;
     const stored = readAssetRow(db, assetId);
     if (!stored) throw new Error('asset_not_found');
@@ -35,6 +44,7 @@ export function updateManagedAsset(store: ProjectStore, update: ManagedAssetUpda
     } as JsonObject;
     if (typeof record.artifactPath === 'string') record.url = pathToFileURL(record.artifactPath).href;
     const before = current.stored.document;
+    const facts = isOfAgent ? agentFileWriteFacts(update, stored, record, current.revision) : {};
     // Linking a film to its file again must not take the name that somebody gave its card.
     const isRenamed = record.label !== stored.label;
     const document = lastingForm(store, withRecord(db, before, assetId, record, isRenamed, now), before);
@@ -48,8 +58,11 @@ export function updateManagedAsset(store: ProjectStore, update: ManagedAssetUpda
     if (action === RELINK) relinkPluginValues(db, assetId, asset, now);
     return {
       document,
-      ledger: { action, summary: summary ?? `更新资产 ${assetId}`, payload: { assetId } },
-      detail: { asset: asset as ProjectAsset },
+      ledger: { action, summary: summary ?? `更新资产 ${assetId}`, payload: { assetId, ...facts } },
+      detail: {
+        asset: asset as ProjectAsset,
+        ...(isOfAgent && { fileWriteBasis: update.fileWriteBasis, expectedRevision }),
+      },
     };
   });
 }

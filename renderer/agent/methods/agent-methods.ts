@@ -3,11 +3,14 @@ import { customNodeRegistry } from '../../canvas-engine/custom-nodes/custom-node
 import type { CatalogTool } from '../intent/tool-selection.ts';
 import { searchTools } from '../intent/tool-selection.ts';
 import { type AgentMethod, withOwnParamsOnly } from './agent-method.ts';
+import { ASSET_METHODS } from './asset-methods.ts';
 import { CANVAS_METHODS } from './canvas-methods.ts';
+import { CONNECTION_METHODS } from './connection-methods.ts';
 import { createCustomNodeMethods } from './custom-node-methods.ts';
 import { GOAL_METHODS } from './goal-methods.ts';
 import { MODEL_METHODS } from './model-methods.ts';
 import { PLUGIN_NODE_METHODS } from './plugin-nodes.ts';
+import { TIME_METHODS } from './time-methods.ts';
 import { createWorkspaceMethods } from './workspace-methods.ts';
 
 const toolSearch = withOwnParamsOnly({
@@ -37,6 +40,9 @@ export const AGENT_METHODS: readonly AgentMethod[] = [
   ...GOAL_METHODS,
   ...MODEL_METHODS,
   ...createWorkspaceMethods(),
+  ...ASSET_METHODS,
+  ...CONNECTION_METHODS,
+  ...TIME_METHODS,
   toolSearch,
 ];
 

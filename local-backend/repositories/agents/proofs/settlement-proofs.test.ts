@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import { storedCanvasHashNow } from '../../../../config/canvas-model/document/authority-hash.ts';
 import {
   ACTION_IDENTITY,
   type AgentAction,
@@ -8,9 +11,13 @@ import {
 } from '../../../../config/contracts/agents/run-records.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import { hashFile } from '../../../files/file-identity.ts';
 import { hashText } from '../../../text/canvas-text.ts';
+import { readAssetRow } from '../../assets/asset-rows.ts';
+import { updateManagedAsset } from '../../assets/managed-assets.ts';
 import { requireSnapshot } from '../../canvases/snapshots.ts';
 import { canvas, openTestProject, textNode } from '../../database/test-project.ts';
+import { importAssets } from '../../imports/asset-import.ts';
 import type { ProjectStore } from '../../projects/project-store.ts';
 import { transact } from '../../writes/transact.ts';
 import { upsertAgentRun } from '../agent-runs.ts';
@@ -281,4 +288,57 @@ test('a model that is on the stage though nobody could confirm it is found by th
   assert.equal((recoveryEvents as object[]).length, 1);
   const again = recover({ expectedRevision: 1 });
   assert.ok(again.ok && 'idempotent' in again);
+});
+
+test('an agent writes a file only with the words of its action, over those that it has read', (t) => {
+  const store = openTestProject(t);
+  const assetId = 'asset:notes';
+  const sourcePath = join(store.projectsRoot, 'notes.txt');
+  writeFileSync(sourcePath, 'first');
+  const item = { kind: 'file' as const, nodeId: 'notes', assetId, sourcePath, attachOnly: true };
+  assert.ok(importAssets(store, { items: [item], expectedRevision: revisionOf(store) }).ok);
+  const before = readAssetRow(store.image.db, assetId)!;
+  const expectedSha256 = String(before.sha256);
+  const params = { assetId, content: 'second', expectedSha256 };
+  const sent = sentOut(store, { method: 'file.content.write', params });
+  const basisNow = () => ({
+    revision: revisionOf(store),
+    documentHash: storedCanvasHashNow(store.projectId, requireSnapshot(store).stored.document),
+  });
+  const write = (content: string, fileWriteBasis: ReturnType<typeof basisNow>) => {
+    const artifactPath = `${String(before.artifactPath)}.v2`;
+    writeFileSync(artifactPath, content);
+    return updateManagedAsset(store, {
+      assetId,
+      action: 'file.content.write',
+      actionId: sent.actionId,
+      previousSha256: expectedSha256,
+      fileWriteBasis,
+      expectedRevision: fileWriteBasis.revision,
+      patch: { artifactPath, ...hashFile(artifactPath), contentVersion: 2 },
+    });
+  };
+  const seen = basisNow();
+  assert.throws(() => write('other words', seen), { message: 'file_content_action_identity_invalid' });
+  commit(store, 'canvas.move', {}, { nodes: [textNode('new')] });
+  assert.deepEqual(write('second', seen), { ok: false, error: 'file_content_document_changed' });
+  const basis = basisNow();
+  sentOut(store, { method: 'canvas.edit' });
+  const written = write('second', basis);
+  assert.ok(written.ok, JSON.stringify(written));
+  const { asset, ledgerId, revision, expectedRevision } = written as typeof written & {
+    expectedRevision: number;
+  };
+  const historyRef = `project-ledger:${ledgerId}`;
+  const facts = { sha256: asset.sha256, contentVersion: 2, previousSha256: expectedSha256, expectedRevision };
+  const proof = { ledgerId, revision, canonicalRevision: revision, historyRef, fileWriteBasis: basis };
+  const { actionId } = sent;
+  const result = { ok: true, projectId: 'film', assetId, actionId, ...facts, ...proof };
+  const settled = sent.complete({
+    result,
+    surfaceHistoryRef: historyRef,
+    surfaceCanonicalRevision: revision,
+  });
+  assert.ok(settled.ok);
+  assert.throws(() => write('second', basisNow()), { message: 'file_content_action_identity_invalid' });
 });

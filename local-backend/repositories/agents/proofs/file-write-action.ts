@@ -1,0 +1,67 @@
+// An agent writes a file only as one of its actions that is under way: with the very text that the project has of it, over the
+// one that it has read, and on the canvas that it has seen.
+import { storedCanvasHashNow } from '../../../../config/canvas-model/document/authority-hash.ts';
+import type { ManagedAssetUpdate } from '../../../../config/contracts/asset-operations.ts';
+import {
+  isCount,
+  isDigest,
+  isObject,
+  isText,
+  type JsonObject,
+  objectOf,
+} from '../../../../config/contracts/json-values.ts';
+import { hashFile } from '../../../files/file-identity.ts';
+import { hashText } from '../../../text/canvas-text.ts';
+import type { StoredSnapshot } from '../../canvases/stored-snapshot.ts';
+import type { ProjectStore } from '../../projects/project-store.ts';
+import { getAgentRun } from '../stored-runs.ts';
+
+const WRITE = 'file.content.write';
+const INVALID = 'file_content_action_identity_invalid';
+
+/** Whether the canvas is still the one that the agent saw; fails for what is no such action. */
+export function isAgentFileWrite(
+  store: ProjectStore,
+  { actionId, assetId, action, patch, previousSha256, expectedRevision, fileWriteBasis }: ManagedAssetUpdate,
+  { revision, stored }: StoredSnapshot,
+): boolean {
+  const { action: own } = objectOf(getAgentRun(store, actionId));
+  const { actionId: ownId, projectId, pluginId, method, canonicalState, params: sent } = objectOf(own);
+  const params = objectOf(sent);
+  const isUnderWay =
+    action === WRITE &&
+    ownId === actionId &&
+    projectId === store.projectId &&
+    pluginId === 'core-canvas' &&
+    method === WRITE &&
+    canonicalState === 'dispatched';
+  const isSame =
+    params.assetId === assetId &&
+    params.expectedSha256 === previousSha256 &&
+    isText(params.content) &&
+    hashText(params.content) === patch.sha256;
+  const basis = isObject(fileWriteBasis) ? fileWriteBasis : {};
+  const isOnBasis =
+    isCount(basis.revision) && basis.revision <= revision && basis.revision === expectedRevision;
+  if (!isUnderWay || !isSame || !isOnBasis) throw new Error(INVALID);
+  return basis.documentHash === storedCanvasHashNow(store.projectId, stored.document);
+}
+
+/** What the project's ledger keeps of it, once the file is still the one that was read. */
+export function agentFileWriteFacts(
+  { actionId, previousSha256, fileWriteBasis }: ManagedAssetUpdate,
+  before: JsonObject,
+  after: JsonObject,
+  expectedRevision: number,
+): JsonObject {
+  const previousContentVersion = Number(before.contentVersion ?? 1);
+  const { sha256, contentVersion } = after;
+  if (before.sha256 !== previousSha256) throw new Error('file_content_changed');
+  const isNext =
+    isDigest(previousSha256) &&
+    hashFile(String(before.artifactPath)).sha256 === previousSha256 &&
+    contentVersion === previousContentVersion + 1;
+  if (!isNext) throw new Error(INVALID);
+  const content = { previousSha256, previousContentVersion, sha256, contentVersion };
+  return { actionId, expectedRevision, fileWriteBasis, ...content };
+}

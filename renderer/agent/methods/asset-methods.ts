@@ -1,0 +1,170 @@
+// The agent reads and writes the texts of files in the project, brings files onto the canvas that already lie in its folder, and
+// suggests assets.
+import { failure, thrown } from '../../../config/contracts/failure.ts';
+import {
+  isDigest,
+  isSameText,
+  isText,
+  type JsonObject,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
+import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
+import { hashOf, openCanvas } from './canvas-write.ts';
+import { closed, numberIn, type Schema, text } from './parameter-schemas.ts';
+
+const PLUGIN = 'core-canvas';
+const ASSET: Schema = text(200, 1);
+const PLACE = numberIn(-1_000_000, 1_000_000);
+const IMPORT_ATTEMPTS = 3;
+/** Within the project's folder, on every system. */
+const OWN_PATH = /^(?!\/)(?!(?:.*\/)?\.{0,2}(?:\/|$))[^\p{Cc}<>:"|?*\\]{1,1024}$/u;
+const LABEL = /^(?=.*\S)[^\p{Cc}/\\]{1,240}$/u;
+
+const CONTESTED =
+  'PROJECT_OWNED_IMPORT_REVISION_CONFLICT: re-read and retry importing the same existing file; do not regenerate media';
+
+const refuse = (what: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${what}` });
+
+/** What was written, with the entry that proves it. */
+function written(data: JsonObject, { ledgerId, revision }: { ledgerId?: unknown; revision: number }) {
+  const historyRef = `project-ledger:${ledgerId}`;
+  const proof = { ledgerId, canonicalRevision: revision, historyRef };
+  return { data: { ok: true, ...data, ...proof }, historyRef, canonicalRevision: revision };
+}
+
+async function readFile({ assetId }: JsonObject, { place: { projectId }, backend }: MethodCall) {
+  if (!backend.projectFileContentRead) throw failure('FILE_CONTENT_AUTHORITY_UNAVAILABLE');
+  return { data: await backend.projectFileContentRead({ projectId, assetId: String(assetId) }) };
+}
+
+async function writeFile({ assetId, content, expectedSha256 }: JsonObject, call: MethodCall) {
+  const { place, actionId, backend } = call;
+  const { projectId, canvasId } = place;
+  if (!backend.projectFileContentWrite) throw failure('FILE_CONTENT_AUTHORITY_UNAVAILABLE');
+  const { document, revision: basis } = await openCanvas(call);
+  const fileWriteBasis = { revision: basis, documentHash: await hashOf(document, call) };
+  const named = { projectId, assetId: String(assetId), actionId };
+  const answer = await backend.projectFileContentWrite({
+    ...named,
+    canvasId,
+    content: String(content),
+    expectedSha256: String(expectedSha256),
+    expectedRevision: basis,
+    fileWriteBasis,
+  });
+  if (!answer.ok) throw thrown(answer);
+  const { revision } = answer;
+  const { asset, expectedRevision } = objectOf(answer);
+  const { sha256, contentVersion } = objectOf(asset);
+  const facts = { fileWriteBasis, expectedRevision, previousSha256: expectedSha256, sha256, contentVersion };
+  return written({ ...named, ...facts, revision }, answer);
+}
+
+async function importFile({ path, label, position }: JsonObject, call: MethodCall) {
+  const { place, actionId, backend } = call;
+  const { projectId, canvasId } = place;
+  if (!isText(path) || !OWN_PATH.test(path)) {
+    throw refuse('asset.import requires a current-project relative path');
+  }
+  if (label !== undefined && !(isText(label) && LABEL.test(label))) throw refuse('asset.import label');
+  if (path.split('/')[0] === projectId) {
+    throw refuse('asset.import path starts inside the current project; omit projectId prefix');
+  }
+  if (!backend.projectImportOwnedFile) throw failure('PROJECT_OWNED_IMPORT_AUTHORITY_UNAVAILABLE');
+  const wanted = { path, label, position } as { path: string };
+  let basis = await openCanvas(call);
+  for (let attempt = 1; ; attempt += 1) {
+    const request = { ...wanted, projectId, canvasId, actionId, expectedRevision: basis.revision };
+    const answer = await backend.projectImportOwnedFile(request);
+    if (answer.ok) return written({ ...answer }, answer);
+    if (answer.error !== 'revision_conflict') throw thrown(answer);
+    // Others may write to the project, as long as the canvas stays the same.
+    const next = await openCanvas(call);
+    if (attempt === IMPORT_ATTEMPTS || !isSameText(next.document, basis.document)) {
+      throw failure('PROJECT_OWNED_IMPORT_REVISION_CONFLICT', { text: CONTESTED });
+    }
+    basis = next;
+  }
+}
+
+async function suggestAsset({ assetId: given }: JsonObject, { place: { projectId }, backend }: MethodCall) {
+  const { projectReadModels, projectAssetUpdateMetadata } = backend;
+  if (!projectReadModels || !projectAssetUpdateMetadata) throw failure('PROJECT_ASSET_AUTHORITY_UNAVAILABLE');
+  const assetId = String(given);
+  const { assets, revision: expectedRevision } = await projectReadModels({ projectId });
+  const asset = Object.hasOwn(assets, assetId) ? assets[assetId] : undefined;
+  if (!asset) throw failure('PROJECT_ASSET_NOT_FOUND');
+  const source = 'agent.suggestion' as const;
+  const { source: originalSource } = objectOf(asset.provenance);
+  const isFromElsewhere = isText(originalSource) && originalSource !== source;
+  const provenance = { source, ...(isFromElsewhere && { originalSource }) };
+  const answer = await projectAssetUpdateMetadata({
+    projectId,
+    assetId,
+    expectedRevision,
+    patch: { provenance },
+  });
+  if (!answer.ok) throw failure('PROJECT_ASSET_REVISION_CONFLICT');
+  return written({ assetId, provenance: { source } }, answer);
+}
+
+const declared = (method: string, description: string, properties: Schema, required: readonly string[]) => ({
+  pluginId: PLUGIN,
+  declaration: { method, description, inputSchema: closed(properties, required) },
+});
+
+const METHODS: readonly AgentMethod[] = [
+  {
+    ...declared(
+      'file.content.read',
+      'Read the text of a file that is an asset of the project, with its sha256.',
+      { assetId: ASSET },
+      ['assetId'],
+    ),
+    mutates: false,
+    execute: readFile,
+  },
+  {
+    ...declared(
+      'file.content.write',
+      'Replace the whole text of a file asset. Read it first, and pass on its sha256 as expectedSha256.',
+      {
+        assetId: ASSET,
+        content: text(2_097_152),
+        expectedSha256: { type: 'string', pattern: '^[0-9a-f]{64}$' },
+      },
+      ['assetId', 'content', 'expectedSha256'],
+    ),
+    mutates: true,
+    async execute(params, call) {
+      if (!isDigest(params.expectedSha256)) throw refuse('file.content.write');
+      return writeFile(params, call);
+    },
+  },
+  {
+    ...declared(
+      'asset.import',
+      'Put a file onto the canvas that already lies in the folder of this project, as something that you have written or made there. The path is relative to that folder.',
+      {
+        path: text(1024, 1),
+        label: text(240, 1),
+        position: closed({ x: PLACE, y: PLACE }, ['x', 'y']),
+      },
+      ['path'],
+    ),
+    mutates: true,
+    execute: importFile,
+  },
+  {
+    ...declared(
+      'asset.suggest',
+      'Mark an asset of the project as one that you suggest.',
+      { assetId: ASSET },
+      ['assetId'],
+    ),
+    mutates: true,
+    execute: suggestAsset,
+  },
+];
+
+export const ASSET_METHODS = METHODS.map(withOwnParamsOnly);
