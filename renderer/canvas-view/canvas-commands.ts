@@ -56,6 +56,8 @@ export interface CanvasCommandHost {
   clipboard: KeptClipboard;
   /** What the menu offers for this one node alone. */
   entriesOf?(node: CanvasNode): MenuEntry[];
+  /** What may follow a node beside the kinds of the catalogue. */
+  entriesAfter?(node: CanvasNode): MenuEntry[];
   engine(): CanvasEngine | null;
   container(): Element | null;
   showMenu(menu: OpenCanvasMenu): void;
@@ -257,9 +259,11 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const source = nodesById(editing.getDocument()).get(sourceId);
       if (!source || isLocked()) return;
       const droppedAt = how === 'drop' ? toCanvas(client) : undefined;
-      const entries = connectMenuEntries(viewOf, source.type, (type) =>
+      const kinds = connectMenuEntries(viewOf, source.type, (type) =>
         add(nodeAfterLink(editing.getDocument(), sourceId, type, droppedAt), sourceId),
       );
+      const others = host.entriesAfter?.(source) ?? [];
+      const entries = [...kinds, ...(kinds.length > 0 && others.length > 0 ? ['-' as const] : []), ...others];
       if (entries.length === 0) return;
       host.showMenu({ label: '创建下游节点', ...client, entries });
       // The gesture clears its line when it ends, right after this.

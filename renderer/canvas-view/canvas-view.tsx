@@ -44,6 +44,8 @@ export interface CanvasViewProps {
   renderCard: RenderCard;
   /** Further entries of a node's menu. Keep it the same function. */
   nodeMenuEntries?: (node: CanvasNode, editing: CanvasEditing, locked: boolean) => MenuEntry[];
+  /** Further entries of the menu at a node's port. */
+  linkedEntries?: (source: CanvasNode) => MenuEntry[];
   /** Further entries of the add menu; their nodes get a free place. */
   addedEntries?: (add: (node: CanvasNode) => void) => MenuEntry[];
   backdrop?: 'dots' | 'grid' | 'none';
@@ -80,8 +82,9 @@ export function CanvasView(props: CanvasViewProps) {
   const addPage = useCallback(() => setAddingPage(true), []);
   const showHelp = useCallback(() => setHelpOpen(true), []);
   useEffect(() => keepPageZoom(container.current!), []);
-  const newest = useRef({ locked, engine, navigation });
-  newest.current = { locked, engine, navigation };
+  const { linkedEntries } = props;
+  const newest = useRef({ locked, engine, navigation, linkedEntries });
+  newest.current = { locked, engine, navigation, linkedEntries };
 
   const { edits, stickers, commands, inputs } = useMemo(() => {
     const isLocked = () => newest.current.locked;
@@ -93,6 +96,7 @@ export function CanvasView(props: CanvasViewProps) {
       isLocked,
       clipboard,
       entriesOf: (node) => nodeMenuEntries?.(node, editing, isLocked()) ?? [],
+      entriesAfter: (source) => newest.current.linkedEntries?.(source) ?? [],
       engine: () => newest.current.engine,
       container: () => container.current,
       showMenu: setMenu,

@@ -11,7 +11,8 @@ import { isComposing } from '../ui/surfaces/surface-stack.ts';
 const TAKES_SPACE =
   'input, textarea, select, button, a, [contenteditable="true"], [role="menu"], [role="dialog"]';
 /** A control of the dialog may have gone with the focus. */
-const OPEN_DIALOG = '.ui-scrim:not([inert]), .ui-popup[role="dialog"]:not([inert])';
+const OPEN_DIALOG =
+  '.ui-scrim:not([inert]), .ui-popup[role="dialog"]:not([inert]), [data-plugin-editor-host]:not([inert])';
 const LEAVES_FIELD: ReadonlySet<string> = new Set(['Enter', 'Escape', 'Tab']);
 const TYPING_PAUSE_MS = 1000;
 

@@ -17,6 +17,7 @@ import { LOCAL_MEDIA_ENGLISH } from './english/local-media.ts';
 import { LOCAL_PROGRAMS_ENGLISH } from './english/local-programs.ts';
 import { MEDIA_TOOLS_ENGLISH } from './english/media-tools.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
+import { PLUGINS_ENGLISH } from './english/plugins.ts';
 import { PREVIEWS_ENGLISH } from './english/previews.ts';
 import { REFERENCES_ENGLISH } from './english/references.ts';
 import { SAVING_ENGLISH } from './english/saving.ts';
@@ -55,6 +56,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     TRACKING_ENGLISH,
     NODES_ENGLISH,
     FILES_ENGLISH,
+    PLUGINS_ENGLISH,
     PREVIEWS_ENGLISH,
     REFERENCES_ENGLISH,
     AGENT_CHAT_ENGLISH,

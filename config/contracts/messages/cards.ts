@@ -20,11 +20,6 @@ export const CARD_MESSAGES: MessageTable = {
     '端口类型无效或超过 40 个',
     'There is an unknown port type, or over 40 ports',
   ],
-  PLUGIN_SERVICE_UNAVAILABLE: [
-    '插件服务尚未就绪，未创建插件节点。',
-    'Plug-ins can’t be used yet. No node was made.',
-  ],
-  plugin_instantiation_failed: ['插件创建失败：{reason}', 'The plug-in was not put on the canvas. {reason}'],
   subtitle_file_invalid: [
     '字幕文件无法解析，请检查其格式。',
     'These subtitles can’t be read. Check the file.',

@@ -25,6 +25,7 @@ import { MEDIA_MESSAGES } from './media.ts';
 import type { Language, MessageTable, Sentence } from './message-table.ts';
 import { MODEL_MESSAGES } from './models.ts';
 import { PICTURE_TOOL_MESSAGES } from './picture-tools.ts';
+import { PLUGIN_MESSAGES } from './plugins.ts';
 import { PROJECT_FILE_MESSAGES } from './project-files.ts';
 import { PROJECT_MESSAGES } from './projects.ts';
 import { PROVIDER_MESSAGES } from './providers.ts';
@@ -65,6 +66,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   MEDIA_MESSAGES,
   MODEL_MESSAGES,
   PICTURE_TOOL_MESSAGES,
+  PLUGIN_MESSAGES,
   PROJECT_FILE_MESSAGES,
   PROJECT_MESSAGES,
   PROVIDER_MESSAGES,

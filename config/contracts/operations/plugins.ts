@@ -135,6 +135,7 @@ export const PLUGINS = {
     scope: 'canvas',
     input: ofEditor,
     answer: answers<PluginSurfaceBaseline>(),
+    store: 'clipStateBaseline',
     service: 'pluginService.stateBaseline',
   }),
   pluginCommitState: operation({
@@ -143,6 +144,7 @@ export const PLUGINS = {
     scope: 'canvas',
     input: ofEditor,
     answer: answers<PluginStateCommitAnswer>(),
+    store: 'commitClipState',
     service: 'pluginService.commitState',
   }),
   pluginInvoke: operation({

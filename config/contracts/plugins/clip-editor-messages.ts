@@ -52,16 +52,17 @@ export type BrevloEditorMessage =
     })
   | (OfSession & { type: 'editor.result'; callId: string; ok: boolean; result?: unknown; error?: unknown });
 
-export type BrevloHostMessage = OfSession &
-  (
-    | { type: 'host.init'; project: JsonObject; readOnly: boolean; language: string }
-    | { type: 'host.asset'; mediaId: string; name: string; file: Blob }
-    | { type: 'host.call'; callId: string; method: string; params: object }
-    | { type: 'host.persistence-request'; requestId: string }
-    | { type: 'host.persistence-release'; requestId: string; ok: boolean }
-    | { type: 'host.export-result'; requestId: string; ok: true; result: object }
-    | { type: 'host.export-result'; requestId: string; ok: false; error: string }
-  );
+/** What the workspace says, without the session that each message names. */
+export type HostMessageBody =
+  | { type: 'host.init'; project: JsonObject; readOnly: boolean; language: string }
+  | { type: 'host.asset'; mediaId: string; name: string; file: Blob }
+  | { type: 'host.call'; callId: string; method: string; params: object }
+  | { type: 'host.persistence-request'; requestId: string }
+  | { type: 'host.persistence-release'; requestId: string; ok: boolean }
+  | { type: 'host.export-result'; requestId: string; ok: true; result: object }
+  | { type: 'host.export-result'; requestId: string; ok: false; error: string };
+
+export type BrevloHostMessage = OfSession & HostMessageBody;
 
 const FORMATS: readonly unknown[] = ['mp4', 'wav', 'fcpxml', 'premiere', 'srt', 'jianying', 'capcut'];
 const RENDERED: readonly unknown[] = ['mp4', 'wav'];

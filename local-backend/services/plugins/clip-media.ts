@@ -16,7 +16,7 @@ import {
   type ClipState,
   defaultClipState,
   endOfClips,
-} from '../../../config/contracts/plugins/clip-timeline.ts';
+} from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { clipStateOf, withClipState } from '../../repositories/plugins/clip-state.ts';
 import type { ClipMediaEntry } from './clip-media-entries.ts';
 import { appendToEditorProject, type CaptionPlace } from './editor-project-media.ts';

@@ -2,20 +2,24 @@
 // from outside goes in here too, on the editor's own tracks; nothing else in it is touched.
 import { randomUUID } from 'node:crypto';
 import {
-  isFiniteNumber,
   isObject,
   isText,
   type JsonObject,
   listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
+import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { type ClipState, endOfClips } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import {
-  captionText,
-  defaultClipTransform,
-  exportCaptionPresentation,
-  finiteTimelineNumber as finite,
-} from '../../../config/contracts/media/clip-caption-presentation.ts';
-import { type ClipState, endOfClips } from '../../../config/contracts/plugins/clip-timeline.ts';
+  type EditorTrackType,
+  editorCaption,
+  editorClip,
+  editorMediaItem,
+  editorTrack,
+  frameOf,
+  typeOfKey,
+} from '../../../config/contracts/plugins/clip-project/editor-records.ts';
+import { COMPACT_KEY } from '../../../config/contracts/plugins/clip-project/track-identity.ts';
 
 /** A caption belongs to a moment of its clip, wherever the clip comes to stand. */
 export interface CaptionPlace {
@@ -30,18 +34,13 @@ interface Added {
   readonly captions: ReadonlyMap<unknown, CaptionPlace>;
 }
 
-type TrackType = 'audio' | 'text' | 'video';
-
-const COMPACT_KEY = /^[vat]\d+$/;
-const FRAME_HEIGHT = 1080;
-const TRACK_NAMES = { audio: 'Audio', text: 'Captions', video: 'Video' };
-
 export function appendToEditorProject(state: ClipState, { addedMedia, known, captions }: Added): void {
   const project = objectOf(state.brevloProject);
   const timeline = objectOf(project.timeline);
   const library = objectOf(project.mediaLibrary);
   if (!Array.isArray(timeline.tracks) || !Array.isArray(library.items)) return;
 
+  const frame = frameOf(project);
   const items = library.items as JsonObject[];
   const listed = new Set(items.map((item) => objectOf(item).id));
   items.push(
@@ -57,12 +56,12 @@ export function appendToEditorProject(state: ClipState, { addedMedia, known, cap
       const place = captions.get(clip.id);
       if (type === 'text') {
         if (place) clip.startTime = finite(place.clip.startTime) + place.offset;
-        texts.push(editorCaption(clip, track.id, project));
+        texts.push(editorCaption(clip, track.id, frame));
         continue;
       }
       const clips = Array.isArray(track.clips) ? (track.clips as JsonObject[]) : [];
       clip.startTime = Math.max(finite(clip.startTime), endOfClips(clips));
-      clips.push(editorClip(clip, track.id));
+      clips.push(editorClip(clip, track.id, frame));
       track.clips = clips;
     }
   }
@@ -81,7 +80,7 @@ function nativeAppendTrack(
   tracks: JsonObject[],
   texts: readonly JsonObject[],
   key: string,
-  type: TrackType,
+  type: EditorTrackType,
   known: ReadonlySet<unknown>,
 ): JsonObject {
   const compatible = tracks.filter((track) => track.type === type);
@@ -132,20 +131,8 @@ function trackIdsOf({ brevloTrackIds: ids }: ClipState): Record<string, string> 
   return ids as Record<string, string>;
 }
 
-function addTrack(state: ClipState, tracks: JsonObject[], key: string, type: TrackType): JsonObject {
-  const track: JsonObject = {
-    id: `canvas-import-${key}-${randomUUID()}`,
-    type,
-    name: TRACK_NAMES[type],
-    mode: 'standard',
-    role: type === 'text' ? 'captions' : 'general',
-    clips: [],
-    transitions: [],
-    locked: false,
-    hidden: false,
-    muted: false,
-    solo: false,
-  };
+function addTrack(state: ClipState, tracks: JsonObject[], key: string, type: EditorTrackType): JsonObject {
+  const track = editorTrack(`canvas-import-${key}-${randomUUID()}`, type);
   // Captions stand in front of the picture.
   if (type === 'text') tracks.unshift(track);
   else tracks.push(track);
@@ -153,71 +140,4 @@ function addTrack(state: ClipState, tracks: JsonObject[], key: string, type: Tra
     state.brevloTrackIds = { ...objectOf(state.brevloTrackIds), [String(track.id)]: key };
   }
   return track;
-}
-
-function typeOfKey(key: string): TrackType {
-  if (key.startsWith('a')) return 'audio';
-  return key.startsWith('t') ? 'text' : 'video';
-}
-
-function editorMediaItem(media: JsonObject, fps: unknown): JsonObject {
-  const { id, name, type, path, assetId, duration, subtitleImport } = media;
-  return {
-    id,
-    name,
-    type,
-    fileHandle: null,
-    blob: null,
-    thumbnailUrl: null,
-    waveformData: null,
-    isPlaceholder: true,
-    originalUrl: path,
-    metadata: {
-      duration,
-      width: 0,
-      height: 0,
-      frameRate: fps || 24,
-      codec: '',
-      sampleRate: 48_000,
-      channels: 2,
-      fileSize: 0,
-      canvasAssetId: assetId,
-      canvasPath: path,
-      ...(subtitleImport !== undefined && { canvasSubtitleImport: subtitleImport }),
-    },
-  };
-}
-
-function editorClip(clip: JsonObject, trackId: unknown): JsonObject {
-  const { id, mediaId, startTime, duration, cropStart, cropEnd } = clip;
-  return {
-    id,
-    mediaId,
-    trackId,
-    startTime,
-    duration,
-    inPoint: cropStart,
-    outPoint: cropEnd,
-    effects: [],
-    audioEffects: [],
-    keyframes: [],
-    transform: structuredClone(defaultClipTransform),
-    volume: 1,
-    speed: 1,
-    reversed: false,
-  };
-}
-
-function editorCaption(clip: JsonObject, trackId: unknown, project: JsonObject): JsonObject {
-  const { height } = objectOf(project.settings);
-  const { id, startTime, duration } = clip;
-  return {
-    id,
-    trackId,
-    startTime,
-    duration,
-    text: captionText(clip),
-    ...exportCaptionPresentation(clip, isFiniteNumber(height) && height > 0 ? height : FRAME_HEIGHT),
-    keyframes: [],
-  };
 }

@@ -12,7 +12,7 @@ import {
   listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
-import { defaultClipState } from '../../../config/contracts/plugins/clip-timeline.ts';
+import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { localizedName } from '../../../config/contracts/plugins/plugin-packages.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';

@@ -3,17 +3,17 @@ import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/m
 import { isDrawingAnimationNode } from '../../../config/contracts/drawingAnimation.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
-import { PlainNodeCard } from '../frame/plain-node-card.tsx';
 import { WebPageCard } from '../web-page/web-page-node-card.tsx';
 import { ComfyNativeNodeCard } from './comfy/comfy-native-node-card.tsx';
 import { DrawingAnimationNodeCard } from './drawing/drawing-animation-node-card.tsx';
 import { type FileDisplayKind, fileNodeDisplayKind } from './file-display-kind.ts';
 import { ModelNodeCard } from './model/model-node-card.tsx';
+import { PluginLauncherCard } from './plugin/plugin-launcher-card.tsx';
 import { StoredFileCard } from './stored-file-card.tsx';
 
 /** Files that stand for more than their content have a card of their own. */
 const CARDS: Partial<Record<FileDisplayKind, ComponentType<NodeCardProps>>> = {
-  plugin: PlainNodeCard,
+  plugin: PluginLauncherCard,
   html: WebPageCard,
   model: ModelNodeCard,
 };

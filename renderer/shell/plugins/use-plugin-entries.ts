@@ -1,47 +1,79 @@
 import { Puzzle } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
 import { findBuiltinPluginManifest } from '../../../config/canvas-model/kinds/builtin-plugins.ts';
 import { listNodeCatalogEntries } from '../../../config/canvas-model/kinds/node-catalog.ts';
-import { isObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import type { CanvasNode, Point } from '../../../config/contracts/canvas-document.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
-import { canvasScreenSize, placeNodeInViewport } from '../../canvas-engine/edits/add-node.ts';
+import { canvasScreenSize, placedBeside, placeNodeInViewport } from '../../canvas-engine/edits/add-node.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { shownViewport } from '../../model/viewport/canvas-camera.ts';
+import { PLUGINS_CHANGED } from '../../plugins/registry-sync.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import { createPluginNodes, type PluginNodes } from './plugin-nodes.ts';
 
 const SIZE = { width: 350, height: 400 };
 
-/** The plug-ins that the add menu offers: those that the plug-in service has. */
-export function usePluginEntries(canvas: CanvasStore): MenuEntry[] {
+export interface PluginEntries {
+  /** For the menu that adds nodes. */
+  added: readonly MenuEntry[];
+  /** For the menu at the port of a node, whose media the plug-in takes. */
+  after: (source: CanvasNode) => MenuEntry[];
+}
+
+/** The plug-ins that the menus of the canvas offer: those that the plug-in service has. */
+export function usePluginEntries(canvas: CanvasStore): PluginEntries {
   const [nodes, setNodes] = useState<PluginNodes | null>(null);
-  const [available, setAvailable] = useState<ReadonlySet<unknown>>(new Set());
+  const available = useAvailablePlugins();
   useEffect(() => {
     const created = createPluginNodes(canvas, getLocalBackend(), showAlert);
     setNodes(created);
     return created.dispose;
   }, [canvas]);
-  useEffect(() => {
-    Promise.resolve(getLocalBackend()?.pluginList?.())
-      .then((answer) => {
-        const plugins = listOf(objectOf(answer).plugins).filter(isObject);
-        setAvailable(new Set(plugins.map(({ id }) => id)));
-      })
-      .catch(() => {});
-  }, []);
 
-  const add = (pluginId: string) => {
-    const size = findBuiltinPluginManifest(pluginId)?.size ?? SIZE;
-    const screen = canvasScreenSize();
-    const position = placeNodeInViewport(canvas.getDocument(), size, shownViewport(canvas), screen);
-    void nodes?.handleInstantiatePlugin(pluginId, position, []).then((made) => {
-      if (made) canvas.setSelection([made.nodeId]);
-    });
-  };
-  return listNodeCatalogEntries().flatMap(({ id, label, pluginId = '' }) => {
-    const bareId = pluginId.replace(/^plugin:/, '');
-    if (!available.has(bareId)) return [];
-    return [{ id, label, icon: Puzzle, actionId: `canvas.add.${id}`, onSelect: () => add(bareId) }];
-  });
+  const entries = useCallback(
+    (place: (size: typeof SIZE) => Point, sources: readonly string[]): MenuEntry[] =>
+      listNodeCatalogEntries().flatMap(({ id, label, pluginId = '' }) => {
+        const bareId = pluginId.replace(/^plugin:/, '');
+        if (!available.has(bareId)) return [];
+        const add = async () => {
+          const size = findBuiltinPluginManifest(bareId)?.size ?? SIZE;
+          const made = await nodes?.handleInstantiatePlugin(bareId, place(size), sources);
+          if (made) canvas.setSelection([made.nodeId]);
+        };
+        return [{ id, label, icon: Puzzle, actionId: `canvas.add.${id}`, onSelect: () => void add() }];
+      }),
+    [available, canvas, nodes],
+  );
+  return useMemo(
+    () => ({
+      added: entries(
+        (size) => placeNodeInViewport(canvas.getDocument(), size, shownViewport(canvas), canvasScreenSize()),
+        [],
+      ),
+      after: ({ id }) =>
+        entries(
+          (size) => {
+            const made = { id: '', type: 'file', position: { x: 0, y: 0 }, size, data: {} };
+            return placedBeside(canvas.getDocument(), id, made).position;
+          },
+          [id],
+        ),
+    }),
+    [entries, canvas],
+  );
+}
+
+function useAvailablePlugins(): ReadonlySet<string> {
+  const [available, setAvailable] = useState<ReadonlySet<string>>(new Set());
+  useEffect(() => {
+    const read = () =>
+      Promise.resolve(getLocalBackend()?.pluginList?.())
+        .then((answer) => setAvailable(new Set(answer?.plugins.map(({ id }) => id))))
+        .catch(() => {});
+    void read();
+    window.addEventListener(PLUGINS_CHANGED, read);
+    return () => window.removeEventListener(PLUGINS_CHANGED, read);
+  }, []);
+  return available;
 }

@@ -17,6 +17,8 @@ export interface SaveTroubleProps {
 
 export interface WorkspaceAuthoritySurfaceProps extends SaveTroubleProps {
   openFailure?: Failure | null;
+  /** Stands over the canvas, and stays while another one is opened. */
+  editors?: ReactNode;
   children: ReactNode;
 }
 
@@ -31,6 +33,7 @@ export function WorkspaceAuthoritySurface(props: WorkspaceAuthoritySurfaceProps)
   return (
     <div className="authority-surface" data-authority-kind={isSourcePreview ? 'source-preview' : kind}>
       {showCanvas && children}
+      {props.editors}
       {kind === 'loading' && (
         <p className="authority-loading context-page-loading" role="status">
           <Spinner size="large" />

@@ -31,7 +31,7 @@ import { useAwaitedRuns } from '../generation/use-awaited-runs.ts';
 import { createWorkspaceGeneration } from '../generation/workspace-generation.ts';
 import { useWorkspaceLayout } from '../layout/use-workspace-layout.ts';
 import { isPaneVisible } from '../layout/workspace-layout.ts';
-import { usePluginEntries } from '../plugins/use-plugin-entries.ts';
+import { useStagePlugins } from '../plugins/use-stage-plugins.tsx';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
 import { StoryReviewPanel } from '../story/story-review-panel.tsx';
 import { StoryViewSwitch } from '../story/story-view-switch.tsx';
@@ -99,7 +99,6 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const previews = useResourcePreviewTabs(projectId, describePreview);
   const customTypes = useCustomNodeTypes();
   const [isManagingTypes, setManagingTypes] = useState(false);
-  const pluginEntries = usePluginEntries(canvas);
   const comfyNodes = useComfyNodeEntry();
   const controls = useCanvasViewportControls(canvas);
   const focusNodes = useCanvasFocusRequests(canvas, controls);
@@ -126,6 +125,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   useProjectEventSubscription(workspace, canvas, focusNodes, loadConversations);
   useProjectMemoryPresence(projectId, true, loadConversations);
   const isOpen = status !== 'booting' && status !== 'unavailable';
+  const plugins = useStagePlugins(workspace, cardHost, isOpen);
   useChatDoors({
     threads: agents(projectId, canvasId),
     canvas,
@@ -160,7 +160,12 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
           fileEntries={props.fileEntries}
           isContextOpen={contextView !== null}
           onToggleContext={() => setContextView(contextView ? null : 'queue')}
-          viewSwitch={<StoryViewSwitch canvas={canvas} view={storyView} onView={setStoryView} />}
+          viewSwitch={
+            <>
+              <StoryViewSwitch canvas={canvas} view={storyView} onView={setStoryView} />
+              {plugins.chrome}
+            </>
+          }
         />
         <div className="stage-panes" data-focus={layout.state.focus}>
           <WorkspaceAuthoritySurface
@@ -168,6 +173,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
             saveFailure={saveFailure}
             openFailure={openFailure}
             nodeCount={nodeCount}
+            editors={plugins.editors}
           >
             <CanvasView
               key={projectId}
@@ -180,11 +186,12 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
                 drawingEntry(add),
                 modelEntry(add),
                 comfyNodes.entry(add),
-                ...pluginEntries,
+                ...plugins.entries.added,
                 ...customNodeEntries(customTypes, add, () => setManagingTypes(true)),
               ]}
+              linkedEntries={plugins.entries.after}
               clipboard={clipboard}
-              cardHost={cardHost}
+              cardHost={plugins.cardHost}
               backdrop={canvasLook.canvasBackdrop}
               backdropTone={canvasLook.canvasBackdropTone}
               connectionsShown={canvasLook.connectionsShown}

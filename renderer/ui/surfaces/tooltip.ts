@@ -130,7 +130,8 @@ export function installTooltipListeners(): void {
 
 /** The nearest element with a label. Titles are taken over here, when first needed. */
 function tooltipHost(target: EventTarget | null): { element: Element; text: string } | null {
-  let element = target instanceof Element ? target : null;
+  // A page within the page is called something for those who don't see it; its label would cover it.
+  let element = target instanceof Element && !target.matches('iframe') ? target : null;
   for (; element; element = element.parentElement) {
     if (element.getAttribute('title') !== '') captureTitleTooltip(element);
     const text = titles.get(element) ?? element.getAttribute('data-hover-label');

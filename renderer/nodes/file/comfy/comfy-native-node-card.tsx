@@ -7,6 +7,7 @@ import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-
 import type { NodeCardProps } from '../../../canvas-view/cards/node-kind-view.ts';
 import { useFromCanvas } from '../../../canvas-view/cards/use-canvas-document.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
+import { ComfyNativeFieldInput } from '../../../media-actions/workflows/comfy-field-input.tsx';
 import {
   type ComfyNodeCatalogEntry,
   comfyNodeInputValues,
@@ -25,7 +26,6 @@ import { useAttempt } from '../../../ui/controls/use-attempt.ts';
 import { renderNodeFrame } from '../../frame/node-frame.tsx';
 import { withComfyClass } from './comfy-class-change.ts';
 import { ComfyClassDialog } from './comfy-class-dialog.tsx';
-import { ComfyNativeFieldInput } from './comfy-field-input.tsx';
 import { type ComfyInputChoice, comfyLinkChoices, withComfyInput } from './comfy-links.ts';
 import './comfy-native-card.css';
 import { useComfyNodeCatalog } from './use-comfy-node-catalog.ts';

@@ -1,7 +1,7 @@
 // What the card of a clip editor holds: a timeline of our own, which exports and agents read, and beside it the project that
 // the editor itself keeps.
-import { type JsonObject, objectOf } from '../json-values.ts';
-import { finiteTimelineNumber as finite } from '../media/clip-caption-presentation.ts';
+import { type JsonObject, objectOf } from '../../json-values.ts';
+import { finiteTimelineNumber as finite } from '../../media/clip-caption-presentation.ts';
 
 export type ClipTracks = Record<string, JsonObject[]>;
 

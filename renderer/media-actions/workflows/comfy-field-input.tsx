@@ -1,8 +1,9 @@
-import { useTranslate } from '../../../i18n/language.tsx';
-import type { ComfyNodeField } from '../../../media-actions/workflows/comfy-node-catalog.ts';
-import { TextArea, TextField } from '../../../ui/controls/field.tsx';
-import { SettingsSelect } from '../../../ui/controls/select.tsx';
-import { SettingsSwitch } from '../../../ui/controls/switch.tsx';
+import { useTranslate } from '../../i18n/language.tsx';
+import { TextArea, TextField } from '../../ui/controls/field.tsx';
+import { SettingsSelect } from '../../ui/controls/select.tsx';
+import { SettingsSwitch } from '../../ui/controls/switch.tsx';
+import type { ComfyNodeField } from './comfy-node-catalog.ts';
+import './comfy-field-input.css';
 
 export interface ComfyNativeFieldInputProps {
   field: ComfyNodeField;

@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { clone, type JsonObject, objectOf } from '../../json-values.ts';
+import { clipStateFromBrevloProject } from './clip-state-from-project.ts';
+import { type ClipState, defaultClipState } from './clip-timeline.ts';
+import {
+  brevloProjectFromState,
+  mergeBrevloProject,
+  repairBrevloProject,
+} from './project-from-clip-state.ts';
+import { assignTrackKeys, editorTrackIdentity } from './track-identity.ts';
+
+const clip = (id: string, startTime: number, more: JsonObject = {}) => ({
+  id,
+  clipIndex: 1,
+  title: id,
+  startTime,
+  duration: 4,
+  speed: 1,
+  cropStart: 0,
+  cropEnd: 4,
+  transition: 'cut',
+  mediaId: 'film',
+  ...more,
+});
+const film = {
+  id: 'film',
+  name: 'film.mp4',
+  path: '/film.mp4',
+  assetId: 'asset:film',
+  type: 'video',
+  duration: 9,
+};
+const state = (v1: JsonObject[], t1: JsonObject[] = []): ClipState => {
+  const empty = defaultClipState();
+  return { ...empty, tracks: { ...empty.tracks, v1, t1 }, mediaLibrary: [film] };
+};
+const spoken = clip('one-said', 1, { subtitle: 'Hello', mediaId: undefined });
+
+test('a timeline goes to the editor and comes back the same, and what the editor adds stays', () => {
+  const before = state([clip('one', 0), clip('two', 4)], [spoken]);
+  const project = brevloProjectFromState(before, 'film:cut');
+  const opened = clipStateFromBrevloProject(project, before);
+  const again = clipStateFromBrevloProject(project, opened);
+  assert.deepEqual(again.tracks, opened.tracks);
+  assert.deepEqual(
+    opened.tracks.v1!.map(({ id, startTime, cropEnd, track }) => [id, startTime, cropEnd, track]),
+    [
+      ['one', 0, 4, 'V1'],
+      ['two', 4, 4, 'V1'],
+    ],
+  );
+  assert.equal(opened.tracks.t1![0]!.subtitle, 'Hello');
+  assert.equal(opened.mediaLibrary[0]!.assetId, 'asset:film');
+  assert.equal(repairBrevloProject(project, opened, 'film:cut'), project, 'nothing to mend');
+
+  const edited = clone(project) as JsonObject & { timeline: { tracks: JsonObject[] } };
+  edited.ownMember = { keep: [1] };
+  const track = edited.timeline.tracks.find(({ id }) => id === 'v1')!;
+  const [first] = track.clips as JsonObject[];
+  Object.assign(first!, { startTime: 10, ownOfClip: 'x', transform: { scale: { x: 0.5, y: 0.5 } } });
+  const saved = clipStateFromBrevloProject(edited, opened);
+  const moved = saved.tracks.v1!.find(({ id }) => id === 'one')!;
+  assert.deepEqual([moved.startTime, saved.totalDuration], [10, 14]);
+  assert.deepEqual([objectOf(moved.layerTransform).x, objectOf(moved.layerTransform).width], [480, 960]);
+
+  // A story moved a clip and took another away while the editor was closed.
+  const elsewhere = { ...saved, tracks: { ...saved.tracks, v1: [{ ...moved, startTime: 2 }] } };
+  const mended = repairBrevloProject(edited, elsewhere, 'film:cut') as typeof edited;
+  const clips = mended.timeline.tracks.find(({ id }) => id === 'v1')!.clips as JsonObject[];
+  assert.deepEqual(
+    clips.map(({ id, startTime, ownOfClip }) => [id, startTime, ownOfClip]),
+    [['one', 2, 'x']],
+  );
+  assert.deepEqual(mended.ownMember, { keep: [1] });
+});
+
+test('what was added to the card meanwhile joins the report of the editor, and a clip that both changed is refused', () => {
+  const base = state([clip('one', 0)]);
+  const project = brevloProjectFromState(base, 'film:cut');
+  const baseline = clipStateFromBrevloProject(project, base);
+  const tracks = { ...baseline.tracks, v1: [...baseline.tracks.v1!, clip('new', 4)] };
+  const merged = mergeBrevloProject(project, baseline, { ...baseline, tracks }, 'film:cut');
+  const after = clipStateFromBrevloProject(merged, baseline);
+  assert.deepEqual(
+    after.tracks.v1!.map(({ id, startTime }) => [id, startTime]),
+    [
+      ['one', 0],
+      ['new', 4],
+    ],
+  );
+  assert.equal(mergeBrevloProject(project, baseline, clone(baseline), 'film:cut'), project);
+  const trimmed = { ...baseline, tracks: { ...baseline.tracks, v1: [clip('one', 0, { duration: 1 })] } };
+  assert.throws(() => mergeBrevloProject(project, baseline, trimmed, 'film:cut'), /clip_changed_elsewhere/);
+});
+
+test('tracks of the editor get keys of their kind, and none twice', () => {
+  const track = (id: string, type = 'video') => ({ id, type });
+  const project = { timeline: { tracks: [track('V1'), track('v1'), track('x7')] } };
+  assert.deepEqual(assignTrackKeys(project), { V1: 'v1', v1: 'v2', x7: 'v3' });
+  assert.deepEqual(assignTrackKeys(project, { x7: 'v1' }, false), { V1: 'v2', v1: 'v3', x7: 'v1' });
+  const captioned = { ...project, textClips: [{ trackId: 'said' }] };
+  assert.equal(editorTrackIdentity({}, captioned).said, 't1');
+  for (const ids of [{ V1: 'i1' }, { V1: 'v1', v1: 'v1' }, { V1: 'v1' }]) {
+    assert.throws(() => editorTrackIdentity({ brevloTrackIds: ids }, project), /Brevlo track identity/);
+  }
+});

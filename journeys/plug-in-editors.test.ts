@@ -1,0 +1,157 @@
+// The editors of plug-ins, opened over the canvas as a person opens them.
+import assert from 'node:assert/strict';
+import { cpSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { createTestMedia, type TestMedia } from '../local-backend/media/test-media.ts';
+import type { Answer } from '../server/test-server.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { until } from './until.ts';
+
+const projectId = 'default';
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+const LAUNCHER = action('canvas.plugin-node.open-launcher');
+
+const ask = (setup: BrowserSetup, path: string, body?: object) =>
+  setup.request(path, body) as Promise<Answer>;
+
+function installEditor({ projectsRoot }: BrowserSetup): void {
+  const folder = join(import.meta.dirname, '../stand-ins/clip-editor');
+  cpSync(folder, join(projectsRoot, '../plugins/clip-studio'), { recursive: true });
+}
+
+async function editorFrame(page: Page) {
+  const frame = await until(
+    () => page.frames().find((each) => each.url().includes('/api/plugins/clip-studio/')),
+    'the frame of the clip editor',
+  );
+  await frame!.waitForFunction(() => 'editor' in window && (window as Answer).editor.project);
+  return frame!;
+}
+
+/** What the card of the clip editor holds now. */
+async function clipCard(setup: BrowserSetup): Promise<Answer> {
+  const { document } = await ask(setup, `/api/projects/${projectId}`);
+  const card = document.nodes.find(({ data }: Answer) => data.pluginId === 'clip-studio');
+  return { nodeId: card.id, edges: document.edges, ...card.data.legacyPluginState };
+}
+
+/** A film with two lines, as the tool for subtitles makes it. */
+async function addSubtitledFilm(setup: BrowserSetup, media: TestMedia): Promise<string> {
+  const importFile = async (kind: string, sourcePath: string) => {
+    const { revision } = await ask(setup, `/api/projects/${projectId}`);
+    const item = { projectId, expectedRevision: revision, kind, nodeId: `${kind}-of-test`, sourcePath };
+    const answer = await ask(setup, '/api/assets/import', item);
+    assert.ok(answer.ok, JSON.stringify(answer));
+    return answer;
+  };
+  const film = media.make('film.mp4', '-f', 'lavfi', '-i', 'color=teal:s=320x180:d=3');
+  const lines = join(media.folder, 'film.srt');
+  writeFileSync(lines, '1\n00:00:00,500 --> 00:00:01,000\nOne\n\n2\n00:00:01,000 --> 00:00:02,000\nTwo\n');
+  const { assetId } = await importFile('video', film);
+  const { assetId: subtitleAssetId } = await importFile('file', lines);
+  const told = await ask(setup, '/api/media/transform', {
+    projectId,
+    assetId,
+    sourceNodeId: 'video-of-test',
+    actionId: 'video.subtitle-generate',
+    settings: { subtitleAssetId, subtitleRenderMode: 'editable' },
+  });
+  assert.ok(told.ok, told.error);
+  return told.outputs[0].nodeId;
+}
+
+test('a film goes into the clip editor with its captions, and what is edited there is kept', async (context) => {
+  const media = createTestMedia(context);
+  const setup = await openBrowserSetup();
+  context.after(() => setup.close());
+  installEditor(setup);
+  const page = await setup.open();
+  await page.waitForSelector('.canvas-view');
+  const film = await addSubtitledFilm(setup, media);
+  const addToClips = async () => {
+    await page.click(`[data-node-id="${film}"] .node-card-header`);
+    await page.click(`[data-native-port="${film}"]`);
+    await page.locator(`[role="menu"] ${action('canvas.add.plugin:clip-studio')}`).click();
+  };
+  await page.waitForSelector(`[data-node-id="${film}"]`);
+  await page.keyboard.press('f');
+  await addToClips();
+  await page.waitForSelector(LAUNCHER);
+  const first = await until(() => clipCard(setup), 'the card of the clip editor');
+  const linksOf = ({ edges, nodeId }: Answer) =>
+    edges.filter(({ targetNodeId }: Answer) => targetNodeId === nodeId).length;
+  assert.deepEqual([first.tracks.v1.length, first.tracks.t1.length, linksOf(first)], [1, 2, 1]);
+  // Without a selection the whole canvas is fitted, the film with it.
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('f');
+  await addToClips();
+  await until(async () => {
+    const ledger = await ask(setup, `/api/projects/${projectId}/ledger?limit=5`);
+    return JSON.stringify(ledger).includes('素材已在剪辑台');
+  }, 'the second import');
+  assert.deepEqual((await clipCard(setup)).tracks, first.tracks);
+
+  await page.click(LAUNCHER);
+  const frame = await editorFrame(page);
+  const edit = (change: string, ...args: unknown[]) =>
+    frame.evaluate((name, given) => (window as Answer).editor[name](...given), change, args);
+  assert.equal((await frame.evaluate(() => (window as Answer).editor.project.textClips.length)) as number, 2);
+
+  // Cards move all the time; what the editor makes gets through all the same.
+  let isMoving = true;
+  const moving = (async () => {
+    for (let x = 0; isMoving; x += 1) {
+      await setup.edit('/api/canvas/update-node', {
+        nodeId: 'video-of-test',
+        patch: { position: { x, y: 0 } },
+      });
+      await setTimeout(100);
+    }
+  })();
+  await edit('moveClip', 0, 7);
+  await until(async () => (await clipCard(setup)).tracks.v1[0].startTime === 7, 'the edit in the store');
+  await edit('addPicture', 'own-medium', 'made in the editor.png');
+  const { mediaLibrary } = await until(async () => {
+    const card = await clipCard(setup);
+    const added = card.mediaLibrary.find(({ id }: Answer) => id === 'own-medium');
+    return added?.assetId && card;
+  }, 'the picture of the editor as an asset');
+  isMoving = false;
+  await moving;
+  assert.equal(mediaLibrary.length, 2);
+
+  // Nobody but the page in the frame is listened to, and only with its own session.
+  const [stored] = (await clipCard(setup)).tracks.v1;
+  await page.evaluate(() => {
+    const project = { timeline: { tracks: [] }, mediaLibrary: { items: [] } };
+    const message = {
+      channel: 'fabrio.clip-editor.v1',
+      type: 'editor.state',
+      project,
+      reason: 'x',
+      dirty: true,
+    };
+    window.postMessage({ ...message, sessionId: 'any' }, '*');
+  });
+  await frame.evaluate(() => {
+    const { editor } = window as Answer;
+    editor.send({ type: 'editor.state', sessionId: 'old', project: { id: 'x' }, reason: 'x', dirty: true });
+  });
+
+  // Closed right after an edit, before the editor has told of it.
+  await edit('moveClip', 0, 9);
+  await page.click(action('canvas.plugin-editor-chrome.close'));
+  await page.waitForSelector(action('canvas.plugin-editor-host.root'), { hidden: true });
+  const after = (await clipCard(setup)).tracks.v1;
+  assert.deepEqual(
+    after.map(({ id, startTime }: Answer) => [id, startTime]),
+    [[stored.id, 9]],
+  );
+  assert.equal(
+    await page.evaluate(() => document.activeElement?.getAttribute('data-action-ui-id')),
+    'canvas.plugin-node.open-launcher',
+  );
+});

@@ -1,0 +1,100 @@
+import { useEffect, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { CLIP_STUDIO_METHODS } from '../../../config/contracts/plugins/clip-studio-methods.ts';
+import { scopedToCanvas } from '../../backend/canvas-scope.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { useLanguage, useTranslate } from '../../i18n/language.tsx';
+import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
+import { Button } from '../../ui/controls/button.tsx';
+import { pluginEditorResource } from '../editing/editor-resource.ts';
+import type { PluginEditorProps } from '../editor-host/plugin-editor-views.ts';
+import { editorSurfaceHost } from '../page-plugins.ts';
+import { type BrevloEditor, createBrevloEditor } from './brevlo-editor.ts';
+import './brevlo-editor-surface.css';
+
+const SAVE_REQUEST = 'quillion:workspace-save-request';
+
+/** The clip editor: a page of its own in a frame, with the project of the card. */
+export function BrevloEditorSurface(props: PluginEditorProps) {
+  const { canvas, editSessionId, node, onUnsavedChange, onPrepared } = props;
+  const nodeId = node.id;
+  const language = useLanguage();
+  const frame = useRef<HTMLIFrameElement>(null);
+  const [editor, setEditor] = useState<BrevloEditor | null>(null);
+  useEffect(() => {
+    const { projectId, canvasId } = canvas;
+    const backend = getLocalBackend();
+    const created = createBrevloEditor({
+      canvas,
+      backend: backend && scopedToCanvas(backend, canvas),
+      nodeId,
+      editSessionId,
+      language,
+      frame: () => frame.current?.contentWindow ?? null,
+      onPrepared,
+      requestSave: () =>
+        void window.dispatchEvent(new CustomEvent(SAVE_REQUEST, { cancelable: true, detail: { projectId } })),
+    });
+    window.addEventListener('message', created.handleMessage);
+    const releases = [
+      editorSurfaceHost.mount({
+        pluginId: 'plugin:clip-studio',
+        projectId,
+        canvasId,
+        nodeId,
+        executionMode: 'asyncOnly',
+        methods: CLIP_STUDIO_METHODS.map(({ name }) => name),
+        execute: created.execute,
+      }),
+      registerPersistenceParticipant({
+        scope: { projectId, resource: pluginEditorResource(editSessionId) },
+        label: '剪辑台',
+        dirty: created.isDirty,
+        flush: created.flush,
+        cancel: created.cancelPersistence,
+      }),
+    ];
+    setEditor(created);
+    void created.start();
+    return () => {
+      window.removeEventListener('message', created.handleMessage);
+      for (const release of releases) release();
+      created.dispose();
+    };
+  }, [canvas, nodeId, editSessionId, language, onPrepared]);
+  return editor && <EditorFrame editor={editor} frame={frame} onUnsavedChange={onUnsavedChange} />;
+}
+
+interface EditorFrameProps {
+  editor: BrevloEditor;
+  frame: { current: HTMLIFrameElement | null };
+  onUnsavedChange: (isUnsaved: boolean) => void;
+}
+
+function EditorFrame({ editor, frame, onUnsavedChange }: EditorFrameProps) {
+  const t = useTranslate();
+  const { boot, save, text, address, isUnsaved } = useStore(editor.state);
+  useEffect(() => onUnsavedChange(isUnsaved), [isUnsaved, onUnsavedChange]);
+  return (
+    <div className="clip-editor" data-boot={boot} data-save={save}>
+      {address && (
+        // Without an origin of its own it can reach neither the workspace nor what the server keeps for it.
+        <iframe
+          ref={frame}
+          title={t('剪辑台')}
+          sandbox="allow-scripts allow-forms allow-modals allow-downloads allow-pointer-lock"
+          allow="fullscreen; autoplay"
+          src={address}
+        />
+      )}
+      <p className="clip-editor-status" role={save === 'error' || boot === 'error' ? 'alert' : 'status'}>
+        {t(text)}
+        {boot === 'error' && (
+          <Button size="s" actionId="canvas.clip-editor.retry" onClick={editor.retry}>
+            {t('重试')}
+          </Button>
+        )}
+      </p>
+    </div>
+  );
+}

@@ -1,0 +1,449 @@
+// The clip editor's side in the workspace. The editor itself is a page of others in a frame: it gets the project of its card, tells
+// what the user makes of it, and everything that it tells is stored before anybody may close it.
+import { createStore, type StoreApi } from 'zustand/vanilla';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { failure, finding, thrown } from '../../../config/contracts/failure.ts';
+import {
+  equalJson,
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import {
+  BREVLO_MESSAGE_CHANNEL,
+  type BrevloEditorMessage,
+  type HostMessageBody,
+  isBrevloEditorMessage,
+} from '../../../config/contracts/plugins/clip-editor-messages.ts';
+import {
+  BREVLO_SCHEMA,
+  clipStateFromBrevloProject,
+} from '../../../config/contracts/plugins/clip-project/clip-state-from-project.ts';
+import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import {
+  brevloProjectFromState,
+  mergeBrevloProject,
+  repairBrevloProject,
+} from '../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
+import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/canvas-lock.ts';
+import { currentPersistenceToken, registerExitGuard } from '../../persistence/persistence-registry.ts';
+import { commitPluginSurfaceState, type PluginStateCommitted } from '../editing/commit-plugin-state.ts';
+import type { EditorCanvas } from '../editing/editor-canvas.ts';
+import { readPluginNodeState } from '../editing/plugin-node-state.ts';
+import { createQueue } from '../editing/queue.ts';
+import type { SurfaceCall } from '../editor-surface-host.ts';
+import type { SurfaceAcknowledgement } from '../surface-acknowledgement.ts';
+import { type DeliveredMedia, isSameProject } from './align-project.ts';
+import {
+  type BrevloEditorConnection,
+  bootBrevloEditorConnection,
+  brevloEditorAddress,
+  brevloFailureText,
+  clearEditorLeftovers,
+} from './editor-connection.ts';
+import { type EditorExport, exportBrevloTimeline, exportFault } from './export-exchange.ts';
+import {
+  deliverBrevloMediaAssets,
+  type EditorAsset,
+  type ImportedMedia,
+  importBrevloEditorAsset,
+  withImportedMedia,
+} from './media-exchange.ts';
+import { createMethodRelay } from './method-relay.ts';
+import { createPersistenceExchange } from './persistence-exchange.ts';
+
+export interface BrevloEditorState {
+  readonly boot: 'loading' | 'ready' | 'error';
+  readonly save: 'idle' | 'saving' | 'saved' | 'error';
+  readonly text: Said;
+  /** Of the page in the frame. */
+  readonly address: string | null;
+  /** There are changes that the store doesn't have. */
+  readonly isUnsaved: boolean;
+}
+
+interface BrevloEditorHost {
+  canvas: EditorCanvas;
+  backend: LocalBackend | undefined;
+  nodeId: string;
+  editSessionId: string;
+  language: string;
+  /** The window of the frame, while there is one. */
+  frame(): Window | null;
+  /** Asks the workspace to save, as its own keys do. */
+  requestSave(): void;
+  /** The card has got its first project. */
+  onPrepared(): void;
+}
+
+export type BrevloEditor = ReturnType<typeof createBrevloEditor>;
+
+const PLUGIN = 'clip-studio';
+/** A frame without an origin says so. */
+const NO_ORIGIN = 'null';
+const STATE = 'state';
+/** An edit that others make at the same time is taken in, and the save tried again. */
+const SAVE_ATTEMPTS = 4;
+/** How long an answer of the editor stands for "there is nothing new". */
+const FRESH_MS = 1500;
+const FROM_HOST = /^host\./;
+/** The host stores what came of these itself, since the caller waits for it. */
+const RELAYED_EDITS: readonly string[] = ['host.call:project.edit', 'host.call:project.history'];
+
+export function createBrevloEditor(host: BrevloEditorHost) {
+  const { canvas, backend, nodeId, editSessionId } = host;
+  const { projectId } = canvas;
+  const key = `${projectId}:${nodeId}`;
+  const state: StoreApi<BrevloEditorState> = createStore<BrevloEditorState>(() => ({
+    boot: 'loading',
+    save: 'idle',
+    text: '正在启动剪辑台…',
+    address: null,
+    isUnsaved: false,
+  }));
+  const queue = createQueue();
+  const pending = new Set<string>();
+  const delivered = new Map<string, DeliveredMedia>();
+  const imported = new Map<string, ImportedMedia>();
+  const exports = new Map<string, AbortController>();
+  let connection: BrevloEditorConnection | null = null;
+  let isInitialised = false;
+  let isDisposed = false;
+  /** The state of the card that the editor's project was aligned with last. */
+  let baseline: JsonObject = {};
+  let lastProject: JsonObject | null = null;
+  let isEditorDirty = false;
+  let confirmedAt = Number.NEGATIVE_INFINITY;
+  let deferredLoad: (() => void) | null = null;
+
+  const node = () => nodesById(canvas.getDocument()).get(nodeId);
+  const nodeState = (): JsonObject => readPluginNodeState(node(), PLUGIN) ?? {};
+  const tell = (next: Partial<BrevloEditorState>) => {
+    if (!isDisposed) state.setState({ ...next, isUnsaved: pending.size > 0 });
+  };
+  const mark = (id: string) => {
+    pending.add(id);
+    tell({});
+  };
+  const unmark = (id: string) => {
+    pending.delete(id);
+    tell({});
+  };
+
+  function send(message: HostMessageBody): boolean {
+    const frame = host.frame();
+    if (!frame) return false;
+    // A page without an origin can't be named; the frame itself is the address.
+    frame.postMessage({ channel: BREVLO_MESSAGE_CHANNEL, sessionId: editSessionId, ...message }, '*');
+    return true;
+  }
+  const persistence = createPersistenceExchange(send);
+  const relay = createMethodRelay(send);
+
+  const failed = (step: Parameters<typeof brevloFailureText>[0], error: unknown) => {
+    console.error(`[clip-editor] ${step} failed`, error);
+    tell({ text: brevloFailureText(step) });
+  };
+  const failedSync = (error: unknown) => {
+    failed('sync', error);
+    tell({ save: 'error' });
+  };
+
+  /** Opens the editor's page. What it says then begins the rest. */
+  async function start(): Promise<void> {
+    const release = registerExitGuard('clip_editor_starting');
+    try {
+      await clearEditorLeftovers().catch(() => tell({ text: '正在刷新剪辑台资源…' }));
+      if (isDisposed) return;
+      connection = bootBrevloEditorConnection(backend, () => brevloEditorAddress(backend));
+      tell({ address: await connection.ready });
+    } catch (error) {
+      if (isDisposed) return;
+      console.error('[clip-editor] start failed', error);
+      tell({ boot: 'error', text: '剪辑台暂时无法打开，请重试' });
+    } finally {
+      release();
+    }
+  }
+
+  function initialise(project: JsonObject, held: JsonObject): void {
+    const load = () => {
+      isInitialised = true;
+      baseline = held;
+      lastProject = project;
+      const readOnly = isCanvasLocked(canvas.getDocument().canvasLocked);
+      send({ type: 'host.init', project, readOnly, language: host.language });
+      deliverBrevloMediaAssets(projectId, held, send, delivered).catch((error) =>
+        failed('asset-read', error),
+      );
+    };
+    // The editor is telling its state: it must not be replaced under that.
+    if (persistence.isOpen()) deferredLoad = load;
+    else load();
+  }
+
+  async function loadBrevloProject(): Promise<void> {
+    let held = nodeState();
+    const hasMedia =
+      listOf(held.mediaLibrary).length > 0 ||
+      Object.values(objectOf(held.tracks)).some((clips) => listOf(clips).length);
+    const isLocked = isCanvasLocked(canvas.getDocument().canvasLocked);
+    if (!isObject(held.brevloProject) && hasMedia && !isLocked) {
+      mark(STATE);
+      tell({ save: 'saving' });
+      const project = brevloProjectFromState(held, key);
+      const committed = await commit(held, clipStateFromBrevloProject(project, held));
+      if (!committed.ok) throw failure('clip_editor_first_save_refused');
+      held = committed.data;
+      unmark(STATE);
+      tell({ save: 'saved' });
+      host.onPrepared();
+    }
+    const stored = held.brevloProject;
+    const whole = { ...defaultClipState(), ...held };
+    const project = isObject(stored)
+      ? repairBrevloProject(stored, whole, key)
+      : brevloProjectFromState(whole, key);
+    initialise(project, held);
+    tell({ boot: 'ready', text: '剪辑台已就绪', save: isObject(stored) ? 'saved' : 'idle' });
+  }
+
+  const commit = (based: JsonObject, next: JsonObject, payload?: JsonObject): Promise<PluginStateCommitted> =>
+    commitPluginSurfaceState({
+      canvas,
+      backend,
+      nodeId,
+      pluginId: PLUGIN,
+      based,
+      state: next,
+      ...(payload && { payload }),
+    });
+
+  /** Brings what the editor reported together with what others did to the card, and stores both. */
+  async function saveBrevloProject(
+    reported: JsonObject,
+    payload?: JsonObject,
+  ): Promise<Extract<PluginStateCommitted, { ok: true }>> {
+    for (let attempt = 1; ; attempt += 1) {
+      if (isCanvasLocked(canvas.getDocument().canvasLocked)) throw thrown(canvasLockedMessage('save-clips'));
+      tell({ save: 'saving' });
+      const current = nodeState();
+      const own = withImportedMedia(reported, imported);
+      const merged = mergeBrevloProject(own, baseline, current, key);
+      const committed = await commit(current, clipStateFromBrevloProject(merged, current), payload);
+      if (committed.ok) {
+        const isLatest = lastProject === reported;
+        if (merged === reported) baseline = committed.data;
+        else if (isLatest) initialise(merged, committed.data);
+        if (isLatest) unmark(STATE);
+        tell({ text: '剪辑工程已保存', save: pending.size > 0 ? 'saving' : 'saved' });
+        return committed;
+      }
+      if (committed.error !== 'revision_conflict' || attempt === SAVE_ATTEMPTS)
+        throw thrown(committed.failure);
+    }
+  }
+
+  function takeState({
+    project,
+    reason,
+    requestId,
+    dirty,
+  }: Extract<BrevloEditorMessage, { type: 'editor.state' }>) {
+    persistence.sawState(requestId);
+    isEditorDirty = dirty;
+    if (reason === 'host.init' || reason === 'host.asset') {
+      if (reason === 'host.init') lastProject = project;
+      tell({ text: '剪辑工程已载入' });
+      return;
+    }
+    if (!isInitialised) return;
+    lastProject = project;
+    confirmedAt = Number.NEGATIVE_INFINITY;
+    const stored = nodeState().brevloProject;
+    if (isObject(stored) && isSameProject(stored, withImportedMedia(project, imported), delivered)) {
+      unmark(STATE);
+      tell({ text: FROM_HOST.test(reason) ? state.getState().text : '剪辑工程已保存' });
+      return;
+    }
+    if (RELAYED_EDITS.includes(reason)) {
+      mark(STATE);
+      tell({ text: '正在保存剪辑更改…' });
+      return;
+    }
+    mark(STATE);
+    // Only the newest state is worth a write.
+    void queue
+      .enqueue(async () => {
+        if (lastProject === project) await saveBrevloProject(project);
+      })
+      .catch(failedSync);
+  }
+
+  function takeAsset(message: EditorAsset): void {
+    const { mediaId, name } = message;
+    const source = node();
+    if (imported.has(mediaId) || !source) return;
+    mark(mediaId);
+    void queue
+      .enqueue(async () => {
+        if (imported.has(mediaId)) return;
+        const { assetId, path } = await importBrevloEditorAsset(message, canvas, backend, source);
+        imported.set(mediaId, { assetId, path });
+        delivered.set(mediaId, { assetId, name, size: message.blob.size });
+        unmark(mediaId);
+        tell({ text: finding('clip_editor_asset_added', { name }) });
+        // What the editor reported meanwhile names no file for it.
+        if (lastProject) await saveBrevloProject(lastProject);
+      })
+      .catch((error) => failed('asset-save', error));
+  }
+
+  function takeExport(message: EditorExport): void {
+    const { requestId, request } = message;
+    if (exports.has(requestId)) return;
+    const controller = new AbortController();
+    exports.set(requestId, controller);
+    void queue
+      .enqueue(async () => {
+        const source = node();
+        if (!source) throw failure('plugin_node_gone');
+        tell({ text: finding('clip_editor_exporting', { format: request.format.toUpperCase() }) });
+        const { duration, ...result } = await exportBrevloTimeline(
+          message,
+          controller.signal,
+          canvas,
+          backend,
+          source,
+        );
+        send({ type: 'host.export-result', requestId, ok: true, result });
+        tell({ text: finding('clip_editor_exported', { seconds: Math.round(duration * 10) / 10 }) });
+      })
+      .catch((error) => {
+        send({ type: 'host.export-result', requestId, ok: false, error: exportFault(error) });
+        failed('export', error);
+      })
+      .finally(() => {
+        if (exports.get(requestId) === controller) exports.delete(requestId);
+      });
+  }
+
+  /** Only from the page in our frame, and from this opening of it. */
+  function handleMessage({ source, origin, data }: Pick<MessageEvent, 'source' | 'origin' | 'data'>): void {
+    if (isDisposed || source === null || source !== host.frame() || origin !== NO_ORIGIN) return;
+    if (!isBrevloEditorMessage(data)) return;
+    if (data.type === 'editor.ready') {
+      tell({ save: 'idle' });
+      void queue.enqueue(loadBrevloProject).catch((error) => {
+        mark(STATE);
+        failedSync(error);
+      });
+      return;
+    }
+    if (data.type === 'editor.bootstrap-error') {
+      tell({ boot: 'error', text: brevloFailureText('start') });
+      return;
+    }
+    if (data.type === 'editor.asset-result') {
+      if (!data.ok) failed('asset-load', data.mediaId);
+      return;
+    }
+    if (data.sessionId !== editSessionId) return;
+    if (data.type === 'editor.save-request') host.requestSave();
+    else if (data.type === 'editor.persistence-ready')
+      persistence.confirmed(data.requestId, data.ok, data.error);
+    else if (data.type === 'editor.asset') takeAsset(data);
+    else if (data.type === 'editor.export') takeExport(data);
+    else if (data.type === 'editor.export-cancel') cancelExport(data.requestId);
+    else if (data.type === 'editor.result') relay.settle(data);
+    else takeState(data);
+  }
+
+  function cancelExport(requestId: string): void {
+    exports.get(requestId)?.abort(new DOMException('Export cancelled', 'AbortError'));
+    tell({ text: '导出已取消' });
+  }
+
+  function cancelPersistence(): void {
+    persistence.cancel();
+    const load = deferredLoad;
+    deferredLoad = null;
+    load?.();
+  }
+
+  /** Asks the editor for its newest state and waits until all of it is stored. */
+  async function flush(): Promise<void> {
+    if (!isInitialised && pending.size === 0) return;
+    const isAlone = currentPersistenceToken() === null && !persistence.isOpen();
+    const release = isAlone ? registerExitGuard('clip_editor_saving') : undefined;
+    try {
+      await persistence.request();
+      await queue.flush();
+      // A save that was refused is tried again with what stands now.
+      if (pending.has(STATE) && lastProject) await queue.enqueue(() => saveBrevloProject(lastProject!));
+      if (pending.size > 0) throw failure('clip_editor_unsaved');
+      confirmedAt = performance.now();
+    } finally {
+      if (isAlone) cancelPersistence();
+      release?.();
+    }
+  }
+
+  /** For agents. What the editor has changed for them is stored before they are told. */
+  async function execute({ method, params, signal }: SurfaceCall): Promise<SurfaceAcknowledgement> {
+    const answer = await relay.call(method, params, signal);
+    const isEdit = answer.ok && RELAYED_EDITS.includes(`host.call:${method}`) && params.validateOnly !== true;
+    if (!isEdit || !pending.has(STATE)) return answer;
+    const { __agentActionId: actionId } = params;
+    const payload = { method, ...(typeof actionId === 'string' && { actionId }) };
+    const { revision, ledgerId } = await queue.enqueue(() => saveBrevloProject(lastProject!, payload));
+    const evidence = {
+      revision,
+      canonicalRevision: revision,
+      ledgerId,
+      historyRef: `project-ledger:${ledgerId}`,
+    };
+    return { ok: true, data: { ...objectOf(answer.data), ...evidence } };
+  }
+
+  /** Others have changed the card while the editor had nothing new: it shows what stands now. */
+  function follow(): void {
+    const held = nodeState();
+    if (!isInitialised || isDisposed || pending.size > 0 || isEditorDirty || !queue.isIdle()) return;
+    if (held === baseline || equalJson(held, baseline) || !node()) return;
+    const stored = held.brevloProject;
+    if (held.brevloSchema !== undefined && held.brevloSchema !== BREVLO_SCHEMA) return;
+    initialise(
+      isObject(stored) ? repairBrevloProject(stored, held, key) : brevloProjectFromState(held, key),
+      held,
+    );
+  }
+  const unfollow = canvas.subscribe(follow);
+
+  return Object.freeze({
+    state,
+    start,
+    handleMessage,
+    execute,
+    flush,
+    cancelPersistence,
+    isDirty: () => pending.size > 0 || (isInitialised && performance.now() - confirmedAt > FRESH_MS),
+    /** The frame begins anew. */
+    retry() {
+      void connection?.close().catch(() => {});
+      isInitialised = false;
+      tell({ boot: 'loading', address: null, text: '正在启动剪辑台…' });
+      void start();
+    },
+    dispose() {
+      isDisposed = true;
+      unfollow();
+      relay.dispose();
+      for (const controller of exports.values()) controller.abort();
+      void connection?.close().catch(() => {});
+    },
+  });
+}
