@@ -260,6 +260,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
           prompt: providerPrompt,
           said: {
             text,
+            ...(queueItemId && { data: { queueItemId } }),
             ...(references.length > 0 && { references, promptTokens: message.tokens }),
             ...(message.annotations.length > 0 && { annotations: message.annotations }),
           },
@@ -267,7 +268,6 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
           place: { projectId, canvasId, threadKey },
           conversation,
           signal: own.stop.signal,
-          ...(queueItemId && { queueItemId }),
           onRequestId(requestId) {
             own.requestId = requestId;
           },

@@ -1,0 +1,132 @@
+// What a conversation shows of one message of the user while it is answered: his words, the answer as it comes, and each thing
+// that is done for it.
+import type { AgentChatMessage, ChatMessageStatus } from '../../../config/contracts/agents/chat-message.ts';
+import type { ActionDescription } from '../../../config/contracts/agents/turn-events.ts';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { finalAnswerDisplayText, publicActionDescription } from '../answers/answer-text.ts';
+import { publicAgentFailure } from '../answers/public-failure.ts';
+import type { ConversationStore } from '../conversations/conversation-store.ts';
+import { messageStatus } from '../conversations/forsaken-messages.ts';
+import type { AgentTransportEvent } from './agent-transport.ts';
+import type { NormalizedToolCall } from './tool-loop.ts';
+
+export interface SaidMessage extends Partial<AgentChatMessage> {
+  readonly text: string;
+}
+
+export interface ShownCall {
+  readonly status: (status: ChatMessageStatus) => void;
+  readonly receipt: (receipt: ToolReceipt) => void;
+}
+
+export interface ShownTurn {
+  /** Of the message that is answered. */
+  readonly messageId: string;
+  readonly answerId: string;
+  change(members: Partial<AgentChatMessage>): void;
+  /** Pieces of the answer, and what is told beside it. */
+  onEvent(event: AgentTransportEvent): void;
+  /** What the model has said since it was asked last. */
+  words(): string;
+  /** It is asked again, or its words were none for the user. */
+  forgetWords(): void;
+  /** Words before an action stay where they were said. */
+  keepWords(): void;
+  call(call: NormalizedToolCall & ActionDescription, requestId: string): ShownCall;
+  fail(error: unknown, requestId: string): void;
+}
+
+const newId = () => `msg_${Date.now()}_${Math.random().toString(36).slice(2, 7)}`;
+const safeId = (callId: string) => callId.replaceAll(/[^A-Za-z0-9_-]/g, '_');
+
+export function showTurn(conversation: ConversationStore, said: SaidMessage): ShownTurn {
+  const createdAt = Date.now();
+  const [messageId, answerId] = [newId(), newId()];
+  conversation.add(
+    { ...said, id: messageId, role: 'user', createdAt },
+    { id: answerId, role: 'assistant', text: '', status: 'running', createdAt: createdAt + 1 },
+  );
+  return showAnswer(conversation, messageId, answerId);
+}
+
+/** Of an answer that stands in the conversation already. */
+export function showAnswer(conversation: ConversationStore, messageId: string, answerId: string): ShownTurn {
+  let words = '';
+  const progress = new Map<string, string>();
+  const change = (members: Partial<AgentChatMessage>) =>
+    conversation.change(answerId, (message) => ({ ...message, ...members }));
+  const add = (id: string, part: Partial<AgentChatMessage>) =>
+    conversation.add({
+      id: `${answerId}:${id}`,
+      role: 'assistant',
+      text: '',
+      createdAt: Date.now(),
+      parentId: answerId,
+      ...part,
+    });
+
+  /** What a program says between its actions is no part of its answer. */
+  function tellProgress(itemId: string, text: string): void {
+    const id = `event:commentary:${safeId(itemId)}`;
+    if (progress.has(itemId)) conversation.change(`${answerId}:${id}`, (message) => ({ ...message, text }));
+    else add(id, { kind: 'progress', text, data: { phase: 'commentary', source: 'codex-app-server' } });
+    progress.set(itemId, text);
+  }
+
+  return Object.freeze({
+    messageId,
+    answerId,
+    change,
+    onEvent(event: AgentTransportEvent) {
+      if ('itemId' in event) {
+        const earlier = event.type === 'assistant.commentary.delta' ? progress.get(event.itemId) : '';
+        tellProgress(event.itemId, (earlier ?? '') + event.text);
+        return;
+      }
+      if (event.type === 'notice') change({ data: { notice: event.text } });
+      if (event.type !== 'assistant.delta' && event.type !== 'assistant.replaced') return;
+      words = event.type === 'assistant.delta' ? words + event.text : event.text;
+      change({ text: finalAnswerDisplayText(words), data: undefined });
+    },
+    words: () => finalAnswerDisplayText(words),
+    forgetWords() {
+      words = '';
+    },
+    keepWords() {
+      const text = finalAnswerDisplayText(words).trim();
+      words = '';
+      if (text === '') return;
+      add(`event:${newId()}`, { text, status: 'completed', data: { streamedAnswer: true } });
+      change({ text: '' });
+    },
+    call(call: NormalizedToolCall & ActionDescription, requestId: string) {
+      const { callId, method, argsDelta: args } = call;
+      const id = `tool:${safeId(callId)}`;
+      const data = { callId, method, args, ...publicActionDescription(call) };
+      const changeCall = (members: Partial<AgentChatMessage>) =>
+        conversation.change(`${answerId}:${id}`, (message) => ({ ...message, ...members }));
+      add(id, { kind: 'tool', status: 'running', requestId, data });
+      return {
+        status: (status: ChatMessageStatus) => changeCall({ status }),
+        receipt({ status, error }: ToolReceipt) {
+          const result = status === 'succeeded' ? '工具结果已返回给 Agent' : (error?.message ?? status);
+          const outcome = { result, status, ...(error && { errorCode: error.code }) };
+          changeCall({ status: messageStatus(status), data: { ...data, ...outcome } });
+        },
+      };
+    },
+    fail(error: unknown, requestId: string) {
+      const text = finalAnswerDisplayText(words);
+      const { reason, code } = publicAgentFailure(error, 'AGENT_SEND_FAILED', requestId);
+      // What was said stays; whether there was more, nobody knows.
+      const isCutOff = text.trim() !== '';
+      change({
+        text,
+        kind: isCutOff ? 'unknown-outcome' : 'failure',
+        status: isCutOff ? 'outcome-unknown' : 'failed',
+        error: true,
+        data: { failure: { code, reason } },
+      });
+    },
+  });
+}

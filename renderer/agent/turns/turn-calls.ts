@@ -1,0 +1,62 @@
+// Carries out what a provider asks for within a turn, in the sight of the user.
+import type { ActionDescription, HostToolRequest } from '../../../config/contracts/agents/turn-events.ts';
+import type { CallOptions, RequestActions } from '../actions/action-runtime.ts';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import type { RequestTools } from '../intent/request-tools.ts';
+import type { Place } from '../methods/agent-method.ts';
+import type { ShownTurn } from './shown-turn.ts';
+import { entryOf, type NormalizedToolCall, type ToolResultEntry } from './tool-loop.ts';
+
+export interface TurnCallsHost {
+  shown: ShownTurn;
+  actions: RequestActions;
+  tools: Pick<RequestTools, 'noteResult'>;
+  /** Of the request that asks. */
+  place(): Place;
+  onQuestion?(call: NormalizedToolCall): void;
+}
+
+export type TurnCall = NormalizedToolCall & ActionDescription;
+
+/** A little before the provider gives up: what is allowed then still reaches it. */
+const PATIENCE_MS = 590_000;
+
+export function createTurnCalls({ shown, actions, tools, place, onQuestion }: TurnCallsHost) {
+  async function execute(
+    call: TurnCall,
+    waits: Pick<CallOptions, 'signal' | 'askWithinMs'>,
+  ): Promise<ToolReceipt> {
+    const own = place();
+    const card = shown.call(call, own.requestId);
+    const receipt = await actions.invoke(own, call, {
+      ...waits,
+      onQuestion() {
+        card.status('waiting-approval');
+        onQuestion?.(call);
+      },
+      onLateReceipt: card.receipt,
+    });
+    card.receipt(receipt);
+    tools.noteResult(call.method, receipt.data);
+    return receipt;
+  }
+
+  return Object.freeze({
+    execute,
+    /** For a provider that waits for the result, as long as it does. */
+    answer: (call: HostToolRequest, stillWaits: AbortSignal) =>
+      execute(call, { signal: stillWaits, askWithinMs: PATIENCE_MS }),
+  });
+}
+
+export const answerFor = (receipt: ToolReceipt) => {
+  const entry = entryOf(receipt);
+  return { success: entry.ok, content: contentFor(entry) };
+};
+
+/** As the model hears of it, in the place of its call. */
+export const contentFor = (entry: ToolResultEntry): string => {
+  const { ok, tool: method, result = '{}', error = 'tool failed' } = entry;
+  const { errorCode = error, errorMessage = entry.error ?? '工具未完成' } = entry;
+  return JSON.stringify(ok ? { ok, method, result } : { ok, method, error, errorCode, errorMessage });
+};
