@@ -119,6 +119,48 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   assert.equal(await assets(), before + 30);
 });
 
+test('a skill comes from a file, is found by "/", and tells the agent how to answer', async (context) => {
+  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
+  context.after(async () => {
+    endpoint.close();
+    await setup.close();
+  });
+  const page = await setup.start();
+  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), {
+    id: 'local-test',
+    kind: 'local-http',
+    label: 'Test',
+    baseUrl: endpoint.baseUrl,
+    model: 'stand-in',
+    models: ['stand-in'],
+  });
+  await openChat(page);
+  const choose = async (name: string, content: string) => {
+    const path = join(setup.folder, name);
+    writeFileSync(path, content);
+    const input = await page.waitForSelector<'input'>('[data-testid="skill-file"]' as 'input');
+    await input!.uploadFile(path);
+  };
+  await page.click('[data-action-ui-id="chat.skills"]');
+  await choose('empty.md', '');
+  await page.locator('.composer-skill-popover ::-p-text(导入失败：文件不可读)').wait();
+  await choose('shots.md', '---\nname: film-shots\ndescription: Shots of a film\n---\nAnswer in rhymes.');
+  await page.locator('.composer-skill-popover ::-p-text(已导入 film-shots)').wait();
+  await page.screenshot({ path: '/tmp/c/skills.png' });
+  await page.keyboard.press('Escape');
+  await page.click(FIELD);
+  await page.keyboard.type('/film');
+  await page.waitForSelector('.chat-mention ::-p-text(film-shots)');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('hello');
+  endpoint.play({ pieces: ['Bello.'] });
+  await page.keyboard.press('Enter');
+  await seenInChat(page, 'Bello.');
+  const { messages } = (await endpoint.request(1)).body;
+  assert.equal(messages.at(-1).content, '$film-shots hello');
+  assert.match(messages[0].content, /Answer in rhymes\./);
+});
+
 test('cards hand themselves and their wishes to the agent', async (context) => {
   const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
   context.after(async () => {

@@ -14,6 +14,7 @@ import { type MentionTrigger, menuMoveFor } from './composer-mentions.ts';
 import { MENU_ID, type MentionItem, MentionSuggestionList, optionId } from './composer-menu.tsx';
 import { ReferenceChip } from './composer-reference-chip.tsx';
 import { AnswerSelectionAction } from './composer-selection.tsx';
+import { ComposerSkills } from './composer-skills.tsx';
 import { type ComposerText, createComposerText, type ShownChip } from './composer-text.ts';
 import { useComposerMenu } from './use-composer-menu.ts';
 
@@ -156,6 +157,7 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
           disabled={status !== 'ready'}
           onClick={() => files.current?.click()}
         />
+        <ComposerSkills onPick={(name) => editor.current?.insertText(`$${name} `)} />
         {importing > 0 && (
           <span className="chat-note" role="status">
             <Spinner />
