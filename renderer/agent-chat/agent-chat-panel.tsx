@@ -10,11 +10,11 @@ import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts'
 import { createSettingsStore } from '../settings/settings-store.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { EmptyState } from '../ui/controls/empty-state.tsx';
-import { SettingsSelect } from '../ui/controls/select.tsx';
 import { Spinner } from '../ui/controls/spinner.tsx';
 import './agent-chat-panel.css';
 import { ApprovalCard } from './approval-card.tsx';
 import { Composer } from './composer.tsx';
+import { ModelMenu } from './composer-models.tsx';
 import { chosenModel, type OfferedModel, offeredModels } from './provider-choice.ts';
 import { QueueList } from './queue-list.tsx';
 import { ThreadMenu } from './thread-menu.tsx';
@@ -43,16 +43,12 @@ export function AgentChatPanel({ threads }: { threads: AgentThreads }) {
       <header className="agent-chat-header">
         <ThreadMenu threads={threads} />
         {chosen && (
-          <SettingsSelect
-            label="模型"
-            compact
-            value={keyOf(chosen)}
-            options={(offered ?? []).map((each) => ({ value: keyOf(each), label: each.label }))}
-            onChange={(key) => {
-              const next = offered?.find((each) => keyOf(each) === key);
-              if (next) choice.change({ agentProvider: next.provider, cloudLlmModel: next.model });
-            }}
-            actionUiId="chat.model"
+          <ModelMenu
+            offered={offered ?? []}
+            chosen={chosen}
+            onChoose={({ provider, model }) =>
+              choice.change({ agentProvider: provider, cloudLlmModel: model })
+            }
           />
         )}
       </header>
@@ -155,8 +151,6 @@ function placeOf(conversation: AgentConversation | undefined): ReadingPlace {
     ? { scrollTop: Number(conversation?.scrollTop), scrollIndex }
     : { scrollTop: null, scrollIndex: null };
 }
-
-const keyOf = ({ provider, model }: OfferedModel) => JSON.stringify([provider, model]);
 
 /** Nothing until they are known. */
 function useOfferedModels(): OfferedModel[] | undefined {

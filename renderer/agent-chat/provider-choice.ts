@@ -3,12 +3,17 @@ import { isObject, listOf, objectOf, textOf } from '../../config/contracts/json-
 import type { ChosenProvider } from '../agent/turns/agent-transport.ts';
 import { readApplicationSettings } from '../model-routes/application-settings.ts';
 import { readSharedAgentProviderSettings } from '../settings/agent-provider-settings.ts';
+import { resolveAgentModel } from './agent-models.ts';
 
 export interface OfferedModel extends ChosenProvider {
   readonly label: string;
+  readonly kind: string;
+  /** Its service stands in where none was chosen. */
+  readonly isDefault: boolean;
 }
 
 export function offeredModels(settings: unknown): OfferedModel[] {
+  const { defaultProvider } = objectOf(settings);
   const providers = listOf(objectOf(settings).providers).filter(isObject);
   return providers
     .filter(({ enabled }) => enabled !== false)
@@ -24,6 +29,8 @@ export function offeredModels(settings: unknown): OfferedModel[] {
             provider: textOf(provider.id),
             model,
             label: `${provider.label} · ${model}`,
+            kind: textOf(provider.kind),
+            isDefault: provider.id === defaultProvider,
           }))
         : [];
     });
@@ -36,11 +43,17 @@ export async function readChosenProvider(): Promise<OfferedModel | undefined> {
   return chosenModel(offeredModels(settings), { ...(provider && { provider }), ...(model && { model }) });
 }
 
-/** What was chosen last, as long as it is there; otherwise the first. */
+/** What was chosen last, as long as it is there; otherwise one of the usual service, of whichever kind. */
 export function chosenModel(
   offered: readonly OfferedModel[],
   { provider, model }: Partial<ChosenProvider>,
 ): OfferedModel | undefined {
-  const ofProvider = offered.filter((each) => each.provider === provider);
-  return ofProvider.find((each) => each.model === model) ?? ofProvider[0] ?? offered[0];
+  const { providerId = offered[0]?.provider } = resolveAgentModel({
+    models: offered.map(({ provider: id, kind }) => ({ id, kind })),
+    explicitId: provider,
+    configuredDefaultId: offered.find(({ isDefault }) => isDefault)?.provider,
+    requireApiTier: false,
+  });
+  const own = offered.filter((each) => each.provider === providerId);
+  return own.find((each) => each.model === model) ?? own[0];
 }

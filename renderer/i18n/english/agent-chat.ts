@@ -57,6 +57,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   未命名服务商: 'Service without a name',
   '对话或技能操作仍在进行，请完成后重试退出。':
     'Something is still being done in the chat. Quit again when it has finished.',
+  '语言模型设置…': 'Language models…',
   移除引用: 'Remove',
   可以引用的内容: 'What can be named',
   没有匹配的内容: 'Nothing fits',
