@@ -2,8 +2,9 @@
 
 import { createReadStream, type Stats, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { extname, join, relative, resolve, sep } from 'node:path';
+import { basename, extname, join, relative, resolve, sep } from 'node:path';
 import { refusal } from '../config/contracts/failure.ts';
+import { MOTION_PREVIEW_PAGE } from '../config/contracts/motion/script-page.ts';
 import { isInside } from '../local-backend/files/contained-path.ts';
 import { sendContent } from './binary-response.ts';
 import { json } from './json-answer.ts';
@@ -77,7 +78,10 @@ function sendFile(req: IncomingMessage, res: ServerResponse, file: PageFile): vo
   res.setHeader('Content-Type', file.mimeType);
   res.setHeader('Content-Length', file.size);
   res.setHeader('Cache-Control', cacheControlOf(file));
-  if (file.isPage) res.setHeader('Content-Security-Policy', PAGE_POLICY);
+  // The page of motion scripts brings a stricter one, under which its own script runs.
+  if (file.isPage && basename(file.path) !== MOTION_PREVIEW_PAGE) {
+    res.setHeader('Content-Security-Policy', PAGE_POLICY);
+  }
   if (req.method === 'HEAD' || file.size === 0) res.end();
   // A build may replace the file meanwhile: no more may follow than was announced.
   else void sendContent(createReadStream(file.path, { end: file.size - 1 }), file.size, res);

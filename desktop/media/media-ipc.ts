@@ -1,4 +1,5 @@
 // The channels for media of this machine. What the server does for pages is passed on by `app/forwarded-ipc.ts`.
+import { readFileSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CanvasWriteAnswer } from '../../config/contracts/asset-operations.ts';
@@ -7,9 +8,11 @@ import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { listOf, objectOf } from '../../config/contracts/json-values.ts';
 import type { Sentence } from '../../config/contracts/messages/message-table.ts';
 import type { ModelProductRegistrySnapshot } from '../../config/contracts/models/registry/registry-snapshot.ts';
+import { MOTION_PAGE_SCRIPT } from '../../config/contracts/motion/script-page.ts';
 import { MEDIA, MEDIA_ROUTES } from '../../config/contracts/operations/media.ts';
 import { modelCatalogPath } from '../../config/contracts/operations/model-catalog-path.ts';
 import { MODELS } from '../../config/contracts/operations/models.ts';
+import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
 import { createCaptionFonts } from '../../local-backend/media/timeline/caption-fonts.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import type { ApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
@@ -24,6 +27,7 @@ import {
   createDesktopMediaTransformAuthority,
   type MediaTransformAuthorityOptions,
 } from './media-transform-authority.ts';
+import { registerMotionScriptIpc } from './motion/motionScriptIpc.ts';
 import { createPickedFiles } from './picked-files.ts';
 import { inspectMediaReadabilityBatch, inspectProjectAssetReadabilityBatch } from './readability.ts';
 import { renderMaster } from './render-master.ts';
@@ -123,6 +127,15 @@ export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborat
   });
   answerOperation(ipc, MEDIA.renderMaster, ({ inputs }) => renderMaster(rendering, inputs));
   answerOperation(ipc, MEDIA.renderTimeline, (request) => renderTimeline({ ...rendering, fonts }, request));
+
+  registerMotionScriptIpc({
+    ipc,
+    projectStore,
+    storage: createProjectFileStorage(undefined, { projectsRoot }),
+    ffmpeg: () => tools.binary('ffmpeg'),
+    pageScript: () => readFileSync(join(runtime.app.path('app'), 'dist', MOTION_PAGE_SCRIPT), 'utf8'),
+    closing: closing.signal,
+  });
 
   ipc.handle(CHANNELS.mediaReadability, (_sender, inputs) => inspectMediaReadabilityBatch(inputs));
   ipc.handle(CHANNELS.projectMediaReadability, (_sender, payload) => {

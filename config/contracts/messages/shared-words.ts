@@ -11,6 +11,7 @@ import { MEDIA_REQUEST_MESSAGES } from './media-requests.ts';
 import type { MessageTable } from './message-table.ts';
 import { MODEL_PICTURE_MESSAGES } from './model-pictures.ts';
 import { MODEL_SETTING_MESSAGES } from './model-settings.ts';
+import { MOTION_MESSAGES } from './motion.ts';
 import { PICTURE_RESULT_MESSAGES } from './picture-results.ts';
 import { PICTURE_SETTING_MESSAGES } from './picture-settings.ts';
 import { SOUND_MAKING_MESSAGES } from './sound-making.ts';
@@ -31,6 +32,7 @@ export const SHARED_WORDS: readonly MessageTable[] = [
   MEDIA_REQUEST_MESSAGES,
   MODEL_SETTING_MESSAGES,
   MODEL_PICTURE_MESSAGES,
+  MOTION_MESSAGES,
   PICTURE_RESULT_MESSAGES,
   PICTURE_SETTING_MESSAGES,
   SOUND_MAKING_MESSAGES,

@@ -57,6 +57,7 @@ import type {
 } from '../media/voice-library.ts';
 import { PICKED_VOICES, VOICE_DIRECTORY, VOICE_RECORDING } from '../media/voice-library.ts';
 import type { NativeImageCatalog } from '../models/native-image-catalog.ts';
+import type { MotionRenderAnswer, MotionRenderCall } from '../motion/render-call.ts';
 import { loose, object, optional, record, text } from '../schema.ts';
 import { given, inNamedProject, inProject, nothing, perhapsGiven } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
@@ -363,7 +364,12 @@ export const MEDIA = {
     input: given(loose<TimelineRenderRequest>()),
     answer: answers<TimelineRenderResult>(),
   }),
-  renderMotionScript: operation({ channel: 'media:render-motion-script' }),
+  renderMotionScript: operation({
+    channel: 'media:render-motion-script',
+    // Its forms are told apart where the script runs.
+    input: given(loose<MotionRenderCall>()),
+    answer: answers<MotionRenderAnswer>(),
+  }),
 };
 
 /** Files that were dropped on a page, whose paths it knows. */

@@ -1,0 +1,180 @@
+import type { MessageTable } from './message-table.ts';
+
+/** Motion projects that can't be read, built or made into films. */
+export const MOTION_MESSAGES: MessageTable = {
+  motion_archive_size: [
+    '请选择有效的 .vmg 工程包，文件应在 32 MB 以内。',
+    'Choose a motion package (.vmg) of at most 32 MB.',
+  ],
+  motion_archive_paths: [
+    '动效工程包含无效或重复的文件路径。',
+    'The motion package holds files with names that aren’t allowed, or two of one name.',
+  ],
+  motion_archive_large: [
+    '动效工程解包后的内容过大。',
+    'The motion package is too large once it is unpacked.',
+  ],
+  motion_archive_full: ['动效工程超过 32 MB。', 'The motion project takes more than 32 MB.'],
+  motion_manifest_missing: ['动效工程缺少 manifest.json。', 'The motion package has no manifest.json.'],
+  motion_manifest_unsupported: [
+    '动效工程清单格式不受支持。',
+    'The list of files in the motion package is of an unknown form.',
+  ],
+  motion_manifest_differs: [
+    '动效工程清单与文件内容不一致。',
+    'The files of the motion package aren’t those that it lists. It may be damaged.',
+  ],
+  motion_lockfile_missing: [
+    '工程缺少清单声明的锁文件。',
+    'The motion project lacks the lock file that it names.',
+  ],
+  motion_config_missing: ['动效工程缺少 zv.json。', 'The motion project has no zv.json.'],
+  motion_config_unsupported: [
+    '动效工程的 zv.json 版本、运行版本或工程类型不受支持。',
+    'This version can’t run the motion project: its zv.json asks for another one.',
+  ],
+  motion_entry_invalid: [
+    '动效工程的入口文件不存在或格式无效。',
+    'The script with which the motion project begins is missing.',
+  ],
+  motion_preview_range: [
+    '动效工程的 {field} 超出可预览范围。',
+    'The motion project can’t be shown with this {field}.',
+  ],
+  motion_text_unreadable: [
+    '该工程成员不能作为文本打开。',
+    'This file of the project can’t be opened as a text.',
+  ],
+  motion_text_unwritable: [
+    '该工程成员不能作为文本保存。',
+    'This file of the project can’t be saved as a text.',
+  ],
+  motion_asset_differs: [
+    '请选择与原素材扩展名相同的文件，大小须在 32 MB 以内。',
+    'Choose a file of the same kind (by the end of its name), of at most 32 MB.',
+  ],
+  motion_without_controls: ['此动效工程没有 Pro 控件。', 'This motion project has no controls.'],
+  motion_document_invalid: [
+    'Pro 工程的 document.json 无效或版本不兼容。',
+    'The document.json of this Pro project is damaged, or of another version.',
+  ],
+  motion_control_state_invalid: [
+    '动效控件状态无效。',
+    'The stored controls of this motion project are damaged.',
+  ],
+  motion_control_value_invalid: [
+    '动效控件字段值无效。',
+    'A stored control of this motion project is damaged.',
+  ],
+  motion_control_state_repeated: [
+    '动效控件状态包含重复字段。',
+    'A control of this motion project is stored twice.',
+  ],
+  motion_control_keys_invalid: ['动效控件关键帧状态无效。', 'The keyframes of a stored control are damaged.'],
+  motion_control_state_large: ['动效控件状态超过 1 MB。', 'The stored controls take more than 1 MB.'],
+  motion_control_time_invalid: ['动效控件时间无效。', 'The time of this control is not valid.'],
+  motion_control_request_invalid: ['动效控件请求无效。', 'This control can’t be used that way.'],
+  motion_control_layout_invalid: [
+    '动效控件返回了无效的布局。',
+    'The motion project answered with controls that can’t be shown.',
+  ],
+  motion_geometry: [
+    '脚本视频导出支持 64×64 至 1920×1080 的偶数画幅、1–60 fps、0.1–60 秒。',
+    'Films are made from 64×64 to 1920×1080 with even sides, 1 to 60 frames a second, and 0.1 to 60 seconds.',
+  ],
+  motion_reference_invalid: [
+    '动画只能读取工程内的模块和素材。',
+    'A motion script may only use the files of its own project.',
+  ],
+  motion_reference_outside: [
+    '模块或素材路径超出工程。',
+    'A motion script asks for a file outside its project.',
+  ],
+  motion_member_missing: ['工程缺少模块或素材 {reference}', 'The motion project has no file {reference}'],
+  motion_import_dynamic: [
+    '脚本模块需要静态导入路径 {path}',
+    '{path} has to name what it imports as a plain text',
+  ],
+  motion_import_bare: [
+    '脚本模块需要工程内的相对导入 {path} → {specifier}',
+    '{path} may only import files of its own project, not {specifier}',
+  ],
+  motion_import_modifier: [
+    '模块导入只支持 ?url 和 ?raw {specifier}',
+    'Only ?url and ?raw may follow an import: {specifier}',
+  ],
+  motion_entry_no_script: [
+    'Fabrio动效入口需要脚本模块 {path}',
+    'A motion project begins with a script, not with {path}',
+  ],
+  motion_audio_list: ['音轨配置需要数组。', 'The sounds of a motion project are a list.'],
+  motion_audio_range: [
+    '音轨 {field} 超出范围。',
+    'A sound of the motion project has a {field} that isn’t possible.',
+  ],
+  motion_audio_loop: ['循环音轨需要明确时长。', 'A sound that repeats needs a length.'],
+  motion_audio_stream: ['音轨流索引需要整数。', 'The stream of a sound is a whole number.'],
+  motion_render_source: ['动效导出缺少可编辑工程来源。', 'This export names no motion project.'],
+  motion_render_archive: ['动效工程包无效。', 'This is no motion package.'],
+  motion_render_script: ['脚本入口为空或超过 1 MB。', 'The script is empty, or takes more than 1 MB.'],
+  motion_render_busy: [
+    '该窗口已有动效脚本在导出。',
+    'This window is making a film from a motion script already.',
+  ],
+  motion_node_missing: ['动效节点已不存在。', 'The drawing of this motion project is gone.'],
+  motion_node_changed: [
+    '动效节点已变化。',
+    'The drawing of this motion project is gone or has another project.',
+  ],
+  motion_asset_unusable: [
+    '当前节点的动效工程文件不可用。',
+    'The motion project of this drawing can’t be read.',
+  ],
+  motion_settings_missing: ['工程缺少动效配置。', 'The motion project has no settings.'],
+  motion_settings_invalid: ['无效的动效工程配置。', 'The settings of the motion project aren’t valid.'],
+  motion_pro_unavailable: [
+    '尚不支持运行 Pro 动效工程；可以打开、编辑和保存。',
+    'Pro motion projects can’t be run yet. They can be opened, edited and saved.',
+  ],
+  motion_cancelled: ['动效处理已取消或超时。', 'The motion project was stopped, or took too long.'],
+  motion_load_late: ['动画脚本载入超时。', 'The motion script didn’t load in time.'],
+  motion_call_late: ['动画脚本渲染超时。', 'The motion script took too long for a picture.'],
+  motion_script_failed: ['动画脚本执行失败。', 'The motion script failed.'],
+  motion_script_left: ['动画脚本尝试离开页面。', 'The motion script tried to leave its page.'],
+  motion_export_broken: ['动画脚本导出中断。', 'The film of the motion script was broken off.'],
+  motion_encoding_late: ['视频编码超时。', 'Writing the film took too long.'],
+  motion_encoding_end_late: ['结束视频编码超时。', 'Finishing the film took too long.'],
+  motion_encoding_failed: [
+    '动效脚本的视频编码未完成。',
+    'The film of the motion script could not be written.',
+  ],
+  motion_preview_large: [
+    '预览文件超过 48 MB，可使用导出脚本视频。',
+    'The preview takes more than 48 MB. Make the film instead.',
+  ],
+  motion_import_failed: ['脚本视频未能写入项目。', 'The film could not be stored in the project.'],
+  motion_save_unavailable: ['当前宿主无法保存动效工程文件。', 'Motion projects can’t be saved here.'],
+  motion_save_changed: [
+    '当前动效节点已变化或画布已锁定。',
+    'The drawing has changed meanwhile, or the canvas is locked.',
+  ],
+  motion_save_failed: [
+    '动效工程未写入项目，请重新保存。',
+    'The motion project was not stored. Save it again.',
+  ],
+  motion_bind_failed: [
+    '工程文件已入库，当前动效节点关联失败。',
+    'The motion project is among the assets, but the drawing doesn’t name it. Save it again.',
+  ],
+  motion_nothing_to_render: ['当前节点没有可渲染的动效脚本。', 'This drawing has no motion project.'],
+  motion_render_unavailable: [
+    '当前环境无法渲染动效脚本。',
+    'Films of motion scripts are made by the desktop application.',
+  ],
+  motion_preview_desktop: [
+    '此动效工程的预览使用 Fabrio桌面运行时。',
+    'This motion project can only be shown by the desktop application.',
+  ],
+  motion_preview_missing: ['未收到预览视频。', 'The preview has not arrived.'],
+  motion_preview_late: ['脚本预览未在期限内完成。', 'The preview of the script wasn’t ready in time.'],
+};
