@@ -16,6 +16,7 @@ import { IMAGE_TOOLS_ENGLISH } from './english/image-tools.ts';
 import { LOCAL_MEDIA_ENGLISH } from './english/local-media.ts';
 import { LOCAL_PROGRAMS_ENGLISH } from './english/local-programs.ts';
 import { MEDIA_TOOLS_ENGLISH } from './english/media-tools.ts';
+import { MOTION_ENGLISH } from './english/motion.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
 import { PLUGINS_ENGLISH } from './english/plugins.ts';
 import { PREVIEWS_ENGLISH } from './english/previews.ts';
@@ -70,6 +71,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     WEB_PAGES_ENGLISH,
     WORKFLOWS_ENGLISH,
     STORY_ENGLISH,
+    MOTION_ENGLISH,
     // Cards of older projects hold these as sentences.
     ...SHARED_WORDS.map((messages) => Object.fromEntries(Object.values(messages))),
   ].flatMap((area) => Object.entries(area)),

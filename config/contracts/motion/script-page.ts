@@ -59,7 +59,7 @@ const policyFor = (token: string): string =>
 const STYLE = [
   'html, body { margin: 0; width: 100%; height: 100%; overflow: hidden; background: #111; }',
   '#stage { position: absolute; top: 0; left: 50%; overflow: hidden; transform-origin: top center; }',
-  '#scene { position: absolute; inset: 0; }',
+  '#scene { position: relative; width: 100%; height: 100%; }',
 ].join('\n');
 
 /** `desktop` makes the page that the host films; without it, it is the one that draws previews in a frame. */

@@ -59,7 +59,7 @@ function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
   const nodeId = card.node.id;
   const document = useCanvasDocument(editing);
   const node = editing.canvasId === canvasId ? nodesById(document).get(nodeId) : undefined;
-  const { drawingScene: stored, narrationSource: film } = dataOf(node);
+  const { drawingScene: stored, narrationSource: film, motionProject } = dataOf(node);
   const { scene, refusal } = useMemo(() => readScene(stored), [stored]);
   const [steps, setSteps] = useState({ back: 0, forth: 0 });
   const edits = useRef(0);
@@ -115,6 +115,10 @@ function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
     <DrawingAnimationEditor
       title={dataOf(node).title || '绘图动画'}
       projectId={projectId}
+      place={{ projectId, canvasId, nodeId }}
+      motionProject={
+        motionProject?.assetId ? { name: '', ...motionProject, assetId: motionProject.assetId } : undefined
+      }
       scene={scene}
       film={film && { projectId, ...film }}
       disabled={document.canvasLocked === true}

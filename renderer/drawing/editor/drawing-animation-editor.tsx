@@ -13,6 +13,9 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
 import { useFocusTrap, useRestoreFocus, useSurface } from '../../ui/surfaces/focus.ts';
 import { surfaceRoot } from '../../ui/surfaces/surface-root.ts';
+import { MotionProjectPanel } from '../motion/motion-project-panel.tsx';
+import type { MotionBinding, MotionPlace } from '../motion/save-motion-project.ts';
+import { useMotionProject } from '../motion/use-motion-project.ts';
 import { DrawingSounds } from '../preview/drawing-sounds.tsx';
 import { useDrawingSceneImages, useDrawingScenePlayback } from '../preview/drawingAnimationPreview.ts';
 import { DrawingStage, type DrawingTool, type MarkShape } from './drawing-stage.tsx';
@@ -47,6 +50,9 @@ export interface DrawingAnimationEditorProps {
   scene: DrawingScene;
   /** It lies over this film. */
   film?: FilmUnderDrawing | undefined;
+  /** Of the card. */
+  place: MotionPlace;
+  motionProject?: MotionBinding;
   /** The canvas may not be changed. */
   disabled: boolean;
   onChange: (scene: DrawingScene) => void;
@@ -69,7 +75,7 @@ export interface DrawingAnimationEditorProps {
   children?: ReactNode;
 }
 
-type Panel = 'layer' | 'scene' | 'marks';
+type Panel = 'layer' | 'scene' | 'marks' | 'motion';
 type Notice = { text: Said; isError: boolean };
 
 const LAYER_NAMES: Record<AddedLayerType, string> = {
@@ -96,6 +102,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
   const [panel, setPanel] = useState<Panel>('layer');
   const [markShape, setMarkShape] = useState<MarkShape>('point');
   const revision = useRevisionMarks(scene);
+  const motion = useMotionProject(props.place, props.motionProject);
   const [notice, setNotice] = useState<Notice | null>(null);
   const [isSaving, setSaving] = useState(false);
 
@@ -316,6 +323,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
               count: revision.marks.length || undefined,
               actionId: 'canvas.drawing.panel-marks',
             },
+            { value: 'motion', label: '脚本', actionId: 'canvas.drawing.panel-motion' },
           ]}
           onChange={(next) => setPanel(next as Panel)}
         />
@@ -339,6 +347,9 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
               editing={editing}
               sounds={props.sounds}
             />
+          )}
+          {panel === 'motion' && (
+            <MotionProjectPanel place={props.place} motion={motion} disabled={disabled} />
           )}
           {panel === 'marks' && (
             <MarkPanel

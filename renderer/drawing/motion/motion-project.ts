@@ -1,0 +1,213 @@
+// A motion project in memory. Nothing here changes what it is given: each edit answers a new project.
+import { zipSync } from 'fflate';
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  isFiniteNumber,
+  isObject,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import {
+  archivePath,
+  isMotionArchiveSize,
+  isMotionTextMember,
+  MOTION_CONFIG,
+  MOTION_MANIFEST,
+  MOTION_TEXT_BYTES,
+  type MotionFiles,
+  type MotionPackageManifest,
+  maxExtractedBytes,
+  maxMotionArchiveBytes,
+  motionArchiveSha256,
+  motionConfigOf,
+  readMotionArchiveMembers,
+} from '../../../config/contracts/motion/motion-archive.ts';
+import { controlStatePath } from '../../../config/contracts/motion/pro-controls.ts';
+import {
+  documentPath,
+  type MotionProDocument,
+  validateProDocument,
+} from '../../../config/contracts/motion/pro-document.ts';
+import type { MotionGeometry } from '../../../config/contracts/motion/render-geometry.ts';
+
+export interface MotionProject {
+  readonly name: string;
+  readonly manifest: MotionPackageManifest;
+  /** By their paths, in their order; without the manifest. */
+  readonly files: MotionFiles;
+}
+
+export interface DescribedMotionProject extends MotionProject, Readonly<MotionGeometry> {
+  readonly type: MotionPackageManifest['projectType'];
+  /** The whole path of the script with which it begins. */
+  readonly entry: string;
+}
+
+interface Range {
+  least: number;
+  most: number;
+  isWhole?: true;
+  /** Of a composition that doesn't say. */
+  usual: number;
+}
+
+const PREVIEW: Readonly<Record<keyof MotionGeometry, Range>> = {
+  width: { least: 1, most: 8192, isWhole: true, usual: 1280 },
+  height: { least: 1, most: 8192, isWhole: true, usual: 720 },
+  fps: { least: 1, most: 240, usual: 30 },
+  duration: { least: 0.001, most: 3600, usual: 3 },
+};
+const PACKAGE_JSON = 'work/package.json';
+/** They need nothing of the desktop. */
+const HOUSEKEEPING = [MOTION_CONFIG, PACKAGE_JSON, 'work/README.md', 'work/.gitignore', 'work/.ignore'];
+const COMPRESSION = 3;
+
+export const prettyJson = (value: unknown): Uint8Array =>
+  new TextEncoder().encode(`${JSON.stringify(value, null, 2)}\n`);
+
+const extensionOf = (name: string): string => name.slice(name.lastIndexOf('.') + 1).toLowerCase();
+
+export function describeMotionProject({ name, manifest, files }: MotionProject): DescribedMotionProject {
+  const written = files.get(MOTION_CONFIG);
+  if (!written) throw failure('motion_config_missing');
+  const config = motionConfigOf(written, manifest.projectType);
+  if (!config) throw failure('motion_config_unsupported');
+  const entry = `work/${config.entry}`;
+  if (!archivePath(entry) || !files.has(entry) || !isMotionTextMember(entry))
+    throw failure('motion_entry_invalid');
+  const measure = (field: keyof MotionGeometry): number => {
+    const { least, most, isWhole, usual } = PREVIEW[field];
+    const value = config[field] === undefined && manifest.projectType === 'pro' ? usual : config[field];
+    const isFitting =
+      isFiniteNumber(value) && value >= least && value <= most && (!isWhole || Number.isInteger(value));
+    if (!isFitting) throw failure('motion_preview_range', { field });
+    return value;
+  };
+  const [width, height, fps, duration] = (['width', 'height', 'fps', 'duration'] as const).map(measure) as [
+    number,
+    number,
+    number,
+    number,
+  ];
+  return { name, manifest, files, type: manifest.projectType, entry, width, height, fps, duration };
+}
+
+export async function readMotionProjectFile(file: Blob, name: string): Promise<DescribedMotionProject> {
+  if (!isMotionArchiveSize(file.size)) throw failure('motion_archive_size');
+  const { manifest, files } = await readMotionArchiveMembers(new Uint8Array(await file.arrayBuffer()));
+  return describeMotionProject({ name, manifest, files });
+}
+
+export function readMotionProjectText({ files }: MotionProject, path: string): string {
+  const content = files.get(path);
+  if (!isMotionTextMember(path) || !content || content.length > MOTION_TEXT_BYTES) {
+    throw failure('motion_text_unreadable');
+  }
+  return new TextDecoder('utf-8', { fatal: true }).decode(content);
+}
+
+const withMember = <Project extends MotionProject>(
+  project: Project,
+  path: string,
+  content: Uint8Array,
+): Project => ({
+  ...project,
+  files: new Map([...project.files].map(([name, bytes]) => [name, name === path ? content : bytes])),
+});
+
+export function writeMotionProjectText<Project extends MotionProject>(
+  project: Project,
+  path: string,
+  text: string,
+): Project {
+  const content = new TextEncoder().encode(text);
+  if (content.length > MOTION_TEXT_BYTES || !isMotionTextMember(path) || !project.files.has(path)) {
+    throw failure('motion_text_unwritable');
+  }
+  return withMember(project, path, content);
+}
+
+export async function replaceMotionProjectAsset<Project extends MotionProject>(
+  project: Project,
+  path: string,
+  file: File,
+): Promise<Project> {
+  const isFitting =
+    project.files.has(path) &&
+    file.size > 0 &&
+    file.size <= maxMotionArchiveBytes &&
+    extensionOf(file.name) === extensionOf(path);
+  if (!isFitting) throw failure('motion_asset_differs');
+  return withMember(project, path, new Uint8Array(await file.arrayBuffer()));
+}
+
+/** The controls of older packages are part of the document now. */
+export function replaceProDocument(
+  project: DescribedMotionProject,
+  document: MotionProDocument,
+): DescribedMotionProject {
+  if (project.type !== 'pro') throw failure('motion_without_controls');
+  const files = new Map(project.files);
+  files.set(documentPath, new TextEncoder().encode(JSON.stringify(validateProDocument(document))));
+  files.delete(controlStatePath);
+  return { ...project, files };
+}
+
+/** Whether it takes more than the frame in which a single script runs. */
+export function motionProjectNeedsDesktop(project: DescribedMotionProject): boolean {
+  try {
+    const own = [project.entry, ...HOUSEKEEPING];
+    if ([...project.files.keys()].some((path) => !own.includes(path))) return true;
+    const config = JSON.parse(readMotionProjectText(project, MOTION_CONFIG));
+    if (config.audio) return true;
+    if (!project.files.has(PACKAGE_JSON)) return false;
+    const { dependencies } = JSON.parse(readMotionProjectText(project, PACKAGE_JSON));
+    return Object.keys(objectOf(dependencies)).length > 0;
+  } catch {
+    return true;
+  }
+}
+
+export async function packMotionProjectArchive(project: MotionProject): Promise<File> {
+  const { entry, type } = describeMotionProject(project);
+  const { manifest, files, name } = project;
+  let size = 0;
+  const listed: MotionPackageManifest['files'] = [];
+  for (const [path, content] of files) {
+    size += content.length;
+    if (size > maxExtractedBytes) throw failure('motion_archive_large');
+    listed.push({ path, size: content.length, sha256: await motionArchiveSha256(content) });
+  }
+  const delivery = objectOf(manifest.delivery);
+  const dependencies: JsonObject = isObject(delivery.dependencies)
+    ? { ...delivery.dependencies }
+    : { required: type === 'pro' };
+  if (dependencies.required === true && typeof dependencies.lockfile === 'string') {
+    const lock = listed.find(({ path }) => path === `work/${dependencies.lockfile}`);
+    if (!lock) throw failure('motion_lockfile_missing');
+    Object.assign(dependencies, { sha256: lock.sha256 });
+  }
+  const written = prettyJson({
+    ...manifest,
+    workState: 'unverified',
+    files: listed,
+    delivery: {
+      ...delivery,
+      config: MOTION_CONFIG.slice('work/'.length),
+      entry: entry.slice('work/'.length),
+      runtimeVersion: 1,
+      dependencies,
+    },
+  });
+  if (written.length > 2 * MOTION_TEXT_BYTES || size + written.length > maxExtractedBytes) {
+    throw failure('motion_archive_large');
+  }
+  const archive = zipSync(
+    { ...Object.fromEntries(files), [MOTION_MANIFEST]: written },
+    { level: COMPRESSION },
+  );
+  if (archive.length > maxMotionArchiveBytes) throw failure('motion_archive_full');
+  const fileName = `${textOf(name).replace(/\.vmg$/i, '')}.vmg`;
+  return new File([archive as Uint8Array<ArrayBuffer>], fileName, { type: 'application/zip' });
+}

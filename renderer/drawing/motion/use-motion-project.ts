@@ -1,0 +1,126 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
+import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
+import {
+  type DescribedMotionProject,
+  packMotionProjectArchive,
+  readMotionProjectFile,
+} from './motion-project.ts';
+import { defaultMotionProject } from './new-motion-project.ts';
+import { type MotionBinding, type MotionPlace, saveMotionProject } from './save-motion-project.ts';
+
+export interface MotionProjectState {
+  /** Nothing while it is read. */
+  project: DescribedMotionProject | null;
+  isUnsaved: boolean;
+  isBusy: boolean;
+  problem: Said | null;
+  notice: Said | null;
+  change(project: DescribedMotionProject): void;
+  /** One thing at a time; what fails is told. */
+  work(
+    task: (project: DescribedMotionProject, archive: () => Promise<File>) => Promise<Said | null>,
+  ): Promise<void>;
+  save(): Promise<void>;
+}
+
+/** The motion project of a drawing. What was changed is kept when the editor closes, and before the window does. */
+export function useMotionProject(place: MotionPlace, stored: MotionBinding | undefined): MotionProjectState {
+  const [project, setProject] = useState<DescribedMotionProject | null>(null);
+  const [problem, setProblem] = useState<Said | null>(null);
+  const [notice, setNotice] = useState<Said | null>(null);
+  const [isBusy, setBusy] = useState(false);
+  const [isUnsaved, setUnsaved] = useState(false);
+  const now = useRef({ project, archive: undefined as File | undefined, isUnsaved: false, isBusy: false });
+  const opened = useRef(stored);
+  const { projectId, canvasId, nodeId } = place;
+
+  useEffect(() => {
+    let isOver = false;
+    const binding = opened.current;
+    const reading = binding
+      ? readProjectAssetBlob({ projectId, assetKey: binding.assetId }).then((file) =>
+          readMotionProjectFile(file, binding.name),
+        )
+      : Promise.resolve(defaultMotionProject());
+    reading.then(
+      (read) => {
+        if (isOver) return;
+        now.current.project = read;
+        setProject(read);
+      },
+      (error) => !isOver && setProblem(failureOf(error)),
+    );
+    return () => {
+      isOver = true;
+    };
+  }, [projectId]);
+
+  const change = useCallback((next: DescribedMotionProject) => {
+    Object.assign(now.current, { project: next, archive: undefined, isUnsaved: true });
+    setProject(next);
+    setUnsaved(true);
+  }, []);
+
+  const packed = useCallback(async (): Promise<File> => {
+    const { project: packing, archive } = now.current;
+    const file = archive ?? (await packMotionProjectArchive(packing!));
+    if (now.current.project === packing) now.current.archive = file;
+    return file;
+  }, []);
+
+  const store = useCallback(async () => {
+    const saving = now.current.project;
+    if (!saving || !now.current.isUnsaved) return;
+    await saveMotionProject({ projectId, canvasId, nodeId }, await packed(), { canSave: () => true });
+    // What was written meanwhile still waits.
+    if (now.current.project !== saving) return;
+    now.current.isUnsaved = false;
+    setUnsaved(false);
+  }, [projectId, canvasId, nodeId, packed]);
+
+  const work = useCallback<MotionProjectState['work']>(
+    async (task) => {
+      const { project: current } = now.current;
+      if (!current || now.current.isBusy) return;
+      now.current.isBusy = true;
+      setBusy(true);
+      setProblem(null);
+      setNotice(null);
+      try {
+        setNotice(await task(current, packed));
+      } catch (error) {
+        setProblem(failureOf(error));
+      }
+      now.current.isBusy = false;
+      setBusy(false);
+    },
+    [packed],
+  );
+  const save = useCallback(
+    () =>
+      work(async () => {
+        await store();
+        return '已保存到当前Fabrio工程。';
+      }),
+    [work, store],
+  );
+
+  useEffect(() => {
+    const unregister = registerPersistenceParticipant({
+      scope: { projectId },
+      label: '动效脚本',
+      dirty: () => now.current.isUnsaved,
+      checkpoint: store,
+    });
+    return () => {
+      void store()
+        .catch((error) => console.error('[drawing] the motion project was not saved', error))
+        .finally(unregister);
+    };
+  }, [projectId, store]);
+
+  return { project, isUnsaved, isBusy, problem, notice, change, work, save };
+}
