@@ -77,6 +77,18 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   assert.match(second.at(-1).content, /^@\[sky\.png\] what is this\n\\\[Project references\]\n\n\[Project/);
   assert.match(JSON.stringify(second.at(-2)), /data:image/);
 
+  // A medium of the project is dragged from its list.
+  await page.click('[data-action-ui-id="canvas.assets"]');
+  const medium = await page.waitForSelector('.asset-item-open ::-p-text(sky.png)');
+  const field = await page.waitForSelector(FIELD);
+  await field!.drop(medium!);
+  await page.waitForSelector('.chat-composer .chat-chip ::-p-text(sky.png)');
+  await page.click('[data-action-ui-id="canvas.assets"]');
+  await page.click(FIELD);
+  await page.keyboard.press('End');
+  await page.keyboard.press('Backspace');
+  assert.equal((await chips()).length, 0);
+
   // Words of an answer go along with a note. Nothing leaves while a file is still coming in.
   await page.click('.assistant-message p', { count: 3 });
   await page.locator('[data-action-ui-id="chat-annotate-selection"]').click();

@@ -11,6 +11,7 @@ import {
   type ComposerToken,
   sameComposerTokens,
 } from '../../config/contracts/agents/composer-tokens.ts';
+import { checkReferenceDrop } from '../chat/reference-drag.ts';
 import {
   CHIP,
   chipOf,
@@ -44,6 +45,7 @@ export interface ComposerTextOptions {
   onMenuKey(event: KeyboardEvent): boolean;
   onSend(isNow: boolean): void;
   onFiles(files: readonly File[], offset: number): void;
+  onReference(reference: ComposerReference, offset: number): void;
 }
 
 export interface ComposerText {
@@ -142,8 +144,18 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
       return true;
     },
     handleDrop(_, { dataTransfer, clientX, clientY }) {
-      if (!dataTransfer?.files.length) return false;
+      if (!dataTransfer) return false;
       const at = view.posAtCoords({ left: clientX, top: clientY })?.pos;
+      const dropped = checkReferenceDrop(dataTransfer);
+      if (dropped.ok) {
+        options.onReference(
+          dropped.reference,
+          at === undefined ? offset() : textOffsetAt(view.state.doc, at),
+        );
+        return true;
+      }
+      // Words and references that are moved within the field are its own matter.
+      if (dropped.code !== 'FILE_MUST_BE_IMPORTED_TO_PROJECT') return false;
       options.onFiles(
         [...dataTransfer.files],
         at === undefined ? offset() : textOffsetAt(view.state.doc, at),

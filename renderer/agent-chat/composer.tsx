@@ -85,6 +85,7 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
       onMenuKey: (event) => latest.current.onMenuKey(event),
       onSend: (isNow) => latest.current.send(isNow),
       onFiles: (dropped, offset) => void composer.attach(dropped, offset),
+      onReference: composer.add,
     });
     editor.current = created;
     const unfollow = service.conversation.state.subscribe(({ conversation }, before) => {

@@ -26,6 +26,7 @@ import {
 } from '../../../config/contracts/agents/response-annotation.ts';
 import { type Failure, failure, failureOf, finding } from '../../../config/contracts/failure.ts';
 import { isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
+import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { type ImportFiles, importChatAttachments, requireAttachable } from './attachments.ts';
 import type { ConversationStore } from './conversation-store.ts';
 
@@ -69,6 +70,7 @@ export interface ComposerSession {
   report(problem: unknown): void;
 }
 
+const IMPORTING = '对话任务或附件导入仍在进行，请完成后重试退出。';
 const OWN = ['draft', 'composerReferences', 'composerTokens'];
 
 export function createComposerSession(
@@ -133,7 +135,9 @@ export function createComposerSession(
     }
     const at = offset ?? draftOf(read().tokens).length;
     state.setState(({ importing }) => ({ importing: importing + files.length, problem: undefined }));
+    let release = () => {};
     try {
+      release = registerExitGuard(IMPORTING);
       const references = await importChatAttachments({ projectId, files, importFiles, motionStyleExamples });
       return references.every((reference) => add(reference, at));
     } catch (error) {
@@ -141,6 +145,7 @@ export function createComposerSession(
       report(failure('CHAT_ATTACHMENT_IMPORT_FAILED', { reason: failureOf(error) }));
       return false;
     } finally {
+      release();
       state.setState(({ importing }) => ({ importing: importing - files.length }));
     }
   }

@@ -1,6 +1,7 @@
 import { Ellipsis, LocateFixed, SquarePlus } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
+import { dragReference } from '../../chat/reference-drag.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { MenuButton } from '../../ui/surfaces/menu.tsx';
@@ -43,6 +44,11 @@ export function AssetItem({ row, projectId, look, isChosen, readOnly, actions, o
         className="asset-item-open"
         disabled={!stored}
         title={label}
+        draggable
+        onDragStart={({ dataTransfer }) => {
+          const named = { id: `asset:${assetId}`, kind: 'project-asset', projectId, label, assetId } as const;
+          if (assetId) dragReference(dataTransfer, { ...named, assetId, mediaType: kind });
+        }}
         data-action-ui-id="canvas.assets-open"
         onClick={() => stored && actions.onShow(stored)}
       >

@@ -58,6 +58,11 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '对话或技能操作仍在进行，请完成后重试退出。':
     'Something is still being done in the chat. Quit again when it has finished.',
   '语言模型设置…': 'Language models…',
+  参数取值: 'Value',
+  '{label}说明': 'About {label}',
+  '修改后会立即应用到本次运行参数。': 'A change holds for this run at once.',
+  '对话任务或附件导入仍在进行，请完成后重试退出。':
+    'Files are still coming into the chat. Quit again when they are there.',
   移除引用: 'Remove',
   可以引用的内容: 'What can be named',
   没有匹配的内容: 'Nothing fits',
