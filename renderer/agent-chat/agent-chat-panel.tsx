@@ -17,6 +17,7 @@ import { Composer } from './composer.tsx';
 import { ModelMenu } from './composer-models.tsx';
 import { chosenModel, type OfferedModel, offeredModels } from './provider-choice.ts';
 import { QueueList } from './queue-list.tsx';
+import { ReconnectBanner } from './reconnect-banner.tsx';
 import { ThreadMenu } from './thread-menu.tsx';
 import { TurnList } from './turns/turn-list.tsx';
 import type { ReadingPlace } from './turns/use-followed-list.ts';
@@ -52,6 +53,7 @@ export function AgentChatPanel({ threads }: { threads: AgentThreads }) {
           />
         )}
       </header>
+      <ReconnectBanner />
       {status === 'unavailable' && <p className="chat-note">{t('对话暂时无法读取，请稍后重新打开。')}</p>}
       {problem && (
         <p className="chat-note" data-trouble="" role="alert">

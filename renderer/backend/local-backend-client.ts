@@ -11,6 +11,7 @@ import { modelCatalogPath } from '../../config/contracts/operations/model-catalo
 import { queryOf } from '../../config/contracts/operations/routes.ts';
 import type { ProjectSnapshot } from '../../config/contracts/project-answers.ts';
 import { webPageFrameAddress } from '../../config/contracts/web-page.ts';
+import { agentStreamConnectionState } from './agent-stream-connection.ts';
 import { backendOrigin } from './backend-origin.ts';
 import { readBounded, toBase64 } from './binary-read.ts';
 import { readBridgeSessionToken } from './bridge-session.ts';
@@ -226,6 +227,8 @@ function createProjectChanges(
     readSnapshot,
     notify: tell,
     shouldNotifyReplay: (event) => event.kind !== 'canvas.focus',
+    connected: agentStreamConnectionState.markConnected,
+    reconnecting: agentStreamConnectionState.markReconnecting,
   });
   return {
     tell,

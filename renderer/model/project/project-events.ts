@@ -3,6 +3,7 @@
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { isNonEmptyText, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { agentStreamConnectionState } from '../../backend/agent-stream-connection.ts';
 import { hasDesktopAuthority } from '../../backend/backend-selection.ts';
 import { createProjectEventStreams, type ProjectNotice } from '../../backend/project-event-streams.ts';
 import type { IncomingChange } from './incoming-changes.ts';
@@ -119,6 +120,8 @@ function followServer(
     readSnapshot: () => backend.projectOpen!({ projectId, canvasId: host.canvasId() }),
     notify,
     shouldNotifyReplay: ({ kind }) => kind !== 'canvas.focus',
+    connected: agentStreamConnectionState.markConnected,
+    reconnecting: agentStreamConnectionState.markReconnecting,
   });
   const release = streams.retain(projectId);
   return () => {
