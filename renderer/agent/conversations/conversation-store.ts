@@ -87,6 +87,8 @@ export function createConversationStore(host: ConversationHost): ConversationSto
   let writing: Promise<void> | undefined;
   let { left } = host;
   let isCopying = false;
+  let hurry = () => {};
+  let awaited = 0;
   /** Nobody misses a conversation in which nothing was ever written. */
   let isTouched = isStored;
   let failures = 0;
@@ -205,6 +207,16 @@ export function createConversationStore(host: ConversationHost): ConversationSto
     if (conversation?.status === 'closed' && conversation === written) state.setState({ status: 'gone' });
   }
 
+  /** Whoever waits for the words to be saved ends it. */
+  async function restBetweenWrites(): Promise<void> {
+    if (awaited > 0) return;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const timer = setTimeout(resolve, STREAM_PAUSE_MS);
+    hurry = resolve;
+    await promise;
+    clearTimeout(timer);
+  }
+
   const isStreaming = ({ messages }: AgentConversation) =>
     messages.some(({ status }) => status === 'running');
 
@@ -216,7 +228,7 @@ export function createConversationStore(host: ConversationHost): ConversationSto
       if (!isView || !(await sendView(conversation))) await send();
       failures = 0;
       if (state.getState().saveFailure) state.setState({ saveFailure: undefined });
-      if (isView || isStreaming(conversation)) await pause(STREAM_PAUSE_MS);
+      if (isView || isStreaming(conversation)) await restBetweenWrites();
     } catch (error) {
       // Deleted by another window while something was said here.
       if (failureOf(error).code === 'agent_conversation_deleted') state.setState({ status: 'gone' });
@@ -307,9 +319,15 @@ export function createConversationStore(host: ConversationHost): ConversationSto
       }),
     async flush() {
       if (state.getState().status !== 'ready' || !isTouched) return;
-      for (let tries = 0; tries < 2 && state.getState().conversation !== written; tries += 1) {
-        await writing;
-        if (state.getState().conversation !== written) await write();
+      awaited += 1;
+      hurry();
+      try {
+        for (let tries = 0; tries < 2 && state.getState().conversation !== written; tries += 1) {
+          await writing;
+          if (state.getState().conversation !== written) await write();
+        }
+      } finally {
+        awaited -= 1;
       }
       const { saveFailure, conversation } = state.getState();
       if (saveFailure && conversation !== written) throw saveFailure;
