@@ -1,6 +1,7 @@
 // What the agent did, as lines of the conversation.
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { messageToolAuditRecovery } from '../conversations/tool-audit-recovery.ts';
 import { toolActivityPhrase, toolLabel } from './tool-labels.ts';
 
 export interface AgentActivity {
@@ -67,7 +68,8 @@ export function activityOf(message: AgentChatMessage): AgentActivity | undefined
   // A request that works by stages keeps its calls in a list.
   const call = objectOf(listOf(data.toolCalls)[0] ?? data);
   const method = textOf(call.method);
-  const status = textOf(call.status) || message.status || 'succeeded';
+  const isProved = messageToolAuditRecovery(message) !== undefined;
+  const status = isProved ? 'succeeded' : textOf(call.status) || message.status || 'succeeded';
   const description = textOf(call.actionDescription);
   return {
     id: message.id,

@@ -19,6 +19,7 @@ import {
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { writeOnNewest } from '../journal/write-on-newest.ts';
 import { createMessageNormalizer } from './stored-message.ts';
+import { recoverToolAuditOnRead } from './tool-audit-recovery.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 
 export interface ConversationState {
@@ -104,7 +105,11 @@ export function createConversationStore(host: ConversationHost): ConversationSto
     const { conversation, bodyHash: hash } = answer;
     if (!isObject(conversation) || !isText(hash)) return undefined;
     const messages = listOf(conversation.messages) as AgentChatMessage[];
-    return { conversation: { ...conversation, messages } as unknown as AgentConversation, bodyHash: hash };
+    const stored = { ...conversation, messages } as unknown as AgentConversation;
+    return {
+      conversation: await recoverToolAuditOnRead(stored, backend()?.projectAgentRuns),
+      bodyHash: hash,
+    };
   }
 
   async function load(): Promise<void> {
