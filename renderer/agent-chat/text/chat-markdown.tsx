@@ -13,6 +13,10 @@ export interface ChatMarkdownProps {
   projectId?: string;
 }
 
+/** Most questions are one: reading it for marks would take longer than everything else about it. */
+const isPlainLine = (text: string): boolean =>
+  !/[*_`~[\]<>|#&\\/@=+\r\n]|www\.|^\s|\s$|^[-\d]/.test(text) && text !== '';
+
 /** A whole text of the conversation. */
 export const ChatMarkdown = memo(function ChatMarkdown({
   text,
@@ -32,6 +36,7 @@ export const ChatMarkdown = memo(function ChatMarkdown({
       </div>
     );
   }
+  if (isPlainLine(text)) return <p>{text}</p>;
   return (
     <Markdown remarkPlugins={plugins} components={components} urlTransform={urlTransform}>
       {text}

@@ -33,7 +33,7 @@ export function ChatMessageBody({
     );
   }
   return (
-    <div className="chat-message-body">
+    <div className="chat-message-body chat-text">
       {isGrowing && !plainText ? (
         <GrowingMarkdown text={text} components={elements} urlTransform={chatUrl} />
       ) : (

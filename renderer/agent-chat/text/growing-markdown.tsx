@@ -1,13 +1,16 @@
-// An answer while it is written. Words show with the next frame; what their marks make of them is read a few times a second,
-// and of finished blocks never again.
+// An answer while it is written. Words show with the next frame; only when a mark comes is the last block read again, a few times
+// a second at most where it is long. Finished blocks never are.
 import type { Element, Root } from 'hast';
-import { createContext, memo, useContext, useEffect, useRef, useState } from 'react';
+import { createContext, memo, useCallback, useContext, useEffect, useRef, useState } from 'react';
 import Markdown, { type Components, type UrlTransform } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { type GrowingText, grownText, newestWords } from '../../agent/answers/growing-text.ts';
 import { steadyBlock } from '../../agent/answers/steady-block.ts';
 
-const READING_PAUSE_MS = 200;
+const LEAST_PAUSE_MS = 60;
+const MOST_PAUSE_MS = 400;
+/** Of the time, reading gets no more than a part. */
+const PAUSE_PER_READING = 12;
 
 export interface GrowingMarkdownProps {
   text: string;
@@ -16,40 +19,53 @@ export interface GrowingMarkdownProps {
 }
 
 export function GrowingMarkdown({ text, components, urlTransform }: GrowingMarkdownProps) {
-  const { finished, openAt, text: read } = useReadText(text);
-  const open = read.slice(openAt);
+  const [read, readAgain] = useReadText(text);
+  const open = read.text.slice(read.openAt);
   const shown = steadyBlock(open);
-  // Where marks are still missing their end, words could land beside them.
-  const words = shown === open ? newestWords(read, text) : '';
+  // Where marks still miss their end, words could land beside them.
+  const words = shown === open ? newestWords(read.text, text) : '';
+  const isAllShown = read.text.trimEnd() + words === text.trimEnd();
+  useEffect(() => {
+    if (!isAllShown) readAgain();
+  });
   const look = { components, urlTransform };
   return (
     <NewestWordsContext value={words}>
-      {[...finished, shown].map((block, at) => (
+      {[...read.finished, shown].map((block, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a block stays in its place
-        <Block key={at} text={block} isOpen={at === finished.length} {...look} />
+        <Block key={at} text={block} isOpen={at === read.finished.length} {...look} />
       ))}
     </NewestWordsContext>
   );
 }
 
-/** The text as it stood when it was last read. */
-function useReadText(text: string): GrowingText {
+/** The text as it stood when it was last read, and what reads it again as soon as that may be. */
+function useReadText(text: string): [GrowingText, () => void] {
   const [read, setRead] = useState(() => grownText(undefined, text));
   const latest = useRef(text);
   latest.current = text;
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  const readAt = useRef(0);
-  useEffect(() => {
-    if (timer.current !== undefined || text === read.text) return;
-    const pause = Math.max(0, READING_PAUSE_MS - (performance.now() - readAt.current));
-    timer.current = setTimeout(() => {
-      timer.current = undefined;
-      readAt.current = performance.now();
-      setRead((before) => grownText(before, latest.current));
-    }, pause);
-  }, [text, read]);
+  const reading = useRef({ begun: performance.now(), nextAt: 0 });
   useEffect(() => () => clearTimeout(timer.current), []);
-  return read;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it was read again
+  useEffect(() => {
+    const now = performance.now();
+    const took = now - reading.current.begun;
+    reading.current.nextAt =
+      now + Math.min(MOST_PAUSE_MS, Math.max(LEAST_PAUSE_MS, took * PAUSE_PER_READING));
+  }, [read]);
+  const readAgain = useCallback(() => {
+    if (timer.current !== undefined) return;
+    const readNow = () => {
+      timer.current = undefined;
+      reading.current.begun = performance.now();
+      setRead((before) => grownText(before, latest.current));
+    };
+    const pause = reading.current.nextAt - performance.now();
+    if (pause <= 0) readNow();
+    else timer.current = setTimeout(readNow, pause);
+  }, []);
+  return [read, readAgain];
 }
 
 const NewestWordsContext = createContext('');

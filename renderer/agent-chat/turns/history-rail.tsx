@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, memo, useLayoutEffect, useRef } from 'react';
 import type { HistorySignal } from '../../agent/answers/chat-turns.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { AgentTooltip } from '../../ui/surfaces/agent-tooltip.tsx';
@@ -13,7 +13,7 @@ const TICK_PX = 12;
 const AROUND_PX = 8;
 
 /** One tick for each question; each leads back to it. */
-export function ChatHistoryRail({ signals, onSelect }: ChatHistoryRailProps) {
+export const ChatHistoryRail = memo(function ChatHistoryRail({ signals, onSelect }: ChatHistoryRailProps) {
   const t = useTranslate();
   const rail = useRef<HTMLElement>(null);
   const wanted = useRef<number>(undefined);
@@ -87,4 +87,4 @@ export function ChatHistoryRail({ signals, onSelect }: ChatHistoryRailProps) {
       </div>
     </nav>
   );
-}
+});

@@ -1,8 +1,14 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { ArrowDown } from 'lucide-react';
-import { memo, type RefObject, useEffect, useMemo, useRef } from 'react';
+import { memo, type RefObject, useCallback, useDeferredValue, useEffect, useMemo, useRef } from 'react';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
-import { type ChatTurn, chatTurns, historySignals, isFinalReply } from '../../agent/answers/chat-turns.ts';
+import {
+  type ChatTurn,
+  chatTurns,
+  type HistorySignal,
+  historySignals,
+  isFinalReply,
+} from '../../agent/answers/chat-turns.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { AgentActivityGroup, AgentActivityRow } from './activity-views.tsx';
@@ -48,14 +54,23 @@ export function TurnList({
   const turns = useMemo(() => chatTurns(messages), [messages]);
   const signals = useHistorySignals(turns);
   const entering = useEnteringTurns(turns);
-  const virtualizer = useVirtualizer<HTMLDivElement, HTMLElement>({
-    count: turns.length,
-    getScrollElement: () => list.current,
-    getItemKey: (index) => `${threadId}:${turns[index]?.id ?? `turn:${index}`}`,
-    estimateSize(index) {
+  // New ones would have all heights added up again.
+  const getItemKey = useCallback(
+    (index: number) => `${threadId}:${turns[index]?.id ?? `turn:${index}`}`,
+    [threadId, turns],
+  );
+  const estimateSize = useCallback(
+    (index: number) => {
       const turn = turns[index];
       return turnHeight(turn?.kind === 'message' ? turn.message : undefined);
     },
+    [turns],
+  );
+  const virtualizer = useVirtualizer<HTMLDivElement, HTMLElement>({
+    count: turns.length,
+    getScrollElement: () => list.current,
+    getItemKey,
+    estimateSize,
     overscan: OVERSCAN,
     paddingEnd: ROOM_BELOW_PX,
     initialOffset: place.scrollIndex === null ? END_PX : 0,
@@ -83,17 +98,16 @@ export function TurnList({
             const turn = turns[index];
             if (!turn) return null;
             return (
-              <article
+              <TurnItem
                 key={key}
-                ref={virtualizer.measureElement}
-                className="chat-turn-virtual-item"
-                data-index={index}
-                data-chat-turn-id={turn.id}
-                data-entering={entering.current.has(turn.id) || undefined}
-                onAnimationEnd={() => entering.current.delete(turn.id)}
-              >
-                <Turn turn={turn} projectId={projectId} onFork={onFork} isAnswering={isAnswering} />
-              </article>
+                turn={turn}
+                index={index}
+                measure={virtualizer.measureElement}
+                entering={entering.current}
+                projectId={projectId}
+                onFork={onFork}
+                isAnswering={isAnswering}
+              />
             );
           })}
         </div>
@@ -118,6 +132,32 @@ export function TurnList({
 interface TurnProps extends Pick<TurnListProps, 'projectId' | 'onFork' | 'isAnswering'> {
   turn: ChatTurn;
 }
+
+interface TurnItemProps extends TurnProps {
+  index: number;
+  measure(element: HTMLElement | null): void;
+  /** Ids of those that came while one looked. */
+  entering: Set<string>;
+}
+
+/** Drawn when there is time for it: those beyond the window come before anybody sees them, and scrolling never waits. */
+const TurnItem = memo(function TurnItem({ index, measure, entering, ...shown }: TurnItemProps) {
+  const isDue = useDeferredValue(true, false);
+  if (!isDue) return null;
+  const { id } = shown.turn;
+  return (
+    <article
+      ref={measure}
+      className="chat-turn-virtual-item"
+      data-index={index}
+      data-chat-turn-id={id}
+      data-entering={entering.has(id) || undefined}
+      onAnimationEnd={() => entering.delete(id)}
+    >
+      <Turn {...shown} />
+    </article>
+  );
+});
 
 function Turn({ turn, ...rest }: TurnProps) {
   if (turn.kind === 'activity') return <AgentActivityRow activity={turn.activity} />;
@@ -159,10 +199,10 @@ const MessageTurn = memo(function MessageTurn(props: MessageTurnProps) {
 });
 
 function useHistorySignals(turns: readonly ChatTurn[]) {
-  const signals = useRef(historySignals(turns));
+  const known = useRef<readonly HistorySignal[]>([]);
   return useMemo(() => {
-    signals.current = historySignals(turns, signals.current);
-    return signals.current;
+    known.current = historySignals(turns, known.current);
+    return known.current;
   }, [turns]);
 }
 

@@ -22,7 +22,11 @@ export function UserPromptBubble({ text, steeringStatus }: UserPromptBubbleProps
   const t = useTranslate();
   return (
     <div className="chat-prompt" data-action-ui-id="shell.collapsible-user-message.layout-or-component-26">
-      <div className="chat-prompt-text" data-action-ui-id="chat-user-prompt-content" data-expanded="true">
+      <div
+        className="chat-prompt-text chat-text"
+        data-action-ui-id="chat-user-prompt-content"
+        data-expanded="true"
+      >
         <ChatMarkdown text={text} components={PROMPT_ELEMENTS} urlTransform={chatUrl} />
       </div>
       {steeringStatus !== undefined && (
