@@ -1,9 +1,10 @@
 // What a page asks for on behalf of an agent, and what the user answers in windows that no page can reach.
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import { existsSync, globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openApplicationSetup } from './application-setup.ts';
+import { until } from './until.ts';
 
 test('a command runs once it is approved, and more room is given by the user’s own hand only', async (context) => {
   const setup = await openApplicationSetup();
@@ -47,4 +48,34 @@ test('a command runs once it is approved, and more room is given by the user’s
   assert.equal(((await approved) as { ok: boolean }).ok, true, JSON.stringify(await approved));
   assert.equal(existsSync(file), true);
   assert.equal(await allow(false), false);
+});
+
+test('how much room agents have is set in the settings, and at hand where one writes to them', async (context) => {
+  const setup = await openApplicationSetup();
+  context.after(() => setup.close());
+  const page = await setup.start();
+  const press = (actionId: string) =>
+    page.locator(`[data-action-ui-id="${actionId}"]:not([disabled])`).click();
+  const policy = async () => {
+    const [path = ''] = globSync('**/desktop-preferences.json', { cwd: setup.folder });
+    return JSON.parse(readFileSync(join(setup.folder, path), 'utf8')).agentAuthorization;
+  };
+  await page.waitForSelector('.canvas-view');
+  await press('shell.workspace.toggle-conversation');
+  await press('agent.composer.workspace-permissions');
+  await press('agent-workspace-workspace');
+  await setup.answer('Fabrio本机访问', 'Tab', 'Return');
+  await until(async () => (await policy())?.commandApproval === 'workspace', 'the other mode');
+
+  await page.keyboard.down('Control');
+  await page.keyboard.press(',');
+  await page.keyboard.up('Control');
+  await press('settings-agent-full-access');
+  await setup.answer('Fabrio本机访问', 'Return');
+  await page.waitForSelector('.settings-feedback ::-p-text(已取消更改本机访问设置)');
+  await press('settings-agent-full-access');
+  await setup.answer('Fabrio本机访问', 'Tab', 'Return');
+  await page.waitForSelector('[data-action-ui-id="settings-agent-full-access"][aria-checked="true"]');
+  const { fullAccess, commandApproval } = await policy();
+  assert.deepEqual([fullAccess, commandApproval], [true, 'workspace']);
 });

@@ -1,6 +1,7 @@
 // What the user reads before an agent gets to do something on this machine.
 
 import {
+  APPROVAL_NAMES,
   isLooserApproval,
   normalizeWorkspaceCommandPolicy,
   type WorkspacePermissionRule,
@@ -59,7 +60,6 @@ export function wideningOf(
   return { message, detail: detail.join('\n') };
 }
 
-const APPROVAL_NAMES = { ask: '每次询问', workspace: '工作区内自动允许', allow: '全部自动允许' };
 const EFFECT_NAMES = { allow: '允许', ask: '询问', deny: '禁止' };
 const ACTION_NAMES = { '*': '任何操作', shell: '命令', external_directory: '工程外目录', delete: '删除' };
 

@@ -16,6 +16,7 @@ import { ReferenceChip } from './composer-reference-chip.tsx';
 import { AnswerSelectionAction } from './composer-selection.tsx';
 import { ComposerSkills } from './composer-skills.tsx';
 import { type ComposerText, createComposerText, type ShownChip } from './composer-text.ts';
+import { PermissionMenu } from './permission-menu.tsx';
 import { useComposerMenu } from './use-composer-menu.ts';
 
 export interface ComposerProps {
@@ -159,6 +160,7 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
           onClick={() => files.current?.click()}
         />
         <ComposerSkills onPick={(name) => editor.current?.insertText(`$${name} `)} />
+        <PermissionMenu />
         {importing > 0 && (
           <span className="chat-note" role="status">
             <Spinner />

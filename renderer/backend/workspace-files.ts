@@ -52,6 +52,13 @@ export const readPermissionRecords = async (): Promise<PermissionRecords> =>
     'WORKSPACE_AUDIT_READ_FAILED',
   )) as PermissionRecords;
 
+export const readWorkspaceAuthorization = async (): Promise<unknown> =>
+  memberOf(
+    await bridgeFetch('/workspace/authorization'),
+    'authorization',
+    'WORKSPACE_AUTHORIZATION_READ_FAILED',
+  );
+
 const read = async (path: string, body: unknown, member: string, failure: string): Promise<unknown> =>
   memberOf(await postWorkspaceRequest(path, body), member, failure);
 

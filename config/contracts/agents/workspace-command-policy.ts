@@ -22,7 +22,12 @@ export interface WorkspacePermissionRule {
 export type CommandApproval = (typeof APPROVALS)[number];
 
 /** Each gives more room than the one before it. */
-const APPROVALS = ['ask', 'workspace', 'allow'] as const;
+export const APPROVALS = ['ask', 'workspace', 'allow'] as const;
+export const APPROVAL_NAMES: Readonly<Record<CommandApproval, string>> = {
+  ask: '每次询问',
+  workspace: '工作区内自动允许',
+  allow: '全部自动允许',
+};
 const ACTIONS: readonly unknown[] = ['*', 'shell', 'external_directory', 'delete'];
 const EFFECTS: readonly unknown[] = ['allow', 'ask', 'deny'];
 const MAX_RESOURCE = 8192;

@@ -97,6 +97,11 @@ export const AGENT_SETTINGS = {
   }),
   updateAgentWorkspaceAuthorization: operation({ channel: 'agent-bridge:workspace-authorization' }),
   replyAgentWorkspacePermission: operation({ channel: 'agent-bridge:workspace-permission-reply' }),
+  selectAgentDirectory: operation({
+    channel: 'agent:select-directory',
+    input: nothing,
+    answer: answers<string | null>(),
+  }),
   selectAgentAttachmentFiles: operation({
     channel: 'agent:select-attachment-files',
     input: nothing,

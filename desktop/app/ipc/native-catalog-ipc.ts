@@ -46,6 +46,11 @@ export function registerNativeCatalogIpc({
   ipc.handle(CHANNELS.selectModelDirectory, ({ window }) =>
     dialogs.openFolder(window, { title: saidOver(window, ['选择模型文件夹', 'Choose a folder of models']) }),
   );
+  ipc.handle(CHANNELS.selectAgentDirectory, ({ window }) =>
+    dialogs.openFolder(window, {
+      title: saidOver(window, ['选择 Agent 可以使用的文件夹', 'Choose a folder that agents may use']),
+    }),
+  );
   ipc.handle(CHANNELS.scanModelDirectory, (_sender, folder) =>
     isNonBlank(folder) ? scanModels(folder, modelPackages()) : [],
   );

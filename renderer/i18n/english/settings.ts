@@ -117,6 +117,16 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   待保存: 'Waits for “Save settings”',
   未保存: 'Not saved',
   'Agent 权限': 'What agents may do',
+  命令审批: 'Commands',
+  'Agent 在这台电脑上运行命令前是否询问。': 'Whether agents ask before they run a command on this computer.',
+  每次询问: 'Ask every time',
+  工作区内自动允许: 'Allow looking around a project',
+  全部自动允许: 'Allow everything',
+  完整本机访问: 'Full access to this computer',
+  '允许 Agent 使用任何文件夹和任何程序。关闭时只能使用工程文件夹和下面列出的文件夹。':
+    'Agents may use any folder and any program. Without it, only the project’s folder and those listed here.',
+  允许使用的文件夹: 'Folders agents may use',
+  '除工程文件夹以外，Agent 可以读写的文件夹。': 'Besides the project’s own.',
   权限记录: 'Record',
   'Agent 对文件和命令的请求，以及是否允许。':
     'Requests of agents for files and commands, and whether they were allowed.',

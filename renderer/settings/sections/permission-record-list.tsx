@@ -7,7 +7,7 @@ import { readPermissionRecords } from '../../backend/workspace-files.ts';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { useAttempt } from '../../ui/controls/use-attempt.ts';
-import { SettingsGroup, SettingsRow } from '../widgets.tsx';
+import { SettingsRow } from '../widgets.tsx';
 
 const KINDS: Readonly<Record<string, string>> = {
   'policy-observed': '规则已生效',
@@ -27,7 +27,7 @@ export function PermissionRecordList() {
   const { isBusy, problem, attempt } = useAttempt();
   const load = () => attempt(async () => setRecords(await readPermissionRecords()));
   return (
-    <SettingsGroup title="Agent 权限">
+    <>
       <SettingsRow label="权限记录" description="Agent 对文件和命令的请求，以及是否允许。">
         {records && (
           <Button size="s" look="quiet" onClick={() => setRecords(null)}>
@@ -49,7 +49,7 @@ export function PermissionRecordList() {
         </p>
       )}
       {records && <Records {...records} />}
-    </SettingsGroup>
+    </>
   );
 }
 

@@ -5,6 +5,7 @@ import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { SAVE_FAILURE_EVENT, SAVE_RECEIPT_EVENT } from '../../model/saving/save-notices.ts';
+import { AgentAccessSettings } from '../../settings/agent-access/agent-access-settings.tsx';
 import type { AppearanceStore } from '../../settings/appearance-store.ts';
 import type { ProjectMemory, SettingsOpening } from '../../settings/dialog/settings-controller.ts';
 import { SettingsModal } from '../../settings/dialog/settings-modal.tsx';
@@ -64,7 +65,9 @@ export function WorkspaceSettings({
             <GeneralSection>
               <CanvasAppearanceSettings look={canvasLook} />
             </GeneralSection>
-            <PermissionRecordList />
+            <AgentAccessSettings>
+              <PermissionRecordList />
+            </AgentAccessSettings>
           </>
         ),
         save: (
