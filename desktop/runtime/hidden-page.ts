@@ -130,6 +130,9 @@ function browserArguments(folder: string): string[] {
     '--hide-scrollbars',
     '--force-color-profile=srgb',
     '--disable-background-timer-throttling',
+    // Frames come when they are asked for, not sixty times a second.
+    '--disable-gpu-vsync',
+    '--disable-frame-rate-limit',
     '--enable-unsafe-swiftshader',
     // Whatever tries to leave this machine, or to reach another program of it, ends at a door that nobody opens.
     '--proxy-server=http://127.0.0.1:9',
