@@ -51,6 +51,7 @@ function registry(): ModelProductRegistryCatalog {
 test('the menu offers what can run here, by names that people know, and the rest last', () => {
   const models = [
     model('fox.safetensors'),
+    model('model.safetensors'),
     model('text.gguf', { kind: 'llm' }),
     model('part.safetensors', { packageDependency: true }),
     model('library.safetensors', { runtimeEngine: 'comfyui-library' }),
@@ -65,6 +66,7 @@ test('the menu offers what can run here, by names that people know, and the rest
     [
       ['painter', 'Product painter', 'image'],
       ['id of fox.safetensors', 'fox', 'image'],
+      ['id of model.safetensors', 'Painter worker', 'image'],
       ['workflow:user:My fox.json', 'My fox', 'image'],
       ['codex-native-image', 'Codex 图片工具', 'image'],
       ['flux-2-pro', 'flux-2-pro', 'image'],

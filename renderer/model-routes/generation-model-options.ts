@@ -30,6 +30,8 @@ interface Choice {
 }
 
 const WEIGHT_EXTENSION = /\.(?:safetensors|ckpt|gguf|pth|pt|onnx|bin)$/i;
+/** As many publishers call the weights of all their models. */
+const NAMELESS = /^(?:pytorch_)?model(?:-\d+-of-\d+)?$/i;
 /** The service of the program's own settings, where one enters a model by hand. */
 const OWN_CLOUD = 'orvex-api';
 
@@ -153,11 +155,13 @@ function adapterChoice({ id, name = id, diffusersPackage, compatibility }: Local
     status === 'runtime-configured' && adapterId && runtimeEngine !== 'comfyui-library' && !packageDependency;
   if (!runsAlone || !isMediaKind(kind)) return [];
   const folder = diffusersPackage?.root.split(/[\\/]/).findLast(Boolean);
+  const stem = name.replace(WEIGHT_EXTENSION, '');
+  const ownName = folder ?? (NAMELESS.test(stem) ? adapterLabel : undefined) ?? stem;
   const { referenceAudio, voiceDesign, task } = compatibility?.voiceCatalog ?? {};
   const option: GenerationModelOption = {
     id,
-    label: folder ?? name.replace(WEIGHT_EXTENSION, ''),
-    detail: adapterLabel ?? '本机模型',
+    label: ownName,
+    detail: adapterLabel && adapterLabel !== ownName ? adapterLabel : '本机模型',
     category: kind,
     providerId: 'local-adapter',
     origin: 'local',

@@ -235,6 +235,8 @@ export function createLocalBackendServices(
         tool: createToolFileSource({
           ...layout,
           getManagedRoot: () => configuredManagedRoot(projectsRoot),
+          modelFolder: () => models.modelCatalogRepository?.config().defaultRoot,
+          onArrived: () => modelFileSource?.onArrived?.(),
           readProducts: () => models.productRegistryRepository?.current().configuration,
         }),
       },

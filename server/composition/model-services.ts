@@ -18,6 +18,7 @@ import { resolveManagedRoot } from '../../local-backend/comfy/managed-root.ts';
 import { syncComfyExtraModelPaths } from '../../local-backend/comfy/model-paths.ts';
 import { inspectModelProductRuntime } from '../../local-backend/comfy/product-evidence.ts';
 import type { LocalInferenceActivity } from '../../local-backend/inference/local-inference.ts';
+import { modelPythonFolder, pythonIn } from '../../local-backend/media/runtimes/own-python.ts';
 import type { ModelFileIndex } from '../../local-backend/media/runtimes/speech/custom-models.ts';
 import {
   createModelAdapterRegistry,
@@ -217,7 +218,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       searchRoots: roots,
       managedRoot: managedRoot(),
       resourceRoot: layout.resourceRoot,
-      runtimeExecutables: knownInterpreters(adapterRegistry, modelCatalogRepository),
+      runtimeExecutables: knownInterpreters(adapterRegistry, modelCatalogRepository, layout.toolRoot),
       neededPackages: adapterRegistry
         .families()
         .flatMap(({ runtimePreparation }) => runtimePreparation?.packages ?? []),
@@ -372,9 +373,11 @@ function comfyModelFolder({ roots, defaultRoot }: Pick<ModelCatalogConfig, 'root
 function knownInterpreters(
   { adapters }: Pick<ModelAdapterRegistry, 'adapters'>,
   { audioCloneConfiguration }: Pick<ModelCatalogRepository, 'audioCloneConfiguration'>,
+  toolRoot: string,
 ): unknown[] {
   const commands = adapters().accepted.map(({ runtime }) =>
     runtime.transport === 'stdio-json' ? runtime.command : undefined,
   );
-  return [...commands, audioCloneConfiguration().configuration?.python, ...systemPythons()];
+  const fetched = pythonIn(modelPythonFolder(toolRoot));
+  return [...commands, audioCloneConfiguration().configuration?.python, fetched, ...systemPythons()];
 }

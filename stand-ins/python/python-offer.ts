@@ -29,8 +29,21 @@ export interface PythonOffer {
 const DEBIAN_PYTHON = '/usr/bin/python3';
 const digest = (file: string) => createHash('sha256').update(readFileSync(file)).digest('hex');
 
+/** Of a small library that stands for a large one. */
+function filesIn(name: string): Record<string, string> {
+  const packages = join(import.meta.dirname, 'packages');
+  const found = name.endsWith('.py')
+    ? [name]
+    : readdirSync(join(packages, name), { recursive: true, encoding: 'utf8' }).map((path) =>
+        join(name, path),
+      );
+  const files = found.filter((path) => path.endsWith('.py'));
+  return Object.fromEntries(files.map((path) => [path, readFileSync(join(packages, path), 'utf8')]));
+}
+
 export async function installPythonOffer(): Promise<PythonOffer> {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-python-offer-'));
+  symlinkSync(join(import.meta.dirname, '../../workers'), join(root, 'workers'));
   const programs = join(root, 'bin');
   mkdirSync(programs);
   for (const folder of (process.env.PATH ?? '').split(delimiter).filter(existsSync)) {
@@ -47,6 +60,13 @@ export async function installPythonOffer(): Promise<PythonOffer> {
   const archive = join(root, 'python.tar.gz');
   execFileSync('tar', ['-czf', archive, '-C', join(root, 'packed'), 'python']);
   const wheel = makeWheel(root, 'tiny', { 'tiny.py': '' });
+  for (const [name, folder] of [
+    ['torch', 'torch.py'],
+    ['transformers', 'transformers'],
+    ['qwen_tts', 'qwen_tts'],
+  ] as const) {
+    makeWheel(root, name, filesIn(folder));
+  }
 
   const bytes = readFileSync(archive);
   const host = await startModelHost({ '/tools/resolve/python.tar.gz': hostedBytes(bytes) });
@@ -60,7 +80,8 @@ export async function installPythonOffer(): Promise<PythonOffer> {
     const python = {
       [process.platform]: { archive: { url, size: bytes.length, sha256, license }, packages: { size: 1000 } },
     };
-    writeFileSync(settings, JSON.stringify({ ...shipped, python }));
+    const modelPython = { packages: ['torch', 'transformers'], alone: ['qwen-tts'], aboutSize: 1000 };
+    writeFileSync(settings, JSON.stringify({ ...shipped, python, modelPython }));
   };
   declare();
   return {

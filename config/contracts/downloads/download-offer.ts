@@ -57,6 +57,10 @@ const AGAINST: Readonly<Record<string, string>> = {
   OBJECT_MATTE_PRODUCT_FILE_MISSING: 'tool:object-matte',
   IMAGE_LAYER_GROUNDING_FILE_MISSING: 'tool:element-layers',
   python_to_fetch: 'tool:python',
+  model_python_to_fetch: 'tool:model-python',
+  OBJECT_MATTE_RUNTIME_UNAVAILABLE: 'tool:model-python',
+  IMAGE_LAYER_RUNTIME_UNAVAILABLE: 'tool:model-python',
+  QWEN_TTS_COMPATIBLE_PYTHON_MISSING: 'tool:model-python',
 };
 
 /** What would help, where it can be fetched. */

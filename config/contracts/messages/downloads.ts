@@ -27,6 +27,10 @@ export const DOWNLOAD_MESSAGES: MessageTable = {
     '这里需要带有 {packages} 的 Python。可以为 Fabrio 安装一个，共 {size}。',
     'This needs a Python with {packages}. Fabrio can get one of its own, {size} in all.',
   ],
+  model_python_to_fetch: [
+    '这里需要带有 {packages} 的 Python。可以为 Fabrio 安装一个，约 {size}。',
+    'This needs a Python with {packages}. Fabrio can get one of its own, about {size}.',
+  ],
   python_missing: [
     '这里需要带有 {packages} 的 Python 3（python.org）。安装后请在终端运行：{command}',
     'This needs Python 3 (python.org) with {packages}. Once it is there, run in a terminal: {command}',

@@ -38,9 +38,9 @@ const PHOTOSHOP_FAILED = [
   'Photoshop returned no subject. The picture is unchanged. Check that the chosen version opens, and try again.',
 ] as const;
 
-const NEEDS_COMFY = [
-  '这里需要较新的 ComfyUI：它带有 {packages}。请安装或更新 ComfyUI，并在设置中填写它的文件夹。',
-  'This needs a recent ComfyUI, which brings {packages}. Install or update it, and name its folder in the settings.',
+const NEEDS_PYTHON = [
+  '这里需要带有 {packages} 的 Python。可以下载，较新的 ComfyUI 也自带它们。',
+  'This needs a Python with {packages}. It can be fetched, and a recent ComfyUI brings it.',
 ] as const;
 
 /** Cutting out, mending and composing pictures on this machine. */
@@ -73,8 +73,8 @@ export const PICTURE_TOOL_MESSAGES: MessageTable = {
     '模型没有完成这次处理，原图未改变，请重试。',
     'The model did not finish. The picture is unchanged: try again.',
   ],
-  object_matte_runtime_unavailable: NEEDS_COMFY,
-  image_layer_runtime_unavailable: NEEDS_COMFY,
+  object_matte_runtime_unavailable: NEEDS_PYTHON,
+  image_layer_runtime_unavailable: NEEDS_PYTHON,
   image_tool_failed: [
     '图片处理失败，请检查图片是否完整，以及所需模型是否已安装。',
     'The picture could not be changed. Check that it is whole, and that its model is installed.',

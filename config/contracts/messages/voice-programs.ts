@@ -52,8 +52,8 @@ export const VOICE_PROGRAM_MESSAGES: MessageTable = {
   qwen_tts_tokenizer_12hz_required: MODEL_UNSUPPORTED,
   qwen_tts_speakers_invalid: MODEL_UNSUPPORTED,
   qwen_tts_compatible_python_missing: [
-    '这里需要装有 qwen-tts 的 Python 3（python.org）。安装后请在终端运行：pip install qwen-tts',
-    'This needs Python 3 (python.org) with qwen-tts. Once it is there, run in a terminal: pip install qwen-tts',
+    '它需要带有 qwen-tts 的 Python：可以下载，也可以在自己的 Python 中运行 pip install qwen-tts。',
+    'It needs a Python with qwen-tts: fetch one, or run in your own: pip install qwen-tts',
   ],
   qwen_tts_reference_required: ['请选择要模仿的录音。', 'Choose the recording whose voice it is to have.'],
   qwen_tts_device_unavailable: [

@@ -6,12 +6,20 @@ import { configuredPackageDirectories } from '../../models/interpreters/package-
 import { systemPythons } from '../../models/interpreters/system-pythons.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
 import { createKeptAnswers } from '../../processes/kept-answers.ts';
-import { ownPython, pinnedSize, readPinnedPython } from './own-python.ts';
+import {
+  modelPythonFolder,
+  ownPythonFolder,
+  pinnedSize,
+  pythonIn,
+  readModelPython,
+  readPinnedPython,
+} from './own-python.ts';
 import { managedRootOf, type WorkerFolders, within } from './worker-folders.ts';
 
 /** What programs load, by the names under which Python knows it. The rarest stands first: its absence is told at once. */
 const MODULES = {
   yt_dlp: ['yt-dlp', 'yt-dlp', '"yt-dlp[default]"'],
+  qwen_tts: ['Qwen3-TTS', undefined, 'qwen-tts'],
   whisper: ['Whisper', undefined, 'openai-whisper'],
   'transformers.models.qwen3_vl': ['Transformers', undefined, '"transformers>=4.57"'],
   'transformers.models.sam2': ['Transformers', undefined, '"transformers>=4.57"'],
@@ -25,8 +33,10 @@ const MODULES = {
 } as const satisfies Record<string, readonly [name: string, debian: string | undefined, pip: string]>;
 export type PythonModule = keyof typeof MODULES;
 
-/** In the Python that can be fetched. */
+/** In the small Python that can be fetched. */
 const FETCHED: readonly PythonModule[] = ['onnxruntime', 'cv2', 'PIL', 'numpy', 'pip'];
+/** Not in the one for models: it always has to be the newest. */
+const FETCHED_ALONE: readonly PythonModule[] = ['yt_dlp'];
 
 export interface PythonWish {
   /** Names the one that the user has chosen: it is taken as it is. */
@@ -75,7 +85,8 @@ export function createPythonFinder(folders: WorkerFolders): FindPython {
       ...before,
       managed && embeddedPython(managed),
       within(resourceRoot, 'app-python', IS_WINDOWS ? 'python.exe' : 'python3'),
-      toolRoot && ownPython(toolRoot),
+      toolRoot && pythonIn(ownPythonFolder(toolRoot)),
+      toolRoot && pythonIn(modelPythonFolder(toolRoot)),
       ...systemPythons(env),
     ];
     const wanted = Object.keys(MODULES).filter((name) => modules.includes(name as PythonModule));
@@ -98,6 +109,12 @@ export function missingPython(
   const known = { packages: packageNames(modules), text };
   const pinned = modules.every((name) => FETCHED.includes(name)) && readPinnedPython(configRoot);
   if (pinned) return failure('python_to_fetch', { ...known, size: formatByteCount(pinnedSize(pinned)) });
+  const forModels = !modules.some((name) => FETCHED_ALONE.includes(name)) && readModelPython(configRoot);
+  if (forModels) {
+    const { archive, libraries } = forModels;
+    const size = pinnedSize({ archive, packages: { size: libraries.aboutSize } });
+    return failure('model_python_to_fetch', { ...known, size: formatByteCount(size) });
+  }
   const ofDebian = modules.map((name) => MODULES[name][1]);
   const command =
     !IS_WINDOWS && ofDebian.every(Boolean)

@@ -1,9 +1,18 @@
-// The Python that is fetched for those who have none that fits. What it consists of stands in the section `python` of
-// `media-tools.json` and in `python-requirements.txt`: without a pin for this system none is offered.
+// The Pythons that are fetched for those who have none that fits: a small one for tools, and one for models that PyTorch runs.
+// What they consist of stands in `media-tools.json` and `python-requirements.txt`: without a pin for this system none is offered.
 import { join } from 'node:path';
 import type { License } from '../../../config/contracts/downloads/download-offer.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
-import { count, loose, type Of, optional, read, record, text } from '../../../config/contracts/schema.ts';
+import {
+  count,
+  list,
+  loose,
+  type Of,
+  optional,
+  read,
+  record,
+  text,
+} from '../../../config/contracts/schema.ts';
 import { isFile } from '../../files/path-facts.ts';
 import { mediaToolsSection } from '../../processes/media-binaries.ts';
 
@@ -32,12 +41,38 @@ export function readPinnedPython(configRoot?: string): PinnedPython | undefined 
   return pinned && isFile(requirements) ? { ...pinned, requirements } : undefined;
 }
 
-export const pinnedSize = ({ archive: { size, aboutSize = 0 }, packages }: PinnedPython): number =>
-  (size ?? aboutSize) + packages.size;
+/** With its packages. */
+export const pinnedSize = ({
+  archive: { size, aboutSize = 0 },
+  packages,
+}: Pick<PinnedPython, 'archive' | 'packages'>): number => (size ?? aboutSize) + packages.size;
+
+const MODEL_PACKAGES = record({
+  /** In fixed versions, as pip reads them. */
+  packages: list(text),
+  /** Without what they ask for: the others bring what they use of it. */
+  alone: list(text),
+  /** Beside pip's own registry: there PyTorch comes without the libraries of graphics cards. */
+  index: optional(text),
+  aboutSize: count,
+  license: optional(loose<License>()),
+});
+
+export interface PinnedModelPython {
+  readonly archive: PinnedPython['archive'];
+  readonly libraries: Of<typeof MODEL_PACKAGES>;
+}
+
+export function readModelPython(configRoot?: string): PinnedModelPython | undefined {
+  const archive = readPinnedPython(configRoot)?.archive;
+  const libraries = read(MODEL_PACKAGES, mediaToolsSection('modelPython', configRoot));
+  return archive && libraries && { archive, libraries };
+}
 
 export const ownPythonFolder = (toolRoot: string): string => join(toolRoot, 'python');
+export const modelPythonFolder = (toolRoot: string): string => join(toolRoot, 'model-python');
 
-export const ownPython = (toolRoot: string): string =>
-  join(ownPythonFolder(toolRoot), ...(process.platform === 'win32' ? ['python.exe'] : ['bin', 'python3']));
+export const pythonIn = (folder: string): string =>
+  join(folder, ...(process.platform === 'win32' ? ['python.exe'] : ['bin', 'python3']));
 
 const REQUIREMENTS = 'python-requirements.txt';

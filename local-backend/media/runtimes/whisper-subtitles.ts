@@ -54,7 +54,7 @@ const MAX_OUTPUT_BYTES = 1024 ** 2;
 const MAX_CAUSE = 2000;
 const USUAL_THREADS = 4;
 export const LISTENING_CATEGORY = 'speech-recognition';
-const MODULES = ['whisper'] as const;
+export const LISTENING_MODULES = ['whisper'] as const;
 
 export function createVideoSubtitleRuntime(options: WhisperOptions = {}) {
   const { configRoot, config, execute = runWorker } = options;
@@ -82,9 +82,11 @@ export function createVideoSubtitleRuntime(options: WhisperOptions = {}) {
     );
     if (!worker) throw failure('whisper_missing');
     const text = callerText(finding('whisper_missing'));
-    const executable = await findPython({ variable: 'FABRIO_SUBTITLE_PYTHON', modules: MODULES });
-    if (!executable) throw missingPython(MODULES, { configRoot, text });
+    // Its offer brings a Python as well, where none fits.
     if (!model) throw failure('whisper_model_missing', { text });
+    const modules = LISTENING_MODULES;
+    const executable = await findPython({ variable: 'FABRIO_SUBTITLE_PYTHON', modules });
+    if (!executable) throw missingPython(modules, { configRoot, text });
     if ((await proveModel(model, sha256)) !== 'proven') {
       throw failure('whisper_model_mismatch');
     }

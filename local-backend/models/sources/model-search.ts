@@ -1,6 +1,7 @@
 // Looks for a model by name or link. What was reviewed here is answered first, and asks nobody.
 import { failure } from '../../../config/contracts/failure.ts';
 import {
+  isDigest,
   isNonEmptyText,
   type JsonObject,
   listOf,
@@ -61,22 +62,33 @@ export async function searchModels(
   return { source: 'huggingface', query, results: results.filter((result) => result !== undefined) };
 }
 
-/** What its host says of a repository now. */
-export async function findRepository(
-  repoId: string,
-  fetchImpl: typeof fetch,
-): Promise<{ revision: string; gated: boolean; files: readonly string[] }> {
-  const [item] = await ask(repoId, fetchImpl);
-  const { sha, gated, siblings } = objectOf(item);
-  if (!isRevision(sha)) throw failure('MODEL_SOURCE_RESPONSE_INVALID');
-  return { revision: sha, gated: Boolean(gated), files: safeFilesOf(siblings) };
+export interface HostedRepository {
+  readonly revision: string;
+  readonly gated: boolean;
+  readonly files: readonly string[];
+  /** Of its large files. */
+  readonly digests: ReadonlyMap<string, { readonly bytes: number; readonly sha256: string }>;
 }
 
-async function ask(term: string, fetchImpl: typeof fetch): Promise<unknown[]> {
+/** What its host says of a repository now. */
+export async function findRepository(repoId: string, fetchImpl: typeof fetch): Promise<HostedRepository> {
+  const [item] = await ask(repoId, fetchImpl, '?blobs=true');
+  const { sha, gated, siblings } = objectOf(item);
+  if (!isRevision(sha)) throw failure('MODEL_SOURCE_RESPONSE_INVALID');
+  const digests = listOf(siblings).flatMap((sibling) => {
+    const { rfilename, lfs } = objectOf(sibling);
+    const { sha256, size } = objectOf(lfs);
+    if (typeof rfilename !== 'string' || typeof size !== 'number' || !isDigest(sha256)) return [];
+    return [[rfilename, { bytes: size, sha256 }] as const];
+  });
+  return { revision: sha, gated: Boolean(gated), files: safeFilesOf(siblings), digests: new Map(digests) };
+}
+
+async function ask(term: string, fetchImpl: typeof fetch, details = ''): Promise<unknown[]> {
   const origin = modelHostOrigin();
   const isExact = isRepositoryId(term);
   const path = isExact
-    ? `/api/models/${term}`
+    ? `/api/models/${term}${details}`
     : `/api/models?search=${encodeURIComponent(term)}&limit=12&full=true&config=true`;
   const response = await fetchImpl(origin + path, {
     headers: requestHeaders(false),

@@ -19,8 +19,8 @@ export interface HostedModelFile {
   readonly name: string;
   readonly destination: string;
   readonly source: ModelFileSource;
-  /** Some are known by their digest alone. */
-  readonly pin: { readonly bytes?: number; readonly sha256: string };
+  /** Some are known by their digest alone; others only by what their publisher says of the commit. */
+  readonly pin?: { readonly bytes?: number; readonly sha256: string };
 }
 
 /** More of the same commit. */
@@ -37,7 +37,7 @@ export async function hostedStep(
   { fetchImpl = fetch, fetchFirst }: HostedStepOptions = {},
 ): Promise<DownloadStep> {
   const { repoId, path, license, aboutBytes = 0 } = source;
-  const bytes = pin.bytes ?? aboutBytes;
+  const bytes = pin?.bytes ?? aboutBytes;
   const partial = keptPartial(destination);
   const held = comesInParts(bytes) ? await stat(partial).catch(() => undefined) : undefined;
   const discard = async () => {
@@ -55,7 +55,7 @@ export async function hostedStep(
     async fetch(signal, tell) {
       const fetchUntilStopped: typeof fetch = (url, { signal: own, ...init } = {}) =>
         fetchImpl(url, { ...init, signal: own ? AbortSignal.any([signal, own]) : signal });
-      const { revision, gated, files } = await findRepository(repoId, fetchUntilStopped);
+      const { revision, gated, files, digests } = await findRepository(repoId, fetchUntilStopped);
       if (gated && !requestHeaders(false).authorization) {
         throw failure('MODEL_SOURCE_GATED', { file: name, page });
       }
@@ -65,11 +65,12 @@ export async function hostedStep(
         const told = ({ receivedBytes }: { receivedBytes: number }) => isTold && tell(receivedBytes);
         return createPinnedDownload(fetchUntilStopped)(url, to, { ...expected, anonymous: !gated }, told);
       };
-      await fetchFirst?.(files, (from, to) => bring(from, to, {}));
+      await fetchFirst?.(files, (from, to) => bring(from, to, digests.get(from) ?? {}));
+      const known = pin ?? digests.get(path);
+      if (!known) throw failure('MODEL_SOURCE_RESPONSE_INVALID');
+      const { bytes: exactBytes, sha256 } = known;
       const expected =
-        pin.bytes === undefined
-          ? { sha256: pin.sha256 }
-          : resumed({ bytes: pin.bytes, sha256: pin.sha256 }, destination);
+        exactBytes === undefined ? { sha256 } : resumed({ bytes: exactBytes, sha256 }, destination);
       const download = () => bring(path, destination, expected, true);
       await download().catch(async (error) => {
         if (failureOf(error).code !== 'MODEL_SOURCE_RESUME_INVALID') throw error;

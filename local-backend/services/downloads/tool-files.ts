@@ -9,10 +9,11 @@ import { isObject, type JsonObject, objectOf } from '../../../config/contracts/j
 import type { ModelFileSource } from '../../../config/contracts/models/model-product.ts';
 import { read } from '../../../config/contracts/schema.ts';
 import { stampOf } from '../../files/path-facts.ts';
-import { createPythonFinder } from '../../media/runtimes/find-python.ts';
+import { createPythonFinder, type PythonModule } from '../../media/runtimes/find-python.ts';
+import { ELEMENT_LAYER_MODULES, OBJECT_MATTE_MODULES } from '../../media/runtimes/images/model-worker.ts';
 import { REPAIR_CATEGORY, variantsOf } from '../../media/runtimes/images/repair-model.ts';
 import { ENGINE, findUpscaler, readPinnedRelease } from '../../media/runtimes/upscaler/upscaler-files.ts';
-import { LISTENING_CATEGORY } from '../../media/runtimes/whisper-subtitles.ts';
+import { LISTENING_CATEGORY, LISTENING_MODULES } from '../../media/runtimes/whisper-subtitles.ts';
 import type { WorkerFolders } from '../../media/runtimes/worker-folders.ts';
 import { mediaToolsSection } from '../../processes/media-binaries.ts';
 import type { DownloadPlan, DownloadSource, DownloadStep } from './downloads.ts';
@@ -20,10 +21,15 @@ import { hostedStep } from './hosted-step.ts';
 import { pageReaderPlan } from './page-reader.ts';
 import { type PictureModelFolders, productModelsPlan, subjectModelPlan } from './picture-models.ts';
 import { PINNED, pinnedStep } from './pinned-step.ts';
-import { pythonPlan } from './python-files.ts';
+import { missingModelPython, modelPythonPlan, pythonPlan } from './python-files.ts';
+import { type SpeechModelFolders, speechModelPlan } from './speech-models.ts';
 
-export interface ToolFolders extends PictureModelFolders, Omit<WorkerFolders, 'toolRoot'> {
-  readonly configRoot: string;
+export interface ToolFolders
+  extends PictureModelFolders,
+    SpeechModelFolders,
+    Omit<WorkerFolders, 'toolRoot'> {
+  /** What has come may be what a model was waiting for. */
+  onArrived?(): unknown;
 }
 
 export function createToolFileSource(folders: ToolFolders): DownloadSource {
@@ -32,10 +38,15 @@ export function createToolFileSource(folders: ToolFolders): DownloadSource {
   const plans: Readonly<Record<string, () => DownloadPlan | undefined | Promise<DownloadPlan | undefined>>> =
     {
       python: () => pythonPlan({ configRoot, toolRoot }),
+      'model-python': () => modelPythonPlan(folders),
       'page-reader': () => pageReaderPlan(toolRoot, findPython),
       'subject-model': () => subjectModelPlan(folders),
-      'object-matte': () => productModelsPlan('object-alpha-matte', folders),
-      'element-layers': () => productModelsPlan('image-element-layers', folders),
+      'object-matte': () =>
+        withPython(productModelsPlan('object-alpha-matte', folders), OBJECT_MATTE_MODULES),
+      'element-layers': () =>
+        withPython(productModelsPlan('image-element-layers', folders), ELEMENT_LAYER_MODULES),
+      speech: () => speechModelPlan('voices', folders, findPython),
+      'voice-imitation': () => speechModelPlan('imitation', folders, findPython),
       async upscaler() {
         const section = mediaToolsSection('superResolution', configRoot);
         const archive = read(PINNED, objectOf(section.archive)[process.platform]);
@@ -53,9 +64,22 @@ export function createToolFileSource(folders: ToolFolders): DownloadSource {
       'subtitle-removal': async () =>
         modelsPlan('视频修补模型', REPAIR_CATEGORY, [burnedSubtitles().detector, await repairModel()]),
       'speech-recognition': () =>
-        modelsPlan('语音识别模型', LISTENING_CATEGORY, [mediaToolsSection('subtitles', configRoot).model]),
+        withPython(
+          modelsPlan('语音识别模型', LISTENING_CATEGORY, [mediaToolsSection('subtitles', configRoot).model]),
+          LISTENING_MODULES,
+        ),
     };
   const burnedSubtitles = () => mediaToolsSection('burnedSubtitles', configRoot);
+
+  async function withPython(
+    models: Promise<DownloadPlan | undefined>,
+    modules: readonly PythonModule[],
+  ): Promise<DownloadPlan | undefined> {
+    const plan = await models;
+    return (
+      plan && { ...plan, steps: [...(await missingModelPython(folders, findPython, modules)), ...plan.steps] }
+    );
+  }
 
   /** Whoever has PyTorch needs no other library for it. */
   async function repairModel(): Promise<JsonObject> {
@@ -77,6 +101,7 @@ export function createToolFileSource(folders: ToolFolders): DownloadSource {
   }
 
   return {
+    ...(folders.onArrived && { onArrived: folders.onArrived }),
     plan: async (name) => (Object.hasOwn(plans, name) ? plans[name]!() : undefined),
   };
 }

@@ -1,6 +1,7 @@
 import { AudioLines, CircleStop, FileInput, Redo2, Undo2 } from 'lucide-react';
 import type { Ref } from 'react';
 import { useStore } from 'zustand';
+import { DownloadControl } from '../../downloads/download-control.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
@@ -52,11 +53,12 @@ export function DialogueHeader(props: DialogueHeaderProps) {
         </p>
       )}
       {!told && !offer && models.length === 0 && (
-        <p className="dialogue-notice" data-late="" role="status">
-          <span>
+        <div className="dialogue-notice" data-late="">
+          <span role="status">
             <SaidText said="这台电脑还没有可用的语音模型，请在设置中添加。" />
           </span>
-        </p>
+          <DownloadControl id="tool:speech" />
+        </div>
       )}
       <div>
         <IconButton icon={Undo2} label="撤销" disabled={disabled || !editing.undo} onClick={editing.undo} />

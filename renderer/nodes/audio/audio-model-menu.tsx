@@ -1,7 +1,8 @@
-import { useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { useContext, useEffect, useMemo, useState } from 'react';
 import { NATIVE_SPEECH } from '../../../config/contracts/media/audio-voice-catalog.ts';
 import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { DownloadControl } from '../../downloads/download-control.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import { knownVoiceCatalog, loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
 import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
@@ -31,10 +32,10 @@ export interface AudioModelMenuProps {
 }
 
 const GROUPS = [
-  { mode: 'native', label: 'TTS', none: '尚无原生生成模型' },
-  { mode: 'clone', label: '音色克隆', none: '尚无已声明支持克隆的模型' },
-  { mode: 'music', label: '音乐', none: undefined },
-  { mode: 'audio', label: '音频生成', none: undefined },
+  { mode: 'native', label: 'TTS', none: '尚无原生生成模型', offer: 'tool:speech' },
+  { mode: 'clone', label: '音色克隆', none: '尚无已声明支持克隆的模型', offer: 'tool:voice-imitation' },
+  { mode: 'music', label: '音乐', none: undefined, offer: undefined },
+  { mode: 'audio', label: '音频生成', none: undefined, offer: undefined },
 ] as const;
 const MAX_PROBES = 256;
 const SETTINGS_EVENT = 'quillion:open-generation-model-settings';
@@ -69,7 +70,7 @@ export function AudioModelMenu(props: AudioModelMenuProps) {
       aria-label={t('音频模型')}
       data-action-ui-id="canvas.audio-node.model-menu"
     >
-      {GROUPS.map(({ mode: groupMode, label, none }) => {
+      {GROUPS.map(({ mode: groupMode, label, none, offer }) => {
         const offered = options.filter((option) => modesOf(option).includes(groupMode));
         if (offered.length === 0 && !none) return null;
         return (
@@ -87,7 +88,12 @@ export function AudioModelMenu(props: AudioModelMenuProps) {
                 onClick={() => choose(option.id, groupMode)}
               />
             ))}
-            {offered.length === 0 && !isProbing && <p className="audio-models-none">{t(none!)}</p>}
+            {offered.length === 0 && !isProbing && (
+              <div className="audio-models-none">
+                <p>{t(none!)}</p>
+                {offer && <DownloadControl id={offer} disabled={disabled} />}
+              </div>
+            )}
           </div>
         );
       })}
@@ -145,14 +151,14 @@ function useProbedModes(
 ): { learned: ReadonlyMap<string, readonly string[]>; isProbing: boolean } {
   const [learned, setLearned] = useState<ReadonlyMap<string, readonly string[]>>(new Map());
   const [isProbing, setProbing] = useState(false);
-  const first = useRef({ options, modelId, catalog });
+  const offered = options.map(({ id }) => id).join('\n');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked anew only when another model has come
   useEffect(() => {
     const backend = getLocalBackend();
-    const opened = first.current;
-    const unknown = opened.options.filter(
+    const unknown = options.filter(
       (option) =>
         !option.product &&
-        !(option.id === opened.modelId && isKnown(opened.catalog)) &&
+        !(option.id === modelId && isKnown(catalog)) &&
         !(backend && knownVoiceCatalog(backend, option.id)) &&
         (option.runtimeAuthority === 'native' || !option.audioGenerationModes),
     );
@@ -172,6 +178,6 @@ function useProbedModes(
     return () => {
       isOpen = false;
     };
-  }, []);
+  }, [offered]);
   return { learned, isProbing };
 }

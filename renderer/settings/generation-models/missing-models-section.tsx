@@ -8,10 +8,12 @@ import type { GenerationModelOption } from '../../model-routes/generation-model-
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
 
 /** Those of Fabrio's own tools that need more than the application brings. */
-const TOOLS: Partial<Record<CloudMediaKind, string>> = {
-  image: 'tool:picture-repair',
-  video: 'tool:upscaler',
+const TOOLS: Partial<Record<CloudMediaKind, readonly string[]>> = {
+  image: ['tool:picture-repair'],
+  video: ['tool:upscaler'],
+  audio: ['tool:speech', 'tool:voice-imitation'],
 };
+const NONE: readonly string[] = [];
 
 /** What could work on this machine as well, once its files are here. */
 export function MissingModelsSection({
@@ -21,16 +23,16 @@ export function MissingModelsSection({
   kind: CloudMediaKind;
   options: readonly GenerationModelOption[];
 }) {
-  const tool = useMissingTool(TOOLS[kind]);
+  const tools = useMissingTools(TOOLS[kind] ?? NONE);
   const models = options.filter((each) => each.category === kind && each.missingBytes);
-  if (!getLocalBackend()?.downloadOffer || (models.length === 0 && !tool)) return null;
+  if (!getLocalBackend()?.downloadOffer || models.length + tools.length === 0) return null;
   return (
     <SettingsGroup title="可以下载">
-      {tool && (
-        <SettingsRow label={tool.label}>
-          <DownloadControl id={tool.id} bytes={tool.totalBytes} />
+      {tools.map(({ id, label, totalBytes }) => (
+        <SettingsRow key={id} label={label}>
+          <DownloadControl id={id} bytes={totalBytes} />
         </SettingsRow>
-      )}
+      ))}
       {models.map(({ id, label, missingBytes }) => (
         <SettingsRow key={id} label={label}>
           <DownloadControl id={modelDownloadId(id)} bytes={missingBytes} />
@@ -41,20 +43,22 @@ export function MissingModelsSection({
 }
 
 /** Asked anew when something has come. */
-function useMissingTool(id: string | undefined): DownloadOffer | undefined {
-  const [offer, setOffer] = useState<DownloadOffer>();
-  const state = useDownloads().find((each) => each.id === id)?.state;
+function useMissingTools(ids: readonly string[]): readonly DownloadOffer[] {
+  const [offers, setOffers] = useState<readonly DownloadOffer[]>([]);
+  const done = useDownloads().filter(({ id, state }) => ids.includes(id) && state === 'done').length;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a download that ends changes the answer
   useEffect(() => {
     let isWanted = true;
-    setOffer(undefined);
-    const answer = id ? getLocalBackend()?.downloadOffer?.({ id }) : undefined;
-    Promise.resolve(answer)
-      .catch(() => undefined)
-      .then((found) => isWanted && setOffer(found?.files.length ? found : undefined));
+    setOffers([]);
+    const offerOf = async (id: string) => getLocalBackend()?.downloadOffer?.({ id });
+    Promise.all(ids.map((id) => offerOf(id).catch(() => undefined))).then(
+      (found) =>
+        isWanted &&
+        setOffers(found.filter((offer) => offer !== undefined).filter(({ files }) => files.length > 0)),
+    );
     return () => {
       isWanted = false;
     };
-  }, [id, state === 'done']);
-  return offer;
+  }, [ids, done]);
+  return offers;
 }

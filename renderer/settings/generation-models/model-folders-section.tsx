@@ -1,5 +1,6 @@
 import { FolderPlus, RefreshCw, Trash2 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { DownloadAgainst } from '../../downloads/download-control.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { ModelCatalogState } from '../../model-routes/catalog/catalog-sources.ts';
 import type { LocalModelRecord } from '../../model-routes/catalog/local-model-scanner.ts';
@@ -111,6 +112,7 @@ export function IndexedModelListButton({ models, productRegistry }: IndexedModel
             <li key={id}>
               {name}
               {problem && <small className="settings-hint">{t(problem)}</small>}
+              {problem && <DownloadAgainst problem={problem} />}
             </li>
           ))}
         </ul>

@@ -13,10 +13,11 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { smallJsonOf } from '../../../files/path-facts.ts';
-import { createPythonFinder, type PythonModule } from '../find-python.ts';
+import { createPythonFinder } from '../find-python.ts';
 import { findWorker } from '../worker-folders.ts';
 import {
   describedBy,
+  ELEMENT_LAYER_MODULES,
   executeObjectMatte,
   type ProductModelOptions,
   withModelPython,
@@ -30,14 +31,6 @@ import type {
 import { resolveGroundingProduct, resolveMaskProducts } from './product-files.ts';
 
 const WORKER = 'image-processing/element_layers.py';
-const MODULES: readonly PythonModule[] = [
-  'transformers.models.qwen3_vl',
-  'transformers.models.sam2',
-  'torchvision',
-  'torch',
-  'PIL',
-  'numpy',
-];
 const RUNTIME_UNAVAILABLE = 'IMAGE_LAYER_RUNTIME_UNAVAILABLE';
 const SCHEMA = 'fabrio.image-element-layers.v1';
 const MAX_RECORD_BYTES = 512 * 1024;
@@ -53,7 +46,7 @@ export function createImageElementLayersRuntime(options: ProductModelOptions): I
     const worker = findWorker(WORKER, options);
     if (!worker) throw new Error(RUNTIME_UNAVAILABLE);
     const places = { managedRoot, ...(toolRoot && { toolRoot }) };
-    const wish = { managedRoot, modules: MODULES, code: RUNTIME_UNAVAILABLE };
+    const wish = { modules: ELEMENT_LAYER_MODULES, code: RUNTIME_UNAVAILABLE };
     const planned = await withModelPython(findPython, wish, () => ({
       grounding: resolveGroundingProduct(configuration, declaration, places),
       ...resolveMaskProducts(configuration, declaration, places),

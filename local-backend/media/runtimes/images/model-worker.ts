@@ -4,7 +4,7 @@ import type { ModelProductConfiguration } from '../../../../config/contracts/mod
 import { withoutPrivateText } from '../../../processes/private-text.ts';
 import { type FindPython, type PythonModule, packageNames } from '../find-python.ts';
 import { runWorker } from '../run-worker.ts';
-import { managedPython, type WorkerFolders } from '../worker-folders.ts';
+import type { WorkerFolders } from '../worker-folders.ts';
 import type { AdapterContext, AdapterState } from './operation-adapter.ts';
 import type { WorkerOptions } from './picture-program.ts';
 
@@ -34,21 +34,27 @@ const MAX_OUTPUT_BYTES = 65_536;
 const MAX_REASON = 1800;
 const SWITCHES = ['-s'];
 
-/**
- * The files of a model and the Python that runs it. ComfyUI brings that: without it nobody is to fetch the files first, which
- * `readFiles` may find missing.
- */
+export const OBJECT_MATTE_MODULES: readonly PythonModule[] = [
+  'transformers.models.sam2',
+  'torch',
+  'PIL',
+  'numpy',
+];
+export const ELEMENT_LAYER_MODULES: readonly PythonModule[] = [
+  'transformers.models.qwen3_vl',
+  'torchvision',
+  ...OBJECT_MATTE_MODULES,
+];
+
+/** The files of a model, whose offer brings a Python as well where none fits, and the Python that runs it. */
 export async function withModelPython<Files>(
   findPython: FindPython,
-  { managedRoot, modules, code }: { managedRoot: string; modules: readonly PythonModule[]; code: string },
+  { modules, code }: { modules: readonly PythonModule[]; code: string },
   readFiles: () => Files,
 ): Promise<{ python: string; products: Files }> {
-  const find = () => findPython({ modules, switches: SWITCHES });
-  const unavailable = () => failure(code, { packages: packageNames(modules) });
-  if (!managedPython(managedRoot) && !(await find())) throw unavailable();
   const products = readFiles();
-  const python = await find();
-  if (!python) throw unavailable();
+  const python = await findPython({ modules, switches: SWITCHES });
+  if (!python) throw failure(code, { packages: packageNames(modules) });
   return { python, products };
 }
 

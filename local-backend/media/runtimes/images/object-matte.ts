@@ -15,11 +15,12 @@ import type { ForegroundSelection } from '../../../../config/contracts/media/ima
 import { sha256 } from '../../../files/catalog-files.ts';
 import { isFile, smallJsonOf } from '../../../files/path-facts.ts';
 import { SELECTION_INCOMPLETE } from '../../transform/transform-operations.ts';
-import { createPythonFinder, type PythonModule } from '../find-python.ts';
+import { createPythonFinder } from '../find-python.ts';
 import { findWorker } from '../worker-folders.ts';
 import {
   describedBy,
   executeObjectMatte,
+  OBJECT_MATTE_MODULES,
   type ProductModelOptions,
   withModelPython,
 } from './model-worker.ts';
@@ -28,7 +29,6 @@ import { resolveMaskProducts } from './product-files.ts';
 import { type SelectionJob, validateSelectionState } from './selection-state.ts';
 
 const WORKER = 'image-processing/object_matte.py';
-const MODULES: readonly PythonModule[] = ['transformers.models.sam2', 'torch', 'PIL', 'numpy'];
 const RUNTIME_UNAVAILABLE = 'OBJECT_MATTE_RUNTIME_UNAVAILABLE';
 const SCHEMA = 'fabrio.object-alpha-matte.v1';
 const STATE = 'object-selection-state.json';
@@ -49,7 +49,7 @@ export function createObjectAlphaMatteRuntime(options: ProductModelOptions): Ima
     const worker = findWorker(WORKER, options);
     if (!worker) throw new Error(RUNTIME_UNAVAILABLE);
     const places = { managedRoot, ...(toolRoot && { toolRoot }) };
-    const wish = { managedRoot, modules: MODULES, code: RUNTIME_UNAVAILABLE };
+    const wish = { modules: OBJECT_MATTE_MODULES, code: RUNTIME_UNAVAILABLE };
     const planned = await withModelPython(findPython, wish, () =>
       resolveMaskProducts(found.configuration, declaration, places),
     );
