@@ -89,6 +89,29 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   await page.keyboard.press('Backspace');
   assert.equal((await chips()).length, 0);
 
+  // The Enter that takes a word out of the input method sends nothing. A copy reads as it looks.
+  const ime = await page.createCDPSession();
+  await ime.send('Input.imeSetComposition', { text: 'hai', selectionStart: 3, selectionEnd: 3 });
+  await page.keyboard.press('Enter');
+  assert.equal(endpoint.requests.length, 2);
+  await ime.send('Input.insertText', { text: '海' });
+  await page.keyboard.type(' @sky');
+  await page.waitForSelector('.chat-mention');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('.chat-composer .chat-chip');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  const copied = await page.evaluate((selector) => {
+    const clipboardData = new DataTransfer();
+    const field = document.querySelector(selector)!;
+    field.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }));
+    return clipboardData.getData('text/plain');
+  }, FIELD);
+  assert.match(copied, /海 @sky\.png$/);
+  await page.keyboard.press('Backspace');
+  assert.equal(await written(), '');
+
   // Words of an answer go along with a note. Nothing leaves while a file is still coming in.
   await page.click('.assistant-message p', { count: 3 });
   await page.locator('[data-action-ui-id="chat-annotate-selection"]').click();

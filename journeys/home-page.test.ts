@@ -1,5 +1,6 @@
 // A creation that begins with a person's first words.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -36,6 +37,18 @@ test('a first prompt with two files opens a project whose conversation begins wi
   await input!.uploadFile(file('one.txt', '1'), file('two.txt', '2'));
   await page.waitForSelector('.home-files li:nth-child(2)');
   await page.screenshot({ path: '/tmp/c/home2.png' });
+  // Where no project can stand, nothing of it is lost.
+  const projects = join(setup.folder, 'profile', 'Fabrio', 'projects');
+  execFileSync('chattr', ['+i', projects]);
+  await page.click('[data-action-ui-id="home.start"]');
+  await page
+    .locator('.home-problem ::-p-text(没有写入项目位置的权限)')
+    .wait()
+    .finally(() => execFileSync('chattr', ['-i', projects]));
+  assert.equal(
+    await page.$eval(prompt, (field) => (field as HTMLTextAreaElement).value),
+    'Make a short film of these',
+  );
   endpoint.play({ pieces: ['With pleasure.'] });
   await page.click('[data-action-ui-id="home.start"]');
   await seenInChat(page, 'With pleasure.');

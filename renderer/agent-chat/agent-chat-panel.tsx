@@ -1,6 +1,8 @@
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
 import type { AgentConversation } from '../../config/contracts/agents/chat-message.ts';
+import { failureOf } from '../../config/contracts/failure.ts';
 import { isWholeNumber, textOf } from '../../config/contracts/json-values.ts';
 import type { AgentService, AgentThreads } from '../agent/agentService.ts';
 import { normalizeQueuedMessages, waitingIn } from '../agent/conversations/message-queue.ts';
@@ -83,15 +85,25 @@ interface OpenThreadProps {
 
 function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
   const t = useTranslate();
-  const { conversation, status, saveFailure } = useStore(service.conversation.state);
+  // What is being written changes with each key, and none of this with it.
+  const { status, saveFailure, isPaused } = useStore(
+    service.conversation.state,
+    useShallow(({ conversation: known, ...rest }) => ({
+      ...rest,
+      said: known?.messages,
+      waits: known?.queue,
+      isPaused: known?.automaticPaused === true,
+    })),
+  );
+  const { conversation } = service.conversation.state.getState();
   const { isAnswering, isElsewhere } = useStore(service.state);
   const messages = conversation?.messages ?? [];
   const queue = normalizeQueuedMessages(conversation?.queue);
   const isWaiting = waitingIn(queue).some(({ manualOnly }) => !manualOnly);
   useEffect(() => {
     // After a restart, too: what was written is sent as soon as there is somebody to answer.
-    if (chosen && isWaiting && !isAnswering) void service.sendWaiting(chosen).catch(() => {});
-  }, [service, chosen, isWaiting, isAnswering]);
+    if (chosen && isWaiting && !isAnswering && !isPaused) void service.sendWaiting(chosen).catch(() => {});
+  }, [service, chosen, isWaiting, isAnswering, isPaused]);
   const onPlace = useCallback(
     (place: ReadingPlace) => {
       const known = placeOf(service.conversation.state.getState().conversation);
@@ -137,7 +149,11 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
       {isElsewhere && <p className="chat-note">{t('另一个窗口正在使用这段对话。')}</p>}
       {saveFailure !== undefined && status === 'ready' && (
         <p className="chat-note" data-trouble="">
-          {t('对话尚未保存到工程，会继续重试。')}
+          {t(
+            failureOf(saveFailure).code === 'AGENT_CONVERSATION_BUSY'
+              ? failureOf(saveFailure)
+              : '对话尚未保存到工程，会继续重试。',
+          )}
         </p>
       )}
       <ApprovalCard questions={service.questions} />

@@ -1,4 +1,4 @@
-import { Archive, ChevronDown, Plus } from 'lucide-react';
+import { Archive, ChevronDown, Pause, Play, Plus, Target } from 'lucide-react';
 import { useStore } from 'zustand';
 import type { AgentThreads } from '../agent/agentService.ts';
 import type { ThreadEntry } from '../agent/conversations/threads.ts';
@@ -11,6 +11,7 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
   const t = useTranslate();
   const { entries, active } = useStore(threads.state);
   const shown = active?.conversation.id;
+  const isPaused = active?.conversation.state.getState().conversation?.automaticPaused === true;
   const ownCanvas = active?.conversation.state.getState().conversation?.canvasId;
   const rows = (isMeant: (entry: ThreadEntry) => boolean, detail?: string): MenuItem[] =>
     entries.filter(isMeant).map((entry) => ({
@@ -48,6 +49,20 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
             icon: Plus,
             actionId: 'chat.new',
             onSelect: () => void threads.create(),
+          },
+          {
+            id: 'goal',
+            label: '开始目标任务',
+            icon: Target,
+            disabled: !active || active.isBusy(),
+            onSelect: () => active?.composer.beginGoal(),
+          },
+          {
+            id: 'automatic',
+            label: isPaused ? '继续自动发送' : '暂停自动发送',
+            icon: isPaused ? Play : Pause,
+            disabled: !active,
+            onSelect: () => active?.pauseQueue(!isPaused),
           },
           {
             id: 'put-away',

@@ -65,6 +65,8 @@ export interface AgentService extends Thread {
   submit(chosen: ChosenProvider, isNext?: boolean): Promise<boolean>;
   /** Settles when the answer has ended, however it did. Fails when the message was not taken. */
   send(message: WrittenMessage, chosen: ChosenProvider): Promise<void>;
+  /** What waits is sent only when the person says so; what is being answered ends. */
+  pauseQueue(isPaused: boolean): void;
   /** Back into the field. */
   takeBack(itemId: string, revision: number): void;
   /** Sends what waits, one after the other. */
@@ -292,7 +294,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
   }
 
   async function sendWaiting(chosen: ChosenProvider): Promise<void> {
-    while (!running) {
+    while (!running && conversation.state.getState().conversation?.automaticPaused !== true) {
       let next: ReturnType<typeof claimNextQueued>;
       changeQueue((queue) => {
         next = claimNextQueued(queue);
@@ -317,6 +319,13 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       changeQueue((queue) => settleClaimedQueue(queue, id, outcome, messagesNow()));
       if (outcome === 'failed') return;
     }
+  }
+
+  async function endAnswer(): Promise<void> {
+    const stopped = running;
+    if (!stopped) return;
+    stopped.stop.abort();
+    if (stopped.requestId) await transport.cancel(stopped.requestId, projectId);
   }
 
   return Object.freeze({
@@ -378,6 +387,10 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       await answer(message, chosen);
       void sendWaiting(chosen).catch(() => {});
     },
+    pauseQueue(isPaused: boolean) {
+      conversation.edit({ automaticPaused: isPaused || undefined });
+      if (isPaused) void endAnswer().catch(() => {});
+    },
     takeBack(itemId: string, revision: number) {
       try {
         changeQueue((queue) => {
@@ -397,11 +410,8 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     sendWaiting,
     questions: actions.questions,
     async stop() {
-      const stopped = running;
-      if (!stopped) return;
-      changeQueue(holdPendingQueue);
-      stopped.stop.abort();
-      if (stopped.requestId) await transport.cancel(stopped.requestId, projectId);
+      if (running) changeQueue(holdPendingQueue);
+      await endAnswer();
     },
   });
 }

@@ -55,6 +55,8 @@ export interface ComposerSession {
   /** Before the field itself takes it in. False when there is no room for it. */
   hold(reference: ComposerReference): boolean;
   remove(referenceId: string): void;
+  /** What follows is taken as something to reach, however many steps it takes. */
+  beginGoal(): void;
   /** Other parts of the page have something to say. */
   append(text: string): void;
   /** All of them, or none. */
@@ -70,6 +72,7 @@ export interface ComposerSession {
   report(problem: unknown): void;
 }
 
+const GOAL = /^\s*\/(?:goal|loop)\b/i;
 const IMPORTING = '对话任务或附件导入仍在进行，请完成后重试退出。';
 const OWN = ['draft', 'composerReferences', 'composerTokens'];
 
@@ -172,6 +175,10 @@ export function createComposerSession(
       return hasRoom;
     },
     remove: (referenceId: string) => keep(withoutReference(read(), referenceId)),
+    beginGoal() {
+      const { tokens, references } = read();
+      if (!GOAL.test(draftOf(tokens))) keep({ references, tokens: [textToken('/goal '), ...tokens] });
+    },
     append(text: string) {
       const { tokens, references } = read();
       const draft = draftOf(tokens);
