@@ -27,6 +27,7 @@ export const PLUGINS_ENGLISH: Readonly<Record<string, string>> = {
   打开插件: 'Open',
   统一插件宿主未就绪: 'Editors can’t be opened yet',
   在对话中引用插件节点: 'Mention the card in the chat',
+  在对话中引用: 'Mention in chat',
   移除插件节点: 'Remove the card',
 
   未命名工作流: 'Untitled workflow',

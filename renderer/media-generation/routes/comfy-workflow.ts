@@ -1,8 +1,6 @@
 // The road over ComfyUI: the run is checked, queued once, followed to its end, and its result written onto the canvas.
-import type { ComfyInputIssue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
-import { runRefusalFailure } from '../../../config/contracts/comfy/run-refusal.ts';
-import type { ComfyRunPreflight, ComfyRunRefusal } from '../../../config/contracts/comfy/run-requests.ts';
-import { failure, thrown } from '../../../config/contracts/failure.ts';
+import type { ComfyRunRefusal } from '../../../config/contracts/comfy/run-requests.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import {
   type GenerationRoad,
   markNotSubmitted,
@@ -11,6 +9,7 @@ import {
   placeBeside,
 } from '../executor/generation-run.ts';
 import { untilAnswered } from '../executor/until-answered.ts';
+import { blockingIssues, refusedRun } from '../failures/comfy-refusals.ts';
 import { comfyWorkflowPreflightError } from '../failures/generation-errors.ts';
 import { cancelComfyRun } from '../operations/cancel-operation.ts';
 import { awaitComfyRun, comfyRunUpdate, promoteComfyRun } from './comfy-run.ts';
@@ -34,7 +33,7 @@ export const comfyWorkflowRoad: GenerationRoad = async (run) => {
   const queued = await (request.clip ? untilAnswered(queue) : queue());
   if (!queued.ok) {
     if (wasNotTaken(queued)) markNotSubmitted(state);
-    throw refused(queued);
+    throw refusedRun(queued);
   }
   const { runId, promptId } = queued;
   Object.assign(state, { runId, ...(promptId && { promptId }) });
@@ -57,17 +56,5 @@ export const comfyWorkflowRoad: GenerationRoad = async (run) => {
   return promotedResult(promoted, kind, { runId, promptId: ended.promptId });
 };
 
-/**
- * Without a running ComfyUI nobody can check a workflow of the user's own; that is done before it is submitted. Where there
- * is no ComfyUI at all, it is what is missing, not the models.
- */
-function blockingIssues({ mode, issues, managedRootKnown }: ComfyRunPreflight): ComfyInputIssue[] {
-  const open = ['comfy_workflow_not_frozen', ...(managedRootKnown === false ? ['model_file_missing'] : [])];
-  return mode === 'static' ? issues.filter(({ code }) => !open.includes(code)) : issues;
-}
-
 const wasNotTaken = ({ submitted, error }: ComfyRunRefusal): boolean =>
   submitted === false || error === 'comfy_preflight_failed';
-
-const refused = (refusal: ComfyRunRefusal): Error =>
-  refusal.issues?.length ? comfyWorkflowPreflightError(refusal.issues) : thrown(runRefusalFailure(refusal));

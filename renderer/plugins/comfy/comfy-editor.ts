@@ -10,6 +10,7 @@ import { type Failure, failure, failureOf, thrown } from '../../../config/contra
 import { isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/canvas-lock.ts';
+import { blockingIssues, refusedRun } from '../../media-generation/failures/comfy-refusals.ts';
 import { updateWorkflowNode } from '../../model-routes/workflow-graph/graph-edits.ts';
 import {
   type ComfyWorkflowGraph,
@@ -26,7 +27,7 @@ import {
   type ComfyRunIdentity,
   cancelComfyRunAndWait,
   NO_RUN,
-  requireAnswer,
+  RUNNING,
   statusOfFoundRun,
   terminalPhase,
 } from './comfy-run-status.ts';
@@ -205,7 +206,7 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
     }));
   }
 
-  const isShown = (identity: ComfyRunIdentity) => !isDisposed && shownRun?.runId === identity.runId;
+  const isShown = (identity: ComfyRunIdentity) => !isDisposed && shownRun === identity;
   const teller = (identity: ComfyRunIdentity) => (status: Partial<ComfyEditorRunStatus>) => {
     if (isShown(identity)) state.setState(({ run }) => ({ run: { ...run, ...status } }));
   };
@@ -222,12 +223,21 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
   });
 
   const awaitRun = withExitGuard(async (identity: ComfyRunIdentity) => {
-    const result = await awaitComfyRunAndPromote(identity, backend, teller(identity), () => {
-      const { position = { x: 0, y: 0 }, size } = node() ?? {};
-      return { x: position.x + (size?.width ?? 0) + RESULT_GAP, y: position.y };
-    });
-    if (isShown(identity)) state.setState({ promoted: result.promoted });
-    return result;
+    const tell = teller(identity);
+    const unfollowRun = backend?.onProjectChanged?.(({ kind, runId, status }) => {
+      const isBegun = kind === 'comfy.run.status' && runId === identity.runId && status === 'running';
+      if (isBegun && state.getState().run.phase === 'queued') tell(RUNNING);
+    }, projectId);
+    try {
+      const result = await awaitComfyRunAndPromote(identity, backend, tell, () => {
+        const { position = { x: 0, y: 0 }, size } = node() ?? {};
+        return { x: position.x + (size?.width ?? 0) + RESULT_GAP, y: position.y };
+      });
+      if (isShown(identity)) state.setState({ promoted: result.promoted });
+      return result;
+    } finally {
+      unfollowRun?.();
+    }
   }, BUSY);
 
   const followRun = (identity: ComfyRunIdentity) =>
@@ -243,7 +253,7 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
     const count = upstream().filter((connected) => !bound.has(connected.node.id)).length;
     if (count > 0) throw failure('comfy_editor_inputs_unbound', { count });
     if (!backend?.comfyRunPreflight) throw failure('comfy_editor_preflight_missing');
-    const preflight = await backend.comfyRunPreflight({
+    const found = await backend.comfyRunPreflight({
       projectId,
       canvasId,
       workflowId,
@@ -251,6 +261,8 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
       sourceNodeId: nodeId,
       sourceBindings: bindings,
     });
+    const issues = blockingIssues(found);
+    const preflight = { ...found, issues, ok: issues.length === 0 };
     state.setState(({ run }) => ({
       preflight,
       run: { ...run, connected: true, phase: preflight.ok ? 'ready' : 'offline' },
@@ -261,7 +273,8 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
   const queueComfyWorkflow = withExitGuard(async (): Promise<JsonObject> => {
     if (shownRun && state.getState().run.phase === 'submission-unknown') {
       // Sent again, it might run twice.
-      return { ...(await awaitRun(shownRun)) };
+      const result = await awaitRun(shownRun);
+      return { ...result, promptId: result.terminal.promptId };
     }
     requireUnlocked('run-workflow');
     if (!backend?.comfyRunQueue) throw failure('comfy_editor_queue_missing');
@@ -277,18 +290,17 @@ export function createComfyEditor({ canvas, backend, nodeId, editSessionId }: Co
       sourceNodeIds: [nodeId, ...upstream().map((connected) => connected.node.id)],
       sourceBindings: bindings,
     });
-    requireAnswer(answer, 'comfy_editor_queue_refused', true);
-    const run = answer as ComfyRunReceipt;
-    const identity = identityOf(run);
+    if (!answer.ok) throw answer.error ? refusedRun(answer) : failure('comfy_editor_queue_refused');
+    const identity = identityOf(answer);
     shownRun = identity;
     state.setState({
       promoted: [],
       run: {
         ...NO_RUN,
         connected: true,
-        phase: run.promptId ? 'queued' : 'submission-unknown',
-        progress: run.promptId ? 5 : 0,
-        promptId: run.promptId,
+        phase: answer.promptId ? 'queued' : 'submission-unknown',
+        progress: answer.promptId ? 5 : 0,
+        promptId: answer.promptId,
       },
     });
     void followRun(identity);

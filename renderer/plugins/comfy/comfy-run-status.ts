@@ -55,6 +55,7 @@ const LONG_WAIT_MS = 1_800_000;
 const UNKNOWN_WAIT_MS = 5000;
 const CANCEL_WAIT_MS = 300_000;
 const PROGRESS = { queued: 5, running: 15, made: 95, done: 100 };
+export const RUNNING = { phase: 'running', progress: PROGRESS.running } as const;
 
 export const terminalPhase = ({ status }: Pick<ComfyRunReceipt, 'status'>): ComfyRunPhase | undefined =>
   Object.hasOwn(PHASES, status) ? PHASES[status as keyof typeof PHASES] : undefined;

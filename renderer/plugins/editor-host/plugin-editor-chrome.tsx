@@ -10,7 +10,10 @@ export interface PluginEditorChromeProps {
   name: string;
   session: PluginEditorSession;
   hasNode: boolean;
+  /** Something differs from the draft that was saved last. */
   isDirty: boolean;
+  /** The store lacks something. */
+  isUnsaved: boolean;
   isLocked: boolean;
   isFullscreen: boolean;
   onRecover: () => void;
@@ -24,7 +27,7 @@ const PREFIX = 'canvas.plugin-editor-chrome';
 
 /** The buttons of an open editor, in the title bar of the window. */
 export function PluginEditorChrome(props: PluginEditorChromeProps) {
-  const { name, session, hasNode, isDirty, isLocked, isFullscreen } = props;
+  const { name, session, hasNode, isDirty, isUnsaved, isLocked, isFullscreen } = props;
   const t = useTranslate();
   const { status, recoveryAvailable } = session;
   const isSaving = status === 'saving';
@@ -38,7 +41,7 @@ export function PluginEditorChrome(props: PluginEditorChromeProps) {
       data-action-ui-id={`${PREFIX}.root`}
       data-canvas-locked={isLocked}
     >
-      <StatePill status={status} isDirty={isDirty} isLocked={isLocked} />
+      <StatePill status={status} isUnsaved={isUnsaved} isLocked={isLocked} />
       {recoveryAvailable && hasNode && (
         <Button
           size="s"
@@ -99,18 +102,18 @@ export function PluginEditorChrome(props: PluginEditorChromeProps) {
 
 function StatePill({
   status,
-  isDirty,
+  isUnsaved,
   isLocked,
-}: Pick<PluginEditorChromeProps, 'isDirty' | 'isLocked'> & Pick<PluginEditorSession, 'status'>) {
+}: Pick<PluginEditorChromeProps, 'isUnsaved' | 'isLocked'> & Pick<PluginEditorSession, 'status'>) {
   const t = useTranslate();
   const isError = status === 'error';
-  const text = stateText(status, isDirty, isLocked);
+  const text = stateText(status, isUnsaved, isLocked);
   const isLockedMark = isLocked && !isError && status !== 'saving';
   const mark = isError
     ? TriangleAlert
     : isLockedMark
       ? Lock
-      : !isDirty && status === 'ready'
+      : !isUnsaved && status === 'ready'
         ? Check
         : undefined;
   const explanation = isError
@@ -132,10 +135,10 @@ function StatePill({
   );
 }
 
-function stateText(status: PluginEditorSession['status'], isDirty: boolean, isLocked: boolean): string {
+function stateText(status: PluginEditorSession['status'], isUnsaved: boolean, isLocked: boolean): string {
   if (status === 'loading') return '读取中';
   if (status === 'saving') return '保存中';
   if (status === 'error') return '保存失败';
   if (isLocked) return '画布已锁定';
-  return isDirty ? '未保存' : '已保存';
+  return isUnsaved ? '未保存' : '已保存';
 }

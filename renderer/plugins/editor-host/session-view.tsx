@@ -97,6 +97,7 @@ export function SessionView(props: SessionViewProps) {
             session={state}
             hasNode={node !== undefined}
             isDirty={isDirty}
+            isUnsaved={isUnsaved}
             isLocked={isLocked}
             isFullscreen={isFullscreen}
             onRecover={() => void session.recover()}
