@@ -16,6 +16,7 @@ import { ReferenceChip } from './composer-reference-chip.tsx';
 import { AnswerSelectionAction } from './composer-selection.tsx';
 import { ComposerSkills } from './composer-skills.tsx';
 import { type ComposerText, createComposerText, type ShownChip } from './composer-text.ts';
+import { ContextMeter } from './context-meter.tsx';
 import { PermissionMenu } from './permission-menu.tsx';
 import { useComposerMenu } from './use-composer-menu.ts';
 
@@ -168,6 +169,7 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
           </span>
         )}
         <span className="chat-composer-space" />
+        {chosen && <ContextMeter service={service} chosen={chosen} />}
         {isAnswering && isBlank ? (
           <IconButton
             icon={Square}

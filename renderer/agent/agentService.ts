@@ -22,6 +22,7 @@ import { isPersistencePreparing, registerExitGuard } from '../persistence/persis
 import { type ActionRuntime, createActionRuntime } from './actions/action-runtime.ts';
 import { importAgentAttachments } from './conversations/attachments.ts';
 import { type ComposerSession, createComposerSession } from './conversations/composer-session.ts';
+import { type ContextMemory, createContextMemory } from './conversations/context-memory.ts';
 import { createConversationLock } from './conversations/conversation-lock.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
 import { createForsakenWork } from './conversations/forsaken-work.ts';
@@ -74,6 +75,8 @@ export interface AgentService extends Thread {
   changeQueue(change: (queue: MessageQueue) => MessageQueue): void;
   /** What the agent may only do when the user says so. */
   readonly questions: ActionRuntime['questions'];
+  /** What the provider keeps in mind of the conversation. */
+  readonly context: ContextMemory;
   stop(): Promise<void>;
 }
 
@@ -409,6 +412,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     },
     sendWaiting,
     questions: actions.questions,
+    context: createContextMemory(transport, conversation.id),
     async stop() {
       if (running) changeQueue(holdPendingQueue);
       await endAnswer();

@@ -38,7 +38,8 @@ export interface AgentContextUsage {
   readonly used: number;
   readonly total: number;
   readonly percent: number;
-  readonly canCompact: boolean;
+  /** False where the provider looks after it itself. */
+  readonly canCompact?: boolean;
   readonly [member: string]: unknown;
 }
 

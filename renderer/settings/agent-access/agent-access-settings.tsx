@@ -58,6 +58,17 @@ export function AgentAccessSettings({ children }: { children: ReactNode }) {
           onChange={(fullAccess) => change(() => ({ fullAccess }))}
         />
       </SettingsRow>
+      <SettingsRow label="允许使用的文件夹" description="除工程文件夹以外，Agent 可以读写的文件夹。">
+        <Button
+          size="s"
+          icon={FolderPlus}
+          disabled={isFixed}
+          actionId="settings-agent-add-folder"
+          onClick={addFolder}
+        >
+          {t('添加目录')}
+        </Button>
+      </SettingsRow>
       {access?.authorizedRoots.map((folder) => (
         <SettingsRow key={folder} label={folder}>
           <IconButton
@@ -70,17 +81,6 @@ export function AgentAccessSettings({ children }: { children: ReactNode }) {
           />
         </SettingsRow>
       ))}
-      <SettingsRow label="允许使用的文件夹" description="除工程文件夹以外，Agent 可以读写的文件夹。">
-        <Button
-          size="s"
-          icon={FolderPlus}
-          disabled={isFixed}
-          actionId="settings-agent-add-folder"
-          onClick={addFolder}
-        >
-          {t('添加目录')}
-        </Button>
-      </SettingsRow>
       {problem && (
         <p className="settings-feedback" role="alert">
           {t(problem)}
