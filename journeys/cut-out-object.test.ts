@@ -110,11 +110,9 @@ test('a picture is taken apart into the things that are named', async () => {
   await page.locator(action('canvas.image-tool.prompt')).fill('red');
   await shown('6-elements');
   await press('canvas.layer-decompose-prompt.submit');
-  const layers = await until(async () => {
-    const made = (await pictures()).filter(({ id }) => !known.some((each) => each.id === id));
-    return made.length > 0 && made;
-  }, 'the layers');
+  const isNew = ({ id }: { id: string }) => !known.some((each) => each.id === id);
+  const layer = await until(async () => (await pictures()).find(isNew), 'the layers');
   await page.waitForSelector('.image-tool-panel', { hidden: true });
   await shown('7-layers');
-  assert.ok(layers);
+  assert.equal(layer!.data.title, 'red.png');
 });

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { downloadAgainst } from '../config/contracts/downloads/download-offer.ts';
 import { installPythonOffer } from '../stand-ins/python/python-offer.ts';
 import { publishSpeechModel } from '../stand-ins/voice-runtimes/published-speech-model.ts';
 import { type Answer, startTestServer } from './test-server.ts';
@@ -29,6 +30,9 @@ test('words are spoken on a machine that had neither a model nor a Python for it
     ...weights.map((name) => `Qwen3-TTS-12Hz-0.6B-CustomVoice: ${name}`),
   ]);
   assert.deepEqual(await offerOf('tool:speech-recognition'), [...python, 'small.pt']);
+  const { imageOperations } = await server.ask('/api/models?category=image');
+  const { problem } = imageOperations.find(({ id }: Answer) => id === 'object-alpha-matte');
+  assert.deepEqual((await offerOf(downloadAgainst(problem)!)).slice(0, 2), python);
   await server.ask('/api/downloads/start', { id: 'tool:speech', licenseAccepted: true });
   for (;;) {
     const [found] = (await server.ask('/api/downloads')).downloads;

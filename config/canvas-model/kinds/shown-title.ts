@@ -54,6 +54,14 @@ const GIVEN = [
 /** The file of a generated medium is called after its run, which says nothing to anybody. */
 const FILE_OF_A_RUN = /^(?:generated|codex-image|cosyvoice|rvc)-.*?[0-9a-f]{12}.*?\.[a-z0-9]{2,5}(?=$|[- ])/;
 
+/** The file of a picture tool is called after its part in the job. */
+const FILE_OF_A_TOOL = /^图片处理-([a-z-]+)(?:-\d+)?\.png/;
+const PARTS_OF_PICTURES: Readonly<Record<string, string>> = {
+  foreground: '主体',
+  background: '背景',
+  'remaining-background': '背景',
+};
+
 /** Of a script's shots, with their first words, and of the versions of a text. */
 const NUMBERED = /^(镜头|版本) (\d+)(?=$|: )/;
 const SHOT_WITHOUT_WORDS = /(?<=^镜头 \d+: )时序分段$/;
@@ -72,7 +80,9 @@ export function shownNodeTitle(title: string, type: string, translate: (text: st
     const words = title.replace(SHOT_WITHOUT_WORDS, translate).slice(numbered.length);
     return translate(`${what} {number}`).replace('{number}', number!) + words;
   }
-  const [file = ''] = FILE_OF_A_RUN.exec(title) ?? [];
+  const [ofTool, role = ''] = FILE_OF_A_TOOL.exec(title) ?? [];
+  const file = ofTool ?? FILE_OF_A_RUN.exec(title)?.[0] ?? '';
   const rest = title.slice(file.length).replace(GIVEN_PARTS, (part) => translate(part));
-  return file === '' ? rest : translate(ofKind) + rest;
+  if (file === '') return rest;
+  return translate(ofTool ? (PARTS_OF_PICTURES[role] ?? '图片处理') : ofKind) + rest;
 }

@@ -2,7 +2,7 @@
 // know their recipe, and a cut-out shares a certificate with the selection behind it.
 import { readFile, writeFile } from 'node:fs/promises';
 import type { AssetImportItem } from '../../../../config/contracts/asset-operations.ts';
-import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { isNonEmptyText, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import type { ExactAsset } from '../../../../config/contracts/media/image-processing/checks.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import type { MediaTransformPlan, SelectionBinding } from '../../transform/media-action.ts';
@@ -40,6 +40,8 @@ async function bindLayers(
     .map((item) => {
       const { assetId, nodeId } = item;
       const imageLayer = objectOf(item.metadata?.imageLayer);
+      // Its card is called after the thing that it shows.
+      if (isNonEmptyText(imageLayer.name)) item.label = `${imageLayer.name}.png`;
       item.metadata = { ...item.metadata, imageLayer: { ...imageLayer, assetId, batchId, recipeAssetId } };
       return { assetId, nodeId, ...imageLayer };
     });
