@@ -16,6 +16,8 @@ import { createProjectFileLock } from '../../repositories/projects/project-lock.
 
 /** One file, and how it comes to its place. */
 export interface DownloadStep extends OfferedFile {
+  /** What it takes on the disk, where that is more than comes. */
+  readonly roomBytes?: number;
   /** What an earlier attempt has left of it on the disk. */
   readonly heldBytes?: number;
   /** Ends with the file whole, proven and in its place. */
@@ -274,8 +276,11 @@ async function requireRoom(folder: string, steps: readonly DownloadStep[]): Prom
 async function lackingRoom(folder: string, steps: readonly DownloadStep[]): Promise<number> {
   if (steps.length === 0) return 0;
   const { bavail, bsize } = await statfs(await existingFolder(folder));
-  const held = steps.reduce((sum, { heldBytes = 0 }) => sum + heldBytes, 0);
-  return Math.max(0, sizeOf(steps) - held + RESERVE_BYTES - bavail * bsize);
+  const needed = steps.reduce(
+    (sum, { bytes, roomBytes = bytes, heldBytes = 0 }) => sum + roomBytes - heldBytes,
+    0,
+  );
+  return Math.max(0, needed + RESERVE_BYTES - bavail * bsize);
 }
 
 /** The one that will hold it, while it isn't there itself. */

@@ -26,6 +26,8 @@ const LIMITS = { timeout: 20 * MINUTE, maxBytes: 4 * 1024 ** 2, keepsEnd: true }
 /** PyTorch may take hours on a slow line. */
 const LARGE = { ...LIMITS, timeout: 6 * 60 * MINUTE };
 const LOOKS_EVERY = 1000;
+/** So many times as much as came, together with that. */
+const UNPACKED = 5;
 const INSTALL = ['-I', '-m', 'pip', 'install', '--disable-pip-version-check'];
 /** Written last. */
 const RECEIPT = 'packages-installed';
@@ -67,6 +69,7 @@ export function modelPythonPlan({ configRoot, toolRoot }: PythonFolders): Downlo
   const packages: DownloadStep = {
     name: 'PyTorch, Transformers, Qwen3-TTS, Whisper',
     bytes: libraries.aboutSize,
+    roomBytes: libraries.aboutSize * UNPACKED,
     ...(libraries.license && { license: libraries.license }),
     async discard() {
       for (const left of [fetched, next]) await rm(left, { recursive: true, force: true });
