@@ -52,6 +52,7 @@ import { createRequestTools } from './intent/request-tools.ts';
 import { createProviderRequestLedger } from './journal/provider-request-ledger.ts';
 import type { AgentMethod } from './methods/agent-method.ts';
 import { AGENT_CATALOG, AGENT_METHODS } from './methods/agent-methods.ts';
+import type { MediaWork } from './methods/media-work.ts';
 import { type ChosenProvider, createAgentTransport } from './turns/agent-transport.ts';
 import { runPlainTurn } from './turns/plain-turn.ts';
 
@@ -97,6 +98,8 @@ export interface AgentPlace {
   catalogProblem(chosen: ChosenProvider): Promise<string | undefined>;
   /** With that conversation in sight. */
   openCanvas(canvasId: string, conversationId: string): void;
+  /** Has media made; absent where nothing can be. */
+  media: MediaWork | undefined;
   /** The chosen cards, where the canvas is in sight. */
   selectedNodes(): readonly string[];
   nodes(): readonly CanvasNode[];
@@ -174,6 +177,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     ledger,
     methods: METHODS,
     backend: ({ canvasId: scope }) => getLocalBackend({ projectId, canvasId: scope })!,
+    ...(place.media && { media: place.media }),
     savePage: place.savePage,
     guardExit: registerExitGuard,
     isClosing: isPersistencePreparing,

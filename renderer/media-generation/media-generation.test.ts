@@ -138,7 +138,7 @@ test('each road submits once, and its result goes through', async () => {
   const cases: [route: MediaRoute, submits: string, backend: string][] = [
     [COMFY, 'comfyRunQueue', 'comfyui-workflow'],
     [ADAPTER, 'modelAdapterGenerate', 'model-adapter'],
-    [CLOUD, 'submitMediaGeneration', 'cloud-provider'],
+    [CLOUD, 'submitMediaGeneration', 'provider-direct'],
     [CODEX, 'codexImageGenerate', 'codex-cli-native'],
   ];
   for (const [route, submits, backend] of cases) {

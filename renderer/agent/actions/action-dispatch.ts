@@ -1,7 +1,7 @@
 // Has an action done, once the project knows of it, and writes down how it ended. What can't be confirmed stays unknown; nobody
 // repeats it by himself.
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
-import type { AgentMethod, MethodCall } from '../methods/agent-method.ts';
+import { type AgentMethod, isOutcomeUnknown, type MethodCall } from '../methods/agent-method.ts';
 import type { ActionRecord, ActionStep } from './action-record.ts';
 import { readProjectEvidence } from './project-evidence.ts';
 import type { ToolReceipt } from './tool-receipt.ts';
@@ -95,6 +95,7 @@ async function provenStep(record: ActionRecord, { backend }: MethodCall): Promis
 function endOf(thrown: unknown, signal: AbortSignal): ActionStep {
   if (signal.aborted && (thrown as Error).name === 'AbortError') return STOPPED;
   const error = { code: failureOf(thrown).code, message: messageOf(thrown) };
+  if (isOutcomeUnknown(thrown)) return { ...UNCONFIRMED, error };
   return { status: 'failed', canonicalState: 'failed', error };
 }
 

@@ -7,6 +7,7 @@ import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, Place } from '../methods/agent-method.ts';
+import type { MediaWork } from '../methods/media-work.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
 import { type ApprovalHost, askUser, STOPPED_BY_USER } from './action-approval.ts';
 import { type ActionWork, type DispatchHost, dispatchAction } from './action-dispatch.ts';
@@ -20,6 +21,7 @@ export interface ActionHost extends DispatchHost, ApprovalHost {
   ledger: Pick<ProviderRequestLedger, 'recordAction'>;
   methods: ReadonlyMap<string, AgentMethod>;
   backend(place: Place): LocalBackend;
+  media?: MediaWork;
 }
 
 export interface CallOptions extends Pick<ActionWork, 'askWithinMs' | 'onQuestion' | 'onLateReceipt'> {
@@ -128,13 +130,21 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const record = createActionRecord(host.ledger, newAction(place, method, call.callId, params));
       const { actionId } = record.now();
       const backend = host.backend(place);
+      const media = host.media && { media: host.media };
       let wasAsked = false;
       const onQuestion = () => {
         wasAsked = true;
         options.onQuestion?.();
       };
-      const work = { method, record, call: { place, actionId, signal, backend }, ...options, onQuestion };
-      const mustAsk = productApprovalRequired(call.method, params) && !grants.allows(call.method, params);
+      const work = {
+        method,
+        record,
+        call: { place, actionId, signal, backend, ...media },
+        ...options,
+        onQuestion,
+      };
+      const isAsked = method.isAlwaysAsked || productApprovalRequired(call.method, params);
+      const mustAsk = isAsked && !grants.allows(call.method, params);
       const ended = await (mustAsk ? askAndDispatch(work, grants) : dispatchAction(host, work));
       if ('refused' in ended) return refusal(call, ended.refused);
       const { status } = ended;

@@ -2,6 +2,7 @@
 // for tools and their labels.
 import type { DeclaredTool } from '../../../config/contracts/agents/run-request.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { MediaWork } from './media-work.ts';
 
 /** Where a call belongs. It travels with the call: several conversations work at once. */
 export interface Place {
@@ -17,6 +18,8 @@ export interface MethodCall {
   readonly actionId: string;
   readonly signal: AbortSignal;
   readonly backend: LocalBackend;
+  /** Absent where nothing can be made. */
+  readonly media?: MediaWork;
   /** The canvas as it stood when the call was allowed: another one is not what the user agreed to. */
   readonly documentHash?: string;
 }
@@ -51,6 +54,8 @@ export interface AgentMethod {
   /** Whether it changes anything. */
   readonly mutates: boolean;
   readonly pluginId: string;
+  /** Each call is put to the user. */
+  readonly isAlwaysAsked?: boolean;
   /** Checks a call and changes nothing. What it refuses is never put to the user. */
   preview?(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<MethodPreview>;
   /** Hears the user's word before anything is done, where somebody else has to know it. */
@@ -69,3 +74,10 @@ export function withOwnParamsOnly(method: AgentMethod): AgentMethod {
     execute: (params, call) => execute(own(params), call),
   };
 }
+
+/** Marks why nobody can tell whether something was done: it is neither failed nor to be repeated. */
+export const outcomeUnknown = (reason: unknown): unknown =>
+  Object.assign(reason instanceof Error ? reason : new Error(String(reason)), { isOutcomeUnknown: true });
+
+export const isOutcomeUnknown = (reason: unknown): boolean =>
+  reason instanceof Error && 'isOutcomeUnknown' in reason;

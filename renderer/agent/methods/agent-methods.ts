@@ -8,6 +8,7 @@ import { CANVAS_METHODS } from './canvas-methods.ts';
 import { CONNECTION_METHODS } from './connection-methods.ts';
 import { createCustomNodeMethods } from './custom-node-methods.ts';
 import { GOAL_METHODS } from './goal-methods.ts';
+import { MEDIA_METHODS } from './media-methods.ts';
 import { MODEL_METHODS } from './model-methods.ts';
 import { PLUGIN_NODE_METHODS } from './plugin-nodes.ts';
 import { TIME_METHODS } from './time-methods.ts';
@@ -39,6 +40,7 @@ export const AGENT_METHODS: readonly AgentMethod[] = [
   ...PLUGIN_NODE_METHODS,
   ...GOAL_METHODS,
   ...MODEL_METHODS,
+  ...MEDIA_METHODS,
   ...createWorkspaceMethods(),
   ...ASSET_METHODS,
   ...CONNECTION_METHODS,

@@ -22,6 +22,8 @@ export interface GenerationOptions {
   /** One of several that were asked for together: each result changes the canvas for the next. */
   inBatch?: boolean;
   clip?: ClipOfRun;
+  /** The agent asks, by this request. */
+  agentRequestId?: string;
   /** Where the node stands, when that may not be the open canvas any more. */
   scope?: { projectId: string; canvasId: string };
 }

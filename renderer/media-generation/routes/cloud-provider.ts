@@ -47,7 +47,7 @@ import { receiptResult, refusalError } from './generated-receipt.ts';
 export type KnownCloudTask = CloudMediaTask & { taskId: string };
 type OrderRun = Omit<GenerationRun, 'route'>;
 
-const BACKEND = 'cloud-provider';
+const BACKEND = 'provider-direct';
 const FIRST_REST_MS = 3000;
 const LONGEST_REST_MS = 15_000;
 const MEDIA_KINDS: readonly string[] = ['image', 'video', 'audio'];

@@ -156,12 +156,7 @@ export function createNodeParameterConfiguration({
         configurationModelIdentity(configuration) === snapshot.modelIdentity &&
         configuration.authorityDigest === snapshot.info.authorityDigest;
       if (!isSame) throw failure(CHANGED);
-      const changed = changedValues(configuration, values);
-      const schema = schemaFor(configuration);
-      const required = pick(configuration.value, listOf(schema.required).map(textOf));
-      validateArguments(schema, { ...required, ...changed }, 'parameters');
-      const voices = changed.referenceVoiceId ? await readVoiceLibrary(ask) : [];
-      const nodeData = writtenNodeData(node.data, configuration, changed, voices);
+      const nodeData = await nodeDataWith(ask, node, configuration, values);
       if (preview) return { nodeData };
 
       const { revision: expectedRevision, canvasDocumentHash: expectedCanvasDocumentHash } = snapshot;
@@ -182,6 +177,21 @@ export function createNodeParameterConfiguration({
       return { nodeData, revision: answer.revision };
     },
   });
+}
+
+/** The data of a node with other settings; fails for those that its model doesn't have. */
+export async function nodeDataWith(
+  ask: Ask,
+  node: CanvasNode,
+  configuration: NodeParameterConfiguration,
+  values: JsonObject,
+): Promise<CanvasNode['data']> {
+  const changed = changedValues(configuration, values);
+  const schema = schemaFor(configuration);
+  const required = pick(configuration.value, listOf(schema.required).map(textOf));
+  validateArguments(schema, { ...required, ...changed }, 'parameters');
+  const voices = changed.referenceVoiceId ? await readVoiceLibrary(ask) : [];
+  return writtenNodeData(node.data, configuration, changed, voices);
 }
 
 function projectsOf(answer: unknown) {

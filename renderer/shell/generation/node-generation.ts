@@ -72,8 +72,17 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     nodeId: string,
     replacement?: CanvasNode,
     given?: CanvasDocument,
-    { signal, recoveryOnly, clip, audioBatch, scope: wanted, inBatch = false }: GenerationOptions = {},
+    options: GenerationOptions = {},
   ): Promise<MediaGenerationResult> {
+    const {
+      signal,
+      recoveryOnly,
+      clip,
+      audioBatch,
+      scope: wanted,
+      inBatch = false,
+      agentRequestId,
+    } = options;
     const { document, ...open } = openCanvas();
     const { projectId, canvasId } = wanted ?? open;
     const scope = { projectId, canvasId };
@@ -124,6 +133,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
         onCloudTask,
         ...(clip && { clip }),
         ...(audioBatch && { audioBatch }),
+        ...(agentRequestId && { requestSource: 'agent', agentRequestId }),
       };
       const request = requestOf(scope, node, prepared, told);
       return await generate(scope, node, prepared, request, work);
@@ -250,7 +260,14 @@ function requestOf(
   document: CanvasDocument,
   options: Pick<
     MediaGenerationRequest,
-    'signal' | 'recoveryOnly' | 'clip' | 'audioBatch' | 'onOperation' | 'onCloudTask'
+    | 'signal'
+    | 'recoveryOnly'
+    | 'clip'
+    | 'audioBatch'
+    | 'onOperation'
+    | 'onCloudTask'
+    | 'requestSource'
+    | 'agentRequestId'
   >,
 ): MediaGenerationRequest {
   const kind = mediaKindOfNode(node);

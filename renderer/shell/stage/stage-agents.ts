@@ -3,15 +3,17 @@ import { useEffect, useState } from 'react';
 import { type AgentThreads, createAgentServices } from '../../agent/agentService.ts';
 import { showConversation } from '../../agent/conversations/open-conversations.ts';
 import { savedProviderCatalogProblem } from '../../agent/turns/saved-provider.ts';
+import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
 import { readSharedAgentProviderSettings } from '../../settings/agent-provider-settings.ts';
+import { createAgentMedia } from '../generation/agent-media.ts';
 import { CANVAS_OPEN_EVENT } from '../projects/canvas-directory.ts';
 import type { Workspace } from '../workspace.ts';
 
 export type StageAgents = (projectId: string, canvasId: string) => AgentThreads;
 
-export function useStageAgents(workspace: Workspace): StageAgents {
-  const [agents] = useState(() => createStageAgents(workspace));
+export function useStageAgents(workspace: Workspace, cardHost: CardHostOperations): StageAgents {
+  const [agents] = useState(() => createStageAgents(workspace, cardHost));
   useEffect(() => {
     // Whoever opens a canvas may name the conversation that he wants to see there.
     const onOpen = (event: Event) => {
@@ -28,7 +30,7 @@ export function useStageAgents(workspace: Workspace): StageAgents {
   return agents;
 }
 
-const createStageAgents = (workspace: Workspace): StageAgents =>
+const createStageAgents = (workspace: Workspace, cardHost: CardHostOperations): StageAgents =>
   createAgentServices((projectId, canvasId) => {
     /** While it is in sight. */
     const ownCanvas = () => {
@@ -47,6 +49,11 @@ const createStageAgents = (workspace: Workspace): StageAgents =>
         const settings = await readSharedAgentProviderSettings(false).catch(() => undefined);
         return savedProviderCatalogProblem(settings, chosen);
       },
+      media: createAgentMedia(
+        cardHost,
+        { projectId, canvasId },
+        (work) => ownCanvas()?.storing(work) ?? work(),
+      ),
       selectedNodes: () => ownCanvas()?.getState().selection ?? [],
       nodes: () => ownCanvas()?.getDocument().nodes ?? [],
       openCanvas(wanted, threadId) {

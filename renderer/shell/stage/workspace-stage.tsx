@@ -88,7 +88,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const [clipboard] = useState(createSharedClipboard);
   const [generation] = useState(() => createWorkspaceGeneration(workspace));
   const { cardHost, clips } = generation;
-  const agents = useStageAgents(workspace);
+  const agents = useStageAgents(workspace, cardHost);
   const isFilm = useFromCanvas(canvas, hasShots);
   const { storyView, storyReviewNodeId, setStoryView } = useStoryViewPreference(projectId);
   const [contextView, setContextView] = useState<ContextView | null>(null);

@@ -1,11 +1,15 @@
 // Proofs of media: that what was made is in the project. Who makes media in another way adds his proof here.
 import { isObject, isText, listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { type ActionClaim, assetOf, isDerived, nodeOf, placementOf, sameNumber } from './action-claim.ts';
+import { isGeneratedMedia } from './generated-media.ts';
 
 const PROMPT = /^comfy-prompt:([A-Za-z0-9][A-Za-z0-9_-]{0,127})(:cancel)?$/;
 
+/** By ComfyUI, or by another model. */
+export const isFilmMade = (claim: ActionClaim): boolean => isComfyFilmMade(claim) || isGeneratedMedia(claim);
+
 /** A ComfyUI run that has put its films into the project. */
-export function isComfyFilmMade(claim: ActionClaim): boolean {
+function isComfyFilmMade(claim: ActionClaim): boolean {
   const { action, result, ledgerId } = claim;
   const { payload } = claim.ledger() ?? {};
   const { backend, runId, promptId, comfyHistoryRef, outputs } = result;
@@ -28,7 +32,7 @@ export function isComfyFilmMade(claim: ActionClaim): boolean {
 export function isMediaMade(claim: ActionClaim): boolean {
   // A transcript has a proof of its own, and no other counts for it.
   if (claim.params.actionId === 'audio.transcribe' || !claim.ledger()) return false;
-  return isComfyMediaMade(claim) || isTransformed(claim);
+  return isComfyMediaMade(claim) || isTransformed(claim) || isGeneratedMedia(claim);
 }
 
 function isComfyMediaMade(claim: ActionClaim): boolean {
@@ -54,6 +58,8 @@ function isTransformed(claim: ActionClaim): boolean {
   const source = nodeOf(claim, sourceNodeId);
   const sourceAssetId = objectOf(source?.data).assetId ?? source?.assetId;
   const provenance = objectOf(assetOf(claim, assetId)?.provenance);
+  // The very same bytes were there before: their origin tells of another time.
+  const isShared = !listOf(claim.ledger()?.payload?.assets).includes(assetId);
   return (
     [assetId, nodeId, outputPath].every(isText) &&
     placementOf(claim.ledger(), assetId, nodeId) !== undefined &&
@@ -61,9 +67,10 @@ function isTransformed(claim: ActionClaim): boolean {
     isDerived(claim.document(), sourceNodeId, nodeId) &&
     result.actionId === params.actionId &&
     sourceNodeId === params.sourceNodeId &&
-    provenance.source === 'local-media-transform' &&
-    provenance.actionId === result.actionId &&
-    provenance.sourceAssetId === sourceAssetId
+    (isShared ||
+      (provenance.source === 'local-media-transform' &&
+        provenance.actionId === result.actionId &&
+        provenance.sourceAssetId === sourceAssetId))
   );
 }
 

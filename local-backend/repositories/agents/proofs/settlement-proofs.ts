@@ -7,7 +7,7 @@ import type { ProjectStore } from '../../projects/project-store.ts';
 import { type ActionClaim, claimOf } from './action-claim.ts';
 import { isCustomNodeSaved } from './custom-node-receipt.ts';
 import { isMotionRenderSettled, isTextEditSettled, isWorkflowEditSettled } from './edit-settlements.ts';
-import { isComfyFilmMade, isMediaMade, isPromptKnown } from './media-proofs.ts';
+import { isFilmMade, isMediaMade, isPromptKnown } from './media-proofs.ts';
 import {
   isAssetSuggested,
   isClipExported,
@@ -56,7 +56,7 @@ const RULES: readonly ProofRule[] = [
     'agent_action_file_content_evidence_invalid',
   ),
   rule(['asset.suggest'], 'agent_action_asset_suggestion_evidence_invalid', isAssetSuggested),
-  rule(['video.generate'], 'agent_action_video_evidence_invalid', isComfyFilmMade),
+  rule(['video.generate'], 'agent_action_video_evidence_invalid', isFilmMade),
   rule(['video.render_motion'], 'agent_action_motion_evidence_invalid', isMotionRenderSettled),
   rule(AGENT_SETTLEMENT_METHODS.media, 'agent_action_media_evidence_invalid', isMediaMade),
   rule(['workflow.queue', 'workflow.interrupt'], 'agent_action_comfy_evidence_invalid', isPromptKnown, ''),

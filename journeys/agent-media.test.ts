@@ -1,0 +1,116 @@
+// The agent has media made, with a cloud provider and an endpoint on this machine that plays the model.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { after, before, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import type { CanvasNode } from '../config/contracts/canvas-document.ts';
+import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
+import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { openKeyring } from './keyring.ts';
+import { changeCanvas } from './stored-edit.ts';
+
+const CARD = '[data-action-ui-id="chat.approval"]';
+const media = createTestMedia({ after });
+const endpoint = await startChatEndpoint();
+let setup: ApplicationSetup;
+let keyring: Awaited<ReturnType<typeof openKeyring>>;
+let page: Page;
+
+before(async () => {
+  setup = await openApplicationSetup();
+  keyring = await openKeyring(setup.folder);
+  Object.assign(setup.environment, keyring.environment, { NODE_EXTRA_CA_CERTS: LOOPBACK_CERTIFICATE });
+  page = await setup.start();
+});
+after(async () => {
+  await setup.close();
+  keyring.close();
+  await endpoint.close();
+});
+
+const sees = (text: string) => seenInChat(page, text);
+const choose = async (actionId: string) => {
+  await page.locator('[data-action-ui-id="agent-approval-trigger"]:enabled').click();
+  await page.locator(`[data-action-ui-id="${actionId}"]`).click();
+};
+const asked = async () => {
+  await page.waitForSelector(CARD);
+  return page.$$eval(`${CARD} li`, (items) => items.map(({ textContent }) => textContent).join());
+};
+const nodes = () =>
+  page.evaluate(async () => {
+    const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
+    return document.nodes as CanvasNode[];
+  });
+
+test('a picture is made on a new card and edited; a film is confirmed first, and ordered once', async (context) => {
+  const film = readFileSync(media.film('fox.mp4'));
+  const picture = readFileSync(
+    media.make('boat.png', '-f', 'lavfi', '-i', 'color=red:s=512x512', '-frames:v', '1'),
+  ).toString('base64');
+  const provider = await openTestProvider(context, ({ url }, response) => {
+    if (url === '/film.mp4') response.writeHead(200, { 'content-type': 'video/mp4' }).end(film);
+    else if (url === '/v1/text_to_video') answerJson(response, { id: 'task-1' });
+    else if (url === '/v1/tasks/task-1') {
+      answerJson(response, { status: 'SUCCEEDED', output: [`${provider.baseUrl}/film.mp4`] });
+    } else answerJson(response, { data: [{ b64_json: picture }] });
+  });
+  const orders = () => provider.seen.filter(({ method }) => method === 'POST').length;
+  const routes = [
+    ['image', 'openai-image', 'gpt-image-2'],
+    ['video', 'runway', 'gen4_turbo'],
+  ] as const;
+  for (const [kind, providerId, modelId] of routes) {
+    await page.evaluate(
+      async (credential, lastUsedMediaRoute) => {
+        await window.localBackend!.saveMediaProviderCredential!(credential);
+        await window.localBackend!.comfyConnectionWrite!({ lastUsedMediaRoute });
+      },
+      { providerId, apiKey: 'sk-0123456789', baseUrl: provider.baseUrl },
+      { kind, route: { source: 'cloud', providerId, modelId } },
+    );
+  }
+  await changeCanvas(page, () => ({ nodes: [], edges: [] }));
+  await chooseStandIn(page, endpoint);
+  await openChat(page);
+
+  endpoint.play(toolCall('image.generate', { prompt: 'a red boat', title: 'Boat' }, 'boat'), {
+    pieces: ['The boat is there.'],
+  });
+  await sayInChat(page, '画一只红色的船');
+  await sees('The boat is there.');
+  assert.ok(heardOf(endpoint, 'boat').ok, JSON.stringify(heardOf(endpoint, 'boat')));
+  const [boat, ...others] = await nodes();
+  assert.ok(boat?.data.assetId && others.length === 0);
+  assert.equal(orders(), 1);
+
+  const flip = (settings: object, id: string) =>
+    toolCall('image.edit', { sourceNodeId: boat.id, actionId: 'image.flip', settings }, id);
+  endpoint.play(flip({ sideways: true }, 'wrong'), flip({}, 'flipped'), { pieces: ['It is mirrored.'] });
+  await sayInChat(page, '把这张图片水平翻转');
+  await sees('It is mirrored.');
+  assert.equal(heardOf(endpoint, 'wrong').error, 'INVALID_PARAMS');
+  assert.ok(heardOf(endpoint, 'flipped').ok, JSON.stringify(heardOf(endpoint, 'flipped')));
+  assert.equal((await nodes()).length, 2);
+
+  const shoot = (id: string) =>
+    toolCall('video.generate', { prompt: 'the boat sails', title: 'Sailing' }, id);
+  endpoint.play(shoot('declined'));
+  await sayInChat(page, '生成一段船航行的视频');
+  assert.match(await asked(), /^Sailing：.*gen4/i);
+  await choose('agent-approval-deny');
+  await sees('工具操作未完成');
+  assert.equal(orders(), 1);
+  endpoint.play(shoot('film'), { pieces: ['The film is there.'] });
+  await sayInChat(page, '还是生成这段视频吧');
+  await asked();
+  await choose('agent-approval-once');
+  await sees('The film is there.');
+  assert.ok(heardOf(endpoint, 'film').ok, JSON.stringify(heardOf(endpoint, 'film')));
+  assert.equal(orders(), 2);
+  assert.ok((await nodes()).some(({ type, data }) => type === 'video' && data.assetId));
+});

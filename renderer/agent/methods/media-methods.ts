@@ -1,0 +1,294 @@
+// The agent has pictures, films and sounds made, and edits them: on cards of the canvas, by the ways that people use there. A film
+// is put to the user first, with the settings with which it will be made.
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { besideAllNodes } from '../../../config/canvas-model/geometry/node-placement.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import { failure, messageOf } from '../../../config/contracts/failure.ts';
+import {
+  isNonBlank,
+  isNonEmptyText,
+  isText,
+  type JsonObject,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
+import {
+  nativeImageActionSettingsDefinition,
+  nativeImageActionSettingsSchema,
+  normalizeNativeImageActionSettings,
+} from '../../../config/contracts/media/image-action-settings.ts';
+import { MEDIA_ACTIONS, type MediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
+import {
+  nativeVideoActionSettingsDefinition,
+  nativeVideoActionSettingsSchema,
+  normalizeNativeVideoActionSettings,
+} from '../../../config/contracts/media/video-action-settings.ts';
+import { completeMediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
+import { newNodeGeometry, newNodeId } from '../../canvas-engine/edits/node-factory.ts';
+import { describeGenerationFailure } from '../../media-generation/failures/generation-failures.ts';
+import type { MediaGenerationResult } from '../../media-generation/generation-request.ts';
+import { mediaKindOfNode, nodeOwnMediaRoute } from '../../model-routes/media-routes.ts';
+import {
+  type Ask,
+  nodeGenerationConfiguration,
+} from '../../model-routes/node-parameters/node-configuration.ts';
+import {
+  configurationModelIdentity,
+  nodeDataWith,
+} from '../../model-routes/node-parameters/node-parameter-configuration.ts';
+import type { NodeParameterConfiguration } from '../../model-routes/node-parameters/node-parameters.ts';
+import { createNodeParameterPlatformRequest } from '../../model-routes/node-parameters/platform-request.ts';
+import {
+  type AgentMethod,
+  type MethodCall,
+  type MethodResult,
+  outcomeUnknown,
+  withOwnParamsOnly,
+} from './agent-method.ts';
+import { openCanvas, requireUnlocked, writeCanvas } from './canvas-write.ts';
+import { ANY_OBJECT, closed, type Schema, text } from './parameter-schemas.ts';
+
+const PLUGIN = 'core-canvas';
+const NODE = text(240, 1);
+const UNCERTAIN: readonly unknown[] = ['outcome-unknown', 'submitted'];
+const MAX_SHOWN = 10;
+const NAMES: Readonly<Record<CloudMediaKind, string>> = {
+  image: '新图片',
+  video: '新视频',
+  audio: '新音频',
+  '3d': '新模型',
+};
+/** What else they need, or leave behind, has no proof yet. */
+const NOT_OFFERED = ['audio.transcribe', 'image.panorama-repair', 'video.draw-animation'];
+
+const refuse = (reason: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS: ${reason}` });
+
+/** The user has agreed to settings here, not to the whole canvas. */
+const canvasOf = ({ documentHash: _, ...call }: MethodCall) => openCanvas(call);
+
+interface PlannedCard {
+  readonly node: CanvasNode;
+  readonly isNew: boolean;
+  readonly configuration: NodeParameterConfiguration;
+  /** Of all that decides what will be made. */
+  readonly digest: string;
+}
+
+function cardFor(kind: CloudMediaKind, params: JsonObject, document: CanvasDocument): CanvasNode {
+  const { sourceNodeId, title } = params;
+  if (isNonEmptyText(sourceNodeId)) {
+    const node = nodesById(document).get(sourceNodeId);
+    if (!node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
+    if (mediaKindOfNode(node) !== kind) throw refuse(`sourceNodeId is no card for ${kind}`);
+    return node;
+  }
+  if (kind === '3d') throw failure('MEDIA_SOURCE_NODE_REQUIRED');
+  if (!isNonBlank(params.prompt)) throw refuse('prompt is required for a new card');
+  const data = isNonBlank(title) ? { title } : {};
+  const options = { id: newNodeId() };
+  const { size = { width: 0, height: 0 } } = newNodeGeometry(kind, { x: 0, y: 0 }, data, options);
+  return newNodeGeometry(kind, besideAllNodes(document, size), data, options);
+}
+
+async function plannedCard(kind: CloudMediaKind, params: JsonObject, call: MethodCall): Promise<PlannedCard> {
+  const { document } = await canvasOf(call);
+  requireUnlocked(document);
+  const card = cardFor(kind, params, document);
+  const { prompt, parameters } = params;
+  const words = isText(prompt) && (kind === 'audio' ? { text: prompt, prompt } : { prompt });
+  const prompted = words ? { ...card, data: { ...card.data, ...words } } : card;
+  const request = createNodeParameterPlatformRequest(call.backend);
+  const ask: Ask = (path, sent) => request('', path, sent);
+  const before = await nodeGenerationConfiguration(ask, document, prompted);
+  if (!before.route.modelId) throw failure('MEDIA_ROUTE_REQUIRED', { kind });
+  const wishes = objectOf(parameters);
+  const data = await nodeDataWith(ask, prompted, before, wishes).catch((error) => {
+    throw refuse(messageOf(error));
+  });
+  // It is made by the model that was told, whatever is used for other cards by then.
+  const mediaRoute = nodeOwnMediaRoute(prompted) ?? completeMediaRoute(before.route);
+  const node = { ...prompted, data: { ...(mediaRoute && { mediaRoute }), ...data } };
+  const configuration = { ...before, value: { ...before.value, ...wishes } };
+  const isNew = !isNonEmptyText(params.sourceNodeId);
+  const identity = configurationModelIdentity(configuration);
+  const basis = [
+    !isNew && node.id,
+    identity,
+    before.authorityDigest,
+    configuration.value,
+    dataOf(node).prompt,
+  ];
+  return { node, isNew, configuration, digest: sha256Hex(JSON.stringify(basis)) };
+}
+
+/** The model and the settings with which it will run. */
+function summaryOf({ node, configuration }: PlannedCard, kind: CloudMediaKind): string {
+  const { controls, value, modelLabel, modeLabel } = configuration;
+  const settings = controls.flatMap(({ id, label, choices, unit = '' }) => {
+    const given = value[id];
+    if (given === undefined || given === '' || given === null) return [];
+    const shown = choices?.find((choice) => choice.value === given)?.label ?? `${String(given)}${unit}`;
+    return [`${label} ${shown}`];
+  });
+  const { title, clipTitle } = dataOf(node);
+  const model = [modelLabel, modeLabel].filter(isNonEmptyText).join(' ');
+  return `${title || clipTitle || NAMES[kind]}：${[model, ...settings.slice(0, MAX_SHOWN)].join(' · ')}`;
+}
+
+async function generate(kind: CloudMediaKind, params: JsonObject, call: MethodCall): Promise<MethodResult> {
+  const { media, documentHash, place, signal } = call;
+  if (!media) throw failure('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
+  const planned = await plannedCard(kind, params, call);
+  if (documentHash !== undefined && documentHash !== planned.digest) {
+    throw failure('GENERATION_SETTINGS_CHANGED');
+  }
+  const { node, isNew, configuration } = planned;
+  await writeCard(node, isNew, call);
+  const result = await landed(media.generate(node.id, { requestId: place.requestId, signal }));
+  return settled(result, { sourceNodeId: node.id, model: configuration.modelLabel });
+}
+
+/** Nothing is written where the card says all that already. */
+async function writeCard(node: CanvasNode, isNew: boolean, { documentHash: _, ...call }: MethodCall) {
+  const { document } = await openCanvas(call);
+  const known = nodesById(document).get(node.id);
+  if (known && JSON.stringify(known.data) === JSON.stringify(node.data)) return;
+  await writeCanvas(
+    {
+      action: 'agent.canvas.edit',
+      summary: isNew ? '新增待生成的卡片' : '更新生成设置',
+      apply: (before) => ({
+        ...before,
+        nodes: isNew
+          ? [...before.nodes, node]
+          : before.nodes.map((each) => (each.id === node.id ? { ...each, data: node.data } : each)),
+      }),
+      resultOf: () => ({}),
+    },
+    call,
+  );
+}
+
+async function edit(kind: CloudMediaKind, params: JsonObject, call: MethodCall): Promise<MethodResult> {
+  const { media, place, signal } = call;
+  if (!media) throw failure('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
+  const { sourceNodeId, actionId } = params;
+  const action = actionsOf(kind).find(({ id }) => id === actionId);
+  if (!action) throw refuse(`actionId must be one of ${idsOf(kind).join(', ')}`);
+  const settings = checkedSettings(action, objectOf(params.settings));
+  const { document } = await canvasOf(call);
+  requireUnlocked(document);
+  const node = nodesById(document).get(String(sourceNodeId));
+  if (!node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
+  if (mediaKindOfNode(node) !== kind) throw refuse(`sourceNodeId shows no ${kind}`);
+  const run = { requestId: place.requestId, signal };
+  const result = await landed(media.edit(node.id, action.id, settings, run));
+  return settled(result, { sourceNodeId: node.id, actionId: action.id });
+}
+
+const actionsOf = (kind: CloudMediaKind): MediaActionSpec[] =>
+  MEDIA_ACTIONS.filter((action) => action.kind === kind && !NOT_OFFERED.includes(action.id));
+const idsOf = (kind: CloudMediaKind): string[] => actionsOf(kind).map(({ id }) => id);
+
+/** A refusal tells what there is to set. */
+function checkedSettings({ id, kind, settings: complete }: MediaActionSpec, given: JsonObject): JsonObject {
+  const isImage = kind === 'image' && nativeImageActionSettingsDefinition(id) !== undefined;
+  const isVideo = kind === 'video' && nativeVideoActionSettingsDefinition(id) !== undefined;
+  try {
+    if (isImage) return normalizeNativeImageActionSettings(id, given);
+    if (isVideo) return normalizeNativeVideoActionSettings(id, given);
+    return complete ? complete(given) : given;
+  } catch (error) {
+    const schema = isImage
+      ? nativeImageActionSettingsSchema(id)
+      : isVideo
+        ? nativeVideoActionSettingsSchema(id)
+        : undefined;
+    const hint = schema ? ` The settings of ${id} are ${JSON.stringify(schema)}` : '';
+    throw refuse(`${messageOf(error)}.${hint}`);
+  }
+}
+
+/** What may have been ordered is never called failed: its card tells of it once it comes. */
+async function landed(made: Promise<MediaGenerationResult>): Promise<MediaGenerationResult> {
+  const result = await made.catch((error) => {
+    const isUncertain = UNCERTAIN.includes(describeGenerationFailure(error)?.status);
+    throw isUncertain ? outcomeUnknown(error) : error;
+  });
+  if (result.status === 'submitted') throw outcomeUnknown(failure('MEDIA_TASK_SUBMITTED'));
+  return result;
+}
+
+function settled(
+  { preview: _, writebackTiming: _timing, ...result }: MediaGenerationResult,
+  facts: JsonObject,
+): MethodResult {
+  const { historyRef, canonicalRevision } = result;
+  if (!historyRef) throw outcomeUnknown(failure('MEDIA_RESULT_UNCONFIRMED'));
+  return {
+    data: { ok: true, ...result, ...facts },
+    historyRef,
+    ...(canonicalRevision !== undefined && { canonicalRevision }),
+  };
+}
+
+const GENERATION: Schema = {
+  sourceNodeId: NODE,
+  prompt: text(20_000, 1),
+  title: text(200, 1),
+  parameters: ANY_OBJECT,
+};
+const DESCRIPTIONS: Readonly<Record<CloudMediaKind, string>> = {
+  image: 'Have a picture made from a prompt',
+  video: 'Have a film made from a prompt. The user confirms its settings first',
+  audio: 'Have a text spoken, or a sound made. The prompt is the very text that is spoken',
+  '3d': 'Have a 3D model made on a card for models',
+};
+
+const generation = (kind: CloudMediaKind): AgentMethod => ({
+  mutates: true,
+  pluginId: PLUGIN,
+  declaration: {
+    method: `${kind}.generate`,
+    description: `${DESCRIPTIONS[kind]}. sourceNodeId names the card that it is for; without one a new card is added. What is linked to the card goes in with it. parameters are settings of its model by their ids; a refusal names what is wrong with them.`,
+    inputSchema: closed(GENERATION, kind === '3d' ? ['sourceNodeId'] : []),
+  },
+  ...(kind === 'video' && {
+    isAlwaysAsked: true,
+    async preview(params, call) {
+      const planned = await plannedCard(kind, params, call);
+      return {
+        data: { status: 'validation_only' },
+        targets: [{ id: planned.node.id, title: summaryOf(planned, kind) }],
+        documentHash: planned.digest,
+        ifChanged: 'GENERATION_SETTINGS_CHANGED',
+      };
+    },
+  }),
+  execute: (params, call) => generate(kind, params, call),
+});
+
+const editing = (kind: CloudMediaKind): AgentMethod => ({
+  mutates: true,
+  pluginId: PLUGIN,
+  declaration: {
+    method: `${kind}.edit`,
+    description: `Apply a tool to what a card shows; the result comes beside it. ${actionsOf(kind)
+      .map(({ id, english }) => `${id}: ${english}`)
+      .join(
+        '; ',
+      )}. settings are those of the action; a refusal names them all. What a model is to do goes into settings.prompt.`,
+    inputSchema: closed(
+      { sourceNodeId: NODE, actionId: { type: 'string', enum: idsOf(kind) }, settings: ANY_OBJECT },
+      ['sourceNodeId', 'actionId'],
+    ),
+  },
+  execute: (params, call) => edit(kind, params, call),
+});
+
+export const MEDIA_METHODS = [
+  ...(['image', 'video', 'audio', '3d'] as const).map(generation),
+  ...(['image', 'video', 'audio'] as const).map(editing),
+].map(withOwnParamsOnly);

@@ -1,0 +1,16 @@
+// What the workspace does with the media of a card, in the same way as when a person asks for it there.
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { MediaGenerationResult } from '../../media-generation/generation-request.ts';
+
+export interface MediaWork {
+  /** Makes what the card says. */
+  generate(nodeId: string, run: MediaRun): Promise<MediaGenerationResult>;
+  /** Applies a tool to what the card shows. */
+  edit(nodeId: string, actionId: string, settings: JsonObject, run: MediaRun): Promise<MediaGenerationResult>;
+}
+
+export interface MediaRun {
+  /** The agent's, by which its progress is found. */
+  readonly requestId: string;
+  readonly signal: AbortSignal;
+}

@@ -1,0 +1,92 @@
+// Media that the agent asks for are made as if a person had asked for them at the card, also while nobody looks at its canvas.
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import type { MediaRun, MediaWork } from '../../agent/methods/media-work.ts';
+import type { CanvasScope } from '../../backend/canvas-scope.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
+import { mediaActionNodePatch } from '../../media-actions/registry/media-action-patches.ts';
+import type { MediaGenerationResult } from '../../media-generation/generation-request.ts';
+import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+import { runImageToolAction } from '../../nodes/image/run/run-image-tool.ts';
+import { type RecipeStore, saveImageToolRecipe } from '../../nodes/image/run/save-recipe.ts';
+import { videoActionData } from '../../nodes/video/tools/use-video-tool-action.ts';
+
+type Generate = (nodeId: string, node?: CanvasNode) => Promise<MediaGenerationResult>;
+
+export function createAgentMedia(
+  { onGenerateMedia }: Pick<CardHostOperations, 'onGenerateMedia'>,
+  scope: Required<CanvasScope>,
+  storing: RecipeStore['storing'],
+): MediaWork | undefined {
+  if (!onGenerateMedia) return undefined;
+  const { projectId } = scope;
+  const backend = () => getLocalBackend(scope);
+
+  async function stored(nodeId: string): Promise<{ document: CanvasDocument; node: CanvasNode }> {
+    const { document } = (await backend()?.projectOpen?.(scope)) ?? {};
+    const node = document?.nodes.find(({ id }) => id === nodeId);
+    if (!document || !node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
+    return { document, node };
+  }
+
+  const generateOn =
+    (document: CanvasDocument, { requestId, signal }: MediaRun): Generate =>
+    (nodeId, node) => {
+      const options = { scope, signal, agentRequestId: requestId };
+      return onGenerateMedia(nodeId, node, document, options) as Promise<MediaGenerationResult>;
+    };
+
+  return Object.freeze<MediaWork>({
+    async generate(nodeId, run) {
+      const { document, node } = await stored(nodeId);
+      // A tool that was used on the card before is no part of what is wished for now.
+      const { operation } = dataOf(node);
+      const plain = { ...node, data: { ...node.data, operation: 'generate', mediaActionId: undefined } };
+      return generateOn(document, run)(nodeId, operation === 'edit' ? plain : undefined);
+    },
+    async edit(nodeId, actionId, settings, run) {
+      const { document, node } = await stored(nodeId);
+      const generate = generateOn(document, run);
+      const store = { backend: backend(), projectId, storing };
+      if (node.type === 'audio') {
+        return generate(nodeId, {
+          ...node,
+          data: { ...node.data, ...mediaActionNodePatch(actionId, settings) },
+        });
+      }
+      if (actionId.startsWith('video.')) {
+        const result = await generate(nodeId, { ...node, data: videoActionData(node, actionId, settings) });
+        const recipe = { editorSettings: settings, editorTool: undefined, editorRecipeActionId: actionId };
+        await saveImageToolRecipe(store, nodeId, recipe, dataOf(node)).catch((reason) =>
+          console.warn('[agent] the settings of the tool are not kept', reason),
+        );
+        return result;
+      }
+      const made: MediaGenerationResult[] = [];
+      const route = resolveNodeMediaRoute(node, objectOf(document.settings), 'image');
+      const noted: Generate = async (...asked) => {
+        const result = await generate(...asked);
+        made.push(result);
+        return result;
+      };
+      const told = await runImageToolAction({
+        node,
+        actionId,
+        settings,
+        route,
+        store,
+        generate: noted,
+      }).catch((error) => {
+        // Its settings couldn't be kept, and the picture is there.
+        if (made.length === 0) throw error;
+        return '';
+      });
+      const [result] = made;
+      if (!result) throw failure('MEDIA_RESULT_UNCONFIRMED', told ? { text: told } : {});
+      return result;
+    },
+  });
+}
