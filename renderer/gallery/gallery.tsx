@@ -5,6 +5,8 @@ import { ACCENT_THEMES, THEME_OPTIONS } from '../settings/choices.ts';
 import { BrandMark } from '../shell/brand-mark.tsx';
 import { SettingsSelect } from '../ui/controls/select.tsx';
 import { Tabs } from '../ui/controls/tabs.tsx';
+import { AgentPieces } from './agent-pieces.tsx';
+import { AgentTurns } from './agent-turns.tsx';
 import { CanvasColours } from './canvas-colours.tsx';
 import { Chats } from './chats.tsx';
 import { Choices } from './choices.tsx';
@@ -27,6 +29,8 @@ export function Gallery({ appearance }: { appearance: AppearanceStore }) {
           <Surfaces />
           <Messages />
           <Chats />
+          <AgentTurns />
+          <AgentPieces />
           <CanvasColours />
         </div>
       </main>

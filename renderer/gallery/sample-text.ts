@@ -52,6 +52,14 @@ const SAMPLES = new Map([
   ['无法连接本地服务', 'The local service can’t be reached'],
   ['连接', 'Connect'],
   ['格式', 'Format'],
+  ['Agent 对话', 'Talking with the agent'],
+  ['Agent 组件', 'Pieces of a conversation'],
+  ['插件节点 · 已挂载', 'Plug-in card'],
+  ['ComfyUI 工作流', 'ComfyUI workflow'],
+  ['3D 导演台', '3D stage'],
+  ['写出三场戏', 'Write three scenes'],
+  ['开场的文字已经改好。', 'The words of the opening are better now.'],
+  ['成片用什么画面比例？', 'What shape shall the film have?'],
 ]);
 
 export function useSampleText(): (text: string) => string {

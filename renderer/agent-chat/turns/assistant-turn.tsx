@@ -8,7 +8,9 @@ import { failureTitle } from '../../agent/answers/failure-title.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
 import { SaidText } from '../../ui/text/said-text.tsx';
+import { CommentaryProgressMessage } from '../parts/commentary-message.tsx';
 import { ChatMessageBody } from '../text/chat-message-body.tsx';
+import { MessageName, MessageParts, Reasoning } from './message-parts.tsx';
 
 export interface AssistantTurnProps {
   message: AgentChatMessage;
@@ -21,8 +23,11 @@ export const AssistantTurn = memo(function AssistantTurn({ message, projectId }:
   const { text, status, kind } = message;
   const data = objectOf(message.data);
   const isRunning = status === 'running';
+  if (kind === 'progress') return <CommentaryProgressMessage message={message} />;
+  if (kind === 'thinking') return <Reasoning text={text} />;
   return (
     <>
+      <MessageName message={message} />
       {text.trim() !== '' && <ChatMessageBody text={t(text)} projectId={projectId} isGrowing={isRunning} />}
       {isRunning && text.trim() === '' && (
         <p className="chat-note" role="status">
@@ -30,7 +35,8 @@ export const AssistantTurn = memo(function AssistantTurn({ message, projectId }:
           {textOf(data.notice) || t('正在回复…')}
         </p>
       )}
-      {status === 'cancelled' && <FailureNote code="AGENT_REQUEST_CANCELLED" />}
+      {message.data && <MessageParts data={message.data} projectId={projectId} />}
+      {status === 'cancelled' && !data.errorReceipt && <FailureNote code="AGENT_REQUEST_CANCELLED" />}
       {(kind === 'failure' || kind === 'unknown-outcome') && <Failure data={data} kind={kind} />}
     </>
   );

@@ -5,6 +5,7 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { SentReferences } from '../composer-sent-references.tsx';
 import { chatUrl, PROMPT_ELEMENTS } from '../text/chat-elements.tsx';
 import { ChatMarkdown } from '../text/chat-markdown.tsx';
+import { SentAnnotations } from './sent-annotations.tsx';
 
 const STEERING: Readonly<Record<string, string>> = {
   accepting: '正在接收补充…',
@@ -45,6 +46,7 @@ export const UserTurn = memo(function UserTurn({ message }: { message: AgentChat
       {(text !== '' || isSteering) && (
         <UserPromptBubble text={text} {...(isSteering && { steeringStatus: status ?? '' })} />
       )}
+      <SentAnnotations message={message} />
     </>
   );
 });

@@ -1,0 +1,123 @@
+import { useState } from 'react';
+import { DeletionConfirmationDialog } from '../agent-chat/decisions/deletion-confirmation-dialog.tsx';
+import {
+  ArtifactAssetCard,
+  ArtifactPreviewFailed,
+  AudioArtifactChip,
+  GeneratedSubImage,
+  HandoffTargetsNotice,
+  MediaModelSelector,
+  MediaUnavailableMark,
+  TurnArtifacts,
+} from '../agent-chat/parts/artifact-views.tsx';
+import { ExpandableText } from '../agent-chat/parts/expandable-text.tsx';
+import { FileSegment, MentionFileRow } from '../agent-chat/parts/file-views.tsx';
+import {
+  AgentTagsRow,
+  BrailleSpinner,
+  ConnectorSegment,
+  HistoryRailPreview,
+  InlineColorValue,
+  ModelSegment,
+  SessionCostPopover,
+} from '../agent-chat/parts/message-extras.tsx';
+import {
+  AgentPromoBanner,
+  AttachmentNoticeDialog,
+  ControllerRecoveryBanner,
+  DiffReviewBar,
+  LoopGuardDock,
+  SkillReloadDock,
+  StartupNotices,
+  ToolConfirmMiniBar,
+} from '../agent-chat/parts/notices.tsx';
+import { EditablePromptBlock, PromptBlock } from '../agent-chat/parts/prompt-block.tsx';
+import { AgentTodoCard, PlanTimelineRow, TodoCard } from '../agent-chat/parts/todo-card.tsx';
+import { ModelDownloadState } from '../agent-chat/timeline/model-download-state.tsx';
+import { Button } from '../ui/controls/button.tsx';
+import { useSampleText } from './sample-text.ts';
+import { Row, Section } from './section.tsx';
+
+const PROMPT =
+  '清晨的海边，薄雾，远处一艘小船，低机位，冷色调，电影感构图，地平线压低，留出标题位置，画面安静而开阔，颗粒感轻微。';
+const TODOS = [
+  { id: 'a', text: '写出三场戏', status: 'completed' },
+  { id: 'b', text: '生成开场画面', status: 'running' },
+  { id: 'c', text: '挑选海浪声', status: 'pending' },
+];
+const REMOVED = ['a.png', 'b.png', 'notes.md'].map((name, at) => ({
+  path: at < 2 ? `/film/shots/${name}` : `/film/${name}`,
+  name,
+  directory: at < 2 ? '/film/shots/' : '/film/',
+  kind: 'file' as const,
+}));
+const DELETION = {
+  method: 'workspace.remove',
+  status: 'waiting',
+  data: { fingerprint: '0'.repeat(64), targets: REMOVED },
+};
+
+/** Pieces of a conversation whose data come from elsewhere. */
+export function AgentPieces() {
+  const t = useSampleText();
+  const [open, setOpen] = useState<'deletion' | 'attachment'>();
+  const [prompt, setPrompt] = useState(PROMPT);
+  const close = () => setOpen(undefined);
+  return (
+    <Section title={t('Agent 组件')}>
+      <TodoCard items={TODOS} />
+      <AgentTodoCard items={TODOS.map(({ id, text, status }) => ({ id, goal: text, status }))} />
+      <PlanTimelineRow />
+      <PromptBlock text={PROMPT} />
+      <EditablePromptBlock paramKey="prompt" value={prompt} onChange={setPrompt} />
+      <ExpandableText text={`${PROMPT}\n${PROMPT}\n${PROMPT}`} />
+      <Row>
+        <ToolConfirmMiniBar />
+        <InlineColorValue value="#2f6f8f" />
+        <ModelSegment model="sdxl" />
+        <ConnectorSegment name="drive" />
+        <FileSegment filename="voice.wav" />
+        <BrailleSpinner />
+        <MediaUnavailableMark />
+      </Row>
+      <AgentTagsRow />
+      <MediaModelSelector />
+      <TurnArtifacts />
+      <HandoffTargetsNotice />
+      <Row>
+        <ArtifactAssetCard name="cover.png" meta="PNG" />
+        <AudioArtifactChip name="waves.wav" />
+        <MentionFileRow name="brief.md" meta="2 KB" />
+      </Row>
+      <ArtifactPreviewFailed name="clip.mp4" />
+      <GeneratedSubImage />
+      <HistoryRailPreview user={t('写出三场戏')} agent={t('开场的文字已经改好。')} />
+      <LoopGuardDock />
+      <AgentPromoBanner />
+      <StartupNotices />
+      <SkillReloadDock />
+      <DiffReviewBar />
+      <ModelDownloadState params="" />
+      <SessionCostPopover costs={{ rows: [{ label: 'Tokens', value: '480' }], total: '0.02' }} />
+      <ControllerRecoveryBanner status="outcome-unknown" available sending={false} onRecover={close} />
+      <Row>
+        <Button actionId="gallery.agent-deletion" onClick={() => setOpen('deletion')}>
+          {t('删除')}
+        </Button>
+        <Button actionId="gallery.attachment-notice" onClick={() => setOpen('attachment')}>
+          {t('附件说明')}
+        </Button>
+      </Row>
+      {open === 'deletion' && (
+        <DeletionConfirmationDialog
+          pending={DELETION}
+          projectId="film"
+          labelTarget={(_, id) => id}
+          onCancel={close}
+          onConfirm={close}
+        />
+      )}
+      <AttachmentNoticeDialog open={open === 'attachment'} onClose={close} />
+    </Section>
+  );
+}
