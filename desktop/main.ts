@@ -2,7 +2,12 @@ import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 import { COMPILED_CODE, userDataDirectory } from './app/application-folders.ts';
 
+const args = process.argv.slice(2);
 // What the first start has compiled shortens all later ones.
-enableCompileCache(join(userDataDirectory(process.argv.slice(2)), COMPILED_CODE));
-const { startDesktopApplication } = await import('./app/application.ts');
-await startDesktopApplication();
+enableCompileCache(join(userDataDirectory(args), COMPILED_CODE));
+const { openRuntime } = await import('./app/opening.ts');
+const opening = await openRuntime(args);
+if (opening) {
+  const { startDesktopApplication } = await import('./app/application.ts');
+  await startDesktopApplication(opening);
+}

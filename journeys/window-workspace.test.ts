@@ -1,6 +1,7 @@
 // Workspace windows open, survive their pages and the host, and come back where they were.
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
@@ -119,19 +120,24 @@ test('no browser outlives a killed host, and the next start notes the unclean en
     spawn(process.execPath, ['dist/programs/desktop.js', `--user-data-dir=${join(home, 'data')}`], {
       cwd: join(import.meta.dirname, '..'),
       env: { ...process.env, HOME: home, FABRIO_DEVELOPMENT: '1', FABRIO_RENDERER_URL: page },
-      stdio: 'ignore',
+      stdio: ['ignore', 'pipe', 'ignore'],
     });
+  /** It says so once everything but its page is there. */
+  const opens = async ({ stdout }: ChildProcess) => {
+    await once(stdout!, 'data');
+    await until(() => processesOf(profile, '--type=renderer').length, 'the page');
+  };
   const ended = (host: ChildProcess) => until(() => host.exitCode !== null || host.signalCode, 'its end');
   let host = start();
   try {
-    await until(() => processesOf(profile, '--type=renderer').length, 'the page');
+    await opens(host);
     const processes = processesOf(profile);
     host.kill('SIGKILL');
     const isOver = () => processes.every((id) => !existsSync(`/proc/${id}`));
     await until(isOver, 'the end of every browser process');
     host = start();
-    await until(() => readdirSync(crashes).find((name) => name.startsWith('incident-')), 'the record');
-    await until(() => processesOf(profile, '--type=renderer').length, 'the page again');
+    await opens(host);
+    assert.ok(readdirSync(crashes).some((name) => name.startsWith('incident-')));
     host.kill('SIGTERM');
     await ended(host);
     assert.equal(host.exitCode, 0);

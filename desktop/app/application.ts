@@ -14,6 +14,7 @@ import { DESKTOP_CONFIGURATION_FILE } from '../../local-backend/files/desktop-co
 import { readAgentBridgeCredential } from '../../local-backend/runtime/agent-bridge-credential.ts';
 import { createBrowserImportAuthority } from '../../local-backend/services/browser-import/browser-import-authority.ts';
 import { createConnectorCredentialSettings } from '../configuration/connector-credentials.ts';
+import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import { createLoginItem } from '../runtime/system/login-item.ts';
 import { createNetwork } from '../runtime/system/network.ts';
 import { createDesktopPreferences, syncDesktopProxyMode } from '../shared/desktop-preferences.ts';
@@ -33,10 +34,10 @@ import { registerImportScheme } from './browser-import/import-scheme.ts';
 import { createBrowserImportProtocolLifecycle } from './browser-import/protocol-lifecycle.ts';
 import { createDesktopShellLifecycle } from './desktop-shell.ts';
 import { type Speaking, saidOver } from './dialog-texts.ts';
-import { createFabrioRuntime } from './fabrio-runtime.ts';
 import { registerDesktopAgentBridgeIpc } from './ipc/agent-bridge-ipc.ts';
 import { registerDesktopApplicationIpc } from './ipc/application-ipc.ts';
 import { createKnowingIpc } from './ipc/knowing-ipc.ts';
+import type { Opening } from './opening.ts';
 import {
   attachPersistenceWindow,
   createPersistenceAwareIpc,
@@ -47,18 +48,13 @@ import { createAgentBridgeRequestAuthority } from './server-process/server-reque
 import { createUserLanguage } from './user-language.ts';
 import { createDesktopWorkspaceWindows } from './workspace-windows.ts';
 
-/** Answers nothing when the application runs already: it has this start's arguments. */
-export async function startDesktopApplication(): Promise<DesktopApplicationLifecycle | undefined> {
+export async function startDesktopApplication({
+  runtime,
+  hearLaterStarts,
+}: Opening): Promise<DesktopApplicationLifecycle> {
   const args = process.argv.slice(2);
   const { env } = process;
-  const runtime = createFabrioRuntime(args);
   const { app } = runtime;
-  const { isFirst, answer } = await app.claimSingleInstance();
-  if (!isFirst) {
-    if (answer && process.stdout.isTTY) console.log(answer);
-    app.exit(0);
-    return undefined;
-  }
 
   const services: DesktopApplicationServices = {};
   const getPersistence = () => lifecycle.persistence();
@@ -67,11 +63,9 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
   const preferences = createDesktopPreferences({
     filePath: join(app.path('userData'), DESKTOP_CONFIGURATION_FILE),
     app: {
-      disableGpu: app.disableGpu,
       setLoginItem: createLoginItem('Fabrio', [process.execPath, ...ownArguments()]),
     },
   });
-  preferences.applyPreReady();
   const userLanguage = createUserLanguage(join(app.path('userData'), 'user-language'));
   const network = createNetwork();
   const proxyResolver = createDesktopProxyResolver(network.resolveProxy);
@@ -118,6 +112,7 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
     browserImports.receiveArguments(later.args);
     workspace.getMainWindow()?.requestWorkspaceShow();
   });
+  hearLaterStarts();
 
   const connectorCredentialSettings = createConnectorCredentialSettings(
     app.path('userData'),
@@ -231,11 +226,7 @@ export async function startDesktopApplication(): Promise<DesktopApplicationLifec
   return lifecycle;
 }
 
-async function sayStartFailed(
-  runtime: ReturnType<typeof createFabrioRuntime>,
-  reader: Speaking,
-  error: unknown,
-): Promise<void> {
+async function sayStartFailed(runtime: DesktopRuntime, reader: Speaking, error: unknown): Promise<void> {
   const message = messageOf(error);
   console.error(`[desktop] the application can't start: ${message}`);
   if (!runtime.app.hasDisplay) return;

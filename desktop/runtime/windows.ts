@@ -2,7 +2,7 @@
 
 import type { Protocol } from 'devtools-protocol';
 import { type AppWindow, createWindowFrame, type Placement, type Rect } from './app-window.ts';
-import { BLANK_PAGE, type Browser, type BrowserEnd } from './browser.ts';
+import { BLANK_PAGE, type Browser, type BrowserEnd, type OpenedTarget } from './browser.ts';
 import { createEvents, type Events } from './events.ts';
 import type { IpcCalls } from './ipc.ts';
 import { createPage, type Page } from './page.ts';
@@ -57,6 +57,11 @@ export interface WindowsHost extends Windows, Events<WindowsEvents> {
   stop(): Promise<void>;
 }
 
+interface WindowTarget {
+  target: OpenedTarget;
+  windowId: Protocol.Browser.WindowID;
+}
+
 interface Shown {
   window: AppWindow;
   own: boolean;
@@ -90,6 +95,8 @@ export function createWindows(
   let lastId = 0;
   let theme: SystemTheme = { dark: false, forcedColors: false, highContrast: false };
   let workAreas: Rect[] = [];
+  /** A hidden one that was opened before anybody asked for it. */
+  let spare: Promise<WindowTarget> | null = null;
 
   function openBrowser(): Promise<Browser> {
     if (stopping) return Promise.reject(new Error('The application is ending'));
@@ -113,8 +120,39 @@ export function createWindows(
     }
   }
 
+  /** With the browser comes the first window, which takes its time as well. */
+  function getReady(): Promise<Browser> {
+    const opened = openBrowser();
+    if (!spare) {
+      const early = opened.then((started) => openTarget(started, true));
+      const forget = () => {
+        if (spare === early) spare = null;
+      };
+      early.then(({ target }) => target.detached).then(forget, forget);
+      spare = early;
+    }
+    return opened;
+  }
+
+  async function openTarget({ pipe, openWindow }: Browser, hidden: boolean): Promise<WindowTarget> {
+    const target = await openWindow();
+    const { windowId } = await pipe.send('Browser.getWindowForTarget', { targetId: target.id });
+    // Minimised is the one way to hide a window everywhere: at once, before it can be seen.
+    if (hidden) {
+      await pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
+    }
+    return { target, windowId };
+  }
+
+  async function takeSpare(): Promise<WindowTarget | null> {
+    const early = spare;
+    spare = null;
+    return early?.catch(() => null) ?? null;
+  }
+
   function ended(end: BrowserEnd): void {
     browser = null;
+    spare = null;
     running = null;
     const windows = [...shown.values()];
     shown.clear();
@@ -136,15 +174,11 @@ export function createWindows(
   }
 
   async function open(options: WindowOptions, channels: IpcCalls, own: boolean): Promise<AppWindow> {
-    const { pipe, openWindow } = await openBrowser();
-    const target = await openWindow();
-    const { session } = target;
+    const browser = await openBrowser();
+    const { pipe } = browser;
     const hidden = options.show === false;
-    const { windowId } = await pipe.send('Browser.getWindowForTarget', { targetId: target.id });
-    // Minimised is the one way to hide a window everywhere: at once, before it can be seen.
-    if (hidden) {
-      await pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
-    }
+    const { target, windowId } = (hidden && (await takeSpare())) || (await openTarget(browser, hidden));
+    const { session } = target;
     const screens = await session.send('Emulation.getScreenInfos').catch(() => ({ screenInfos: [] }));
     workAreas = screens.screenInfos
       .sort((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
@@ -209,7 +243,7 @@ export function createWindows(
     },
     theme: () => ({ ...theme }),
     workAreas: () => (workAreas.length ? workAreas : [USUAL_SCREEN]),
-    browser: openBrowser,
+    browser: getReady,
     running: () => running,
     async stop() {
       stopping = true;

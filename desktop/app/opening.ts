@@ -1,0 +1,31 @@
+// What comes first at every start. The browser needs longer than the rest of the application takes to load, so it begins
+// before that.
+import { join } from 'node:path';
+import { DESKTOP_CONFIGURATION_FILE } from '../../local-backend/files/desktop-configuration.ts';
+import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
+import { createDesktopPreferences } from '../shared/desktop-preferences.ts';
+import { createFabrioRuntime } from './fabrio-runtime.ts';
+
+export interface Opening {
+  runtime: DesktopRuntime;
+  /** To be called by who listens to later starts from then on. Until that they wait. */
+  hearLaterStarts(): void;
+}
+
+/** Answers nothing when the application runs already: it has this start's arguments. */
+export async function openRuntime(args: readonly string[]): Promise<Opening | undefined> {
+  const runtime = createFabrioRuntime(args);
+  const { app } = runtime;
+  const { isFirst, answer } = await app.claimSingleInstance();
+  if (!isFirst) {
+    if (answer && process.stdout.isTTY) console.log(answer);
+    app.exit(0);
+    return undefined;
+  }
+  const hearLaterStarts = app.on('second-instance', ({ prevent }) => prevent());
+  const filePath = join(app.path('userData'), DESKTOP_CONFIGURATION_FILE);
+  createDesktopPreferences({ filePath, app }).applyPreReady();
+  // Whoever opens the first window hears of a failure.
+  if (app.hasDisplay) app.ready().catch(() => {});
+  return { runtime, hearLaterStarts };
+}
