@@ -15,7 +15,10 @@ import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import { AssetRowThumbnail } from '../canvas-view/assets/asset-row-thumbnail.tsx';
 import { useTranslate } from '../i18n/language.tsx';
+import { resourceAssetHref } from '../media/resources/resource-address.ts';
+import { requestResourcePreview } from '../media/resources/resource-preview-request.ts';
 import { kindOfFile } from '../model/importing/imported-files.ts';
+import { requestCanvasFocus } from '../model/viewport/viewport-registry.ts';
 import { Icon } from '../ui/controls/icon.tsx';
 
 export type NamedThing = Pick<ComposerReference, 'id' | 'kind' | 'label'> &
@@ -54,6 +57,13 @@ export function ReferencePicture({
   return <AssetRowThumbnail row={{ assetId, kind: pictured, contentVersion }} projectId={projectId} />;
 }
 
+/** A card comes into sight, a file is shown. */
+function openReference(projectId: string, { id, kind, label }: NamedThing): void {
+  const [, own = ''] = /^(?:node|asset):(.*)$/s.exec(id) ?? [];
+  if (kind === 'canvas-node') requestCanvasFocus(projectId, [own]);
+  else if (own) requestResourcePreview({ href: resourceAssetHref(own, projectId, label), label, projectId });
+}
+
 export function ReferenceChip({
   projectId,
   reference,
@@ -70,9 +80,15 @@ export function ReferenceChip({
   return (
     <>
       <ReferencePicture projectId={projectId} reference={reference} nodes={nodes} />
-      <span className="chat-chip-label" data-hover-label={label}>
+      <button
+        type="button"
+        tabIndex={-1}
+        className="chat-chip-label"
+        data-hover-label={label}
+        onClick={() => openReference(projectId, reference)}
+      >
         {t(label)}
-      </span>
+      </button>
       {onRemove && (
         <button
           type="button"

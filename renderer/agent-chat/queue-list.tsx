@@ -1,5 +1,11 @@
-import { ArrowUp, Pencil, X } from 'lucide-react';
-import { type MessageQueue, prioritizeQueued, removeQueued } from '../agent/conversations/message-queue.ts';
+import { ArrowUp, ChevronUp, Pencil, X } from 'lucide-react';
+import {
+  type MessageQueue,
+  prioritizeQueued,
+  removeQueued,
+  reorderQueue,
+  waitingIn,
+} from '../agent/conversations/message-queue.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { IconButton } from '../ui/controls/icon-button.tsx';
 
@@ -15,6 +21,7 @@ export function QueueList({ queue, onChange, onTakeBack }: QueueListProps) {
   const t = useTranslate();
   const shown = queue.filter(({ status }) => status !== 'sending');
   if (shown.length === 0) return null;
+  const waiting = waitingIn(queue).map(({ id }) => id);
   return (
     <ul className="chat-queue" aria-label={t('等待发送的消息')}>
       {shown.map(({ id, text, references, revision, status, manualOnly }) => (
@@ -27,6 +34,15 @@ export function QueueList({ queue, onChange, onTakeBack }: QueueListProps) {
               size="s"
               actionId="chat.queue-send"
               onClick={() => onChange((now) => prioritizeQueued(now, id, revision))}
+            />
+          )}
+          {status === 'queued' && waiting[0] !== id && (
+            <IconButton
+              icon={ChevronUp}
+              label="提前"
+              size="s"
+              actionId="chat.queue-earlier"
+              onClick={() => onChange((now) => reorderQueue(now, earlier(waiting, id)))}
             />
           )}
           <IconButton
@@ -47,4 +63,10 @@ export function QueueList({ queue, onChange, onTakeBack }: QueueListProps) {
       ))}
     </ul>
   );
+}
+
+/** One place further to the front. */
+function earlier(ids: readonly string[], id: string): string[] {
+  const at = ids.indexOf(id);
+  return ids.with(at, ids[at - 1]!).with(at - 1, id);
 }

@@ -13,19 +13,19 @@ import {
 } from '../../config/contracts/agents/conversation-title.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { failure, finding } from '../../config/contracts/failure.ts';
-import type { ProjectAsset } from '../../config/contracts/project-asset.ts';
 import { bridgeFetch } from '../backend/bridge-session.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { recall, remember } from '../backend/stored-text.ts';
-import { agentStructuredReferenceRegistry } from '../chat/structured-references.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
 import { type ActionRuntime, createActionRuntime } from './actions/action-runtime.ts';
+import { assetRecommendationRequest } from './conversations/asset-recommendation.ts';
 import { importAgentAttachments } from './conversations/attachments.ts';
 import { type ComposerSession, createComposerSession } from './conversations/composer-session.ts';
 import { type ContextMemory, createContextMemory } from './conversations/context-memory.ts';
 import { createConversationLock } from './conversations/conversation-lock.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
 import { createForsakenWork } from './conversations/forsaken-work.ts';
+import { createMentionables } from './conversations/mentionables.ts';
 import {
   type PreparedMessage,
   prepareMessage,
@@ -44,7 +44,6 @@ import {
 } from './conversations/message-queue.ts';
 import { shareConversations } from './conversations/open-conversations.ts';
 import { waitingMessage } from './conversations/queued-request.ts';
-import { buildReferenceCandidates } from './conversations/reference-candidates.ts';
 import { skillInstructions } from './conversations/skill-instructions.ts';
 import { createThreads, type Thread, type Threads } from './conversations/threads.ts';
 import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
@@ -183,6 +182,13 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     isClosing: isPersistencePreparing,
   });
   const backend = () => getLocalBackend({ projectId, canvasId });
+  const mentionables = createMentionables({
+    projectId,
+    sessionId: conversation.id,
+    backend,
+    nodes: place.nodes,
+    messages: () => conversation.state.getState().conversation?.messages ?? [],
+  });
   const composer = createComposerSession(conversation, projectId, (files) =>
     importAgentAttachments(projectId, canvasId, backend(), files),
   );
@@ -226,15 +232,12 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     const open = backend();
     if (!open) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
     if (message.references.length > 0) await place.savePage();
-    const structured = agentStructuredReferenceRegistry.list(projectId);
-    const structuredById = Object.fromEntries(
-      structured.map((each) => [each.id, { available: true, ...each }]),
-    );
+    const structuredById = await mentionables.structuredById(message.references);
     return prepareMessage(message, {
       projectId,
       canvasId,
       backend: open,
-      structuredById,
+      ...(structuredById && { structuredById }),
       ignoreStaleSelection,
     });
   }
@@ -348,15 +351,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     changeQueue,
     composer,
     nodes: place.nodes,
-    async candidates() {
-      const { assets = {} } = (await backend()?.projectReadModels?.({ projectId })) ?? {};
-      return buildReferenceCandidates({
-        projectId,
-        nodes: place.nodes(),
-        assetsById: assets as unknown as Record<string, ProjectAsset>,
-        structured: agentStructuredReferenceRegistry.list(projectId),
-      });
-    },
+    candidates: mentionables.candidates,
     async submit(chosen: ChosenProvider, isNext = false) {
       if (composer.isBlank() || state.getState().isPreparing) return false;
       if (composer.state.getState().importing > 0) {
@@ -367,6 +362,11 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       if (unattached.length > 0 && !(await composer.attachAgain())) return false;
       const selection = { projectId, canvasId, nodeIds: place.selectedNodes() };
       const message = { ...composer.content(), selection };
+      const recommended = assetRecommendationRequest(draftOf(message.tokens), message.references);
+      if (recommended.kind === 'invalid') {
+        composer.report(finding(recommended.code));
+        return false;
+      }
       try {
         if (running) {
           changeQueue((queue) => queued(queue, waitingMessage(message), isNext));

@@ -78,6 +78,14 @@ export const AGENT_COMPOSER_MESSAGES: MessageTable = {
     '附件仍在写入当前工程，请等待导入完成后再发送。',
     'Files are still coming in. Send the message when they are there.',
   ],
+  ASSET_RECOMMENDATION_EMPTY: [
+    '请先从“引用当前工程资源”中选择一个素材，再告诉 Agent 推荐到资产中心。',
+    'First name a medium with “@”, then ask the agent to recommend it to the asset centre.',
+  ],
+  ASSET_RECOMMENDATION_AMBIGUOUS: [
+    '一次只能推荐一个素材，请保留一个引用后重新发送。',
+    'Only one medium can be recommended at a time. Keep one and send the message again.',
+  ],
   DRAWING_NODE_CHANGED: [
     '绘图动画节点已变化，请重新打开创作面板。',
     'The animation has changed. Open it again.',

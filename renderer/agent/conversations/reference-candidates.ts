@@ -27,8 +27,6 @@ export interface CandidateSources {
   readonly nodes: readonly CanvasNode[];
   readonly assetsById: Readonly<Record<string, ProjectAsset>>;
   readonly structured?: readonly StructuredReference[];
-  readonly messages?: readonly AgentChatMessage[];
-  readonly sessionId?: string;
 }
 
 const NODE_ASSET = 'node:';
@@ -42,8 +40,6 @@ export function buildReferenceCandidates({
   nodes,
   assetsById,
   structured = [],
-  messages = [],
-  sessionId,
 }: CandidateSources): ComposerReference[] {
   const shown = Object.entries(assetsById).filter(
     ([id, { available, hidden, tombstoned }]) =>
@@ -61,7 +57,6 @@ export function buildReferenceCandidates({
     })),
     ...nodes.flatMap((node) => workflowOf(projectId, node)),
     ...structured.filter(({ available }) => available !== false),
-    ...(sessionId ? messages.flatMap((message) => sessionsOf(projectId, sessionId, message)) : []),
   ];
   const byId = new Map<string, ComposerReference>();
   for (const candidate of candidates) {
@@ -98,6 +93,14 @@ function sessionsOf(
     }));
   return [{ ...own, id, label: `${textOf(stageId) || 'Agent'} · ${requestId}` }, ...children];
 }
+
+/** Earlier answers of a conversation, and those who helped with them. */
+export const agentSessionCandidates = (
+  projectId: string,
+  sessionId: string,
+  messages: readonly AgentChatMessage[],
+): StructuredReference[] =>
+  messages.flatMap((message) => sessionsOf(projectId, sessionId, message)).filter(isComposerReference);
 
 export const connectorReferenceCandidates = (projectId: string, connectors: unknown): StructuredReference[] =>
   listOf(connectors)

@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { MAX_REFERENCE_BYTES, nodeReference } from '../../../config/contracts/agents/composer-references.ts';
 import { referenceToken, textToken } from '../../../config/contracts/agents/composer-tokens.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { assetRecommendationRequest } from './asset-recommendation.ts';
 import { composeProviderPrompt, parseProjectReferencesAppendix } from './provider-prompt.ts';
 import { checkComposerReferences, checkComposerReferencesReadable } from './reference-checks.ts';
 import { checkCanvasSelectionReferences, sourceNodeReferencesFromText } from './source-nodes.ts';
@@ -123,4 +124,19 @@ test('a request says which cards it means, or leaves it to those that are chosen
   const chosen = (userText: string) =>
     checkCanvasSelectionReferences(document, selection, { ...canvas, userText }).valid.length;
   assert.deepEqual([chosen('描述当前选中的图片'), chosen('你好')], [1, 0]);
+});
+
+test('a medium is recommended alone, and only when somebody asks for it', () => {
+  const named = (...ids: string[]) => ids.map((id) => ({ ...assetReference(id), label: id }) as never);
+  const kindOf = (text: string, ...ids: string[]) => assetRecommendationRequest(text, named(...ids)).kind;
+  assert.deepEqual(
+    [
+      kindOf('把它推荐到资产中心', 'a', 'a'),
+      kindOf('把它推荐到资产中心'),
+      kindOf('推荐到资产中心吧', 'a', 'b'),
+      kindOf('推荐一部电影', 'a'),
+      kindOf('不要推荐到资产中心', 'a'),
+    ],
+    ['ready', 'invalid', 'invalid', 'none', 'none'],
+  );
 });
