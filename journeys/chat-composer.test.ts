@@ -102,13 +102,17 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   await page.keyboard.down('Control');
   await page.keyboard.press('a');
   await page.keyboard.up('Control');
-  const copied = await page.evaluate((selector) => {
-    const clipboardData = new DataTransfer();
-    const field = document.querySelector(selector)!;
-    field.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }));
-    return clipboardData.getData('text/plain');
-  }, FIELD);
-  assert.match(copied, /海 @sky\.png$/);
+  // The field hears of a selection a moment after it was made.
+  await until(
+    () =>
+      page.evaluate((selector) => {
+        const clipboardData = new DataTransfer();
+        const copy = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true });
+        document.querySelector(selector)!.dispatchEvent(copy);
+        return clipboardData.getData('text/plain') === '海 @sky.png';
+      }, FIELD),
+    'the copied text',
+  );
   await page.keyboard.press('Backspace');
   assert.equal(await written(), '');
 

@@ -80,15 +80,20 @@ export function ReferenceChip({
   return (
     <>
       <ReferencePicture projectId={projectId} reference={reference} nodes={nodes} />
-      <button
-        type="button"
-        tabIndex={-1}
-        className="chat-chip-label"
-        data-hover-label={label}
-        onClick={() => openReference(projectId, reference)}
-      >
-        {t(label)}
-      </button>
+      {onRemove ? (
+        // biome-ignore lint/a11y/noStaticElementInteractions: within the text one press sets the caret
+        <span
+          className="chat-chip-label"
+          data-hover-label={label}
+          onDoubleClick={() => openReference(projectId, reference)}
+        >
+          {t(label)}
+        </span>
+      ) : (
+        <button type="button" className="chat-chip-label" onClick={() => openReference(projectId, reference)}>
+          {t(label)}
+        </button>
+      )}
       {onRemove && (
         <button
           type="button"
