@@ -7,6 +7,7 @@ import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { createTestMedia, type TestMedia } from '../local-backend/media/test-media.ts';
 import type { Answer } from '../server/test-server.ts';
+import { openApplicationSetup } from './application-setup.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { until } from './until.ts';
 
@@ -17,9 +18,10 @@ const LAUNCHER = action('canvas.plugin-node.open-launcher');
 const ask = (setup: BrowserSetup, path: string, body?: object) =>
   setup.request(path, body) as Promise<Answer>;
 
-function installEditor({ projectsRoot }: BrowserSetup): void {
+/** Into the folder that the plug-ins of the user lie in. */
+function installEditor(plugins: string): void {
   const folder = join(import.meta.dirname, '../stand-ins/clip-editor');
-  cpSync(folder, join(projectsRoot, '../plugins/clip-studio'), { recursive: true });
+  cpSync(folder, join(plugins, 'clip-studio'), { recursive: true });
 }
 
 async function editorFrame(page: Page) {
@@ -67,7 +69,7 @@ test('a film goes into the clip editor with its captions, and what is edited the
   const media = createTestMedia(context);
   const setup = await openBrowserSetup();
   context.after(() => setup.close());
-  installEditor(setup);
+  installEditor(join(setup.projectsRoot, '../plugins'));
   const page = await setup.open();
   await page.waitForSelector('.canvas-view');
   const film = await addSubtitledFilm(setup, media);
@@ -154,4 +156,48 @@ test('a film goes into the clip editor with its captions, and what is edited the
     await page.evaluate(() => document.activeElement?.getAttribute('data-action-ui-id')),
     'canvas.plugin-node.open-launcher',
   );
+});
+
+test('closing the application waits for what the editor has not told yet, and for one that says nothing not long', async (context) => {
+  const setup = await openApplicationSetup();
+  context.after(() => setup.close());
+  installEditor(join(setup.folder, 'profile/Fabrio/projects/.quillion/plugins'));
+  let page = await setup.start();
+  await page.locator(action('canvas.add-node-menu')).click();
+  await page.locator(action('canvas.add.plugin:clip-studio')).click();
+  const openEditor = async () => {
+    await page.locator(LAUNCHER).click();
+    return editorFrame(page);
+  };
+  let frame = await openEditor();
+  await frame.evaluate(() => {
+    (window as Answer).editor.project.notes = 'not told yet';
+  });
+  const close = async () => {
+    await setup.press('alt+F4');
+    await setup.answer('退出 Fabrio', 'Return');
+  };
+  await close();
+  await setup.ended();
+
+  page = await setup.start();
+  frame = await openEditor();
+  const notes = () => frame.evaluate(() => (window as Answer).editor.project.notes);
+  assert.equal(await notes(), 'not told yet');
+  await frame.evaluate(() => {
+    const { editor } = window as Answer;
+    editor.faults.silent = true;
+    editor.project.notes = 'never told';
+  });
+  const asked = performance.now();
+  await close();
+  await setup.inFront('退出前保存未完成');
+  const waited = performance.now() - asked;
+  assert.ok(waited > 7000 && waited < 11_000, `it was told after ${waited} ms`);
+  await frame.evaluate(() => {
+    (window as Answer).editor.faults.silent = false;
+  });
+  await setup.answer('退出前保存未完成', 'Escape');
+  await close();
+  await setup.ended();
 });

@@ -99,7 +99,6 @@ export const PLUGIN_MESSAGES: MessageTable = {
     '剪辑素材尚未载入，请稍后重试退出。',
     'Files are on their way to the clip editor. Quit in a moment.',
   ],
-  clip_editor_saving: ['剪辑台正在保存，请稍后重试退出。', 'The clip editor is saving. Quit in a moment.'],
   clip_editor_not_ready: [
     '剪辑台尚未就绪，请稍后重试保存。',
     'The clip editor isn’t ready. Save again in a moment.',

@@ -377,8 +377,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   /** Asks the editor for its newest state and waits until all of it is stored. */
   async function flush(): Promise<void> {
     if (!isInitialised && pending.size === 0) return;
-    const isAlone = currentPersistenceToken() === null && !persistence.isOpen();
-    const release = isAlone ? registerExitGuard('clip_editor_saving') : undefined;
+    const isFirst = !persistence.isOpen();
     try {
       await persistence.request();
       await queue.flush();
@@ -387,8 +386,8 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       if (pending.size > 0) throw failure('clip_editor_unsaved');
       confirmedAt = performance.now();
     } finally {
-      if (isAlone) cancelPersistence();
-      release?.();
+      // A window that began to close meanwhile goes on with this answer, and ends the request itself.
+      if (isFirst && currentPersistenceToken() === null) cancelPersistence();
     }
   }
 
