@@ -49,9 +49,10 @@ import { createThreads, type Thread, type Threads } from './conversations/thread
 import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
 import { createRequestTools } from './intent/request-tools.ts';
 import { createProviderRequestLedger } from './journal/provider-request-ledger.ts';
-import type { AgentMethod } from './methods/agent-method.ts';
-import { AGENT_CATALOG, AGENT_METHODS } from './methods/agent-methods.ts';
+import { agentMethods } from './methods/agent-methods.ts';
+import { createConnectedTools } from './methods/connector-tools.ts';
 import type { MediaWork } from './methods/media-work.ts';
+import { createToolbox } from './methods/toolbox.ts';
 import { type ChosenProvider, createAgentTransport } from './turns/agent-transport.ts';
 import { runPlainTurn } from './turns/plain-turn.ts';
 
@@ -142,8 +143,9 @@ const SYSTEM_PROMPT = [
   'Change the canvas only when the user asks for it. Read it first when you need to know what is there, and say what you have done only after the result has confirmed it.',
 ].join('\n');
 
-const METHODS = new Map<string, AgentMethod>(
-  AGENT_METHODS.map((method) => [method.declaration.method, method]),
+const toolbox = createToolbox(
+  agentMethods,
+  createConnectedTools(() => getLocalBackend()),
 );
 
 const ledger = createProviderRequestLedger({ backend: () => getLocalBackend(), recall, remember });
@@ -174,7 +176,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
   });
   const actions = createActionRuntime({
     ledger,
-    methods: METHODS,
+    methods: toolbox.methods,
     backend: ({ canvasId: scope }) => getLocalBackend({ projectId, canvasId: scope })!,
     ...(place.media && { media: place.media }),
     savePage: place.savePage,
@@ -192,7 +194,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
   const composer = createComposerSession(conversation, projectId, (files) =>
     importAgentAttachments(projectId, canvasId, backend(), files),
   );
-  const toolsFor = createRequestTools(AGENT_CATALOG);
+  const toolsFor = createRequestTools(toolbox.catalog);
   let running: RunningAnswer | undefined;
   const forsaken = createForsakenWork({ projectId, conversation, lock, ledger, backend });
 
@@ -259,7 +261,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     }
     state.setState({ isAnswering: true, isPreparing: true, isElsewhere: false });
     try {
-      await forsaken.settleRest();
+      await Promise.all([forsaken.settleRest(), toolbox.ready()]);
       const { providerPrompt, references, media } = await prepared(message, queueItemId !== undefined);
       const skill = await skillInstructions(draftOf(message.tokens), backend());
       const text = draftOf(message.tokens).trim();
@@ -300,6 +302,8 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       release();
       running = undefined;
       state.setState({ isAnswering: false, isPreparing: false });
+      // Another window may have connected others.
+      void toolbox.refresh().catch(() => {});
     }
   }
 

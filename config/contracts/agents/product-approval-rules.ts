@@ -48,6 +48,8 @@ export const PRODUCT_APPROVAL_RULES = Object.freeze({
     { types: ['deletetrack'], idFields: ['trackId', 'id'], arrayFields: ['trackIds'], domain: 'track' },
   ] as readonly OperationTargets[],
   targetIdFields: ['nodeIds', 'assetIds', 'clipIds'],
+  /** What comes from outside is brought in piece by piece. */
+  singleMethods: ['browser.import_selection'] as readonly string[],
   threshold: 20,
   targetActionMethod: /(?:^|[._-])(?:move|archive|hide|reassign)/i,
   batchMethod: /(?:^|[._-])batch(?:[._-]|$)/i,

@@ -2,6 +2,7 @@
 // things at once. It is the same in the page and on the server.
 import { isNonBlank, isObject, type JsonObject, listOf } from '../json-values.ts';
 import { type OperationTargets, PRODUCT_APPROVAL_RULES as RULES } from './product-approval-rules.ts';
+import { startedPrograms } from './started-programs.ts';
 import { workspaceCommandApproval } from './workspace-command-approval.ts';
 
 export const PRODUCT_APPROVAL_RULE =
@@ -34,13 +35,22 @@ const TARGET_PARAMETERS = [
 export function productApprovalRequired(method: string, parameters: JsonObject = {}): boolean {
   if (isOnlyValidated(method, parameters)) return false;
   if (productDeletionRequired(method, parameters)) return true;
-  if (Object.hasOwn(workspaceCommandApproval, method)) return true;
+  if (mustAskEachTime(method, parameters)) return true;
   if (method === 'canvas.edit' || method === 'canvas.arrange') return false;
   if (productApprovalHint(method)) return true;
   if (movedTargets(method, parameters).size >= RULES.threshold) return true;
   if (!RULES.targetActionMethod.test(method)) return false;
   const targets = RULES.targetIdFields.flatMap((name) => listOf(parameters[name]).filter(isNonBlank));
   return new Set(targets).size >= RULES.threshold;
+}
+
+/** Allowed once, it isn't allowed for the rest of a request. */
+export function mustAskEachTime(method: string, parameters: JsonObject = {}): boolean {
+  return (
+    Object.hasOwn(workspaceCommandApproval, method) ||
+    RULES.singleMethods.includes(method) ||
+    startedPrograms(method, parameters).length > 0
+  );
 }
 
 /** Told by the method's name alone. */

@@ -1,6 +1,8 @@
 // What the user has allowed for all of one request. A call that went wrong is asked about again, and so is all of its kind.
-import { productDeletionRequired } from '../../../config/contracts/agents/product-approval.ts';
-import { workspaceCommandApproval } from '../../../config/contracts/agents/workspace-command-approval.ts';
+import {
+  mustAskEachTime,
+  productDeletionRequired,
+} from '../../../config/contracts/agents/product-approval.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { type ApprovalCategory, approvalCategories } from '../methods/approval-categories.ts';
 import { callFingerprint } from './tool-loop-guard.ts';
@@ -21,7 +23,7 @@ export function createApprovalGrants(): ApprovalGrants {
   const blocked = new Set<string>();
   const isGrantable = (method: string, params: JsonObject) =>
     !productDeletionRequired(method, params) &&
-    !Object.hasOwn(workspaceCommandApproval, method) &&
+    !mustAskEachTime(method, params) &&
     approvalCategories(method, params).length > 0 &&
     !blocked.has(callFingerprint(method, params));
   return Object.freeze({

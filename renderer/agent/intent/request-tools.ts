@@ -29,9 +29,8 @@ const KEEPS_TOOLS = ['codex-cli'];
 const MAX_DISCOVERED = 24;
 
 /** What was found stays known for the conversation. */
-export function createRequestTools(catalog: readonly CatalogTool[]) {
+export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
   const discovered = new Set<string>();
-  const natures = new Map(catalog.map(({ method, nature }) => [method, nature]));
   const declared = ({ method, description, inputSchema }: CatalogTool) => ({
     method,
     description,
@@ -40,18 +39,20 @@ export function createRequestTools(catalog: readonly CatalogTool[]) {
 
   return ({ userText, earlierText = '', provider }: ToolRequest): RequestTools => {
     const isWithout = forbidsToolUse(userText);
+
     const query = `${userText}\n${earlierText}`.trim();
-    const isRead = (method: string) => natures.get(method) === 'read';
+    const isRead = (method: string) => catalogNow().find((tool) => tool.method === method)?.nature === 'read';
     return {
       allowsTools: !isWithout,
       isRead,
       offered() {
+        const catalog = catalogNow();
         if (KEEPS_TOOLS.includes(provider)) return catalog.map(declared);
         return selectToolSurface({ query, userText, discovered: [...discovered] }, catalog).map(declared);
       },
       noteResult(method, result) {
         if (method !== 'tool.search') return;
-        for (const found of toolSearchResultMethods(result, catalog)) {
+        for (const found of toolSearchResultMethods(result, catalogNow())) {
           discovered.delete(found);
           discovered.add(found);
         }

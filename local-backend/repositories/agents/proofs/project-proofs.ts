@@ -139,6 +139,16 @@ function hasDigest({ artifactPath }: JsonObject, digest: string): boolean {
   }
 }
 
+export function isBrowserSelectionImported(claim: ActionClaim): boolean {
+  const { store, params, result } = claim;
+  return (
+    result.projectId === store.projectId &&
+    result.requestId === params.requestId &&
+    claim.ledger()?.revision === result.canonicalRevision &&
+    nodeOf(claim, result.nodeId) !== undefined
+  );
+}
+
 export function isAssetSuggested(claim: ActionClaim): boolean {
   const { assetId } = claim.result;
   const asset = assetOf(claim, assetId);

@@ -10,6 +10,7 @@ import { isMotionRenderSettled, isTextEditSettled, isWorkflowEditSettled } from 
 import { isFilmMade, isMediaMade, isPromptKnown } from './media-proofs.ts';
 import {
   isAssetSuggested,
+  isBrowserSelectionImported,
   isClipExported,
   isDialogueGrouped,
   isFileContentWritten,
@@ -54,6 +55,11 @@ const RULES: readonly ProofRule[] = [
     'agent_action_file_content_evidence_invalid',
     isFileContentWritten,
     'agent_action_file_content_evidence_invalid',
+  ),
+  rule(
+    ['browser.import_selection'],
+    'agent_action_browser_import_evidence_invalid',
+    isBrowserSelectionImported,
   ),
   rule(['asset.suggest'], 'agent_action_asset_suggestion_evidence_invalid', isAssetSuggested),
   rule(['video.generate'], 'agent_action_video_evidence_invalid', isFilmMade),

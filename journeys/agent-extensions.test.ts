@@ -1,0 +1,86 @@
+// The agent gets new tools and skills, as far as the person beside it allows.
+import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { applicationCanvas } from './canvas-page.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+
+const CARD = '[data-action-ui-id="chat.approval"]';
+const SERVER = join(import.meta.dirname, '../stand-ins/tools/tool-server.ts');
+
+const endpoint = await startChatEndpoint();
+after(() => endpoint.close());
+const { page, setup } = await applicationCanvas({ after });
+await chooseStandIn(page, endpoint);
+await openChat(page);
+
+const press = (actionId: string) => page.locator(`[data-action-ui-id="${actionId}"]:not([disabled])`).click();
+async function decide(choice: string): Promise<string[]> {
+  await press('agent-approval-trigger');
+  const offered = await page.$$eval('[role="menu"] [data-action-ui-id^="agent-approval-"]', (rows) =>
+    rows.map((row) => row.getAttribute('data-action-ui-id')!),
+  );
+  await press(`agent-approval-${choice}`);
+  return offered;
+}
+/** Answers what the model heard of its call. */
+async function carriedOut(method: string, params: object, id: string, word?: () => Promise<unknown>) {
+  endpoint.play(toolCall(method, params, id), { pieces: [`Done with ${id}.`] });
+  await sayInChat(page, `Use ${method} for ${id}`);
+  if (word) {
+    await page.waitForSelector(CARD);
+    await word();
+  }
+  await seenInChat(page, `Done with ${id}.`);
+  return heardOf(endpoint, id);
+}
+const connectors = () =>
+  page.evaluate(async () => {
+    const { connectors: all } = (await window.localBackend!.connectorList!()) as {
+      connectors: { id: string }[];
+    };
+    return all.map(({ id }) => id);
+  });
+
+test('a connector that starts a program is shown with its command, and its tools come with the next turn', async () => {
+  const connector = {
+    id: 'echoes',
+    label: 'Echoes',
+    transport: 'stdio',
+    command: process.execPath,
+    args: [SERVER, 'stdio'],
+  };
+  endpoint.play(toolCall('connector.register', connector, 'declined'));
+  await sayInChat(page, 'Use connector.register for this page');
+  await page.waitForSelector(CARD);
+  const text = await page.$eval(CARD, ({ textContent }) => textContent);
+  assert.ok(text.includes(`${process.execPath} ${SERVER} stdio`), text);
+  assert.deepEqual(await decide('deny'), ['agent-approval-once', 'agent-approval-deny']);
+  await seenInChat(page, '工具操作未完成');
+  assert.ok(!(await connectors()).includes('echoes'));
+
+  endpoint.play(toolCall('connector.register', connector, 'approved'), { pieces: ['It is there.'] });
+  await sayInChat(page, 'Use connector.register once more');
+  await page.waitForSelector(CARD);
+  await decide('once');
+  await seenInChat(page, 'It is there.');
+  assert.equal(heardOf(endpoint, 'approved').ok, true, JSON.stringify(heardOf(endpoint, 'approved')));
+  assert.ok((await connectors()).includes('echoes'));
+  const said = await carriedOut('connector.echoes.echo', { text: 'Hello there' }, 'echo');
+  assert.match(said.result, /Hello there/);
+});
+
+test('a skill is installed whole, or not at all', async () => {
+  const file = (path: string) => ({ path, content: '---\nname: shots\n---\nHow to cut.' });
+  const install = (id: string, ...paths: string[]) =>
+    carriedOut('skill.install_package', { name: 'shots', files: paths.map(file) }, id);
+  assert.match((await install('outside', 'SKILL.md', '../x')).errorMessage, /files\.path/);
+  assert.match((await install('nameless', 'notes.md')).errorMessage, /skill_package/);
+  assert.equal(existsSync(join(setup.folder, 'profile/Fabrio/x')), false);
+  const installed = await install('whole', 'SKILL.md', 'more/notes.md');
+  assert.equal(installed.ok, true, JSON.stringify(installed));
+  const read = await carriedOut('skill.read_file', { name: 'shots', path: 'more/notes.md' }, 'readback');
+  assert.match(JSON.parse(read.result).content, /How to cut/);
+});

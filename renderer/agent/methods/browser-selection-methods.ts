@@ -1,0 +1,94 @@
+// What the user has sent from his browser waits until it is brought onto the canvas. He says so himself.
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  isNonBlank,
+  isText,
+  type JsonObject,
+  listOf,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
+import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
+import { openCanvas } from './canvas-write.ts';
+import { reading } from './method-rows.ts';
+import { closed, numberIn, text } from './parameter-schemas.ts';
+
+const PLACE = numberIn(-1_000_000, 1_000_000);
+const REQUEST_ID = /^[A-Za-z0-9_-]{8,80}$/;
+
+const shownOf = ({
+  requestId,
+  kind,
+  sourceUrl,
+  sourceTitle,
+  receivedAt,
+  text: words,
+  mediaUrl,
+}: JsonObject) => ({
+  requestId,
+  kind,
+  sourceUrl,
+  sourceTitle,
+  receivedAt,
+  ...(kind === 'text' ? { text: words } : { mediaUrl }),
+});
+
+async function pending({ backend }: MethodCall) {
+  if (!backend.browserImportPending) throw failure('BROWSER_IMPORT_AUTHORITY_UNAVAILABLE');
+  return listOf(await backend.browserImportPending())
+    .map(objectOf)
+    .map(shownOf);
+}
+
+function requestOf({ requestId, position }: JsonObject) {
+  const id = isText(requestId) ? requestId.trim() : '';
+  if (!REQUEST_ID.test(id)) throw failure('INVALID_PARAMS', { text: 'INVALID_PARAMS:requestId' });
+  const { x = 0, y = 0 } = objectOf(position);
+  const place = { x: Number(x), y: Number(y) };
+  const isSound = Object.values(place).every((each) => Number.isFinite(each) && Math.abs(each) <= 1_000_000);
+  if (!isSound) throw failure('INVALID_PARAMS', { text: 'INVALID_PARAMS:position' });
+  return { requestId: id, position: place };
+}
+
+const importSelection: AgentMethod = {
+  mutates: true,
+  pluginId: 'core-canvas',
+  declaration: {
+    method: 'browser.import_selection',
+    description:
+      'Import one explicitly selected browser-extension item into the current project canvas after approval. Params: {requestId,position?}.',
+    inputSchema: closed({ requestId: text(80, 8), position: closed({ x: PLACE, y: PLACE }, ['x', 'y']) }, [
+      'requestId',
+    ]),
+  },
+  async preview(params, call) {
+    const { requestId } = requestOf(params);
+    const wanted = (await pending(call)).find((each) => each.requestId === requestId);
+    if (!wanted) throw failure('BROWSER_IMPORT_NOT_FOUND');
+    const title = [wanted.sourceTitle, wanted.sourceUrl].find(isNonBlank) ?? requestId;
+    return { data: wanted, targets: [{ id: requestId, title }] };
+  },
+  async execute(params, call) {
+    const { backend, place } = call;
+    if (!backend.approveBrowserImport) throw failure('BROWSER_IMPORT_AUTHORITY_UNAVAILABLE');
+    const { projectId, canvasId } = place;
+    const { revision: expectedRevision } = await openCanvas(call);
+    const wanted = { ...requestOf(params), projectId, canvasId, expectedRevision };
+    const answer = await backend.approveBrowserImport(wanted);
+    if (!answer.ok) throw failure('BROWSER_IMPORT_REVISION_CONFLICT');
+    const { revision: canonicalRevision, ledgerId } = answer;
+    // What the project had already needs no proof.
+    if (ledgerId === undefined) return { data: { ...answer, canonicalRevision } };
+    const historyRef = `project-ledger:${ledgerId}`;
+    return { data: { ...answer, canonicalRevision, historyRef }, historyRef, canonicalRevision };
+  },
+};
+
+export const BROWSER_SELECTION_METHODS: readonly AgentMethod[] = [
+  reading({
+    method: 'browser.selection_catalog',
+    description:
+      'List content the user explicitly selected with the Fabrio browser extension and is waiting to import. Does not read the live page, cookies, login data, or request headers.',
+    read: async (_, call) => ({ requests: await pending(call) }),
+  }),
+  withOwnParamsOnly(importSelection),
+];

@@ -1,0 +1,127 @@
+// The servers of tools that the user has connected. One that starts a program is asked about with everything that would run.
+import {
+  CATALOG_ADAPTER_ID_PATTERN,
+  CONNECTOR_LIMITS,
+  CONNECTOR_TRANSPORTS,
+  connectorResourceUri,
+  isCatalogAdapterId,
+} from '../../../config/contracts/agents/connector-contract.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { isNonBlank, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { AgentMethod } from './agent-method.ts';
+import { CONNECTORS_CHANGED } from './connector-tools.ts';
+import { changing, reading } from './method-rows.ts';
+import { ANY_OBJECT, FLAG, list, type Schema, text } from './parameter-schemas.ts';
+
+const ID: Schema = { type: 'string', pattern: CATALOG_ADAPTER_ID_PATTERN };
+const CURSOR = text(CONNECTOR_LIMITS.cursor);
+
+const invalid = (what: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${what}` });
+
+function operationOf<Name extends keyof LocalBackend>(backend: LocalBackend, name: Name) {
+  const operation = backend[name];
+  if (!operation) throw failure('CONNECTOR_CATALOG_AUTHORITY_UNAVAILABLE');
+  return operation as NonNullable<LocalBackend[Name]>;
+}
+
+function idOf({ id }: JsonObject): string {
+  const given = String(id ?? '').trim();
+  if (!isCatalogAdapterId(given)) throw invalid('id');
+  return given;
+}
+
+const page = (params: JsonObject) => ({
+  id: idOf(params),
+  ...(isNonBlank(params.cursor) && { cursor: params.cursor.slice(0, CONNECTOR_LIMITS.cursor) }),
+});
+
+export function createConnectorMethods(refreshTools: () => Promise<void>): readonly AgentMethod[] {
+  /** The change stands, also when its tools can't be read yet: nobody is to repeat it. */
+  async function told(answer: unknown): Promise<JsonObject> {
+    const code = 'CONNECTOR_TOOL_REGISTRY_REFRESH_FAILED';
+    const catalogRefresh = await refreshTools().then(
+      () => undefined,
+      () => ({ ok: false, code, retryMutation: false }),
+    );
+    window.dispatchEvent(new Event(CONNECTORS_CHANGED));
+    return { ...objectOf(answer), ...(catalogRefresh && { catalogRefresh }) };
+  }
+
+  return [
+    reading({
+      method: 'connector.catalog',
+      description: 'List the connectors of this application with their tools, and whether they are in use.',
+      read: (_, { backend }) => operationOf(backend, 'connectorList')(),
+    }),
+    reading({
+      method: 'connector.resources_list',
+      description: 'List what a connector offers to read. Go on with the cursor of the last answer.',
+      properties: { id: ID, cursor: CURSOR },
+      required: ['id'],
+      read: (params, { backend }) => operationOf(backend, 'connectorResourcesList')(page(params)),
+    }),
+    reading({
+      method: 'connector.resource_templates_list',
+      description: 'List the forms of address by which a connector can be read.',
+      properties: { id: ID, cursor: CURSOR },
+      required: ['id'],
+      read: (params, { backend }) => operationOf(backend, 'connectorResourceTemplatesList')(page(params)),
+    }),
+    reading({
+      method: 'connector.resources_read',
+      description: 'Read something that a connector offers, by its uri.',
+      properties: { id: ID, uri: text(CONNECTOR_LIMITS.resourceUri, 1) },
+      required: ['id', 'uri'],
+      read: (params, { backend }) =>
+        operationOf(
+          backend,
+          'connectorResourcesRead',
+        )({ id: idOf(params), uri: connectorResourceUri(params.uri, 'INVALID_PARAMS:uri') }),
+    }),
+    changing({
+      method: 'connector.register',
+      description:
+        'Connect a server of tools: a program of this machine (stdio, with command and args), or an address (http, sse). The user confirms it. Its tools can be used from the next turn on. Keys are entered in the settings, never here.',
+      properties: {
+        id: ID,
+        label: text(CONNECTOR_LIMITS.label, 1),
+        transport: { type: 'string', enum: CONNECTOR_TRANSPORTS },
+        command: text(CONNECTOR_LIMITS.command),
+        args: list(text(CONNECTOR_LIMITS.argument), CONNECTOR_LIMITS.args, 0),
+        url: text(CONNECTOR_LIMITS.url),
+        headers: ANY_OBJECT,
+        note: text(CONNECTOR_LIMITS.note),
+      },
+      required: ['id', 'label', 'transport'],
+      check(params) {
+        const id = idOf(params);
+        const isTransport = CONNECTOR_TRANSPORTS.some((known) => known === params.transport);
+        if (!isNonBlank(params.label) || !isTransport) throw invalid('connector.register');
+        return { ...params, id };
+      },
+      change: async (connector, { backend }) =>
+        told(await operationOf(backend, 'connectorCreate')(connector as never)),
+    }),
+    changing({
+      method: 'connector.toggle',
+      description: 'Use a connector or leave it aside.',
+      properties: { id: ID, enabled: FLAG },
+      required: ['id', 'enabled'],
+      check(params) {
+        const { enabled } = params;
+        if (typeof enabled !== 'boolean') throw invalid('connector.toggle');
+        return { id: idOf(params), enabled };
+      },
+      change: async (change, { backend }) => told(await operationOf(backend, 'connectorToggle')(change)),
+    }),
+    changing({
+      method: 'connector.remove',
+      description: 'Remove a connector that the user has added.',
+      properties: { id: ID },
+      required: ['id'],
+      check: (params) => ({ id: idOf(params) }),
+      change: async (one, { backend }) => told(await operationOf(backend, 'connectorRemove')(one)),
+    }),
+  ];
+}

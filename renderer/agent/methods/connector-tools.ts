@@ -1,0 +1,69 @@
+// What the connected servers of tools can do, as tools of the agent. It is read anew when a connector comes or goes.
+import type {
+  ConnectorMethodDeclaration,
+  ConnectorSummary,
+} from '../../../config/contracts/agents/connector-answers.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { isNonBlank, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { type AgentMethod, withOwnParamsOnly } from './agent-method.ts';
+import { withPluginReceipt } from './host-receipt.ts';
+import { ANY_OBJECT } from './parameter-schemas.ts';
+
+export const CONNECTORS_CHANGED = 'quillion:connectors-changed';
+
+/** None of a program that this machine doesn't have. */
+export function connectorTools(connectors: readonly ConnectorSummary[]): AgentMethod[] {
+  return connectors
+    .filter(({ enabled, transport, executable }) => enabled && (transport !== 'stdio' || executable))
+    .flatMap((connector) => connector.methods.map((tool) => toolOf(connector, tool)));
+}
+
+function toolOf({ id, label }: ConnectorSummary, tool: ConnectorMethodDeclaration): AgentMethod {
+  const { name, description, mutates, inputSchema = ANY_OBJECT, timeoutMs } = tool;
+  const pluginId = `plugin:connector-${id}`;
+  // The name of the tool stays the last part: whether it deletes is told by it.
+  const method = `connector.${id}.${name}`;
+  return withOwnParamsOnly({
+    mutates,
+    pluginId,
+    declaration: {
+      method,
+      description: `${label}: ${isNonBlank(description) ? description.trim() : name}`,
+      inputSchema,
+    },
+    async execute(params, { backend, place }) {
+      const invoke = backend.connectorInvoke;
+      if (!invoke) throw failure('CONNECTOR_CATALOG_AUTHORITY_UNAVAILABLE');
+      // Whoever calls this was asked where the rules say so.
+      const request = { connectorId: id, method: name, arguments: params, approved: true };
+      const limit = timeoutMs !== undefined && { timeoutMs };
+      const answer = await invoke({ ...request, ...limit, projectId: place.projectId });
+      return mutates ? withPluginReceipt(method, pluginId, answer) : { data: answer };
+    },
+  });
+}
+
+export interface ConnectedTools {
+  /** As they were read last. */
+  current(): readonly AgentMethod[];
+  /** Where they can't be read they stay as they were. */
+  refresh(): Promise<void>;
+}
+
+export function createConnectedTools(backend: () => LocalBackend | undefined): ConnectedTools {
+  let tools: readonly AgentMethod[] = [];
+  let last: Promise<void> = Promise.resolve();
+  async function readNow(): Promise<void> {
+    const answer = await backend()?.connectorList?.();
+    if (answer) tools = connectorTools(listOf(objectOf(answer).connectors) as unknown as ConnectorSummary[]);
+  }
+  return Object.freeze({
+    current: () => tools,
+    refresh() {
+      const read = last.then(readNow);
+      last = read.catch(() => {});
+      return read;
+    },
+  });
+}

@@ -1,0 +1,199 @@
+// The skills that agents can take up: their catalogue, their files, and packages of new ones.
+import { SKILL_PACKAGE_LIMITS } from '../../../config/contracts/agents/skill-catalog.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  isNonBlank,
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import { catalogName, catalogRelativePath } from '../../../config/contracts/values/catalog-names.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { changing, reading } from './method-rows.ts';
+import { closed, FLAG, list, text, whole } from './parameter-schemas.ts';
+import { TEXT_WINDOW, textWindow } from './text-window.ts';
+
+export const SKILLS_CHANGED = 'quillion:skills-changed';
+const NAME = text(64, 1);
+const MAX_QUERY = 200;
+
+const invalid = (what: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${what}` });
+const bytesOf = (content: string) => new TextEncoder().encode(content);
+
+function operationOf<Name extends keyof LocalBackend>(
+  backend: LocalBackend,
+  name: Name,
+  code = 'SKILL_LIBRARY_AUTHORITY_UNAVAILABLE',
+) {
+  const operation = backend[name];
+  if (!operation) throw failure(code);
+  return operation as NonNullable<LocalBackend[Name]>;
+}
+
+function told(action: string, detail: JsonObject, answer: unknown): unknown {
+  window.dispatchEvent(new CustomEvent(SKILLS_CHANGED, { detail: { action, ...detail } }));
+  return answer;
+}
+
+const nameOf = ({ name }: JsonObject) => ({ name: catalogName(name) });
+
+function flagOf(params: JsonObject, member: string): boolean {
+  const flag = params[member];
+  if (typeof flag !== 'boolean') throw invalid(member);
+  return flag;
+}
+
+/** The best first; those that have nothing of it are left out. */
+export function rankSkillsForQuery(skills: readonly JsonObject[], query: string): JsonObject[] {
+  const terms = query
+    .toLowerCase()
+    .split(/[\s,，、/]+/)
+    .filter(Boolean);
+  if (terms.length === 0) return [...skills];
+  const scoreOf = ({ name, summary, title }: JsonObject) => {
+    const [own, about] = [textOf(name).toLowerCase(), `${textOf(summary)} ${textOf(title)}`.toLowerCase()];
+    return terms.reduce(
+      (score, term) => score + (own.includes(term) ? 3 : 0) + (about.includes(term) ? 1 : 0),
+      0,
+    );
+  };
+  return skills
+    .map((skill) => ({ skill, score: scoreOf(skill) }))
+    .filter(({ score }) => score > 0)
+    .sort(
+      (one, other) =>
+        other.score - one.score || textOf(one.skill.name).localeCompare(textOf(other.skill.name)),
+    )
+    .map(({ skill }) => skill);
+}
+
+export interface SkillFiles {
+  readonly name: string;
+  readonly files: readonly { readonly path: string; readonly content: string }[];
+}
+
+export function checkSkillPackage(params: JsonObject): SkillFiles & { bytes: number } {
+  const { name } = nameOf(params);
+  const given = listOf(params.files);
+  if (given.length < 1 || given.length > SKILL_PACKAGE_LIMITS.files) throw invalid('files');
+  const files = given.map((file) => {
+    if (!isObject(file)) throw invalid('files.path');
+    return { path: pathOf(file.path), content: textOf(file.content) };
+  });
+  const paths = new Set(files.map(({ path }) => path));
+  if (paths.size < files.length) throw invalid('files.path');
+  const sizes = files.map(({ content }) => bytesOf(content).length);
+  const bytes = sizes.reduce((sum, size) => sum + size, 0);
+  const isSound =
+    paths.has('SKILL.md') &&
+    bytes <= SKILL_PACKAGE_LIMITS.totalBytes &&
+    sizes.every((size) => size <= SKILL_PACKAGE_LIMITS.fileBytes);
+  if (!isSound) throw invalid('skill_package');
+  return { name, files, bytes };
+}
+
+function pathOf(given: unknown): string {
+  try {
+    return catalogRelativePath(given);
+  } catch {
+    throw invalid('files.path');
+  }
+}
+
+export async function installSkill({ name, files }: SkillFiles, backend: LocalBackend): Promise<JsonObject> {
+  const install = operationOf(backend, 'skillImport', 'SKILL_INSTALL_AUTHORITY_UNAVAILABLE');
+  const sent = files.map(({ path, content }) => ({ path, dataBase64: bytesOf(content).toBase64() }));
+  const answer = await install({ name, files: sent });
+  return objectOf(told('install', { name }, answer));
+}
+
+async function hide({ name, hidden }: { name: string; hidden: boolean }, backend: LocalBackend) {
+  const read = objectOf(await operationOf(backend, 'skillCatalogOperations')());
+  const others = listOf(read.hidden)
+    .map(String)
+    .filter((each) => each !== name);
+  const next = { hidden: hidden ? [...others, name] : others, order: listOf(read.order).map(String) };
+  const answer = await operationOf(backend, 'skillCatalogSaveOperations')(next);
+  return told('hide', { name, hidden }, answer);
+}
+
+const CATALOG = 'SKILL_CATALOG_AUTHORITY_UNAVAILABLE';
+
+export const SKILL_METHODS = [
+  reading({
+    method: 'skill.catalog',
+    description: 'List the skills that are there, or those that fit a query. skill.read_file reads one.',
+    properties: { query: text(MAX_QUERY) },
+    async read({ query: given }, { backend }) {
+      const catalog = objectOf(await operationOf(backend, 'skillCatalog', CATALOG)());
+      if (!isNonBlank(given)) return catalog;
+      const skills = listOf(catalog.skills).map(objectOf);
+      const query = given.trim().slice(0, MAX_QUERY);
+      return {
+        ...catalog,
+        skills: rankSkillsForQuery(skills, query),
+        query,
+        totalAvailable: skills.length,
+      };
+    },
+  }),
+  reading({
+    method: 'skill.read_file',
+    description: 'Read a file of a skill; "SKILL.md" says how it is used. Read on at nextOffset.',
+    properties: {
+      name: NAME,
+      path: text(1024, 1),
+      offset: whole(0, Number.MAX_SAFE_INTEGER),
+      length: whole(1, TEXT_WINDOW),
+    },
+    required: ['name', 'path'],
+    async read(params, { backend }) {
+      const file = { ...nameOf(params), path: textOf(params.path) };
+      const { content } = objectOf(await operationOf(backend, 'skillFileContent', CATALOG)(file));
+      const { text: shown, ...window } = textWindow(textOf(content), params);
+      const nextRead = { method: 'skill.read_file', params: { ...file, offset: window.nextOffset } };
+      return { ...file, content: shown, ...window, ...(window.truncated && { nextRead }) };
+    },
+  }),
+  changing({
+    method: 'skill.install_package',
+    description: 'Install a skill from its files. One of them is "SKILL.md", with the skill’s name on top.',
+    properties: {
+      name: NAME,
+      files: list(
+        closed({ path: text(1024, 1), content: text(SKILL_PACKAGE_LIMITS.fileBytes) }, ['path', 'content']),
+        SKILL_PACKAGE_LIMITS.files,
+      ),
+    },
+    required: ['name', 'files'],
+    check: checkSkillPackage,
+    change: (skill, { backend }) => installSkill(skill, backend),
+  }),
+  changing({
+    method: 'skill.remove',
+    description: 'Remove a skill. One that came with the application is only put out of sight.',
+    properties: { name: NAME },
+    required: ['name'],
+    check: nameOf,
+    change: async (one, { backend }) => told('remove', one, await operationOf(backend, 'skillRemove')(one)),
+  }),
+  changing({
+    method: 'skill.toggle',
+    description: 'Use a skill or leave it aside.',
+    properties: { name: NAME, enabled: FLAG },
+    required: ['name', 'enabled'],
+    check: (params) => ({ ...nameOf(params), enabled: flagOf(params, 'enabled') }),
+    change: async (change, { backend }) =>
+      told('toggle', change, await operationOf(backend, 'skillToggle')(change)),
+  }),
+  changing({
+    method: 'skill.hide',
+    description: 'Hide a skill from the library, or show it again.',
+    properties: { name: NAME, hidden: FLAG },
+    required: ['name', 'hidden'],
+    check: (params) => ({ ...nameOf(params), hidden: flagOf(params, 'hidden') }),
+    change: (change, { backend }) => hide(change, backend),
+  }),
+];

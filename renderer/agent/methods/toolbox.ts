@@ -1,0 +1,63 @@
+// All that the agent can do at this moment: its own tools, and those of the connected servers.
+import type { CatalogTool } from '../intent/tool-selection.ts';
+import { searchTools } from '../intent/tool-selection.ts';
+import type { AgentMethod } from './agent-method.ts';
+import type { ConnectedTools } from './connector-tools.ts';
+import { reading } from './method-rows.ts';
+import { text, whole } from './parameter-schemas.ts';
+
+export interface Toolbox {
+  readonly methods: ReadonlyMap<string, AgentMethod>;
+  /** The same as the choice of tools reads it. */
+  catalog(): readonly CatalogTool[];
+  /** Once the connectors were read. One that can't be reached keeps nobody waiting a second time. */
+  ready(): Promise<void>;
+  /** With the connectors as they are now. */
+  refresh(): Promise<void>;
+}
+
+const entryOf = ({ declaration, pluginId, mutates }: AgentMethod): CatalogTool => ({
+  method: declaration.method,
+  pluginId,
+  description: declaration.description ?? '',
+  nature: mutates ? 'write' : 'read',
+  inputSchema: declaration.inputSchema,
+});
+
+/** Some of its own tools change which there are. */
+export function createToolbox(
+  methodsWith: (refresh: () => Promise<void>) => readonly AgentMethod[],
+  connected?: ConnectedTools,
+): Toolbox {
+  const toolSearch = reading({
+    method: 'tool.search',
+    description:
+      'Look for tools that were not offered here, by what they are for or by their name. What it finds can be used from the next turn on.',
+    properties: { query: text(200, 1), maxResults: whole(1, 20) },
+    required: ['query'],
+    read: (params) => searchTools(params, catalog),
+  });
+  const own = [...methodsWith(refresh), toolSearch];
+  const methods = new Map<string, AgentMethod>();
+  let catalog: readonly CatalogTool[] = [];
+  function fill(): void {
+    methods.clear();
+    for (const method of [...own, ...(connected?.current() ?? [])]) {
+      const name = method.declaration.method;
+      // No server of tools takes the place of an own one.
+      if (!methods.has(name)) methods.set(name, method);
+    }
+    catalog = [...methods.values()].map(entryOf);
+  }
+  async function refresh(): Promise<void> {
+    await connected?.refresh();
+    fill();
+  }
+  fill();
+  let first: Promise<void> | undefined;
+  function ready(): Promise<void> {
+    first ??= refresh().catch(() => {});
+    return first;
+  }
+  return Object.freeze({ methods, catalog: () => catalog, ready, refresh });
+}
