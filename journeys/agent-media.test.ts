@@ -78,19 +78,29 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   await chooseStandIn(page, endpoint);
   await openChat(page);
 
-  endpoint.play(toolCall('image.generate', { prompt: 'a red boat', title: 'Boat' }, 'boat'), {
-    pieces: ['The boat is there.'],
-  });
+  endpoint.play(
+    toolCall('image.generate', { prompt: 'a red boat', title: 'Boat' }, 'boat'),
+    toolCall('media.inspect', {}, 'nothing'),
+    { pieces: ['The boat is there.'] },
+  );
   await sayInChat(page, '画一只红色的船');
   await sees('The boat is there.');
   assert.ok(heardOf(endpoint, 'boat').ok, JSON.stringify(heardOf(endpoint, 'boat')));
   const [boat, ...others] = await nodes();
   assert.ok(boat?.data.assetId && others.length === 0);
   assert.equal(orders(), 1);
+  assert.equal(heardOf(endpoint, 'nothing').error, 'INVALID_PARAMS');
+
+  endpoint.play(toolCall('media.inspect', { nodeId: boat.id }, 'look'), { pieces: ['It is red all over.'] });
+  await sayInChat(page, '看看这张图片画得怎么样');
+  await sees('It is red all over.');
+  assert.ok(heardOf(endpoint, 'look').ok, JSON.stringify(heardOf(endpoint, 'look')));
+  assert.match(JSON.stringify(endpoint.requests.at(-1)!.body.messages), /image_url.*data:image/);
 
   const flip = (settings: object, id: string) =>
     toolCall('image.edit', { sourceNodeId: boat.id, actionId: 'image.flip', settings }, id);
   endpoint.play(flip({ sideways: true }, 'wrong'), flip({}, 'flipped'), { pieces: ['It is mirrored.'] });
+
   await sayInChat(page, '把这张图片水平翻转');
   await sees('It is mirrored.');
   assert.equal(heardOf(endpoint, 'wrong').error, 'INVALID_PARAMS');

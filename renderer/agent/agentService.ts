@@ -288,7 +288,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
         },
         {
           transport,
-          actions: actions.begin(tools.refusalOf),
+          actions: actions.begin(tools.refusalOf, { userText: text, providerPrompt }),
           ledger,
           tools,
           systemPrompt: SYSTEM_PROMPT + skill,

@@ -47,7 +47,10 @@ const STOPPED: ActionStep = {
 export async function dispatchAction(host: DispatchHost, work: ActionWork): Promise<ToolReceipt> {
   const { record, call } = work;
   if (!(await record.advance({ status: 'running', canonicalState: 'dispatched' }))) return record.receipt();
-  const ended = execute(host, work);
+  let seen: Pick<ToolReceipt, 'contentItems'> = {};
+  const ended = execute(host, work, (contentItems) => {
+    seen = { contentItems };
+  });
   const stop = stoppedFor(call.signal, STOP_GRACE_MS);
   const isLate = await Promise.race([ended.then(() => false), stop.promise]);
   stop.forget();
@@ -55,11 +58,15 @@ export async function dispatchAction(host: DispatchHost, work: ActionWork): Prom
     await record.advance(UNCONFIRMED);
     void ended.then(() => work.onLateReceipt?.(record.receipt()));
   }
-  return record.receipt();
+  return { ...record.receipt(), ...seen };
 }
 
 /** Ends with its record, however it went. */
-async function execute(host: DispatchHost, { method, record, call }: ActionWork): Promise<void> {
+async function execute(
+  host: DispatchHost,
+  { method, record, call }: ActionWork,
+  show: (contentItems: NonNullable<ToolReceipt['contentItems']>) => void,
+): Promise<void> {
   const { params, projectId } = record.now();
   const { mutates } = method;
   let release: (() => void) | undefined;
@@ -67,7 +74,9 @@ async function execute(host: DispatchHost, { method, record, call }: ActionWork)
     release = host.guardExit(EXIT_MESSAGE);
     if (mutates) await host.savePage(projectId);
     call.signal.throwIfAborted();
-    const { data, historyRef, canonicalRevision, registrySettlement } = await method.execute(params, call);
+    const result = await method.execute(params, call);
+    const { data, historyRef, canonicalRevision, registrySettlement, contentItems } = result;
+    if (contentItems) show(contentItems);
     await record.advance({
       status: 'succeeded',
       canonicalState: 'completed',

@@ -7,6 +7,7 @@ import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, Place } from '../methods/agent-method.ts';
+import type { SaidByUser } from '../methods/media-source.ts';
 import type { MediaWork } from '../methods/media-work.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
 import { type ApprovalHost, askUser, STOPPED_BY_USER } from './action-approval.ts';
@@ -40,7 +41,7 @@ export interface ActionRuntime {
   /** What waits for the user, and his word. */
   readonly questions: Pick<ApprovalQuestions, 'state' | 'decide'>;
   /** With what the request itself forbids. */
-  begin(refusalOf?: (method: string) => ReceiptError | undefined): RequestActions;
+  begin(refusalOf?: (method: string) => ReceiptError | undefined, said?: SaidByUser): RequestActions;
 }
 
 const REPEATED = {
@@ -90,7 +91,10 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       .map(({ declaration }) => declaration.method);
   }
 
-  function begin(refusalOf?: (method: string) => ReceiptError | undefined): RequestActions {
+  function begin(
+    refusalOf?: (method: string) => ReceiptError | undefined,
+    said?: SaidByUser,
+  ): RequestActions {
     const guard = createToolLoopGuard();
     const grants = createApprovalGrants();
     const repeated = new Set<string>();
@@ -130,7 +134,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const record = createActionRecord(host.ledger, newAction(place, method, call.callId, params));
       const { actionId } = record.now();
       const backend = host.backend(place);
-      const media = host.media && { media: host.media };
+      const more = { ...(host.media && { media: host.media }), ...(said && { said }) };
       let wasAsked = false;
       const onQuestion = () => {
         wasAsked = true;
@@ -139,7 +143,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const work = {
         method,
         record,
-        call: { place, actionId, signal, backend, ...media },
+        call: { place, actionId, signal, backend, ...more },
         ...options,
         onQuestion,
       };

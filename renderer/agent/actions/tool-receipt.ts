@@ -1,4 +1,5 @@
 // What came of one call of a tool: for the model, for the conversation, and for whoever checks the work.
+import type { AgentMediaContentItem } from '../../../config/contracts/agents/media-content.ts';
 import type { ActionStatus } from '../../../config/contracts/agents/run-records.ts';
 
 export interface ReceiptError {
@@ -13,5 +14,7 @@ export interface ToolReceipt {
   readonly status: ActionStatus | 'rejected';
   readonly target?: { projectId: string; pluginId?: string; nodeId?: string; surfaceId?: string };
   readonly data?: unknown;
+  /** What there is to see of it. */
+  readonly contentItems?: readonly AgentMediaContentItem[];
   readonly error?: ReceiptError;
 }

@@ -18,13 +18,7 @@ const tool = (method: string, nature: 'read' | 'write' = 'write'): CatalogTool =
   nature,
   inputSchema: {},
 });
-const later = [
-  'image.generate',
-  'video.generate',
-  'audio.generate',
-  'configuration.list',
-  'configuration.read',
-];
+const later = ['configuration.list', 'configuration.read'];
 const CATALOG = [
   ...AGENT_CATALOG,
   ...later.map((method) => tool(method)),

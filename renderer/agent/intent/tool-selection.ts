@@ -151,7 +151,7 @@ export function completeToolSet(
   };
   if (isChosen('model.product_configure', 'model.product_restore')) add('model.product_configuration');
   if ([...chosen].some(isMediaMethod) || isChosen('model.product_compile')) {
-    add('canvas.get', 'model.catalog', 'model.product_configuration');
+    add('canvas.get', 'media.inspect', 'model.catalog', 'model.product_configuration');
   }
   if (isChosen('configuration.update')) add('configuration.read');
   return [...chosen];

@@ -1,7 +1,9 @@
 // What a tool is: how the model gets to know it, what it would do, and what it does. One list serves the catalogue, the search
 // for tools and their labels.
+import type { AgentMediaContentItem } from '../../../config/contracts/agents/media-content.ts';
 import type { DeclaredTool } from '../../../config/contracts/agents/run-request.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { SaidByUser } from './media-source.ts';
 import type { MediaWork } from './media-work.ts';
 
 /** Where a call belongs. It travels with the call: several conversations work at once. */
@@ -18,6 +20,8 @@ export interface MethodCall {
   readonly actionId: string;
   readonly signal: AbortSignal;
   readonly backend: LocalBackend;
+  /** Absent where no message stands behind it. */
+  readonly said?: SaidByUser;
   /** Absent where nothing can be made. */
   readonly media?: MediaWork;
   /** The canvas as it stood when the call was allowed: another one is not what the user agreed to. */
@@ -42,6 +46,8 @@ export type ApprovalWord = 'once' | 'always' | 'deny';
 
 export interface MethodResult {
   readonly data: unknown;
+  /** What there is to see. It goes to the model, and is kept nowhere. */
+  readonly contentItems?: readonly AgentMediaContentItem[];
   /** Where the project has the change. */
   readonly historyRef?: string;
   readonly canonicalRevision?: number;

@@ -10,6 +10,7 @@ import { createConnectorMethods } from './connector-methods.ts';
 import { createCustomNodeMethods } from './custom-node-methods.ts';
 import { GOAL_METHODS } from './goal-methods.ts';
 import { MEDIA_METHODS } from './media-methods.ts';
+import { MEDIA_READS } from './media-reads.ts';
 import { MODEL_METHODS } from './model-methods.ts';
 import { PLUGIN_NODE_METHODS } from './plugin-nodes.ts';
 import { PLUGIN_PACKAGE_METHODS } from './plugin-package-methods.ts';
@@ -25,6 +26,7 @@ export const agentMethods = (refreshTools: () => Promise<void>): readonly AgentM
   ...GOAL_METHODS,
   ...MODEL_METHODS,
   ...MEDIA_METHODS,
+  ...MEDIA_READS,
   ...createWorkspaceMethods(),
   ...ASSET_METHODS,
   ...CONNECTION_METHODS,

@@ -48,6 +48,7 @@ import {
   withOwnParamsOnly,
 } from './agent-method.ts';
 import { openCanvas, requireUnlocked, writeCanvas } from './canvas-write.ts';
+import { resolveMediaActionTarget, resolveMediaSourceNode } from './media-source.ts';
 import { ANY_OBJECT, closed, type Schema, text } from './parameter-schemas.ts';
 
 const PLUGIN = 'core-canvas';
@@ -67,6 +68,13 @@ const refuse = (reason: string) => failure('INVALID_PARAMS', { text: `INVALID_PA
 
 /** The user has agreed to settings here, not to the whole canvas. */
 const canvasOf = ({ documentHash: _, ...call }: MethodCall) => openCanvas(call);
+
+const withSource = (
+  method: string,
+  document: CanvasDocument,
+  params: JsonObject,
+  { said, place }: MethodCall,
+): JsonObject => (said ? resolveMediaSourceNode(method, document, params, said, place.projectId) : params);
 
 interface PlannedCard {
   readonly node: CanvasNode;
@@ -92,9 +100,10 @@ function cardFor(kind: CloudMediaKind, params: JsonObject, document: CanvasDocum
   return newNodeGeometry(kind, besideAllNodes(document, size), data, options);
 }
 
-async function plannedCard(kind: CloudMediaKind, params: JsonObject, call: MethodCall): Promise<PlannedCard> {
+async function plannedCard(kind: CloudMediaKind, given: JsonObject, call: MethodCall): Promise<PlannedCard> {
   const { document } = await canvasOf(call);
   requireUnlocked(document);
+  const params = withSource(`${kind}.generate`, document, given, call);
   const card = cardFor(kind, params, document);
   const { prompt, parameters } = params;
   const words = isText(prompt) && (kind === 'audio' ? { text: prompt, prompt } : { prompt });
@@ -171,18 +180,20 @@ async function writeCard(node: CanvasNode, isNew: boolean, { documentHash: _, ..
   );
 }
 
-async function edit(kind: CloudMediaKind, params: JsonObject, call: MethodCall): Promise<MethodResult> {
+async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): Promise<MethodResult> {
   const { media, place, signal } = call;
   if (!media) throw failure('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
-  const { sourceNodeId, actionId } = params;
-  const action = actionsOf(kind).find(({ id }) => id === actionId);
-  if (!action) throw refuse(`actionId must be one of ${idsOf(kind).join(', ')}`);
-  const settings = checkedSettings(action, objectOf(params.settings));
   const { document } = await canvasOf(call);
   requireUnlocked(document);
-  const node = nodesById(document).get(String(sourceNodeId));
-  if (!node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
+  const method = `${kind}.edit`;
+  const params = withSource(method, document, given, call);
+  const { node, actionId } = resolveMediaActionTarget(method, document, params);
   if (mediaKindOfNode(node) !== kind) throw refuse(`sourceNodeId shows no ${kind}`);
+  const action = actionsOf(kind).find(({ id }) => id === actionId);
+  if (!action) throw refuse(`actionId must be one of ${idsOf(kind).join(', ')}`);
+  // Without any the tool does what it is set to at its card.
+  const { editorSettings } = given.actionId === undefined ? dataOf(node) : {};
+  const settings = checkedSettings(action, objectOf(params.settings ?? editorSettings));
   const run = { requestId: place.requestId, signal };
   const result = await landed(media.edit(node.id, action.id, settings, run));
   return settled(result, { sourceNodeId: node.id, actionId: action.id });
@@ -253,7 +264,7 @@ const generation = (kind: CloudMediaKind): AgentMethod => ({
   declaration: {
     method: `${kind}.generate`,
     description: `${DESCRIPTIONS[kind]}. sourceNodeId names the card that it is for; without one a new card is added. What is linked to the card goes in with it. parameters are settings of its model by their ids; a refusal names what is wrong with them.`,
-    inputSchema: closed(GENERATION, kind === '3d' ? ['sourceNodeId'] : []),
+    inputSchema: closed(GENERATION, []),
   },
   ...(kind === 'video' && {
     isAlwaysAsked: true,
@@ -282,7 +293,7 @@ const editing = (kind: CloudMediaKind): AgentMethod => ({
       )}. settings are those of the action; a refusal names them all. What a model is to do goes into settings.prompt.`,
     inputSchema: closed(
       { sourceNodeId: NODE, actionId: { type: 'string', enum: idsOf(kind) }, settings: ANY_OBJECT },
-      ['sourceNodeId', 'actionId'],
+      [],
     ),
   },
   execute: (params, call) => edit(kind, params, call),

@@ -1,5 +1,6 @@
 // One message of the user, answered: words as they come, actions as they happen, and one end.
 import type { ChatMessageStatus } from '../../../config/contracts/agents/chat-message.ts';
+import { validateAgentMediaContentItems } from '../../../config/contracts/agents/media-content.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
@@ -63,7 +64,8 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
     const media = (isFirst && (await turn.media?.())) || [];
     const results = modelMessages.slice(delivered);
     const read = results.filter(written.isWritten);
-    const toolResults = [...media, ...results.filter((entry) => !written.isWritten(entry)).map(resultFor)];
+    const own = results.filter((entry) => !written.isWritten(entry)).map(resultFor);
+    const toolResults = withinBounds([...media, ...own]);
     shown.forgetWords();
     const answered = await host.transport.stream({
       provider,
@@ -149,4 +151,19 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
 const resultFor = (entry: ToolResultEntry): ProviderToolResult => ({
   callId: entry.callId,
   content: contentFor(entry),
+  ...(entry.contentItems && { contentItems: entry.contentItems.map((item) => ({ ...item })) }),
 });
+
+/** A turn carries only so many pictures: what comes too late is told without them. */
+function withinBounds(results: readonly ProviderToolResult[]): ProviderToolResult[] {
+  let shown: unknown[] = [];
+  return results.map(({ contentItems, ...result }) => {
+    if (!contentItems) return result;
+    try {
+      shown = validateAgentMediaContentItems([...shown, ...contentItems]);
+      return { ...result, contentItems };
+    } catch {
+      return result;
+    }
+  });
+}

@@ -1,4 +1,5 @@
 // A model asks for actions, hears what came of them, and goes on until it answers in words.
+import type { AgentMediaContentItem } from '../../../config/contracts/agents/media-content.ts';
 import type { ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
@@ -26,7 +27,7 @@ export interface ToolResultEntry {
   readonly error?: string;
   readonly errorCode?: string;
   readonly errorMessage?: string;
-  readonly contentItems?: unknown;
+  readonly contentItems?: readonly AgentMediaContentItem[];
 }
 
 export interface ProviderReply {
@@ -108,8 +109,10 @@ export async function runToolLoop(options: ToolLoopOptions): Promise<ToolLoopRes
   throw failure('AGENT_TOOL_TURNS_EXHAUSTED');
 }
 
-export function entryOf({ callId, method: tool, status, data, error }: ToolReceipt): ToolResultEntry {
-  if (status === 'succeeded') return { callId, tool, ok: true, result: resultText(tool, data) };
+export function entryOf(receipt: ToolReceipt): ToolResultEntry {
+  const { callId, method: tool, status, data, error, contentItems = [] } = receipt;
+  const pictures = contentItems.length > 0 && { contentItems };
+  if (status === 'succeeded') return { callId, tool, ok: true, result: resultText(tool, data), ...pictures };
   const { code = status, message = '' } = error ?? {};
   return { callId, tool, ok: false, error: code, errorCode: code, errorMessage: message };
 }

@@ -51,7 +51,8 @@ export function createTurnCalls({ shown, actions, tools, place, onQuestion }: Tu
 
 export const answerFor = (receipt: ToolReceipt) => {
   const entry = entryOf(receipt);
-  return { success: entry.ok, content: contentFor(entry) };
+  const { contentItems } = entry;
+  return { success: entry.ok, content: contentFor(entry), ...(contentItems && { contentItems }) };
 };
 
 /** As the model hears of it, in the place of its call. */

@@ -65,8 +65,9 @@ function isTransformed(claim: ActionClaim): boolean {
     placementOf(claim.ledger(), assetId, nodeId) !== undefined &&
     source !== undefined &&
     isDerived(claim.document(), sourceNodeId, nodeId) &&
-    result.actionId === params.actionId &&
-    sourceNodeId === params.sourceNodeId &&
+    // What the call has left open, the user's words or the card have said.
+    (params.actionId === undefined || params.actionId === result.actionId) &&
+    (params.sourceNodeId === undefined || params.sourceNodeId === sourceNodeId) &&
     (isShared ||
       (provenance.source === 'local-media-transform' &&
         provenance.actionId === result.actionId &&
