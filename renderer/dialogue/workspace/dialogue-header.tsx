@@ -1,12 +1,10 @@
 import { AudioLines, CircleStop, FileInput, Redo2, Undo2 } from 'lucide-react';
 import type { Ref } from 'react';
 import { useStore } from 'zustand';
-import { DownloadControl } from '../../downloads/download-control.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
-import { SaidText } from '../../ui/text/said-text.tsx';
 import type { DialogueWorkspace } from './use-dialogue-workspace.ts';
 
 export interface DialogueHeaderProps {
@@ -53,12 +51,12 @@ export function DialogueHeader(props: DialogueHeaderProps) {
         </p>
       )}
       {!told && !offer && models.length === 0 && (
-        <div className="dialogue-notice" data-late="">
-          <span role="status">
-            <SaidText said="这台电脑还没有可用的语音模型，请在设置中添加。" />
-          </span>
-          <DownloadControl id="tool:speech" />
-        </div>
+        <p className="dialogue-notice" data-late="" role="status">
+          <span>{t('这台电脑还没有可用的语音模型')}</span>
+          <Button size="s" actionId="dialogue.add-model" onClick={openAudioModels}>
+            {t('添加模型')}
+          </Button>
+        </p>
       )}
       <div>
         <IconButton icon={Undo2} label="撤销" disabled={disabled || !editing.undo} onClick={editing.undo} />
@@ -112,6 +110,12 @@ export function DialogueHeader(props: DialogueHeaderProps) {
     </header>
   );
 }
+
+/** There they can be fetched as well. */
+const openAudioModels = () =>
+  window.dispatchEvent(
+    new CustomEvent('quillion:open-generation-model-settings', { detail: { mediaKind: 'audio' } }),
+  );
 
 /** Speaks what is missing. Lines whose recording can't be read are only spoken anew when there is nothing else to do. */
 function SpeakButton({ work, disabled }: Pick<DialogueHeaderProps, 'work' | 'disabled'>) {

@@ -40,8 +40,7 @@ export const DIALOGUE_WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
     'The name before a colon becomes a role, what follows the colon one of its lines.',
   或者从第一句写起: 'Or write the first line',
   '请先打开项目并选择可用的本地语音模型。': 'Choose a speech model of this machine first.',
-  '这台电脑还没有可用的语音模型，请在设置中添加。':
-    'No speech model is ready on this machine. Add one in the settings.',
+  这台电脑还没有可用的语音模型: 'No speech model is ready on this machine',
   添加台词: 'Add a line',
   未命名角色: 'Unnamed role',
   语音模型: 'Speech model',
