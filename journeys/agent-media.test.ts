@@ -12,6 +12,7 @@ import { type ApplicationSetup, openApplicationSetup } from './application-setup
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { openKeyring } from './keyring.ts';
 import { changeCanvas } from './stored-edit.ts';
+import { until } from './until.ts';
 
 const CARD = '[data-action-ui-id="chat.approval"]';
 const media = createTestMedia({ after });
@@ -123,4 +124,24 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   assert.ok(heardOf(endpoint, 'film').ok, JSON.stringify(heardOf(endpoint, 'film')));
   assert.equal(orders(), 2);
   assert.ok((await nodes()).some(({ type, data }) => type === 'video' && data.assetId));
+});
+
+test('the agent films a script that draws', async () => {
+  const press = (id: string) => page.locator(`[data-action-ui-id="canvas.${id}"]:enabled`).click();
+  await press('add-node-menu');
+  await press('add.drawing-animation');
+  const drawing = await until(
+    async () => (await nodes()).find(({ data }) => data.drawingScene),
+    'the drawing',
+  );
+  const script = { runtime: 'script', title: 'Green', width: 64, height: 64, fps: 10, duration: 0.5 };
+  const source =
+    "export default function ({ root }) { root.style.background = '#00ff00'; return { prepareFrame() {}, dispose() {} }; }";
+  const film = (sourceNodeId: string, id: string) =>
+    toolCall('video.render_motion', { sourceNodeId, source, ...script }, id);
+  endpoint.play(film('nowhere', 'nowhere'), film(drawing!.id, 'green'), { pieces: ['It is filmed.'] });
+  await sayInChat(page, '把这段动效脚本渲染成视频');
+  await sees('It is filmed.');
+  assert.equal(heardOf(endpoint, 'nowhere').error, 'MOTION_RENDER_DRAWING_NODE_REQUIRED');
+  assert.ok(heardOf(endpoint, 'green').ok, JSON.stringify(heardOf(endpoint, 'green')));
 });

@@ -12,11 +12,13 @@ import { GOAL_METHODS } from './goal-methods.ts';
 import { MEDIA_METHODS } from './media-methods.ts';
 import { MEDIA_READS } from './media-reads.ts';
 import { MODEL_METHODS } from './model-methods.ts';
+import { MOTION_METHODS } from './motion-methods.ts';
 import { PLUGIN_NODE_METHODS } from './plugin-nodes.ts';
 import { PLUGIN_PACKAGE_METHODS } from './plugin-package-methods.ts';
 import { SKILL_METHODS } from './skill-methods.ts';
 import { TIME_METHODS } from './time-methods.ts';
 import { createToolbox } from './toolbox.ts';
+import { WEB_METHODS } from './web-methods.ts';
 import { createWorkspaceMethods } from './workspace-methods.ts';
 
 export const agentMethods = (refreshTools: () => Promise<void>): readonly AgentMethod[] => [
@@ -26,6 +28,8 @@ export const agentMethods = (refreshTools: () => Promise<void>): readonly AgentM
   ...GOAL_METHODS,
   ...MODEL_METHODS,
   ...MEDIA_METHODS,
+  ...MOTION_METHODS,
+  ...WEB_METHODS,
   ...MEDIA_READS,
   ...createWorkspaceMethods(),
   ...ASSET_METHODS,
