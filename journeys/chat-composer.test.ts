@@ -120,7 +120,7 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   await page.click('.assistant-message p', { count: 3 });
   await page.locator('[data-action-ui-id="chat-annotate-selection"]').click();
   await page.locator('[data-action-ui-id="chat.annotations"]').click();
-  await page.locator('.chat-annotation textarea').fill('Which blue?');
+  await page.locator('.composer-note textarea').fill('Which blue?');
   await page.keyboard.press('Escape');
   const large = file('large.bin', Buffer.alloc(64 * 1024 ** 2, 'a'));
   await page.click(FIELD);

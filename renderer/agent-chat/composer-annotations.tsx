@@ -18,7 +18,7 @@ export function ComposerAnnotations({ composer }: { composer: ComposerSession })
     composer.changeAnnotations((known) => known.map((each) => (each.id === id ? { ...each, note } : each)));
   return (
     // biome-ignore lint/a11y/useSemanticElements: two buttons are no form
-    <div ref={chip} className="chat-annotations" role="group" aria-label={t('已添加到对话的回复批注')}>
+    <div ref={chip} className="composer-notes" role="group" aria-label={t('已添加到对话的回复批注')}>
       <Button size="s" onClick={() => setOpen(!isOpen)} actionId="chat.annotations">
         {t('{count}条注释', { count: annotations.length })}
       </Button>
@@ -34,9 +34,10 @@ export function ComposerAnnotations({ composer }: { composer: ComposerSession })
         className="chat-annotation-popover"
       >
         {annotations.map(({ id, quote, note }, index) => (
-          <div key={id} className="chat-annotation">
+          <div key={id} className="composer-note">
             <blockquote>{quote}</blockquote>
             <textarea
+              className="ui-input"
               rows={2}
               value={note}
               aria-label={t('批注内容')}

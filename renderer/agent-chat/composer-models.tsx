@@ -43,6 +43,7 @@ export function ModelMenu({
   return (
     <MenuButton
       label={shortenModelLabel(chosen).model}
+      icon={GLYPHS[agentModelPresentation({ id: chosen.provider, ...chosen }).glyph] ?? HardDrive}
       look="quiet"
       size="s"
       align="end"

@@ -50,7 +50,7 @@ export interface ComposerTextOptions {
 
 export interface ComposerText {
   /** Takes over what is kept. */
-  sync(): 'deferred' | 'kept-editor' | 'applied';
+  syncEditorWithTokens(): 'deferred' | 'kept-editor' | 'applied';
   /** In the place of what opened the list. */
   pick(trigger: MentionTrigger, picked: ComposerReference | string): void;
   insertText(text: string): void;
@@ -165,7 +165,7 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
     handleDOMEvents: {
       compositionend() {
         // The word itself arrives a moment later.
-        setTimeout(() => !view.isDestroyed && sync());
+        setTimeout(() => !view.isDestroyed && syncEditorWithTokens());
         return false;
       },
     },
@@ -192,7 +192,7 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
     options.onTokens(tokens);
   }
 
-  function sync(): 'deferred' | 'kept-editor' | 'applied' {
+  function syncEditorWithTokens(): 'deferred' | 'kept-editor' | 'applied' {
     const { tokens, references } = options.stored();
     const { doc, selection } = view.state;
     if (sameComposerTokens(tokensFromEditorDocument(doc), tokens)) {
@@ -212,7 +212,7 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
   }
 
   return Object.freeze<ComposerText>({
-    sync,
+    syncEditorWithTokens,
     pick({ from, to }, picked) {
       const content = typeof picked === 'string' ? inlineText(picked) : Fragment.from(chipOf(picked));
       dispatch(view.state.tr.replaceWith(from, to, content).scrollIntoView());

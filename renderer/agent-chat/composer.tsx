@@ -86,12 +86,13 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
       },
       onMenuKey: (event) => latest.current.onMenuKey(event),
       onSend: (isNow) => latest.current.send(isNow),
-      onFiles: (dropped, offset) => void composer.attach(dropped, offset),
-      onReference: composer.add,
+      onFiles: (dropped, offset) => void composer.importComposerFiles(dropped, offset),
+      onReference: composer.addReference,
     });
     editor.current = created;
     const unfollow = service.conversation.state.subscribe(({ conversation }, before) => {
-      if (conversation?.composerTokens !== before.conversation?.composerTokens) created.sync();
+      if (conversation?.composerTokens !== before.conversation?.composerTokens)
+        created.syncEditorWithTokens();
     });
     return () => {
       unfollow();
@@ -109,7 +110,7 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
   );
 
   const onChosen = ({ target }: ChangeEvent<HTMLInputElement>) => {
-    void composer.attach([...(target.files ?? [])], editor.current?.offset());
+    void composer.importComposerFiles([...(target.files ?? [])], editor.current?.offset());
     target.value = '';
   };
   const isBlank = composer.isBlank();
@@ -145,7 +146,7 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
             projectId={projectId}
             reference={{ id: chip.referenceId, kind: chip.kind, label: chip.label }}
             nodes={service.nodes()}
-            onRemove={() => composer.remove(chip.referenceId)}
+            onRemove={() => composer.removeReference(chip.referenceId)}
           />,
           chip.dom,
           chip.referenceId,

@@ -51,16 +51,20 @@ export interface ComposerSession {
   /** As it reads in the field. */
   write(tokens: readonly ComposerToken[]): void;
   /** Behind the words when no place is given. False when there is no room for it. */
-  add(reference: ComposerReference, offset?: number): boolean;
+  addReference(reference: ComposerReference, offset?: number): boolean;
   /** Before the field itself takes it in. False when there is no room for it. */
   hold(reference: ComposerReference): boolean;
-  remove(referenceId: string): void;
+  removeReference(referenceId: string): void;
   /** What follows is taken as something to reach, however many steps it takes. */
   beginGoal(): void;
   /** Other parts of the page have something to say. */
   append(text: string): void;
   /** All of them, or none. */
-  attach(files: readonly File[], offset?: number, motionStyleExamples?: boolean): Promise<boolean>;
+  importComposerFiles(
+    files: readonly File[],
+    offset?: number,
+    motionStyleExamples?: boolean,
+  ): Promise<boolean>;
   /** What could not come in before. */
   attachAgain(): Promise<boolean>;
   dropUnattached(): void;
@@ -111,7 +115,7 @@ export function createComposerSession(
 
   const report = (problem: unknown) => state.setState({ problem: failureOf(problem) });
 
-  function add(reference: ComposerReference, offset?: number): boolean {
+  function addReference(reference: ComposerReference, offset?: number): boolean {
     const known = read();
     if (reference.projectId !== projectId) {
       report(finding('CROSS_PROJECT_REFERENCE'));
@@ -123,7 +127,7 @@ export function createComposerSession(
     return next !== undefined;
   }
 
-  async function attach(
+  async function importComposerFiles(
     files: readonly File[],
     offset?: number,
     motionStyleExamples = false,
@@ -142,7 +146,7 @@ export function createComposerSession(
     try {
       release = registerExitGuard(IMPORTING);
       const references = await importChatAttachments({ projectId, files, importFiles, motionStyleExamples });
-      return references.every((reference) => add(reference, at));
+      return references.every((reference) => addReference(reference, at));
     } catch (error) {
       state.setState(({ unattached }) => ({ unattached: [...unattached, ...files] }));
       report(failure('CHAT_ATTACHMENT_IMPORT_FAILED', { reason: failureOf(error) }));
@@ -166,7 +170,7 @@ export function createComposerSession(
       for (const reference of references) seen.set(reference.id, reference);
       keep({ tokens, references: [...new Set(referenceIdsIn(tokens))].flatMap((id) => seen.get(id) ?? []) });
     },
-    add,
+    addReference,
     hold(reference: ComposerReference) {
       const { references } = read();
       const hasRoom = references.length < MAX_REFERENCES || references.some(({ id }) => id === reference.id);
@@ -174,7 +178,7 @@ export function createComposerSession(
       else report(finding('REFERENCE_LIMIT_EXCEEDED', { limit: MAX_REFERENCES }));
       return hasRoom;
     },
-    remove: (referenceId: string) => keep(withoutReference(read(), referenceId)),
+    removeReference: (referenceId: string) => keep(withoutReference(read(), referenceId)),
     beginGoal() {
       const { tokens, references } = read();
       if (!GOAL.test(draftOf(tokens))) keep({ references, tokens: [textToken('/goal '), ...tokens] });
@@ -185,11 +189,11 @@ export function createComposerSession(
       const added = draft.trim() === '' ? text : `\n\n${text}`;
       keep({ references, tokens: [...tokens, textToken(added.slice(0, MAX_DRAFT - draft.length))] });
     },
-    attach,
+    importComposerFiles,
     async attachAgain() {
       const { unattached } = state.getState();
       state.setState({ unattached: [] });
-      return attach(unattached);
+      return importComposerFiles(unattached);
     },
     dropUnattached: () => state.setState({ unattached: [], problem: undefined }),
     annotate(quote: string, targetMessageId: string) {

@@ -83,7 +83,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   连接器: 'Connector',
   '可执行 API 工作流': 'Workflow',
   已添加到对话的回复批注: 'Notes on answers that go along',
-  '{count}条注释': '{count} notes',
+  '{count}条注释': 'Notes: {count}',
   清空注释: 'Remove all notes',
   所选文本注释: 'Notes',
   批注内容: 'Note',

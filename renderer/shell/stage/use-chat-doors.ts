@@ -85,7 +85,7 @@ export function useChatDoors(doors: ChatDoors): void {
 
     listen<{ nodeId: string }>(ADD_TO_CHAT_EVENT, ({ nodeId }) => {
       const reference = referenceTo(nodeId);
-      if (reference) void opened().then((service) => service.composer.add(reference), report);
+      if (reference) void opened().then((service) => service.composer.addReference(reference), report);
     });
 
     listen<AgentNodeRequest>(AGENT_NODE_REQUEST_EVENT, ({ projectId, nodeId, prompt }, event) => {
@@ -131,8 +131,8 @@ export function useChatDoors(doors: ChatDoors): void {
     ): Promise<void> {
       // What was handed over stays in the field whatever becomes of the files.
       composer.append(prompt);
-      composer.add(reference);
-      if (!(await composer.attach(files, undefined, true)) || !isSent) return;
+      composer.addReference(reference);
+      if (!(await composer.importComposerFiles(files, undefined, true)) || !isSent) return;
       const chosen = await readChosenProvider();
       if (chosen) await submit(chosen);
     }
@@ -171,7 +171,7 @@ async function beginWith(
   const service = threads.state.getState().active;
   if (!service) return;
   if (prompt) service.composer.append(prompt);
-  const isWhole = await service.composer.attach(attachmentFiles);
+  const isWhole = await service.composer.importComposerFiles(attachmentFiles);
   const chosen = await readChosenProvider();
   if (isWhole && chosen) await service.submit(chosen);
 }

@@ -1,0 +1,39 @@
+// The chat in a browser, which has no files of the machine at hand and no keys.
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { browserCanvas } from './canvas-page.ts';
+import { openChat, seenInChat } from './chat.ts';
+
+const media = createTestMedia({ after });
+const { page } = await browserCanvas({ after });
+
+test('files go along with a message in a browser, too', async (context) => {
+  const endpoint = await startChatEndpoint();
+  context.after(endpoint.close);
+  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), {
+    id: 'local-test',
+    kind: 'local-http',
+    label: 'Test',
+    baseUrl: endpoint.baseUrl,
+    model: 'stand-in',
+    models: ['stand-in'],
+  });
+  await openChat(page);
+  const note = join(media.folder, 'note.txt');
+  writeFileSync(note, 'blue');
+  const sea = media.make('sea.png', '-f', 'lavfi', '-i', 'color=blue:s=320x200', '-frames:v', '1');
+  const input = await page.waitForSelector<'input'>('[data-testid="chat-files"]' as 'input');
+  await input!.uploadFile(sea, note);
+  await page.waitForFunction(() => document.querySelectorAll('.chat-composer .chat-chip').length === 2);
+  endpoint.play({ pieces: ['Blue.'] });
+  await page.focus('.chat-composer-text');
+  await page.keyboard.press('Enter');
+  await seenInChat(page, 'Blue.');
+  const { messages } = (await endpoint.request(1)).body;
+  assert.match(messages.at(-1).content, /^@\[sea\.png\]@\[note\.txt\]/);
+  assert.match(JSON.stringify(messages), /data:image/);
+});
