@@ -1,6 +1,6 @@
 // Speech becomes text, over HTTP: a recogniser really listens to spoken sentences.
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isProcessAlive } from '../local-backend/processes/process-alive.ts';
@@ -66,6 +66,72 @@ test('a spoken sentence becomes a text beside the sound, and is listened to once
   assert.deepEqual([again.reused, again.nodeId], [true, first.nodeId], again.error);
   assert.ok(again.ledgerId > first.ledgerId);
   assert.equal(listener.starts().length, 1);
+});
+
+test('an agent has transcribed a recording once its project holds that very transcript', async () => {
+  const { source } = await host.imported('audio', spoken('proof.wav', 'this is proven'));
+  const { projectId, sourceNodeId } = source;
+  const params = { sourceNodeId, actionId: 'audio.transcribe', settings: { language: 'en' } };
+  const request = { ...source, actionId: params.actionId, settings: params.settings };
+  let count = 0;
+  async function settle(response: Answer, changed: object = {}): Promise<Answer> {
+    count += 1;
+    const { assetId, nodeId, outputPath, revision, ledgerId } = response;
+    const historyRef = `project-ledger:${ledgerId}`;
+    const found = {
+      assetId,
+      nodeId,
+      outputPath,
+      canonicalRevision: revision,
+      ledgerId,
+      historyRef,
+      response,
+    };
+    const actionId = `action_${count}`;
+    const identity = {
+      actionId,
+      requestId: 'r1',
+      threadKey: 'chat_1',
+      callId: `call_${count}`,
+      projectId,
+      provider: 'local',
+      pluginId: 'core-canvas',
+    };
+    const action = {
+      ...identity,
+      source: 'provider',
+      method: 'audio.edit',
+      params,
+      mutates: true,
+      createdAt: 1,
+    };
+    const put = async (step: { status: string; canonicalState: string }) => {
+      const { revision: expectedRevision } = await host.open();
+      const record = { kind: 'agent-action', requestId: actionId, projectId, identity, ...step };
+      const run = { ...record, action: { ...action, ...step } };
+      return host.server.ask('/api/agent/runs/upsert', { projectId, run, expectedRevision });
+    };
+    const sent = await put({ status: 'running', canonicalState: 'dispatched' });
+    assert.ok(sent.ok, sent.error);
+    const result = {
+      ok: true,
+      backend: 'native-runtime',
+      sourceNodeId,
+      actionId: params.actionId,
+      ...found,
+      ...changed,
+    };
+    const done = { status: 'succeeded', canonicalState: 'completed', result };
+    return put({ ...done, surfaceHistoryRef: historyRef, surfaceCanonicalRevision: revision } as typeof done);
+  }
+  const first = await ask('', request);
+  assert.match((await settle(first, { assetId: 'asset:other' })).error, /media_evidence_invalid/);
+  const told = await settle(first);
+  assert.ok(told.ok, told.error);
+  const again = await settle(await ask('', request));
+  assert.ok(again.ok, again.error);
+  writeFileSync(first.outputPath, 'what nobody has said');
+  assert.match((await settle(first)).error, /media_evidence_invalid/);
 });
 
 test('a transcript comes back without listening again, whichever of its files was deleted', async () => {
