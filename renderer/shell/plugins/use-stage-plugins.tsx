@@ -55,6 +55,13 @@ function usePluginRegistry(projectId: string, isReady: boolean): void {
     const refresh = () => void sync.refresh(projectId);
     refresh();
     window.addEventListener(PLUGINS_CHANGED, refresh);
-    return () => window.removeEventListener(PLUGINS_CHANGED, refresh);
+    // Others may switch one on or off.
+    const unsubscribe = getLocalBackend()?.onProjectChanged?.(({ kind }) => {
+      if (kind === 'plugin') refresh();
+    }, projectId);
+    return () => {
+      window.removeEventListener(PLUGINS_CHANGED, refresh);
+      unsubscribe?.();
+    };
   }, [sync, projectId, isReady]);
 }
