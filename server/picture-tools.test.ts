@@ -10,6 +10,7 @@ import {
   installSubtitleRemoval,
   type RemovalInstallation,
 } from '../stand-ins/subtitle-removal/removal-installation.ts';
+import { settleMediaAction } from './test-agent-action.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
 import type { Answer } from './test-server.ts';
 
@@ -144,12 +145,21 @@ test('the poles of a panorama are filled in once each, in one result', async () 
   const { source } = await host.imported('image', drawn('around.png', '400x200', 'geq=r=0:g=90:b=200:a=255'));
   const repair = (panoramaRepairPole: string, from: object = source) =>
     transform(from, 'image.panorama-repair', { panoramaRepairPole });
+  const settle = async (panoramaRepairPole: string, response: Answer, sourceNodeId = source.sourceNodeId) => {
+    const { projectId } = source;
+    const wanted = { actionId: 'image.panorama-repair', settings: { panoramaRepairPole } };
+    const params = { projectId, sourceNodeId, ...wanted };
+    return (await settleMediaAction(host, 'image.edit', params, response)).error;
+  };
   const upper = await repair('zenith');
   assert.ok(upper.ok, upper.error);
+  assert.equal(await settle('zenith', upper), undefined);
   assert.equal(removal.fills(), 1);
   const both = await repair('both');
   assert.ok(both.ok, both.error);
   assert.deepEqual([removal.fills(), both.nodeId], [2, upper.nodeId]);
+  assert.match(await settle('nadir', both), /media_evidence_invalid/);
+  assert.equal(await settle('both', both), undefined);
   const pixels = pixelsOf(both.outputPath);
   const isFilled = [0, 100, 199].map((row) => pixels.at(200, row)[0]! > 200);
   assert.deepEqual(isFilled, [true, false, true]);
@@ -158,6 +168,7 @@ test('the poles of a panorama are filled in once each, in one result', async () 
   for (const place of [source, from]) {
     const again = await repair('both', place);
     assert.deepEqual([again.reused, again.assetId, removal.fills()], [true, both.assetId, 2], again.error);
+    assert.equal(await settle('both', again, place.sourceNodeId), undefined);
   }
   const { document } = await host.open();
   const results = document.nodes.filter(

@@ -8,6 +8,7 @@ import {
   installListener,
   type ListeningInstallation,
 } from '../stand-ins/listeners/listening-installation.ts';
+import { settleMediaAction } from './test-agent-action.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
 import type { Answer } from './test-server.ts';
 
@@ -71,59 +72,10 @@ test('a spoken sentence becomes a text beside the sound, and is listened to once
 test('an agent has transcribed a recording once its project holds that very transcript', async () => {
   const { source } = await host.imported('audio', spoken('proof.wav', 'this is proven'));
   const { projectId, sourceNodeId } = source;
-  const params = { sourceNodeId, actionId: 'audio.transcribe', settings: { language: 'en' } };
-  const request = { ...source, actionId: params.actionId, settings: params.settings };
-  let count = 0;
-  async function settle(response: Answer, changed: object = {}): Promise<Answer> {
-    count += 1;
-    const { assetId, nodeId, outputPath, revision, ledgerId } = response;
-    const historyRef = `project-ledger:${ledgerId}`;
-    const found = {
-      assetId,
-      nodeId,
-      outputPath,
-      canonicalRevision: revision,
-      ledgerId,
-      historyRef,
-      response,
-    };
-    const actionId = `action_${count}`;
-    const identity = {
-      actionId,
-      requestId: 'r1',
-      threadKey: 'chat_1',
-      callId: `call_${count}`,
-      projectId,
-      provider: 'local',
-      pluginId: 'core-canvas',
-    };
-    const action = {
-      ...identity,
-      source: 'provider',
-      method: 'audio.edit',
-      params,
-      mutates: true,
-      createdAt: 1,
-    };
-    const put = async (step: { status: string; canonicalState: string }) => {
-      const { revision: expectedRevision } = await host.open();
-      const record = { kind: 'agent-action', requestId: actionId, projectId, identity, ...step };
-      const run = { ...record, action: { ...action, ...step } };
-      return host.server.ask('/api/agent/runs/upsert', { projectId, run, expectedRevision });
-    };
-    const sent = await put({ status: 'running', canonicalState: 'dispatched' });
-    assert.ok(sent.ok, sent.error);
-    const result = {
-      ok: true,
-      backend: 'native-runtime',
-      sourceNodeId,
-      actionId: params.actionId,
-      ...found,
-      ...changed,
-    };
-    const done = { status: 'succeeded', canonicalState: 'completed', result };
-    return put({ ...done, surfaceHistoryRef: historyRef, surfaceCanonicalRevision: revision } as typeof done);
-  }
+  const wanted = { actionId: 'audio.transcribe', settings: { language: 'en' } };
+  const request = { ...source, ...wanted };
+  const settle = (response: Answer, changed = {}) =>
+    settleMediaAction(host, 'audio.edit', { projectId, sourceNodeId, ...wanted }, response, changed);
   const first = await ask('', request);
   assert.match((await settle(first, { assetId: 'asset:other' })).error, /media_evidence_invalid/);
   const told = await settle(first);

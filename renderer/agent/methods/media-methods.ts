@@ -62,7 +62,7 @@ const NAMES: Readonly<Record<CloudMediaKind, string>> = {
   '3d': '新模型',
 };
 /** What else they need, or leave behind, has no proof yet. */
-const NOT_OFFERED = ['image.panorama-repair', 'video.draw-animation'];
+const NOT_OFFERED = ['video.draw-animation'];
 
 const refuse = (reason: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS: ${reason}` });
 

@@ -2,6 +2,7 @@
 import { isObject, isText, listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { type ActionClaim, assetOf, isDerived, nodeOf, placementOf, sameNumber } from './action-claim.ts';
 import { isGeneratedMedia } from './generated-media.ts';
+import { isContinuedInPlace, isPanoramaContinued } from './panorama-proofs.ts';
 import { isTranscribed } from './transcript-proof.ts';
 
 const PROMPT = /^comfy-prompt:([A-Za-z0-9][A-Za-z0-9_-]{0,127})(:cancel)?$/;
@@ -34,7 +35,8 @@ export function isMediaMade(claim: ActionClaim): boolean {
   // A transcript has a proof of its own, and no other counts for it.
   if (claim.params.actionId === 'audio.transcribe') return isTranscribed(claim);
   if (!claim.ledger()) return false;
-  return isComfyMediaMade(claim) || isTransformed(claim) || isGeneratedMedia(claim);
+  const isRepair = isContinuedInPlace(claim) && isPanoramaContinued(claim);
+  return isRepair || isComfyMediaMade(claim) || isTransformed(claim) || isGeneratedMedia(claim);
 }
 
 function isComfyMediaMade(claim: ActionClaim): boolean {
