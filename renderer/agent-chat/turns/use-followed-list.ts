@@ -29,6 +29,7 @@ export function useFollowedList({ list, virtualizer, place, onPlace }: FollowedL
     isAway: place.scrollIndex !== null,
     isPinned: place.scrollIndex === null,
     previousTop: 0,
+    previousHeight: 0,
     handUntil: 0,
     frame: 0,
     saving: undefined as ReturnType<typeof setTimeout> | undefined,
@@ -111,11 +112,12 @@ export function useFollowedList({ list, virtualizer, place, onPlace }: FollowedL
         const state = own.current;
         if (!state.endMotion) {
           const isByHand = performance.now() < state.handUntil;
-          const { isAway, previousTop } = state;
-          const seen = { scrollTop, previousTop, scrollHeight, clientHeight, isAway, isByHand };
+          const { isAway, previousTop, previousHeight } = state;
+          const before = { isAway, previousTop, previousHeight };
+          const seen = { ...before, scrollTop, scrollHeight, clientHeight, isByHand };
           Object.assign(state, followedPlace(seen));
         }
-        state.previousTop = scrollTop;
+        Object.assign(state, { previousTop: scrollTop, previousHeight: scrollHeight });
         showView();
         clearTimeout(state.saving);
         state.saving = setTimeout(() => {
