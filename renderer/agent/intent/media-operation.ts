@@ -122,10 +122,10 @@ export const OPERATION_INTENT_PATTERNS: readonly (readonly [MediaOperation, RegE
       `(?:音频|配音|旁白|音乐|音效|\\[audio node control\\])${gap(32)}${MAKE}`,
       `[把将]${gap(64)}(?:转成|变成)(?:旁白|配音|语音|音频)`,
       VOICE_REQUEST,
-      '(?:朗读|念出)(?!的?(?:波形|进度条|播放按钮))',
+      '(?:朗读|念出|读出来|念一遍|念给我听|读给我听)(?!的?(?:波形|进度条|播放按钮))',
       String.raw`\b(?:clone|design|create)\s+${A}(?:custom\s+)?voice\b`,
       String.raw`${MAKE_IN_ENGLISH}\s+${A}(?:\w+\s+){0,3}(?:audio|music|narration|voice-?over|sound effects?)\b`,
-      String.raw`\bread\s+${THE}(?:text|story|script|paragraph)\s+aloud\b`,
+      String.raw`\bread\s+${THE}(?:\w+\s+){0,4}aloud\b`,
     ),
   ],
 ];

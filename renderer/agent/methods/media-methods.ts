@@ -39,6 +39,7 @@ import {
   nodeDataWith,
 } from '../../model-routes/node-parameters/node-parameter-configuration.ts';
 import type { NodeParameterConfiguration } from '../../model-routes/node-parameters/node-parameters.ts';
+import { schemaFor } from '../../model-routes/node-parameters/parameter-schema.ts';
 import { createNodeParameterPlatformRequest } from '../../model-routes/node-parameters/platform-request.ts';
 import {
   type AgentMethod,
@@ -50,6 +51,7 @@ import {
 import { openCanvas, requireUnlocked, writeCanvas } from './canvas-write.ts';
 import { resolveMediaActionTarget, resolveMediaSourceNode } from './media-source.ts';
 import { ANY_OBJECT, closed, type Schema, text } from './parameter-schemas.ts';
+import { SOUND_PARAMETERS, soundParameters } from './sound-parameters.ts';
 
 const PLUGIN = 'core-canvas';
 const NODE = text(240, 1);
@@ -112,7 +114,8 @@ async function plannedCard(kind: CloudMediaKind, given: JsonObject, call: Method
   const ask: Ask = (path, sent) => request('', path, sent);
   const before = await nodeGenerationConfiguration(ask, document, prompted);
   if (!before.route.modelId) throw failure('MEDIA_ROUTE_REQUIRED', { kind });
-  const wishes = objectOf(parameters);
+  const ofSound = kind === 'audio' ? soundParameters(params, schemaFor(before)) : {};
+  const wishes = { ...ofSound, ...objectOf(parameters) };
   const data = await nodeDataWith(ask, prompted, before, wishes).catch((error) => {
     throw refuse(messageOf(error));
   });
@@ -199,6 +202,20 @@ async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): 
   return settled(result, { sourceNodeId: node.id, actionId: action.id });
 }
 
+async function changeVoice(given: JsonObject, call: MethodCall): Promise<MethodResult> {
+  const { media, place, signal } = call;
+  if (!media) throw failure('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
+  const { document } = await canvasOf(call);
+  requireUnlocked(document);
+  const { sourceNodeId } = withSource('audio.voice_change', document, given, call);
+  const node = nodesById(document).get(String(sourceNodeId ?? ''));
+  if (!node) throw failure(sourceNodeId ? 'MEDIA_SOURCE_NODE_NOT_FOUND' : 'MEDIA_SOURCE_NODE_REQUIRED');
+  if (mediaKindOfNode(node) !== 'audio') throw refuse('sourceNodeId is no card for audio');
+  const run = { requestId: place.requestId, signal };
+  const result = await landed(media.changeVoice(node.id, String(given.voiceId), run));
+  return settled(result, { sourceNodeId: node.id });
+}
+
 const actionsOf = (kind: CloudMediaKind): MediaActionSpec[] =>
   MEDIA_ACTIONS.filter((action) => action.kind === kind && !NOT_OFFERED.includes(action.id));
 const idsOf = (kind: CloudMediaKind): string[] => actionsOf(kind).map(({ id }) => id);
@@ -264,7 +281,7 @@ const generation = (kind: CloudMediaKind): AgentMethod => ({
   declaration: {
     method: `${kind}.generate`,
     description: `${DESCRIPTIONS[kind]}. sourceNodeId names the card that it is for; without one a new card is added. What is linked to the card goes in with it. parameters are settings of its model by their ids; a refusal names what is wrong with them.`,
-    inputSchema: closed(GENERATION, []),
+    inputSchema: closed({ ...GENERATION, ...(kind === 'audio' && SOUND_PARAMETERS) }),
   },
   ...(kind === 'video' && {
     isAlwaysAsked: true,
@@ -302,4 +319,15 @@ const editing = (kind: CloudMediaKind): AgentMethod => ({
 export const MEDIA_METHODS = [
   ...(['image', 'video', 'audio', '3d'] as const).map(generation),
   ...(['image', 'video', 'audio'] as const).map(editing),
+  {
+    mutates: true,
+    pluginId: PLUGIN,
+    declaration: {
+      method: 'audio.voice_change',
+      description:
+        'Have a recording said again in another voice. voiceId is that of a voice in the library, as configuration or the user names it; the new recording comes beside the old one.',
+      inputSchema: closed({ sourceNodeId: NODE, voiceId: text(240, 1) }, ['voiceId']),
+    },
+    execute: changeVoice,
+  } satisfies AgentMethod,
 ].map(withOwnParamsOnly);

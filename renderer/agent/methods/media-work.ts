@@ -5,6 +5,8 @@ import type { MediaGenerationResult } from '../../media-generation/generation-re
 export interface MediaWork {
   /** Makes what the card says. */
   generate(nodeId: string, run: MediaRun): Promise<MediaGenerationResult>;
+  /** Has a recording said again in a voice of the library. */
+  changeVoice(nodeId: string, voiceId: string, run: MediaRun): Promise<MediaGenerationResult>;
   /** Applies a tool to what the card shows. */
   edit(nodeId: string, actionId: string, settings: JsonObject, run: MediaRun): Promise<MediaGenerationResult>;
 }

@@ -89,12 +89,17 @@ const rows: readonly AgentMethod[] = [
   ),
   row(
     'model.voice_catalog',
-    'List the voices that a speech model has.',
+    'List the voices that a speech model has, or with modelId "voice-library" the recorded voices that others can imitate.',
     { modelId: TEXT, voicePath: TEXT },
     ['modelId'],
-    ['audioVoiceCatalog'],
-    ({ modelId, voicePath }, { audioVoiceCatalog }) =>
-      audioVoiceCatalog({ modelId: String(modelId), ...textOrNothing('voicePath', voicePath) }),
+    ['audioVoiceCatalog', 'voiceLibraryList'],
+    async ({ modelId, voicePath }, { audioVoiceCatalog, voiceLibraryList }) => {
+      if (modelId !== 'voice-library') {
+        return audioVoiceCatalog({ modelId: String(modelId), ...textOrNothing('voicePath', voicePath) });
+      }
+      const { entries } = await voiceLibraryList({});
+      return { voices: entries.map(({ id, name, referenceText }) => ({ id, name, referenceText })) };
+    },
   ),
   row(
     'model.read_text',

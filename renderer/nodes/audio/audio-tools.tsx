@@ -1,23 +1,15 @@
 import { type RefObject, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
-import {
-  NATIVE_SPEECH,
-  NATIVE_VOICE_CONVERSION,
-} from '../../../config/contracts/media/audio-voice-catalog.ts';
+import { NATIVE_SPEECH } from '../../../config/contracts/media/audio-voice-catalog.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { mediaActionNodePatch } from '../../media-actions/registry/media-action-patches.ts';
-import { loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
 import { useAudioVoiceCatalog } from '../../voices/use-audio-voice-catalog.ts';
-import {
-  isReferenceRecording,
-  isVoiceWeight,
-  type VoiceCatalogView,
-} from '../../voices/voice-catalog-view.ts';
+import { isReferenceRecording, isVoiceWeight } from '../../voices/voice-catalog-view.ts';
 import type { VoiceOption } from '../../voices/voice-options.ts';
 import { useNodeModels } from '../composer/use-node-models.ts';
 import { MediaActionBar } from '../media/media-action-bar.tsx';
@@ -27,7 +19,7 @@ import { dialogueOwnerOf, openAudioDialogue } from './open-audio-dialogue.ts';
 import { addSoundBeside } from './sound-nodes.ts';
 import type { AudioSubmit } from './use-audio-submit.ts';
 import { VoiceAdjustmentPanel } from './voice-adjustment-tool.tsx';
-import { buildVoiceChangeRequest, conversionCatalogForNode } from './voice-change.ts';
+import { buildVoiceChangeRequest, conversionCatalogForNode, converterOf } from './voice-change.ts';
 import { VoicePickerPanel } from './voice-picker-panel.tsx';
 
 export interface AudioToolsProps {
@@ -107,14 +99,6 @@ interface VoiceChangeProps {
 const canBeLaidOver = ({ filePath = '' }: VoiceOption): boolean =>
   isReferenceRecording(filePath) || isVoiceWeight(filePath);
 
-/** Recordings are imitated by the speech model; a weight needs a program of its own, which is asked for it. */
-async function converterOf(data: NodeData, catalog: VoiceCatalogView): Promise<VoiceCatalogView> {
-  const { speakerVoicePath: voicePath } = data;
-  const backend = getLocalBackend();
-  if (!backend || !isVoiceWeight(voicePath)) return catalog;
-  return loadAudioVoiceCatalog(backend, NATIVE_VOICE_CONVERSION, { voicePath });
-}
-
 function VoiceChange({ node, disabled, submission, onClose }: VoiceChangeProps) {
   const data = dataOf(node);
   const { mediaModelId } = useNodeModels(node, 'audio');
@@ -124,7 +108,7 @@ function VoiceChange({ node, disabled, submission, onClose }: VoiceChangeProps) 
   const requestFor = async (voice: NodeData) => {
     const length = isFiniteNumber(data.duration) ? data.duration : undefined;
     const wanted = { ...data, ...voice };
-    return buildVoiceChangeRequest(wanted, await converterOf(wanted, catalog), length);
+    return buildVoiceChangeRequest(wanted, await converterOf(getLocalBackend(), wanted, catalog), length);
   };
   return (
     <>

@@ -1,8 +1,10 @@
 // Says a recording again in another voice: what is asked for, or why that can't be.
 import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
+import { NATIVE_VOICE_CONVERSION } from '../../../config/contracts/media/audio-voice-catalog.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
+import { loadAudioVoiceCatalog, type VoiceBackend } from '../../model-routes/catalog/voice-catalogs.ts';
 import {
   isReferenceRecording,
   isVoiceWeight,
@@ -38,6 +40,16 @@ export function conversionCatalogForNode(
     ...own
   } = catalog;
   return own;
+}
+
+/** Recordings are imitated by the speech model; a weight needs a program of its own, which is asked for it. */
+export async function converterOf(
+  backend: VoiceBackend | undefined,
+  { speakerVoicePath: voicePath }: NodeData,
+  catalog: VoiceCatalogView,
+): Promise<VoiceCatalogView> {
+  if (!backend || !isVoiceWeight(voicePath)) return catalog;
+  return loadAudioVoiceCatalog(backend, NATIVE_VOICE_CONVERSION, { voicePath });
 }
 
 /** What the node's model and voice do with the sound that the node has. */

@@ -1,7 +1,8 @@
 // Media that the agent asks for are made as if a person had asked for them at the card, also while nobody looks at its canvas.
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, objectOf } from '../../../config/contracts/json-values.ts';
+import { NATIVE_SPEECH } from '../../../config/contracts/media/audio-voice-catalog.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { MediaRun, MediaWork } from '../../agent/methods/media-work.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
@@ -9,10 +10,17 @@ import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
 import { mediaActionNodePatch } from '../../media-actions/registry/media-action-patches.ts';
 import type { MediaGenerationResult } from '../../media-generation/generation-request.ts';
+import { loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+import {
+  buildVoiceChangeRequest,
+  conversionCatalogForNode,
+  converterOf,
+} from '../../nodes/audio/voice-change.ts';
 import { runImageToolAction } from '../../nodes/image/run/run-image-tool.ts';
 import { type RecipeStore, saveImageToolRecipe } from '../../nodes/image/run/save-recipe.ts';
 import { videoActionData } from '../../nodes/video/tools/use-video-tool-action.ts';
+import { isReferenceRecording, isVoiceWeight } from '../../voices/voice-catalog-view.ts';
 
 type Generate = (nodeId: string, node?: CanvasNode) => Promise<MediaGenerationResult>;
 
@@ -46,6 +54,29 @@ export function createAgentMedia(
       const { operation } = dataOf(node);
       const plain = { ...node, data: { ...node.data, operation: 'generate', mediaActionId: undefined } };
       return generateOn(document, run)(nodeId, operation === 'edit' ? plain : undefined);
+    },
+    async changeVoice(nodeId, voiceId, run) {
+      const { document, node } = await stored(nodeId);
+      const open = backend();
+      const { entries = [] } = (await open?.voiceLibraryList?.({})) ?? {};
+      const voice = entries.find(({ id }) => id === voiceId);
+      const path = voice?.filePath;
+      if (!open || !voice || !(isReferenceRecording(path) || isVoiceWeight(path))) {
+        throw failure('AUDIO_CONVERSION_VOICE_NOT_REGISTERED');
+      }
+      const wanted = {
+        ...dataOf(node),
+        speakerVoice: '',
+        speakerVoicePath: path,
+        speakerVoiceText: voice.referenceText || undefined,
+      };
+      const length = isFiniteNumber(wanted.duration) ? wanted.duration : undefined;
+      const chosen = resolveNodeMediaRoute(node, objectOf(document.settings), 'audio')?.modelId;
+      const local = await loadAudioVoiceCatalog(open, NATIVE_SPEECH);
+      const own = chosen ? await loadAudioVoiceCatalog(open, chosen) : local;
+      const catalog = await converterOf(open, wanted, conversionCatalogForNode(wanted, own, local));
+      const data = { ...node.data, ...buildVoiceChangeRequest(wanted, catalog, length) };
+      return generateOn(document, run)(nodeId, { ...node, data });
     },
     async edit(nodeId, actionId, settings, run) {
       const { document, node } = await stored(nodeId);

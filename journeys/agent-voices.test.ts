@@ -1,0 +1,94 @@
+// The agent has texts spoken, and said again in other voices, with the programs of this machine.
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { installCosyVoice, type SpeechRuntime } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
+import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { removeFolder } from './remove-folder.ts';
+import { changeCanvas } from './stored-edit.ts';
+
+const TIMEOUT = { timeout: 180_000 };
+const SPOKEN = 'Good evening my friend the house by the lake is very quiet tonight';
+const endpoint = await startChatEndpoint();
+const folder = mkdtempSync(join(tmpdir(), 'fabrio-voices-'));
+let speech: SpeechRuntime;
+let setup: ApplicationSetup;
+let page: Page;
+
+before(async () => {
+  const models = join(folder, 'models');
+  speech = await installCosyVoice(join(models, 'program'));
+  setup = await openApplicationSetup();
+  page = await setup.start();
+  await page.evaluate((roots) => window.localBackend!.modelCatalogConfigure!({ roots }), [models]);
+});
+after(async () => {
+  await setup?.close();
+  removeFolder(folder);
+  await endpoint.close();
+});
+
+const sees = (text: string) => seenInChat(page, text);
+const resultOf = (callId: string) => {
+  const heard = heardOf(endpoint, callId);
+  assert.ok(heard.ok, JSON.stringify(heard));
+  return JSON.parse(heard.result);
+};
+
+test('a text is spoken, and said again in another voice', TIMEOUT, async () => {
+  const recording = join(folder, 'friend.wav');
+  const voice = `flite=voice=slt:text='${SPOKEN}'`;
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', voice, '-ar', '24000', '-bitexact', recording]);
+  const kept = await page.evaluate(
+    (dataBase64, referenceText) =>
+      window.localBackend!.projectSaveVoiceRecording!({
+        projectId: 'default',
+        dataBase64,
+        referenceText,
+        name: 'Friend',
+      }),
+    readFileSync(recording).toString('base64'),
+    SPOKEN,
+  );
+  const voiceId = kept.entry.id;
+  await changeCanvas(page, () => ({ nodes: [], edges: [] }));
+  await page.evaluate(() =>
+    window.localBackend!.comfyConnectionWrite!({
+      lastUsedMediaRoute: {
+        kind: 'audio',
+        route: { source: 'local', providerId: 'local-adapter', modelId: 'local:cosyvoice' },
+      },
+    }),
+  );
+  await chooseStandIn(page, endpoint);
+  await openChat(page);
+
+  const speak = toolCall(
+    'audio.generate',
+    { prompt: 'Dear Anna.', title: 'Letter', voice: 'Anna' },
+    'spoken',
+  );
+  endpoint.play(speak, { pieces: ['It is spoken.'] });
+  await sayInChat(page, '把“Dear Anna.”读出来');
+  await sees('It is spoken.');
+  const { nodeId: sourceNodeId } = resultOf('spoken');
+  assert.equal(speech.requests().at(-1)!.text, 'Dear Anna.');
+
+  endpoint.play(
+    toolCall('model.voice_catalog', { modelId: 'voice-library' }, 'voices'),
+    toolCall('audio.voice_change', { sourceNodeId, voiceId: 'nobody' }, 'nobody'),
+    toolCall('audio.voice_change', { sourceNodeId, voiceId }, 'changed'),
+    { pieces: ['My friend says it now.'] },
+  );
+  await sayInChat(page, '用我朋友的音色把这段录音换音色');
+  await sees('My friend says it now.');
+  assert.equal(resultOf('voices').voices[0].id, voiceId);
+  assert.equal(heardOf(endpoint, 'nobody').error, 'AUDIO_CONVERSION_VOICE_NOT_REGISTERED');
+  assert.notEqual(resultOf('changed').nodeId, sourceNodeId);
+});
