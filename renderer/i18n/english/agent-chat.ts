@@ -31,6 +31,8 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '确认删除 {count} 项': 'Delete these? ({count})',
   '删除目标未核对完成。': 'It isn’t certain what would be deleted.',
   '工具操作未完成，本次执行已停止。': 'This wasn’t done, and the agent has stopped.',
+  工具未完成: 'The tool has not finished.',
+  上下文用量暂不可用: 'How full this conversation is can’t be told right now.',
   'Agent 一直重复同一个操作，本次执行已停止。': 'The agent kept repeating itself and was stopped.',
   '对话任务仍在进行，请完成后重试退出。': 'The agent is still at work. Quit again when it has finished.',
   '用户已取消当前请求。': 'You stopped this request.',
