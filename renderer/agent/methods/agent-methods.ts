@@ -5,6 +5,7 @@ import type { AgentMethod } from './agent-method.ts';
 import { ASSET_METHODS } from './asset-methods.ts';
 import { BROWSER_SELECTION_METHODS } from './browser-selection-methods.ts';
 import { CANVAS_METHODS } from './canvas-methods.ts';
+import { COMFY_STATUS_METHODS } from './comfy-status.ts';
 import { CONNECTION_METHODS } from './connection-methods.ts';
 import { createConnectorMethods } from './connector-methods.ts';
 import { createCustomNodeMethods } from './custom-node-methods.ts';
@@ -34,6 +35,7 @@ export const agentMethods = (refreshTools: () => Promise<void>): readonly AgentM
   ...createWorkspaceMethods(),
   ...ASSET_METHODS,
   ...CONNECTION_METHODS,
+  ...COMFY_STATUS_METHODS,
   ...TIME_METHODS,
   ...createConnectorMethods(refreshTools),
   ...SKILL_METHODS,
