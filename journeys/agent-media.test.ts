@@ -87,6 +87,8 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   await sayInChat(page, '画一只红色的船');
   await sees('The boat is there.');
   assert.ok(heardOf(endpoint, 'boat').ok, JSON.stringify(heardOf(endpoint, 'boat')));
+  await page.waitForSelector('.chat-messages img');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/agent-boat.png` });
   const [boat, ...others] = await nodes();
   assert.ok(boat?.data.assetId && others.length === 0);
   assert.equal(orders(), 1);

@@ -159,7 +159,10 @@ async function generate(kind: CloudMediaKind, params: JsonObject, call: MethodCa
   const { node, isNew, configuration } = planned;
   await writeCard(node, isNew, call);
   const result = await landed(media.generate(node.id, { requestId: place.requestId, signal }));
-  return settled(result, { sourceNodeId: node.id, model: configuration.modelLabel });
+  const { title, clipTitle } = dataOf(node);
+  const name = title || clipTitle;
+  const facts = { sourceNodeId: node.id, model: configuration.modelLabel };
+  return settled(result, { ...facts, ...(name && { name }) });
 }
 
 /** Nothing is written where the card says all that already. */

@@ -5,6 +5,11 @@ import type { ProviderToolResult } from '../../../config/contracts/agents/run-re
 import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import { finalAnswerDisplayText } from '../answers/answer-text.ts';
+import {
+  appendMediaResultLinks,
+  type MediaResultLink,
+  mediaResultLinks,
+} from '../answers/media-result-links.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
@@ -60,6 +65,8 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
   const described = new Map<string, Partial<ProviderToolCall>>();
   const written = createWrittenReplies(tools);
   let delivered = 0;
+  /** To what was made on the way. */
+  const links: MediaResultLink[] = [];
   async function providerTurn(modelMessages: readonly ToolResultEntry[], isFirst: boolean) {
     const media = (isFirst && (await turn.media?.())) || [];
     const results = modelMessages.slice(delivered);
@@ -108,6 +115,7 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
     try {
       const receipt = await turnCalls.answer(call, stillWaits);
       if (actions.stopped() === 'repetition') ending.abort();
+      links.push(...mediaResultLinks(receipt));
       return answerFor(receipt);
     } finally {
       letGo();
@@ -122,6 +130,7 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
       allowEmptyFinalRetry: true,
       signal,
     });
+    links.push(...outcomes.flatMap(({ receipt }) => mediaResultLinks(receipt)));
     const stopped = actions.stopped();
     if (stopped && !cancelled && text.trim() === '') {
       shown.change({ text: STOPPED_TEXTS[stopped], status: 'completed', data: undefined });
@@ -133,7 +142,11 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
     const isFailure = isSilent && hasFailed;
     const status: ChatMessageStatus = cancelled ? 'cancelled' : 'completed';
     shown.change({
-      text: cancelled ? shown.words() : isSilent ? silence : finalAnswerDisplayText(text),
+      text: cancelled
+        ? shown.words()
+        : isSilent
+          ? silence
+          : appendMediaResultLinks(finalAnswerDisplayText(text), links, projectId),
       status,
       data: undefined,
       ...(isFailure && { kind: 'failure', error: true }),
