@@ -17,6 +17,7 @@ import { bridgeFetch } from '../backend/bridge-session.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { recall, remember } from '../backend/stored-text.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
+import { editorSurfaceHost } from '../plugins/page-plugins.ts';
 import { type ActionRuntime, createActionRuntime } from './actions/action-runtime.ts';
 import { assetRecommendationRequest } from './conversations/asset-recommendation.ts';
 import { importAgentAttachments } from './conversations/attachments.ts';
@@ -144,7 +145,7 @@ const SYSTEM_PROMPT = [
 ].join('\n');
 
 const toolbox = createToolbox(
-  agentMethods,
+  (refresh) => agentMethods(refresh, editorSurfaceHost),
   createConnectedTools(() => getLocalBackend()),
 );
 

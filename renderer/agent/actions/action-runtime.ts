@@ -185,11 +185,12 @@ const familyOf = (method: string) => method.split('.')[0]!;
 
 function newAction(
   place: Place,
-  { declaration, pluginId, mutates }: AgentMethod,
+  { declaration, pluginId, mutates, nodeOf }: AgentMethod,
   callId: string,
   params: JsonObject,
 ): AgentAction {
   const now = Date.now();
+  const nodeId = nodeOf?.(params, place);
   return {
     actionId: `action_${randomUUID()}`,
     ...place,
@@ -199,6 +200,7 @@ function newAction(
     pluginId,
     // What no card is named for belongs to the canvas as a whole.
     ...(pluginId === 'core-canvas' && { nodeId: '$canvas' }),
+    ...(nodeId && { nodeId }),
     params,
     mutates,
     status: 'running',

@@ -20,9 +20,14 @@ import { SKILL_METHODS } from './skill-methods.ts';
 import { TIME_METHODS } from './time-methods.ts';
 import { createToolbox } from './toolbox.ts';
 import { WEB_METHODS } from './web-methods.ts';
+import { createWorkflowMethods, type EditorHost } from './workflow-methods.ts';
 import { createWorkspaceMethods } from './workspace-methods.ts';
 
-export const agentMethods = (refreshTools: () => Promise<void>): readonly AgentMethod[] => [
+/** Without editors their methods are only declared. */
+export const agentMethods = (
+  refreshTools: () => Promise<void>,
+  editors?: EditorHost,
+): readonly AgentMethod[] => [
   ...CANVAS_METHODS,
   ...createCustomNodeMethods(customNodeRegistry),
   ...PLUGIN_NODE_METHODS,
@@ -33,6 +38,7 @@ export const agentMethods = (refreshTools: () => Promise<void>): readonly AgentM
   ...WEB_METHODS,
   ...MEDIA_READS,
   ...createWorkspaceMethods(),
+  ...createWorkflowMethods(editors),
   ...ASSET_METHODS,
   ...CONNECTION_METHODS,
   ...COMFY_STATUS_METHODS,
@@ -44,4 +50,6 @@ export const agentMethods = (refreshTools: () => Promise<void>): readonly AgentM
 ];
 
 /** What every installation has. */
-export const AGENT_CATALOG: readonly CatalogTool[] = createToolbox(agentMethods).catalog();
+export const AGENT_CATALOG: readonly CatalogTool[] = createToolbox((refresh) =>
+  agentMethods(refresh),
+).catalog();

@@ -129,7 +129,7 @@ export function isWorkflowEditSettled(claim: ActionClaim): boolean {
     isSameText(action.params, prior.action.params) &&
     row?.action === 'canvas.node.update' &&
     payload !== undefined &&
-    isWrittenAfterDispatch(claim, row) &&
+    // Others may have written to the project in between: the entry itself names the action.
     (['actionId', 'nodeId', 'pluginId', 'method'] as const).every((name) => payload[name] === action[name]) &&
     (['actionId', 'nodeId', 'pluginId'] as const).every((name) => result[name] === action[name]) &&
     isCommittedBy(claim, row)
