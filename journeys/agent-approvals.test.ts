@@ -34,15 +34,16 @@ const stored = () =>
     return { ids: document.nodes.map(({ id }) => id), edges: document.edges.length };
   }, PROJECT);
 const has = async (id: string) => (await stored()).ids.includes(id);
-const actionOf = (callId: string) =>
+const actionsOf = (callId: string) =>
   page.evaluate(
     async (projectId, id) => {
       const runs = await window.localBackend!.projectAgentRuns!({ projectId, callIds: [id] });
-      return (runs as AgentActionRecord[])[0]!;
+      return runs as AgentActionRecord[];
     },
     PROJECT,
     callId,
   );
+const actionOf = async (callId: string) => (await actionsOf(callId))[0]!;
 const ledger = () =>
   page.evaluate(async (projectId) => {
     const entries = await window.localBackend!.projectLedger!({ projectId, limit: 200 });
@@ -145,7 +146,7 @@ test('a stopped request has nothing done, whoever says yes later', async () => {
   assert.ok(await has('d'));
 });
 
-test('a second window lets the first one ask; a reload ends the question, and nothing else', async () => {
+test('a second window lets the first one ask; after a reload the question is asked anew', async () => {
   endpoint.play(deletion('d', 'second'), { pieces: ['Card d is gone.'] });
   await say('Delete card d once more');
   await page.waitForSelector(CARD);
@@ -169,8 +170,13 @@ test('a second window lets the first one ask; a reload ends the question, and no
   });
   await page.waitForFunction(() => !('isOld' in window));
   await showChat(page);
-  await sees('这个操作没有执行');
-  assert.equal((await actionOf('reloaded')).status, 'invalidated');
+  // The request goes on where it was, and asks anew.
+  await page.waitForSelector(CARD);
+  const statuses = (await actionsOf('reloaded')).map(({ status }) => status);
+  assert.deepEqual(statuses.sort(), ['awaiting-approval', 'invalidated']);
+  assert.ok(await has('e'));
+  await press('chat.approval-deny');
+  await sees('工具操作未完成');
   assert.ok(await has('e'));
   endpoint.play({ pieces: ['I am still here.'] });
   await say('And now?');

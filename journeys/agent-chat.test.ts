@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openApplicationSetup } from './application-setup.ts';
-import { chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat } from './chat.ts';
 import { until } from './until.ts';
 
 const FIELD = '.chat-composer-text';
@@ -41,15 +41,15 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
   await say('Add a text node A');
   await page.waitForSelector('[data-node-id="note"]');
   await sees('The card is there.');
-  const [, second, third] = endpoint.requests.map(({ body }) => body.messages);
+  const [, second] = endpoint.requests.map(({ body }) => body.messages);
   assert.deepEqual(
     second
-      .filter(({ role }: { role: string }) => role === 'user')
+      // What the workspace adds has a name.
+      .filter(({ role, name }: { role: string; name?: string }) => role === 'user' && !name)
       .map(({ content }: { content: string }) => content),
     ['hello', 'Add a text node A'],
   );
-  assert.equal(third.at(-1).tool_call_id, 'call_1');
-  assert.equal(JSON.parse(third.at(-1).content).ok, true);
+  assert.equal(heardOf(endpoint, 'call_1').ok, true);
   await page.mouse.click(500, 600);
   await page.keyboard.down('Control');
   await page.keyboard.press('z');

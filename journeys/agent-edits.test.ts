@@ -8,7 +8,7 @@ import { providerToolName } from '../local-backend/agents/drivers/native-tools.t
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openApplicationSetup } from './application-setup.ts';
 import { openBrowserSetup } from './browser-setup.ts';
-import { chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { changeCanvas, openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -87,12 +87,11 @@ test('the agent of a conversation edits in whole steps, learns all of its mistak
   /** What the tool has answered to the model. */
   const asks = async (method: string, params: object, words: string, request = '不要生成标题') => {
     calls += 1;
-    const call = { id: `call_${calls}`, name: providerToolName(method), arguments: JSON.stringify(params) };
-    endpoint.play({ pieces: [{ call }], finish: 'tool_calls' }, { pieces: [words] });
-    const asked = endpoint.requests.length;
+    const id = `call_${calls}`;
+    endpoint.play(toolCall(method, params, id), { pieces: [words] });
     await sayInChat(page, `${request} ${calls}`);
     await seenInChat(page, words);
-    return JSON.parse(endpoint.requests[asked + 1]!.body.messages.at(-1).content);
+    return heardOf(endpoint, id);
   };
   const ids = async () => (await openedProject(page)).document.nodes.map(({ id }) => id);
   const before = await ids();

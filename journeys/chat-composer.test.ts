@@ -196,7 +196,10 @@ test('a skill comes from a file, is found by "/", and tells the agent how to ans
   await page.keyboard.press('Enter');
   await seenInChat(page, 'Bello.');
   const { messages } = (await endpoint.request(1)).body;
-  assert.equal(messages.at(-1).content, '$film-shots hello');
+  const own = messages.findLast(
+    ({ role, name }: { role: string; name?: string }) => role === 'user' && !name,
+  );
+  assert.equal(own.content, '$film-shots hello');
   assert.match(messages[0].content, /Answer in rhymes\./);
 });
 

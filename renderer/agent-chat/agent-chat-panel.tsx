@@ -18,6 +18,7 @@ import { ApprovalCard } from './approval-card.tsx';
 import { Composer } from './composer.tsx';
 import { ModelMenu } from './composer-models.tsx';
 import { chosenModel, type OfferedModel, offeredModels } from './provider-choice.ts';
+import { QuestionCard } from './question-card.tsx';
 import { QueueList } from './queue-list.tsx';
 import { ReconnectBanner } from './reconnect-banner.tsx';
 import { ThreadMenu } from './thread-menu.tsx';
@@ -96,10 +97,13 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
     })),
   );
   const { conversation } = service.conversation.state.getState();
-  const { isAnswering, isElsewhere } = useStore(service.state);
+  const { isAnswering, isElsewhere, hasUnfinished } = useStore(service.state);
   const messages = conversation?.messages ?? [];
   const queue = normalizeQueuedMessages(conversation?.queue);
   const isWaiting = waitingIn(queue).some(({ manualOnly }) => !manualOnly);
+  useEffect(() => {
+    if (chosen && hasUnfinished) void service.resume(chosen).catch(() => {});
+  }, [service, chosen, hasUnfinished]);
   useEffect(() => {
     // After a restart, too: what was written is sent as soon as there is somebody to answer.
     if (chosen && isWaiting && !isAnswering && !isPaused) void service.sendWaiting(chosen).catch(() => {});
@@ -157,6 +161,7 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
         </p>
       )}
       <ApprovalCard questions={service.questions} />
+      <QuestionCard questions={service.userQuestions} />
       <QueueList queue={queue} onChange={service.changeQueue} onTakeBack={service.takeBack} />
       <Composer service={service} projectId={textOf(conversation?.projectId)} chosen={chosen} />
     </>

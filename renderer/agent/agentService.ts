@@ -2,6 +2,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { ComposerReference } from '../../config/contracts/agents/composer-references.ts';
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
+import type { AgentControllerRun } from '../../config/contracts/agents/controller-runs.ts';
 import {
   CONVERSATION_TITLE_INSTRUCTION,
   cleanConversationTitle,
@@ -19,6 +20,15 @@ import { recall, remember } from '../backend/stored-text.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
 import { editorSurfaceHost } from '../plugins/page-plugins.ts';
 import { type ActionRuntime, createActionRuntime } from './actions/action-runtime.ts';
+import {
+  type ControlledHost,
+  controlRequest,
+  type NewRequest,
+  newControllerRun,
+} from './controller/controlled-request.ts';
+import { parseGoalCommand } from './controller/goal-loop.ts';
+import { ROLE_TEXTS } from './controller/role-texts.ts';
+import { createUserQuestions, type UserQuestions } from './controller/user-questions.ts';
 import { assetRecommendationRequest } from './conversations/asset-recommendation.ts';
 import { importAgentAttachments } from './conversations/attachments.ts';
 import { type ComposerSession, createComposerSession } from './conversations/composer-session.ts';
@@ -48,14 +58,19 @@ import { waitingMessage } from './conversations/queued-request.ts';
 import { skillInstructions } from './conversations/skill-instructions.ts';
 import { createThreads, type Thread, type Threads } from './conversations/threads.ts';
 import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
+import { needsVerifiedAnswer } from './intent/request-engine.ts';
 import { createRequestTools } from './intent/request-tools.ts';
+import { decideAgentRoute } from './intent/route-decision.ts';
+import { createCheckpointWriter } from './journal/controller-checkpoints.ts';
 import { createProviderRequestLedger } from './journal/provider-request-ledger.ts';
 import { agentMethods } from './methods/agent-methods.ts';
 import { createConnectedTools } from './methods/connector-tools.ts';
+import type { SaidByUser } from './methods/media-source.ts';
 import type { MediaWork } from './methods/media-work.ts';
 import { createToolbox } from './methods/toolbox.ts';
 import { type ChosenProvider, createAgentTransport } from './turns/agent-transport.ts';
 import { runPlainTurn } from './turns/plain-turn.ts';
+import { showAgain, showTurn } from './turns/shown-turn.ts';
 
 export interface AgentService extends Thread {
   readonly state: StoreApi<AgentServiceState>;
@@ -74,11 +89,15 @@ export interface AgentService extends Thread {
   takeBack(itemId: string, revision: number): void;
   /** Sends what waits, one after the other. */
   sendWaiting(chosen: ChosenProvider): Promise<void>;
+  /** Takes up what was left unfinished when its window closed. */
+  resume(chosen: ChosenProvider): Promise<void>;
   changeQueue(change: (queue: MessageQueue) => MessageQueue): void;
   /** What the agent may only do when the user says so. */
   readonly questions: ActionRuntime['questions'];
   /** What the provider keeps in mind of the conversation. */
   readonly context: ContextMemory;
+  /** What a request can't go on without. */
+  readonly userQuestions: UserQuestions;
   stop(): Promise<void>;
 }
 
@@ -88,6 +107,8 @@ export interface AgentServiceState {
   isPreparing: boolean;
   /** Another window answers here. */
   isElsewhere: boolean;
+  /** A request was left when its window closed, and can go on. */
+  hasUnfinished: boolean;
 }
 
 export interface AgentPlace {
@@ -110,6 +131,8 @@ interface RunningAnswer {
   stop: AbortController;
   /** As soon as the server knows of it. */
   requestId?: string;
+  /** Has a request that is taken to a verified answer hear what is added meanwhile. */
+  steer?(text: string, context: string): Promise<void>;
 }
 
 export type AgentThreads = Threads<AgentService>;
@@ -149,6 +172,7 @@ const toolbox = createToolbox(
   createConnectedTools(() => getLocalBackend()),
 );
 
+const writeCheckpoint = createCheckpointWriter(() => getLocalBackend());
 const ledger = createProviderRequestLedger({ backend: () => getLocalBackend(), recall, remember });
 
 async function holdServer(): Promise<() => void> {
@@ -163,6 +187,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     isAnswering: false,
     isPreparing: false,
     isElsewhere: false,
+    hasUnfinished: false,
   }));
   const lock = createConversationLock(
     globalThis.navigator?.locks,
@@ -195,9 +220,17 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
   const composer = createComposerSession(conversation, projectId, (files) =>
     importAgentAttachments(projectId, canvasId, backend(), files),
   );
+  const userQuestions = createUserQuestions();
   const toolsFor = createRequestTools(toolbox.catalog);
   let running: RunningAnswer | undefined;
-  const forsaken = createForsakenWork({ projectId, conversation, lock, ledger, backend });
+  const forsaken = createForsakenWork({
+    projectId,
+    conversation,
+    lock,
+    ledger,
+    backend,
+    write: writeCheckpoint,
+  });
 
   /** A name that a person gives meanwhile stays. */
   function startTitle(prompt: string, chosen: ChosenProvider): void {
@@ -245,13 +278,9 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     });
   }
 
-  async function answer(
-    message: WrittenMessage,
-    chosen: ChosenProvider,
-    { queueItemId, onTaken }: { queueItemId?: string; onTaken?(): void } = {},
-  ): Promise<void> {
-    const threadKey = conversation.state.getState().conversation?.id;
-    if (running || !threadKey) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
+  /** One request at a time, in one window. */
+  async function atWork(work: (own: RunningAnswer) => Promise<void>): Promise<void> {
+    if (running) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
     const own: RunningAnswer = { stop: new AbortController() };
     running = own;
     const release = await lock.take();
@@ -260,44 +289,9 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       state.setState({ isElsewhere: true });
       throw failure('AGENT_CONVERSATION_ELSEWHERE');
     }
-    state.setState({ isAnswering: true, isPreparing: true, isElsewhere: false });
+    state.setState({ isAnswering: true, isPreparing: true, isElsewhere: false, hasUnfinished: false });
     try {
-      await Promise.all([forsaken.settleRest(), toolbox.ready()]);
-      const { providerPrompt, references, media } = await prepared(message, queueItemId !== undefined);
-      const skill = await skillInstructions(draftOf(message.tokens), backend());
-      const text = draftOf(message.tokens).trim();
-      startTitle(text || references.map(({ label }) => label).join(' '), chosen);
-      const earlierText = messagesNow().findLast(({ role }) => role === 'user')?.text;
-      const tools = toolsFor({ userText: text, earlierText, provider: chosen.provider });
-      const turn = runPlainTurn(
-        {
-          ...chosen,
-          prompt: providerPrompt,
-          said: {
-            text,
-            ...(queueItemId && { data: { queueItemId } }),
-            ...(references.length > 0 && { references, promptTokens: message.tokens }),
-            ...(message.annotations.length > 0 && { annotations: message.annotations }),
-          },
-          media,
-          place: { projectId, canvasId, threadKey },
-          conversation,
-          signal: own.stop.signal,
-          onRequestId(requestId) {
-            own.requestId = requestId;
-          },
-        },
-        {
-          transport,
-          actions: actions.begin(tools.refusalOf, { userText: text, providerPrompt }),
-          ledger,
-          tools,
-          systemPrompt: SYSTEM_PROMPT + skill,
-        },
-      );
-      onTaken?.();
-      state.setState({ isPreparing: false });
-      await turn;
+      await work(own);
       await conversation.flush().catch(() => {});
     } finally {
       release();
@@ -306,6 +300,94 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       // Another window may have connected others.
       void toolbox.refresh().catch(() => {});
     }
+  }
+
+  /** What every kind of answer needs. */
+  async function turnOf(own: RunningAnswer, said: SaidByUser, chosen: ChosenProvider) {
+    const text = said.userText;
+    const skill = await skillInstructions(text, backend());
+    const earlierText = messagesNow().findLast(({ role }) => role === 'user')?.text;
+    const tools = toolsFor({ userText: text, earlierText, provider: chosen.provider });
+    return {
+      chosen,
+      namesSkill: skill !== '',
+      systemPrompt: SYSTEM_PROMPT + skill,
+      transport,
+      actions: actions.begin(tools.refusalOf, said),
+      tools,
+      signal: own.stop.signal,
+      onRequestId(requestId: string) {
+        own.requestId = requestId;
+      },
+    };
+  }
+
+  const answer = (
+    message: WrittenMessage,
+    chosen: ChosenProvider,
+    { queueItemId, onTaken }: { queueItemId?: string; onTaken?(): void } = {},
+  ) =>
+    atWork(async (own) => {
+      await Promise.all([forsaken.settleRest(), toolbox.ready()]);
+      await forsaken.giveUpUnfinished();
+      const { providerPrompt, references, media } = await prepared(message, queueItemId !== undefined);
+      const text = draftOf(message.tokens).trim();
+      const turn = { ...(await turnOf(own, { userText: text, providerPrompt }, chosen)), media };
+      startTitle(text || references.map(({ label }) => label).join(' '), chosen);
+      const at = { projectId, canvasId, threadKey: conversation.id };
+      const request =
+        needsVerifiedAnswer(text, turn.namesSkill) && newRequest(at, text, providerPrompt, turn.namesSkill);
+      const shown = showTurn(conversation, {
+        text,
+        ...(queueItemId && { data: { queueItemId } }),
+        ...(references.length > 0 && { references, promptTokens: message.tokens }),
+        ...(message.annotations.length > 0 && { annotations: message.annotations }),
+      });
+      const ended = request
+        ? verify(own, newControllerRun(request, chosen.provider, ROLE_TEXTS), { ...turn, shown })
+        : runPlainTurn({ ...turn, shown, prompt: providerPrompt, place: at, ledger });
+      onTaken?.();
+      state.setState({ isPreparing: false });
+      await ended;
+    });
+
+  function verify(
+    own: RunningAnswer,
+    run: AgentControllerRun,
+    turn: Omit<ControlledHost, 'texts' | 'questions' | 'write'>,
+  ): Promise<void> {
+    const host = { ...turn, texts: ROLE_TEXTS, questions: userQuestions, write: writeCheckpoint };
+    const { steer, ended } = controlRequest(run, host);
+    own.steer = steer;
+    return ended;
+  }
+
+  /** What is said at once belongs to the request at work. One that has just ended leaves it for the next. */
+  async function isHeard({ steer }: RunningAnswer, message: WrittenMessage): Promise<boolean> {
+    if (!steer) return false;
+    const { providerPrompt } = await prepared(message, false);
+    const text = draftOf(message.tokens).trim();
+    const isTaken = await steer(text, contextIn(providerPrompt, text)).then(
+      () => true,
+      () => false,
+    );
+    if (isTaken) composer.clear();
+    return isTaken;
+  }
+
+  /** What was left when a window closed, from its last step on. */
+  async function resume(chosen: ChosenProvider): Promise<void> {
+    const left = running ? undefined : forsaken.takeUnfinished();
+    if (!left) return;
+    const { run, receipts } = left;
+    const { userText, executionContext = '' } = run;
+    const said = { userText, providerPrompt: [userText, executionContext].filter(Boolean).join('\n\n') };
+    const own = chosen.provider === run.provider ? chosen : { provider: run.provider };
+    await atWork(async (work) => {
+      const shown = showAgain(conversation, run.requestId, run.userText);
+      state.setState({ isPreparing: false });
+      await verify(work, run, { ...(await turnOf(work, said, own)), shown, receipts });
+    });
   }
 
   async function sendWaiting(chosen: ChosenProvider): Promise<void> {
@@ -350,7 +432,8 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     async open() {
       if (conversation.state.getState().status === 'ready') return;
       await conversation.load();
-      state.setState({ isElsewhere: !(await forsaken.settle()) });
+      const isOurs = await forsaken.settle();
+      state.setState({ isElsewhere: !isOurs, hasUnfinished: forsaken.hasUnfinished() });
       changeQueue((queue) => recoverClaimedQueue(queue, messagesNow()));
     },
     changeQueue,
@@ -374,6 +457,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       }
       try {
         if (running) {
+          if (isNext && (await isHeard(running, message))) return true;
           changeQueue((queue) => queued(queue, waitingMessage(message), isNext));
           composer.clear();
           return true;
@@ -420,11 +504,33 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       }
     },
     sendWaiting,
+    resume,
     questions: actions.questions,
     context: createContextMemory(transport, conversation.id),
+    userQuestions,
     async stop() {
       if (running) changeQueue(holdPendingQueue);
       await endAnswer();
     },
   });
 }
+
+function newRequest(place: NewRequest['place'], said: string, prompt: string, isSkill: boolean): NewRequest {
+  const goal = parseGoalCommand(said);
+  if (goal && 'error' in goal) throw failure(goal.error);
+  if (goal && 'control' in goal) throw failure('AGENT_GOAL_NONE');
+  const text = goal ? goal.objective : said;
+  const decision = decideAgentRoute({ userText: text });
+  const route = decision.kind === 'owned-route' ? decision.route : undefined;
+  return {
+    place,
+    text,
+    context: contextIn(prompt, said),
+    ...(route && { route: { ...route, ...(isSkill && { routeOwner: 'skill-owned' }) } }),
+    ...(goal && { goal: goal.maxRounds === undefined ? {} : { maxRounds: goal.maxRounds } }),
+  };
+}
+
+/** What the workspace adds to a person's words: their references, and the notes on earlier answers. */
+const contextIn = (prompt: string, said: string): string =>
+  prompt.startsWith(said) ? prompt.slice(said.length).trim() : prompt;

@@ -7,6 +7,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { json, text } from 'node:stream/consumers';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { acceptedVerdict, reviewIn } from '../verdicts.ts';
 
 /** What comes next in an answer: words, or one of these. */
 export type Piece =
@@ -44,6 +45,10 @@ export interface ChatEndpoint {
   readonly requests: readonly SentRequest[];
   /** The next answers, each by itself or by the name of its file. */
   play(...answers: readonly (ChatAnswer | string)[]): void;
+  /** The next verdicts on what was done. Without one, it is accepted as it was claimed. */
+  judge(...verdicts: readonly ChatAnswer[]): void;
+  /** In which it was asked for a verdict; they don't count among the requests. */
+  readonly reviews: readonly SentRequest[];
   /** The request with this number, counted from 1, as soon as it is there. */
   request(number: number): Promise<SentRequest>;
   close(): void;
@@ -56,6 +61,8 @@ const USUAL: ChatAnswer = { pieces: ['Hello', ' from', ' the stand-in.'] };
 
 export async function startChatEndpoint(): Promise<ChatEndpoint> {
   const requests: SentRequest[] = [];
+  const reviews: SentRequest[] = [];
+  const verdicts: ChatAnswer[] = [];
   const answers: ChatAnswer[] = [];
   const server = createServer(async (req, res) => {
     const ended = once(res, 'close').then(() => res.writableFinished);
@@ -69,8 +76,15 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
       ? await json(req)
       : await text(req);
     if (JSON.stringify(body).includes(TITLE_REQUEST)) return play(res, TITLE, true);
-    requests.push({ path, headers: req.headers, body, ended });
-    await play(res, answers.shift() ?? USUAL, (body as { stream?: boolean }).stream === true);
+    const sent = { path, headers: req.headers, body, ended };
+    const isStream = (body as { stream?: boolean }).stream === true;
+    const review = reviewIn(newsIn(body));
+    if (review) {
+      reviews.push(sent);
+      return play(res, verdicts.shift() ?? { pieces: [acceptedVerdict(review)] }, isStream);
+    }
+    requests.push(sent);
+    await play(res, answers.shift() ?? USUAL, isStream);
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const { port } = server.address() as AddressInfo;
@@ -79,6 +93,10 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
     requests,
     play(...next) {
       answers.push(...next.map((answer) => (typeof answer === 'string' ? answerFile(answer) : answer)));
+    },
+    reviews,
+    judge(...next) {
+      verdicts.push(...next);
     },
     async request(number) {
       for (let tries = 0; tries < 600 && requests.length < number; tries += 1) await sleep(50);
@@ -91,6 +109,13 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
       server.close();
     },
   };
+}
+
+/** What came since the last answer. */
+function newsIn(body: unknown): unknown[] {
+  const { messages = [] } = body as { messages?: readonly { role: string; content?: unknown }[] };
+  const last = messages.findLastIndex(({ role }) => role === 'assistant');
+  return messages.slice(last + 1).map(({ content }) => content);
 }
 
 const answerFile = (name: string): ChatAnswer =>

@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { acceptedVerdict, reviewIn } from '../verdicts.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: messages of every shape
 type Message = any;
@@ -55,12 +56,16 @@ export function createConversations(say: (message: object) => void) {
     });
   }
 
-  async function play(prompt: string): Promise<void> {
-    const [, method = '', given = ''] = /^use (\S+) (.*)$/s.exec(prompt) ?? [];
+  async function play(given: string): Promise<void> {
+    const review = reviewIn([given]);
+    // What the workspace adds comes after a person's own words.
+    const [prompt = ''] = given.split('\n\n');
+    const [, method = '', params = ''] = /^use (\S+) (.*)$/s.exec(prompt) ?? [];
     const tool = thread.tools.find(({ name }) => name.includes(method.replace('.', '_')))?.name ?? method;
-    if (method) {
+    if (review) answer(acceptedVerdict(review));
+    else if (method) {
       answer('Let me see.', 'commentary');
-      answer(`The tool said ${await call(tool, given)}`);
+      answer(`The tool said ${await call(tool, params)}`);
     } else if (prompt === 'go astray') {
       process.stdout.write('this is no JSON\n');
       const stray = await call(tool, '{}', { threadId: 'another' });

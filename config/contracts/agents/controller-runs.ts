@@ -28,6 +28,23 @@ export interface ControllerToolResult {
   readonly actionId?: string;
   readonly target?: JsonObject;
   readonly data?: unknown;
+  readonly error?: { readonly code: string; readonly message: string };
+}
+
+/** A goal is worked on in rounds until all of it is verified. */
+export interface GoalLoopState {
+  readonly round: number;
+  readonly maxRounds?: number;
+  readonly roundStartSequence: number;
+  readonly lastClaim?: string;
+}
+
+/** Why the project hasn't taken the last event. */
+export interface CheckpointFailure {
+  readonly code: 'AGENT_CONTROLLER_CHECKPOINT_FAILED';
+  readonly sequence: number;
+  readonly diagnosticCode: string;
+  readonly diagnosticDetails: string;
 }
 
 export interface ControllerPlan {
@@ -83,6 +100,12 @@ export interface AgentControllerRun {
   readonly continuedFrom?: ContinuedFrom;
   readonly executionContext?: string;
   readonly verifierSupplement?: VerifierSupplementGrant;
+  readonly workingLanguage?: 'zh-CN' | 'en';
+  readonly loopFingerprints?: readonly string[];
+  readonly goalLoop?: GoalLoopState;
+  /** With which it ended. */
+  readonly finalText?: string;
+  readonly checkpointFailure?: CheckpointFailure;
   /** Added for whoever reads a failed run; never stored. */
   readonly verifierRecoverySourceBinding?: string;
 }

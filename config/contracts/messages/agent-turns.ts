@@ -35,8 +35,32 @@ const PROGRAM_AWAY: Sentence = [
   'The agent’s program has ended unexpectedly, and this answer is incomplete. Check that it runs in a terminal.',
 ];
 
+const NOT_VERIFIED: Sentence = [
+  '操作记录已保留，但最终回复尚未通过本轮核验。',
+  'What was done stays, but the final answer could not be verified.',
+];
+
 /** A conversation with a program of this machine. */
 export const AGENT_TURN_MESSAGES: MessageTable = {
+  AGENT_GOAL_INCOMPLETE: [
+    '请填写目标和可核对的完成条件。可选用 /goal --rounds 3 目标 限制轮数。',
+    'Say the goal, and how one can tell that it is reached. “/goal --rounds 3 …” limits the rounds.',
+  ],
+  AGENT_GOAL_NONE: ['当前没有正在进行的目标。', 'No goal is being worked on.'],
+  VERIFICATION_FAILED: NOT_VERIFIED,
+  VERIFICATION_EVIDENCE_FAILED: NOT_VERIFIED,
+  AGENT_CONTROLLER_CHECKPOINT_FAILED: [
+    '工程暂时无法写入，本次请求已停止。已完成的操作会保留，请稍后核对。',
+    'The project can’t be written at the moment, so the agent has stopped. What it has done stays; check it in a while.',
+  ],
+  AGENT_ROLE_STEP_LIMIT: [
+    '这个请求的步骤已用完。已完成的操作会保留，可以发送消息继续。',
+    'The agent has used all its steps for this. What it has done stays; send a message to go on.',
+  ],
+  AGENT_PROVIDER_EMPTY_RESPONSE: [
+    '模型没有返回内容，请重试或更换模型。',
+    'The model has answered with nothing. Try again, or choose another model.',
+  ],
   AGENT_CLI_EXIT: PROGRAM_AWAY,
   AGENT_CLI_SESSION_EXIT: PROGRAM_AWAY,
   AGENT_CLI_STATUS: [

@@ -24,10 +24,8 @@ const UNCONFIRMED: ActionStep = {
   },
 };
 
-export interface ForsakenOutcome {
+export interface ForsakenOutcome extends ToolReceipt {
   readonly requestId: string;
-  readonly callId: string;
-  readonly status: ToolReceipt['status'];
 }
 
 export async function settleForsakenActions(
@@ -40,12 +38,12 @@ export async function settleForsakenActions(
   if (!first) return outcomes;
   const evidence = await readProjectEvidence(backend, first.projectId);
   for (const action of actions) {
-    const { requestId, callId, canonicalState, mutates } = action;
+    const { requestId, canonicalState, mutates } = action;
     const record = createActionRecord(ledger, action);
     const wasSent = canonicalState === 'dispatched' || canonicalState === 'unknown-after-dispatch';
     const step = wasSent ? (mutates && evidence(action)) || UNCONFIRMED : NEVER_BEGUN;
     if (step.canonicalState !== canonicalState) await record.advance(step);
-    outcomes.push({ requestId, callId, status: record.now().status });
+    outcomes.push({ requestId, ...record.receipt() });
   }
   return outcomes;
 }

@@ -1,4 +1,6 @@
 // What the tools have made or found is linked in the answer, so that it can be seen there: where the answer names it, else below.
+
+import type { ControllerToolResult } from '../../../config/contracts/agents/controller-runs.ts';
 import {
   isNonBlank,
   isObject,
@@ -59,7 +61,12 @@ function linkOf(found: JsonObject, method: string, projectId: string): MediaResu
   return { href, label: name || (own ?? '文件预览'), kind, ...(isRead && { appendIfMissing: false }) };
 }
 
-export function mediaResultLinks({ method, status, data, target }: ToolReceipt): MediaResultLink[] {
+export function mediaResultLinks({
+  method,
+  status,
+  data,
+  target,
+}: ToolReceipt | ControllerToolResult): MediaResultLink[] {
   if (status !== 'succeeded') return [];
   const links = new Map<string, MediaResultLink>();
   function walk(value: unknown, depth: number, inherited: string): void {
@@ -82,7 +89,7 @@ export function mediaResultLinks({ method, status, data, target }: ToolReceipt):
     ];
     for (const member of members) walk(value[member], depth + 1, projectId);
   }
-  walk(data, 0, target?.projectId ?? '');
+  walk(data, 0, textOf(target?.projectId));
   return [...links.values()];
 }
 

@@ -1,8 +1,12 @@
 // What a window had under way in a conversation when it closed: nobody sends or does it again. Unless another window is at work
 // there: then it is neither forsaken nor ours.
 
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { settleForsakenActions } from '../actions/forsaken-actions.ts';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { createRunLog } from '../controller/run-log.ts';
+import type { WriteCheckpoint } from '../journal/controller-checkpoints.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { ConversationLock } from './conversation-lock.ts';
 import type { ConversationStore } from './conversation-store.ts';
@@ -14,9 +18,22 @@ export interface ForsakenWorkHost {
   lock: ConversationLock;
   ledger: ProviderRequestLedger;
   backend(): LocalBackend | undefined;
+  write: WriteCheckpoint;
+}
+
+/** A request that can go on where it was left. */
+export interface UnfinishedRequest {
+  readonly run: AgentControllerRun;
+  /** How its actions ended that were under way. */
+  readonly receipts: readonly ToolReceipt[];
 }
 
 export interface ForsakenWork {
+  hasUnfinished(): boolean;
+  /** Whoever takes it has it alone. */
+  takeUnfinished(): UnfinishedRequest | undefined;
+  /** The user has something else to say, and nobody has taken it up. */
+  giveUpUnfinished(): Promise<void>;
   /** Whether the conversation is ours to work on. */
   settle(): Promise<boolean>;
   /** For who holds the conversation already. What couldn't be read before is tried again. */
@@ -28,29 +45,55 @@ const INTERRUPTED = 'AGENT_ANSWER_INTERRUPTED';
 export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
   const { projectId, conversation, lock, ledger, backend } = host;
   let isSettled = false;
+  let unfinished: UnfinishedRequest | undefined;
 
   const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
   const readRecords = () => ledger.underWay(projectId, conversation.id).catch(() => undefined);
 
   async function settleNow(): Promise<void> {
     const records = await readRecords();
-    const said = messagesNow().flatMap((message) => (isUnderWay(message) && message.requestId) || []);
+    const [run] = records?.controllers ?? [];
+    const isLeft = ({ requestId }: { requestId?: string }) =>
+      run !== undefined && requestId === run.requestId;
+    const said = messagesNow().flatMap(
+      (message) => (isUnderWay(message) && !isLeft(message) && message.requestId) || [],
+    );
     for (const requestId of new Set([...said, ...(records?.requestIds ?? [])])) {
       await ledger.markUnknownIfUnsettled(requestId, INTERRUPTED, projectId).catch(() => {});
     }
     const outcomes =
       records && (await settleForsakenActions(ledger, backend(), records.actions).catch(() => undefined));
+    if (run) unfinished = { run, receipts: outcomes?.filter(isLeft) ?? [] };
     for (const message of messagesNow()) {
+      if (isLeft(message) && message.kind !== 'tool') continue;
       const settled = settledMessage(message, outcomes ?? []);
       if (settled !== message) conversation.change(message.id, () => settled);
     }
     isSettled = outcomes !== undefined;
   }
 
+  function takeUnfinished(): UnfinishedRequest | undefined {
+    const taken = unfinished;
+    unfinished = undefined;
+    return taken;
+  }
+
   return Object.freeze({
+    hasUnfinished: () => unfinished !== undefined,
+    takeUnfinished,
+    async giveUpUnfinished() {
+      const left = takeUnfinished();
+      if (!left) return;
+      await createRunLog(left.run, host.write).event('run.cancelled', undefined, { status: 'cancelled' });
+      for (const message of messagesNow().filter(isUnderWay)) {
+        conversation.change(message.id, (known) => ({ ...known, status: 'cancelled' }));
+      }
+    },
     async settle() {
       const records = await readRecords();
-      isSettled = records?.requestIds.length === 0 && records.actions.length === 0;
+      isSettled =
+        records !== undefined &&
+        records.requestIds.length + records.actions.length + records.controllers.length === 0;
       if (isSettled && !messagesNow().some(isUnderWay)) return true;
       const release = await lock.take();
       await (release && settleNow().finally(release));

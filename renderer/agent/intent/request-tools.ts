@@ -7,6 +7,8 @@ import { selectToolSurface } from './tool-surface.ts';
 export interface RequestTools {
   /** Whether the request leaves room for any. */
   readonly allowsTools: boolean;
+  /** A conversation with this provider keeps the tools that it began with. */
+  readonly keepsTools: boolean;
   isRead(method: string): boolean;
   offered(): readonly DeclaredTool[];
   /** What a call has found is offered from the next turn on. */
@@ -24,7 +26,6 @@ export interface ToolRequest {
 
 const READ_ONLY = { code: 'AGENT_USER_MUTATION_FORBIDDEN', message: '本次用户要求只读，不能执行修改。' };
 const NO_TOOLS = { code: 'AGENT_TOOLS_FORBIDDEN', message: '本次用户要求不使用工具。' };
-/** A conversation with it keeps the tools that it began with. */
 const KEEPS_TOOLS = ['codex-cli'];
 const MAX_DISCOVERED = 24;
 
@@ -41,13 +42,15 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
     const isWithout = forbidsToolUse(userText);
 
     const query = `${userText}\n${earlierText}`.trim();
+    const keepsTools = KEEPS_TOOLS.includes(provider);
     const isRead = (method: string) => catalogNow().find((tool) => tool.method === method)?.nature === 'read';
     return {
       allowsTools: !isWithout,
+      keepsTools,
       isRead,
       offered() {
         const catalog = catalogNow();
-        if (KEEPS_TOOLS.includes(provider)) return catalog.map(declared);
+        if (keepsTools) return catalog.map(declared);
         return selectToolSurface({ query, userText, discovered: [...discovered] }, catalog).map(declared);
       },
       noteResult(method, result) {

@@ -1,5 +1,6 @@
 // What the agent asks of providers and does on the canvas is written to the project before it happens, and again when it is
 // over: a crash leaves nothing that nobody knows of.
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { safeAgentFailureReason } from '../../../config/contracts/agents/public-failure-text.ts';
 import {
   ACTION_IDENTITY,
@@ -73,7 +74,9 @@ const MAX_PROMPT = 2000;
 const MAX_PREVIEW = 1200;
 const MAX_MODEL = 160;
 
-const LIVE_CONTROLLER = ['running', 'waiting-question', 'waiting-approval'];
+/** Only the last can be at work. */
+const NEWEST_CONTROLLERS = 3;
+const LIVE_CONTROLLER: readonly string[] = ['running', 'waiting-question', 'waiting-approval'];
 
 const isWellFormed = (value: unknown): value is AgentAction =>
   isObject(value) &&
@@ -296,6 +299,7 @@ export function createProviderRequestLedger(host: LedgerHost) {
       const runs = async (query: object) => listOf(await list?.({ projectId, ...query })).map(objectOf);
       const requests = await runs({ kind: 'provider-request', threadKey, summary: 'identity' });
       const actions = await runs({ kind: 'agent-action', actionThreadKey: threadKey });
+      const controllers = await runs({ kind: 'agent-controller', threadKey, limit: NEWEST_CONTROLLERS });
       return {
         requestIds: requests
           .filter(({ status }) => status === 'running')
@@ -303,6 +307,10 @@ export function createProviderRequestLedger(host: LedgerHost) {
         actions: actions
           .filter(({ canonicalState }) => !isTerminal(canonicalState))
           .flatMap((run) => actionIn(run) ?? []),
+        /** Taken to a verified answer, and not there yet. */
+        controllers: (controllers as unknown as AgentControllerRun[]).filter(({ status }) =>
+          LIVE_CONTROLLER.includes(status),
+        ),
       };
     },
     async reconcileCommittedModelAction(actionId: string, projectId = DEFAULT): Promise<boolean> {

@@ -16,6 +16,7 @@ import { MODEL_METHODS } from './model-methods.ts';
 import { MOTION_METHODS } from './motion-methods.ts';
 import { PLUGIN_NODE_METHODS } from './plugin-nodes.ts';
 import { PLUGIN_PACKAGE_METHODS } from './plugin-package-methods.ts';
+import { questionMethod } from './question-method.ts';
 import { SKILL_METHODS } from './skill-methods.ts';
 import { TIME_METHODS } from './time-methods.ts';
 import { createToolbox } from './toolbox.ts';
@@ -47,6 +48,7 @@ export const agentMethods = (
   ...SKILL_METHODS,
   ...PLUGIN_PACKAGE_METHODS,
   ...BROWSER_SELECTION_METHODS,
+  questionMethod,
 ];
 
 /** What every installation has. */

@@ -10,39 +10,34 @@ import {
   type MediaResultLink,
   mediaResultLinks,
 } from '../answers/media-result-links.ts';
-import type { ConversationStore } from '../conversations/conversation-store.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { Place } from '../methods/agent-method.ts';
 import type { AgentTransport, ChosenProvider } from './agent-transport.ts';
-import { type SaidMessage, showTurn } from './shown-turn.ts';
+import type { ShownTurn } from './shown-turn.ts';
 import { runToolLoop, type ToolResultEntry } from './tool-loop.ts';
 import { answerFor, contentFor, createTurnCalls } from './turn-calls.ts';
 import { createWrittenReplies, promptOfResults } from './written-replies.ts';
 
-export interface PlainTurnHost {
-  transport: Pick<AgentTransport, 'stream'>;
-  actions: RequestActions;
-  tools: RequestTools;
-  systemPrompt: string;
-  ledger: Pick<ProviderRequestLedger, 'beginNativeInlineAction'>;
-}
-
-export interface PlainTurn extends ChosenProvider {
+export interface PlainTurn {
+  readonly chosen: ChosenProvider;
   /** As the provider reads it. */
-  prompt: string;
-  /** As the person wrote it, with what belongs to it. */
-  said?: SaidMessage;
+  readonly prompt: string;
+  readonly place: Omit<Place, 'requestId' | 'provider'>;
+  readonly shown: ShownTurn;
+  readonly transport: Pick<AgentTransport, 'stream'>;
+  readonly actions: RequestActions;
+  readonly tools: RequestTools;
+  readonly systemPrompt: string;
+  readonly ledger: Pick<ProviderRequestLedger, 'beginNativeInlineAction'>;
+  readonly signal: AbortSignal;
   /** What there is to see of the media that the message names. */
   media?(): Promise<readonly ProviderToolResult[]>;
-  place: Omit<Place, 'requestId' | 'provider'>;
-  conversation: ConversationStore;
-  signal: AbortSignal;
   /** So that it can be stopped at the provider. */
   onRequestId(requestId: string): void;
 }
 
-const NO_TEXT = '操作已经执行完成，但模型没有返回正文说明。';
+export const NO_TEXT = '操作已经执行完成，但模型没有返回正文说明。';
 const NO_TEXT_AFTER_FAILURE =
   '工具执行未全部完成，并且模型没有返回正文说明。请展开上方执行结果查看失败原因。';
 /** Nobody asks the model for a word about it: it hears of it with the next message. */
@@ -51,13 +46,12 @@ export const STOPPED_TEXTS = {
   repetition: 'Agent 一直重复同一个操作，本次执行已停止。',
 } as const;
 
-export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promise<void> {
-  const { prompt, conversation, provider, model } = turn;
-  const { actions, tools } = host;
+export async function runPlainTurn(turn: PlainTurn): Promise<void> {
+  const { prompt, shown, chosen, actions, tools } = turn;
+  const { provider } = chosen;
   const ending = new AbortController();
   const signal = AbortSignal.any([turn.signal, ending.signal]);
   const { projectId, threadKey } = turn.place;
-  const shown = showTurn(conversation, turn.said ?? { text: prompt });
   let requestId = '';
   const place = (): Place => ({ ...turn.place, requestId, provider });
   const turnCalls = createTurnCalls({ shown, actions, tools, place });
@@ -74,11 +68,10 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
     const own = results.filter((entry) => !written.isWritten(entry)).map(resultFor);
     const toolResults = withinBounds([...media, ...own]);
     shown.forgetWords();
-    const answered = await host.transport.stream({
-      provider,
-      ...(model && { model }),
+    const answered = await turn.transport.stream({
+      ...chosen,
       prompt: isFirst ? prompt : read.length > 0 ? promptOfResults(read) : '',
-      systemPrompt: host.systemPrompt,
+      systemPrompt: turn.systemPrompt,
       projectId,
       threadKey,
       seedBeforeMessageId: shown.messageId,
@@ -111,7 +104,7 @@ export async function runPlainTurn(turn: PlainTurn, host: PlainTurnHost): Promis
   async function answerCall(call: HostToolRequest, stillWaits: AbortSignal) {
     const { callId, method } = call;
     const inline = { projectId, requestId, callId, threadKey, provider, method };
-    const letGo = host.ledger.beginNativeInlineAction(inline);
+    const letGo = turn.ledger.beginNativeInlineAction(inline);
     try {
       const receipt = await turnCalls.answer(call, stillWaits);
       if (actions.stopped() === 'repetition') ending.abort();

@@ -32,6 +32,9 @@ export interface ShownTurn {
   forgetWords(): void;
   /** Words before an action stay where they were said. */
   keepWords(): void;
+  /** What the user has added while it was at work, and that the model has heard it. */
+  addition(id: string, text: string, inputId: string): void;
+  heard(inputIds: readonly string[]): void;
   call(call: NormalizedToolCall & ActionDescription, requestId: string): ShownCall;
   fail(error: unknown, requestId: string): void;
 }
@@ -49,8 +52,17 @@ export function showTurn(conversation: ConversationStore, said: SaidMessage): Sh
   return showAnswer(conversation, messageId, answerId);
 }
 
-/** Of an answer that stands in the conversation already. */
-export function showAnswer(conversation: ConversationStore, messageId: string, answerId: string): ShownTurn {
+/** An answer that goes on where it stands; what was lost of it is written anew. */
+export function showAgain(conversation: ConversationStore, requestId: string, said: string): ShownTurn {
+  const { messages = [] } = conversation.state.getState().conversation ?? {};
+  const at = messages.findIndex((message) => message.requestId === requestId && !message.parentId);
+  const asked = messages.slice(0, Math.max(at, 0)).findLast(({ role }) => role === 'user');
+  return asked
+    ? showAnswer(conversation, asked.id, messages[at]!.id)
+    : showTurn(conversation, { text: said });
+}
+
+function showAnswer(conversation: ConversationStore, messageId: string, answerId: string): ShownTurn {
   let words = '';
   const progress = new Map<string, string>();
   const change = (members: Partial<AgentChatMessage>) =>
@@ -98,6 +110,18 @@ export function showAnswer(conversation: ConversationStore, messageId: string, a
       if (text === '') return;
       add(`event:${newId()}`, { text, status: 'completed', data: { streamedAnswer: true } });
       change({ text: '' });
+    },
+    addition(id: string, text: string, inputId: string) {
+      const data = { steering: true, inputId };
+      const part = { parentId: answerId, status: 'accepted', data } as const;
+      conversation.add({ id, role: 'user', text, createdAt: Date.now(), ...part });
+    },
+    heard(inputIds: readonly string[]) {
+      const { messages = [] } = conversation.state.getState().conversation ?? {};
+      for (const { id, data } of messages) {
+        if (!inputIds.includes(String(data?.inputId))) continue;
+        conversation.change(id, (message) => ({ ...message, status: 'applied' }));
+      }
     },
     call(call: NormalizedToolCall & ActionDescription, requestId: string) {
       const { callId, method, argsDelta: args } = call;

@@ -19,6 +19,15 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
     'The conversation can’t be read at the moment. Open it again in a while.',
   '对话尚未保存到工程，会继续重试。': 'The conversation isn’t saved yet. Fabrio keeps trying.',
   未完成: 'not finished',
+  回答: 'Answer',
+  推荐: 'recommended',
+  其他回答: 'Another answer',
+  '输入回复…': 'Write your answer…',
+  '正在核验结果…': 'Checking what was done…',
+  '已达到目标轮数上限。已完成的操作和核验记录已保留。':
+    'All rounds for this goal are used. What was done stays, with the notes of each check.',
+  '目标已停止。上一轮没有新增结果或交付内容。':
+    'The agent has stopped working on this goal: the last round brought nothing new.',
   批量操作审批: 'Decide about it',
   仅本次通过: 'Allow this once',
   '上下文已用 {percent}%': '{percent}% of the memory for this conversation is used',

@@ -1,0 +1,170 @@
+// A request that changes something is taken to a verified answer, hears what is added meanwhile, and goes on after a crash. An
+// endpoint on this machine plays the model.
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import type { AgentControllerRun } from '../config/contracts/agents/controller-runs.ts';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { type ChatAnswer, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { browserCanvas } from './canvas-page.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { until } from './until.ts';
+
+const endpoint = await startChatEndpoint();
+after(() => endpoint.close());
+const { setup, page: first } = await browserCanvas({ after });
+let page: Page = first;
+await chooseStandIn(page, endpoint);
+await openChat(page);
+
+const say = (text: string) => sayInChat(page, text);
+const sees = (text: string) => seenInChat(page, text);
+const press = (actionId: string) => page.locator(`[data-action-ui-id="${actionId}"]:enabled`).click();
+const titleOf = async (id: string) => {
+  const { document } = (await setup.request('/api/projects/default')) as ProjectSnapshot;
+  return (document.nodes.find((node) => node.id === id)!.data as { title?: string }).title;
+};
+const runs = async () =>
+  (await setup.request('/api/agent/runs?projectId=default&kind=agent-controller')) as AgentControllerRun[];
+const retitle = (title: string, id: string) =>
+  toolCall('canvas.edit', { operations: [{ op: 'updateNode', nodeId: 'card', data: { title } }] }, id);
+const verdict = (members: object): ChatAnswer => {
+  const usual = { kind: 'final', outcome: 'completed', verified: true, text: 'Done.', evidenceIndexes: [0] };
+  return { pieces: [JSON.stringify({ ...usual, acknowledgedFailureIndexes: [], ...members })] };
+};
+
+test('a change is checked before the answer counts, and talk is not', async () => {
+  await setup.edit('/api/canvas/add-node', {
+    node: { id: 'card', type: 'text', position: { x: 0, y: 0 }, data: { title: 'Winter', text: '' } },
+  });
+  endpoint.play('hello');
+  await say('你好');
+  await sees('make today?');
+  assert.deepEqual([endpoint.requests.length, endpoint.reviews.length], [1, 0]);
+
+  endpoint.play(retitle('春天', 'spring'), { pieces: ['标题是春天了。'] });
+  endpoint.judge(
+    verdict({ verified: false, text: '还要读回标题' }),
+    verdict({ text: '标题已改成“春天”。', evidenceIndexes: [0, 1] }),
+  );
+  endpoint.play(toolCall('canvas.get', {}, 'read'), { pieces: ['读回的标题是春天。'] });
+  await say('把标题改成 春天');
+  await sees('标题已改成“春天”。');
+  assert.equal(await titleOf('card'), '春天');
+  const [run] = await runs();
+  assert.equal(run?.status, 'completed');
+  assert.deepEqual(
+    run.toolResults?.map(({ method }) => method),
+    ['canvas.edit', 'canvas.get'],
+  );
+});
+
+test('a verdict without its proof is sent back once; what was done stays', async () => {
+  endpoint.play(retitle('Summer', 'summer'), { pieces: ['It is summer.'] });
+  endpoint.judge(verdict({ evidenceIndexes: [99] }), verdict({ evidenceIndexes: [99] }));
+  const reviews = endpoint.reviews.length;
+  await say('Change the title to Summer');
+  await sees('尚未通过本轮核验');
+  assert.equal(endpoint.reviews.length, reviews + 2);
+  assert.equal(await titleOf('card'), 'Summer');
+
+  // Who checks may not change anything.
+  endpoint.play(retitle('Autumn', 'autumn'), { pieces: ['It is autumn.'] });
+  endpoint.judge(retitle('Mine', 'forbidden'), verdict({ text: 'Autumn it is.' }));
+  await say('Change the title to Autumn');
+  await sees('Autumn it is.');
+  assert.equal(heardOf(endpoint, 'forbidden').error, 'AGENT_TASK_TOOL_FORBIDDEN');
+  assert.equal(await titleOf('card'), 'Autumn');
+});
+
+test('what is added while the agent works is heard by the same request', async () => {
+  endpoint.play(
+    { pieces: [{ wait: 2500 }, ...(retitle('Red', 'red').pieces ?? [])], finish: 'tool_calls' },
+    retitle('Blue', 'blue'),
+    { pieces: ['It is blue.'] },
+  );
+  await say('Change the title to Red');
+  await page.waitForSelector('[data-action-ui-id="chat.stop"]');
+  await page.click('.chat-composer-text');
+  await page.keyboard.type('改用蓝色');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('Enter');
+  await page.keyboard.up('Control');
+  await sees('It is blue.');
+  await sees('补充已应用');
+  assert.equal(await titleOf('card'), 'Blue');
+  assert.equal(heardOf(endpoint, 'red').error, 'AGENT_STEERING_PENDING');
+});
+
+test('a question waits, also over a restart, and stands alone', async () => {
+  const question = { question: 'Which style?', options: ['Ink', 'Oil'] };
+  const both = [toolCall('agent.question', question, 'beside'), retitle('Nothing', 'nothing')];
+  endpoint.play(
+    {
+      pieces: both.flatMap(({ pieces = [] }, index) => pieces.map((piece) => indexed(piece, index))),
+      finish: 'tool_calls',
+    },
+    toolCall('agent.question', question, 'style'),
+    retitle('Ink', 'ink'),
+    { pieces: ['In ink.'] },
+  );
+  await say('Change the title to the style that I like');
+  await page.waitForSelector('.chat-question ::-p-text(Which style?)');
+  assert.equal(heardOf(endpoint, 'beside').error, 'AGENT_QUESTION_BATCH_REQUIRED_SINGLE');
+  assert.equal(await titleOf('card'), 'Blue');
+  await page.close();
+  page = await setup.open();
+  if (!(await page.$('.agent-chat'))) await openChat(page);
+  await page.locator('.chat-question ::-p-text(Ink)').click();
+  await press('chat.question-answer');
+  await sees('In ink.');
+  assert.equal(heardOf(endpoint, 'style').answer, 'Ink');
+});
+
+const indexed = (piece: NonNullable<ChatAnswer['pieces']>[number], index: number) =>
+  typeof piece === 'object' && 'call' in piece ? { call: { ...piece.call, index } } : piece;
+
+test('a goal is worked on in rounds, and ends with them', async () => {
+  const asked = endpoint.requests.length;
+  await say('/goal --rounds 0 x');
+  await page.waitForSelector('.chat-composer ::-p-text(请填写目标)');
+  assert.equal(endpoint.requests.length, asked);
+  await page.click('.chat-composer-text');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('a');
+  await page.keyboard.up('Control');
+  await page.keyboard.press('Backspace');
+  endpoint.play(retitle('A', 'a'), { pieces: ['A it is.'] }, retitle('B', 'b'), { pieces: ['B it is.'] });
+  endpoint.judge(
+    verdict({ verified: false, text: 'More' }),
+    verdict({ verified: false, text: 'Still more' }),
+  );
+  await say('/goal --rounds 2 A perfect title');
+  await sees('已达到目标轮数上限');
+  assert.equal(await titleOf('card'), 'B');
+});
+
+test('after a crash a request goes on from its last step, once', async () => {
+  endpoint.play(retitle('Half', 'half'), { pieces: ['Half ', { wait: 30_000 }] });
+  await say('Change the title to Half');
+  await sees('Half');
+  await until(async () => (await titleOf('card')) === 'Half', 'the first half');
+  await until(() => endpoint.requests.at(-1)?.body.messages.some(isResultOf('half')), 'the second turn');
+  await setup.stopServer('SIGKILL');
+  await page.close();
+  await setup.startServer();
+  endpoint.play({ pieces: ['All of it.'] });
+  const asked = endpoint.requests.length;
+  // Two windows, and both would like to go on with it.
+  for (let windows = 0; windows < 2; windows += 1) {
+    page = await setup.open();
+    if (!(await page.$('.agent-chat'))) await openChat(page);
+  }
+  await until(async () => (await runs())[0]?.status === 'completed', 'the end of the request');
+  assert.equal(endpoint.requests.length, asked + 1);
+});
+
+const isResultOf =
+  (callId: string) =>
+  ({ tool_call_id: id }: { tool_call_id?: string }) =>
+    id === callId;

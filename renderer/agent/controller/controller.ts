@@ -1,0 +1,316 @@
+// Takes one request of the user to a verified answer: the work, then the check of what was done, and again while something is
+// missing. Each step is in the project before the next one is made, so a request goes on where it was left.
+import type {
+  AgentControllerRun,
+  ControllerToolResult,
+} from '../../../config/contracts/agents/controller-runs.ts';
+import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
+import { parseWholeJsonObject } from '../../../config/contracts/agents/whole-json.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { NO_TEXT } from '../turns/plain-turn.ts';
+import { entryOf, type NormalizedToolCall, normalizeProviderToolCalls } from '../turns/tool-loop.ts';
+import { answerFor, contentFor } from '../turns/turn-calls.ts';
+import { createWrittenReplies, promptOfResults } from '../turns/written-replies.ts';
+import { verifierReviewPrompt } from './evidence/evidence-summary.ts';
+import { judgeVerdict } from './evidence/final-verdict.ts';
+import { goalRoundInstruction, nextGoalRound } from './goal-loop.ts';
+import { type ControllerHost, takeTurn } from './provider-turns.ts';
+import { type QuestionReading, questionIn } from './questions.ts';
+import { type ControllerRolePolicy, controllerRoleForStage, roleAdmits } from './roles.ts';
+import { type ControllerSteeringInput, createSteering } from './steering.ts';
+
+export interface AgentController {
+  run(): AgentControllerRun;
+  /** Settles when the request has ended, however it did. */
+  work(): Promise<AgentControllerRun>;
+  /** Fails when the request hears nothing more. */
+  steer(input: ControllerSteeringInput): Promise<void>;
+  stop(): Promise<void>;
+}
+
+type Call = NormalizedToolCall & Partial<ProviderToolCall>;
+
+/** What the model is told next; nothing when the request has ended. */
+type Next = string | undefined;
+
+const RETRIES = { executor: 3, other: 1 };
+const SHOWN_REPLY = 500;
+const MAX_RECEIPT = 512 * 1024;
+const DEFERRED = {
+  code: 'TOOL_BATCH_DEFERRED',
+  message: 'Not executed: an earlier call ended this serial batch before this call was dispatched.',
+};
+const STEERED = {
+  code: 'AGENT_STEERING_PENDING',
+  message:
+    'New user steering is pending. This obsolete tool call was not dispatched; apply the latest input at the next boundary.',
+};
+const FORBIDDEN = {
+  code: 'AGENT_TASK_TOOL_FORBIDDEN',
+  message: 'This tool does not belong to this stage of the request.',
+};
+const SILENT = 'Your last reply was empty. Go on with the request, or answer the user in plain words.';
+
+export function createAgentController(host: ControllerHost): AgentController {
+  const { log, actions, tools, questions, signal, calls: turnCalls } = host;
+  const steering = createSteering(log, host.onHeard);
+  const written = createWrittenReplies(tools);
+  const isWanted = () => !signal.aborted && log.run().status === 'running';
+  const policy = () => {
+    const { stage, route, configuration } = log.run();
+    const policies = configuration?.rolePolicies as Record<string, ControllerRolePolicy>;
+    return policies[controllerRoleForStage(stage, route)]!;
+  };
+  /** For the calls of the last reply. */
+  let results: { callId: string; content: string }[] = [];
+  let claim = '';
+
+  const appended = (receipt: ToolReceipt) => (run: AgentControllerRun) => ({
+    toolResults: [...(run.toolResults ?? []), resultOf(receipt)],
+  });
+  const refusalOf = ({ callId, method }: Call, error: ToolReceipt['error']): ToolReceipt => ({
+    actionId: '',
+    callId,
+    method,
+    status: 'rejected',
+    ...(error && { error }),
+  });
+
+  async function callTool(call: Call, stillWaits?: AbortSignal): Promise<ToolReceipt> {
+    if (!roleAdmits(policy(), call.method)) return refusalOf(call, FORBIDDEN);
+    const { callId, method, params } = call;
+    const { planStageId } = log.run().plan ? { planStageId: log.run().plan!.activeStageId } : {};
+    await log.event('tool.started', { callId, method, params, ...(planStageId && { planStageId }) });
+    const receipt = await (stillWaits
+      ? turnCalls.answer(call as unknown as HostToolRequest, stillWaits)
+      : turnCalls.execute(call, { signal }));
+    const wasAsked = log.run().status === 'waiting-approval';
+    const type = wasAsked ? 'tool.approval.resolved' : 'tool.result';
+    await log.event(type, { ...resultOf(receipt) }, (run) => ({
+      ...appended(receipt)(run),
+      ...(wasAsked && { status: 'running', pending: undefined }),
+    }));
+    return receipt;
+  }
+
+  /** One after the other; what comes after one that went wrong may rest on it. */
+  async function carryOut(calls: readonly Call[]): Promise<Next> {
+    const asked = questionIn(calls);
+    if (asked) return answerQuestion(asked, calls);
+    const receipts: ToolReceipt[] = [];
+    let stopped: ToolReceipt['error'];
+    for (const call of calls) {
+      if (!stopped && steering.hasPending()) stopped = STEERED;
+      const receipt = stopped ? refusalOf(call, stopped) : await callTool(call);
+      receipts.push(receipt);
+      if (!isWanted()) return undefined;
+      if (receipt.status !== 'succeeded') stopped ??= DEFERRED;
+      if (actions.stopped() === 'approval')
+        return end('cancelled', 'run.cancelled', { ...resultOf(receipt) });
+      if (actions.stopped()) return fail('AGENT_LOOP_BLOCKED');
+    }
+    // A batch is all that a model without tools has to say: nobody could ask it for a verdict.
+    if (written.hasBatch()) {
+      const fault = written.failureText(receipts.map((receipt) => ({ receipt })));
+      return fault
+        ? fail('CANVAS_OPERATIONS_INVALID', fault)
+        : end('completed', 'run.completed', undefined, NO_TEXT);
+    }
+    const entries = receipts.map(entryOf);
+    results = entries
+      .filter((entry) => !written.isWritten(entry))
+      .map((entry) => ({ callId: entry.callId, content: contentFor(entry) }));
+    const read = entries.filter(written.isWritten);
+    return read.length > 0 ? promptOfResults(read) : '';
+  }
+
+  async function answerQuestion(asked: QuestionReading, calls: readonly Call[]): Promise<Next> {
+    if ('error' in asked) {
+      const error = {
+        code: asked.error,
+        message: 'Ask one question by itself, in its plain form. Nothing was run.',
+      };
+      results = calls.map((call) => ({
+        callId: call.callId,
+        content: contentFor(entryOf(refusalOf(call, error))),
+      }));
+      return '';
+    }
+    const { question } = asked;
+    const pending = { ...question, questionTransport: 'native-returned-call' };
+    await log.event('question.requested', pending, { status: 'waiting-question', pending });
+    return hearAnswer(question);
+  }
+
+  async function hearAnswer(
+    question: Extract<QuestionReading, { question: object }>['question'],
+  ): Promise<Next> {
+    const answer = await questions.ask(question, signal);
+    if (answer === undefined) return undefined;
+    await log.event('question.answered', { question, answer }, { status: 'running', pending: undefined });
+    results = [{ callId: question.callId, content: JSON.stringify({ ok: true, answer }) }];
+    return '';
+  }
+
+  async function end(
+    status: 'completed' | 'cancelled' | 'failed',
+    type: string,
+    detail?: JsonObject,
+    text?: string,
+  ) {
+    await log.event(type, detail, { status, pending: undefined, ...(text && { finalText: text }) });
+    return undefined;
+  }
+  const fail = (code: string, message?: string) =>
+    end('failed', 'run.failed', { code, ...(message && { message }) }, message);
+
+  /** The work is done, as whoever did it says. */
+  async function handOver(text: string): Promise<Next> {
+    claim = text;
+    const isProse = parseWholeJsonObject(text)?.kind !== 'ready_for_verification';
+    const type = isProse ? 'executor.completion.prose-normalized' : 'executor.completion.claimed';
+    const run = await log.event(type, undefined, { stage: 'verifier' });
+    return reviewOf(run);
+  }
+
+  const reviewOf = (run: AgentControllerRun) =>
+    verifierReviewPrompt(run, claim) + (run.goalLoop ? goalRoundInstruction(run.goalLoop) : '');
+
+  async function repair(missing: string): Promise<Next> {
+    const run = log.run();
+    const instruction = `The check found that this is still missing. Do it now, without repeating what has succeeded:\n${missing}`;
+    if (run.goalLoop) {
+      const next = nextGoalRound(run, run.goalLoop);
+      if ('code' in next) return fail(next.code, next.message);
+      await log.event('goal.round.started', { round: next.round }, { stage: 'executor', goalLoop: next });
+    } else await log.event('verifier.repair.requested', { missing }, { stage: 'executor' });
+    return instruction;
+  }
+
+  /** A reply that can't be used may be given once more. */
+  function createRetries() {
+    const counts = new Map<string, number>();
+    return async (code: string, reply: string, correction: string): Promise<Next> => {
+      const { stage, dispatchBudgetPolicy } = log.run();
+      const attempt = (counts.get(stage) ?? 0) + 1;
+      const allowed = stage === 'executor' ? RETRIES.executor : RETRIES.other;
+      if (attempt > (dispatchBudgetPolicy?.automaticRetries === 0 ? 0 : allowed)) return fail(code);
+      counts.set(stage, attempt);
+      await log.event('provider.response.invalid', { code, attempt, preview: reply.slice(0, SHOWN_REPLY) });
+      return correction;
+    };
+  }
+
+  async function judged(text: string, retry: ReturnType<typeof createRetries>): Promise<Next> {
+    const run = log.run();
+    const verdict = judgeVerdict(text, run.toolResults ?? [], run.projectId);
+    if (verdict.kind === 'accepted') return end('completed', 'run.completed', undefined, verdict.text);
+    if (verdict.kind === 'unfinished') return repair(verdict.text);
+    return retry(verdict.code, text, `${verdict.note}\n${reviewOf(run)}`);
+  }
+
+  /** Where a request is taken up again. */
+  async function resumed(): Promise<Next> {
+    for (const receipt of host.receipts ?? []) {
+      // What was never allowed is asked about again.
+      if (receipt.status !== 'invalidated')
+        await log.event('tool.result', { ...resultOf(receipt) }, appended(receipt));
+    }
+    const { status, stage, pending } = log.run();
+    if (status === 'waiting-question') return hearAnswer(pending as never);
+    if (status === 'waiting-approval') {
+      // It never ran: the same call asks anew.
+      await log.event('tool.approval.reissued', pending, { status: 'running', pending: undefined });
+      const { callId, method, params } = pending as unknown as Call;
+      return carryOut([{ callId, method, params, argsDelta: '', validation: { ok: true } }]);
+    }
+    const said = log
+      .run()
+      .events.findLast((event) => event.type === 'provider.turn.completed' && event.stage === 'executor');
+    claim = String(said?.detail?.text ?? '');
+    return stage === 'verifier'
+      ? reviewOf(log.run())
+      : 'Go on with this request from where it was left. Read the current state before you change anything.';
+  }
+
+  async function pump(first: Next): Promise<void> {
+    const retry = createRetries();
+    let instruction = first;
+    while (instruction !== undefined && isWanted()) {
+      const steered = await steering.apply();
+      if (steered !== undefined) {
+        instruction = log.run().goalLoop ? `${instruction}\n\n${steered}` : steered;
+        if (log.run().stage === 'verifier')
+          await log.event('verifier.interrupted', undefined, { stage: 'executor' });
+      }
+      const toolResults = results;
+      results = [];
+      const reply = await takeTurn(host, { instruction, toolResults, policy: policy(), answerCall });
+      if (!reply) return void (await fail('AGENT_ROLE_STEP_LIMIT'));
+      if (!isWanted()) return;
+      const answered = written.withCalls(reply);
+      const calls = normalizeProviderToolCalls(answered).map((call) => ({
+        ...answered.toolCalls.find(({ callId }) => callId === call.callId),
+        ...call,
+      })) as Call[];
+      if (calls.length > 0) instruction = await carryOut(calls);
+      // Whatever was answered, the user's last word isn't in it.
+      else if (steering.hasPending()) instruction = '';
+      else if (answered.text.trim() === '')
+        instruction = await retry('AGENT_PROVIDER_EMPTY_RESPONSE', '', SILENT);
+      else if (log.run().stage === 'verifier') instruction = await judged(answered.text, retry);
+      else instruction = await handOver(answered.text);
+    }
+  }
+
+  /** A provider that waits for the result gets it within its turn. */
+  async function answerCall(call: HostToolRequest, stillWaits: AbortSignal) {
+    if (steering.hasPending()) return answerFor(refusalOf(call as unknown as Call, STEERED));
+    const asked = questionIn([call as unknown as Partial<ProviderToolCall>]);
+    if (!asked) return answerFor(await callTool(call as unknown as Call, stillWaits));
+    await answerQuestion(asked, [call as unknown as Call]);
+    const [result] = results;
+    results = [];
+    return { success: result?.content.startsWith('{"ok":true') ?? false, content: result?.content ?? '' };
+  }
+
+  return Object.freeze({
+    run: log.run,
+    async work() {
+      const isNew = log.run().sequence === 0;
+      if (isNew) await log.event('run.started', undefined, { stage: 'executor' });
+      await pump(isNew ? '' : await resumed());
+      return log.run();
+    },
+    steer: (input: ControllerSteeringInput) => steering.accept(input),
+    async stop() {
+      if (!isEnded(log.run())) await end('cancelled', 'run.cancelled');
+    },
+  });
+}
+
+const isEnded = ({ status }: AgentControllerRun) =>
+  status === 'completed' || status === 'cancelled' || status === 'failed';
+
+function resultOf({
+  actionId,
+  callId,
+  method,
+  status,
+  target,
+  data,
+  error,
+}: ToolReceipt): ControllerToolResult {
+  const size = JSON.stringify(data ?? null).length;
+  const kept = size > MAX_RECEIPT ? { truncated: true, bytes: size } : data;
+  return {
+    callId,
+    method,
+    status,
+    ...(actionId && { actionId }),
+    ...(target && { target }),
+    ...(kept !== undefined && { data: kept }),
+    ...(error && { error }),
+  };
+}

@@ -1,0 +1,140 @@
+// What a verifier gets to see of a request: each receipt, the newest word of each authority, and what went wrong and stayed so.
+import type {
+  AgentControllerRun,
+  ControllerToolResult,
+} from '../../../../config/contracts/agents/controller-runs.ts';
+import {
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  parsedJson,
+  pick,
+} from '../../../../config/contracts/json-values.ts';
+import { receiptIndexFacts, unresolvedFailures } from './receipt-facts.ts';
+
+const SHOWN_NODES = 30;
+const SHOWN_CALLS = 64;
+const PREVIEW = 2400;
+const CLAIM = 1800;
+const MEDIA = /^(?:image|video|audio|3d)\.(?:generate|edit|voice_change)$/;
+const MEDIA_MEMBERS = [
+  'backend',
+  'status',
+  'placedOnCanvas',
+  'actionId',
+  'sourceNodeId',
+  'runId',
+  'taskId',
+  'assetId',
+  'nodeId',
+  'sha256',
+  'size',
+  'mediaUrl',
+  'outputPath',
+  'canonicalRevision',
+  'ledgerId',
+  'historyRef',
+];
+
+type Receipts = readonly ControllerToolResult[];
+
+export function verifierEvidenceSummary(receipts: Receipts): JsonObject {
+  const calls = receipts.map((receipt, index) => entryOf(receipt, index));
+  const latest = new Map<string, JsonObject>();
+  for (const [index, receipt] of receipts.entries()) {
+    const { method, data } = receipt;
+    const { assetId } = objectOf(objectOf(data).asset);
+    const key = method === 'media.inspect' && typeof assetId === 'string' ? `${method}:${assetId}` : method;
+    const dataPreview = preview(receiptDataPreview(method, data), PREVIEW);
+    latest.set(key, { ...entryOf(receipt, index), dataPreview });
+  }
+  return {
+    schema: 'agent-verifier-evidence-summary.v1',
+    total: receipts.length,
+    calls,
+    latestAuthority: [...latest.values()],
+    unresolvedFailures: unresolvedFailures(receipts).map((index) => entryOf(receipts[index]!, index)),
+  };
+}
+
+function entryOf(
+  { method, status, callId, actionId, error }: ControllerToolResult,
+  index: number,
+): JsonObject {
+  return { index, method, status, callId, ...(actionId && { actionId }), ...(error && { error }) };
+}
+
+/** What a read of a canvas proves, and what it doesn't; of other results what identifies them. */
+export function receiptDataPreview(method: string, data: unknown): unknown {
+  const given = objectOf(data);
+  if (MEDIA.test(method)) return pick(given, MEDIA_MEMBERS);
+  if (method !== 'canvas.get' && method !== 'canvas.snapshot') return data;
+  const nodes = listOf(given.nodes).map(objectOf);
+  const shown = nodes.slice(-SHOWN_NODES).map((node) => {
+    const own = objectOf(node.data);
+    const { id, type, title, text } = node;
+    return {
+      id,
+      type,
+      title: title ?? own.title,
+      text: text ?? own.text,
+      assetId: node.assetId ?? own.assetId,
+    };
+  });
+  return {
+    snapshotKind: 'canonical-canvas-structure',
+    factScope: {
+      proves: ['current canvas node/asset bindings', 'stored node metadata', 'recorded editor settings'],
+      doesNotProve: ['current file bytes or physical probe', 'image pixels inspected this request'],
+    },
+    ...pick(given, ['title', 'revision', 'partial', 'missingNodeIds', 'totalNodeCount', 'totalEdgeCount']),
+    nodeCount: nodes.length,
+    nodes: shown,
+  };
+}
+
+/** As far as there is room for it. */
+export function preview(value: unknown, limit: number): unknown {
+  const text = JSON.stringify(value) ?? '';
+  return text.length <= limit ? value : `${text.slice(0, limit)}…[truncated]`;
+}
+
+/** Which receipts are of this request, so that nothing earlier is taken for its work. */
+export function executionScopeBlock({ requestId, toolResults = [] }: AgentControllerRun): string {
+  const skipped = Math.max(0, toolResults.length - SHOWN_CALLS);
+  const scope = {
+    requestId,
+    totalReceipts: toolResults.length,
+    ...receiptIndexFacts(toolResults),
+    calls: toolResults.slice(skipped).map(({ callId, method, status, error }, at) => ({
+      index: skipped + at,
+      callId,
+      method,
+      status,
+      ...(error && { errorCode: error.code }),
+    })),
+  };
+  return [
+    '[Current controller execution scope]',
+    JSON.stringify(scope),
+    'Only these host receipts belong to this request. Earlier tool results of the conversation are history: they are no edits, failures or retries of the latest request, and only succeeded methods count as having run. An empty list means that no host tool has run for it. Canvas structure proves recorded metadata, not inspected pixels. Never repeat a mutation whose outcome is unknown: read the current state first. Invent no failures to justify a blocked outcome.',
+  ].join('\n');
+}
+
+/** Hands the work to the verifier. */
+export function verifierReviewPrompt({ toolResults = [] }: AgentControllerRun, claim: string): string {
+  const summary = isObject(parsedJson(claim))
+    ? claim
+    : JSON.stringify({ kind: 'ready_for_verification', summary: claim.slice(0, CLAIM) });
+  const template =
+    '{"kind":"final","outcome":"completed|blocked","verified":true|false,"text":"…","evidenceIndexes":[],"acknowledgedFailureIndexes":[]}';
+  return [
+    'Review the entire user request against the receipts of this request. This is a candidate for verification, not an accepted completion.',
+    `Return exactly one JSON object and nothing else: ${template}. User-facing prose belongs inside text. Reuse settled reads, and change nothing.`,
+    'Return verified false while requirements of the user remain.',
+    `Recorded claim: ${summary}`,
+    `Current-request index facts: ${JSON.stringify(receiptIndexFacts(toolResults))}`,
+    `Evidence summary: ${JSON.stringify(verifierEvidenceSummary(toolResults))}`,
+  ].join('\n');
+}

@@ -1,0 +1,55 @@
+// What the receipts of one request prove by themselves. Places in their list are how a verdict names them.
+import type { ControllerToolResult } from '../../../../config/contracts/agents/controller-runs.ts';
+import { isNonEmptyText, isObject, objectOf } from '../../../../config/contracts/json-values.ts';
+
+export interface ReceiptIndexFacts {
+  readonly succeededReceiptIndexes: readonly number[];
+  readonly unresolvedFailureIndexes: readonly number[];
+}
+
+type Receipts = readonly ControllerToolResult[];
+
+const SHA256 = /^[a-f0-9]{64}$/;
+const STATUS_METHOD = /^(?:media|image|video|audio|3d)\.status$/;
+const READ_METHOD =
+  /^(?:canvas\.(?:get|snapshot)|media\.(?:inspect|analyze_video)|(?:media|image|video|audio|3d)\.status)$/;
+
+export const isRead = ({ method }: ControllerToolResult): boolean => READ_METHOD.test(method);
+
+/** Failed, and nothing of its kind has succeeded since. */
+export function unresolvedFailures(receipts: Receipts): number[] {
+  return receipts.flatMap(({ method, status }, index) => {
+    const isOvercome = receipts
+      .slice(index + 1)
+      .some((later) => later.method === method && later.status === 'succeeded');
+    return status === 'failed' && !isOvercome ? [index] : [];
+  });
+}
+
+export const receiptIndexFacts = (receipts: Receipts): ReceiptIndexFacts => ({
+  succeededReceiptIndexes: receipts.flatMap(({ status }, index) => (status === 'succeeded' ? [index] : [])),
+  unresolvedFailureIndexes: unresolvedFailures(receipts),
+});
+
+/** Whether a receipt belongs to another project than the one that is asked about. */
+export const isForeign = ({ target, data }: ControllerToolResult, projectId: string): boolean =>
+  [target?.projectId, objectOf(data).projectId].some((given) => Boolean(given) && given !== projectId);
+
+/** Something was really looked at: its pixels, its measurements, or the cards of a canvas. */
+export function provesInspection(receipt: ControllerToolResult, projectId: string): boolean {
+  const { method, status, data } = receipt;
+  if (status !== 'succeeded' || !isObject(data) || data.ok === false || isForeign(receipt, projectId)) {
+    return false;
+  }
+  if (method === 'canvas.get' || method === 'canvas.snapshot') return Array.isArray(data.nodes);
+  if (STATUS_METHOD.test(method)) return Object.keys(data).length > 0;
+  if (data.schema !== 'fabrio.media-inspection.v1' || data.ok !== true) return false;
+  if (method === 'media.inspect') return isNonEmptyText(objectOf(data.asset).assetId);
+  const source = data.assetId ?? data.url;
+  return (
+    method === 'media.analyze_video' &&
+    data.engine === 'vexlo-video' &&
+    typeof source === 'string' &&
+    SHA256.test(String(data.sourceSha256))
+  );
+}

@@ -1,0 +1,133 @@
+// One turn of a request with its provider. What the workspace says in it is written down first, and the server lets nothing else
+// through.
+import {
+  controllerContextDigest,
+  controllerContextHumanMessages,
+  controllerContextPrompt,
+  FORMAT,
+} from '../../../config/contracts/agents/controller-context.ts';
+import { AGENT_FINAL_OUTPUT_SCHEMA } from '../../../config/contracts/agents/final-verdict.ts';
+import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
+import { effectiveControllerUserText } from '../../../config/contracts/agents/steering.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { RequestActions } from '../actions/action-runtime.ts';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import type { RequestTools } from '../intent/request-tools.ts';
+import type { AgentTransport, ChosenProvider, TurnAnswer, TurnRequest } from '../turns/agent-transport.ts';
+import type { ShownTurn } from '../turns/shown-turn.ts';
+import type { createTurnCalls } from '../turns/turn-calls.ts';
+import { executionScopeBlock } from './evidence/evidence-summary.ts';
+import { type ControllerRolePolicy, controllerRoleForStage, type RoleTexts, roleAdmits } from './roles.ts';
+import type { RunLog } from './run-log.ts';
+import type { UserQuestions } from './user-questions.ts';
+
+export interface ControllerHost {
+  readonly log: RunLog;
+  readonly chosen: ChosenProvider;
+  readonly systemPrompt: string;
+  readonly texts: RoleTexts;
+  readonly transport: Pick<AgentTransport, 'stream'>;
+  readonly actions: RequestActions;
+  readonly tools: RequestTools;
+  readonly calls: ReturnType<typeof createTurnCalls>;
+  readonly shown: ShownTurn;
+  readonly questions: Pick<UserQuestions, 'ask'>;
+  readonly signal: AbortSignal;
+  /** How actions ended that were under way when its window closed. */
+  readonly receipts?: readonly ToolReceipt[];
+  /** What there is to see of the media that the message names. */
+  media?(): Promise<readonly ProviderToolResult[]>;
+  /** So that it can be stopped at the provider. */
+  onRequestId(requestId: string): void;
+  /** The model is told what the user has added. */
+  onHeard(inputIds: readonly string[]): void;
+}
+
+export interface ControllerTurn {
+  readonly instruction: string;
+  readonly toolResults: readonly ProviderToolResult[];
+  readonly policy: ControllerRolePolicy;
+  readonly answerCall: NonNullable<TurnRequest['answerCall']>;
+}
+
+const CHECKING = '正在核验结果…';
+
+/** Nothing when the role has no steps left. */
+export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Promise<TurnAnswer | undefined> {
+  const { log, tools, shown, chosen, signal, systemPrompt } = host;
+  const { stage, route, roleStepCounts = {}, providerTurnCount = 0, threadKey, projectId } = log.run();
+  const role = controllerRoleForStage(stage, route);
+  const steps = (roleStepCounts[role] ?? 0) + 1;
+  if (steps > turn.policy.maxSteps) return undefined;
+  const isFirst = providerTurnCount === 0;
+  // Where they can't be changed, what the role lacks is refused when it is called.
+  const offered = tools.offered().filter(({ method }) => tools.keepsTools || roleAdmits(turn.policy, method));
+  await log.event(
+    'stage.prompt.selected',
+    { stage, toolWhitelist: offered.map(({ method }) => method) },
+    { roleStepCounts: { ...roleStepCounts, [role]: steps }, providerTurnCount: providerTurnCount + 1 },
+  );
+  const media = (isFirst && (await host.media?.())) || [];
+  const { prompt, controllerContext } = await preparedContext(host, role, turn);
+  if (signal.aborted) return { requestId: '', text: '', toolCalls: [], cancelled: true };
+
+  const isCheck = stage === 'verifier';
+  if (isCheck) shown.change({ data: { notice: CHECKING } });
+  shown.forgetWords();
+  const answer = await host.transport.stream({
+    ...chosen,
+    prompt,
+    systemPrompt,
+    projectId,
+    threadKey,
+    seedBeforeMessageId: shown.messageId,
+    tools: offered,
+    toolResults: [...media, ...turn.toolResults],
+    toolChoice: 'auto',
+    controllerContext,
+    ...(isCheck && { outputSchema: AGENT_FINAL_OUTPUT_SCHEMA }),
+    signal,
+    onRequestId: host.onRequestId,
+    // A verdict is no word for the user before it holds.
+    ...(!isCheck && { onEvent: shown.onEvent }),
+    answerCall: turn.answerCall,
+  });
+  if (answer.cancelled) throw new DOMException('The user has stopped the answer.', 'AbortError');
+  await log.event('provider.turn.completed', { text: answer.text });
+  if (!isCheck && answer.toolCalls.length > 0) shown.keepWords();
+  return answer;
+}
+
+async function preparedContext(
+  { log, texts, systemPrompt }: ControllerHost,
+  role: keyof RoleTexts['roles'],
+  { instruction, policy }: ControllerTurn,
+): Promise<{ prompt: string; controllerContext: JsonObject }> {
+  const run = log.run();
+  const { stage, requestId, projectId, threadKey, providerTurnCount = 1, executionContext = '' } = run;
+  const request = effectiveControllerUserText(run);
+  const sections = {
+    request,
+    continuation: instruction || request,
+    stage: [texts.roles[role].trim(), policy.contractPrompt].filter(Boolean).join('\n\n'),
+    evidence: run.toolResults?.length ? executionScopeBlock(run) : '',
+    planning: '',
+    execution: executionContext,
+    memory: '',
+  };
+  const snapshot = {
+    format: FORMAT,
+    rootRequestId: requestId,
+    projectId,
+    threadKey,
+    stage,
+    startedAt: String(run.events[0]?.at),
+    providerTurnCount,
+    humanMessages: controllerContextHumanMessages(run),
+    sections,
+  };
+  const prompt = controllerContextPrompt(sections);
+  const digest = await controllerContextDigest(snapshot, systemPrompt, prompt);
+  const { sequence } = await log.event('provider.context.prepared', { digest, providerTurnCount });
+  return { prompt, controllerContext: { ...snapshot, sequence } };
+}

@@ -1,0 +1,94 @@
+// Who takes a turn of a request: what he is told, which tools he may use, and how many steps he has. It is settled when a request
+// begins, and never widened while it runs.
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { isCount, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
+
+export type ControllerRole = 'router' | 'planner' | 'executor' | 'verifier' | 'comfyui-agent' | 'media-agent';
+type Contract = 'internal-protocol' | 'semantic-judgement' | 'media-evidence';
+
+export interface RoleTexts {
+  readonly roles: Readonly<Record<ControllerRole, string>>;
+  readonly contracts: Readonly<Record<Contract, string>>;
+}
+
+export interface ControllerRolePolicy {
+  readonly version: string;
+  readonly hash: string;
+  readonly maxSteps: number;
+  /** Names of methods; "family.*" admits a whole family and "*" all. */
+  readonly tools: readonly string[];
+  readonly contracts: readonly { readonly id: string; readonly version: string }[];
+  readonly contractPrompt: string;
+  readonly contractHash: string;
+}
+
+export interface AgentControllerConfig {
+  readonly schema: 'agent-controller-config.v1';
+  readonly capturedAt: number;
+  readonly rolePolicies: Readonly<Record<string, ControllerRolePolicy>>;
+}
+
+interface RoleEntry {
+  readonly maxSteps: number;
+  readonly tools: readonly string[];
+  readonly contracts: readonly Contract[];
+}
+
+const VERSION = '1';
+const ROLES: Readonly<Record<ControllerRole, RoleEntry>> = {
+  router: { maxSteps: 3, tools: [], contracts: ['semantic-judgement'] },
+  planner: { maxSteps: 4, tools: [], contracts: ['semantic-judgement'] },
+  executor: { maxSteps: 60, tools: ['*'], contracts: [] },
+  verifier: {
+    maxSteps: 8,
+    tools: ['canvas.get', 'canvas.read_text', 'canvas.snapshot', 'media.inspect', 'media.status'],
+    contracts: ['media-evidence'],
+  },
+  'comfyui-agent': {
+    maxSteps: 40,
+    tools: ['canvas.*', 'workflow.*', 'backend.*', 'model.*', 'media.*', 'tool.search', 'agent.question'],
+    contracts: ['media-evidence'],
+  },
+  'media-agent': { maxSteps: 60, tools: ['*'], contracts: ['semantic-judgement', 'media-evidence'] },
+};
+
+export function controllerRoleForStage(stage: string, route?: JsonObject): ControllerRole {
+  if (stage === 'router' || stage === 'planner' || stage === 'verifier') return stage;
+  if (route?.routeOwner === 'skill-owned') return 'media-agent';
+  if (route?.routeOwner !== 'comfy-specialist') return 'executor';
+  const others = listOf(route.requiredCapabilities).filter((each) => each !== 'canvas' && each !== 'comfyui');
+  return others.length > 0 ? 'executor' : 'comfyui-agent';
+}
+
+export function agentControllerConfig(
+  texts: RoleTexts,
+  capturedAt: number,
+  prior?: Pick<AgentControllerRun, 'configuration' | 'providerTurnCount' | 'roleStepCounts'>,
+): AgentControllerConfig {
+  const counted = [prior?.providerTurnCount ?? 0, ...Object.values(prior?.roleStepCounts ?? {})];
+  if (!counted.every(isCount)) throw failure('AGENT_CONTROLLER_STATE_INVALID');
+  const policies = Object.entries(ROLES).map(([role, { maxSteps, tools, contracts }]) => {
+    const stored = prior?.configuration?.rolePolicies?.[role]?.maxSteps;
+    const contractPrompt = contracts.map((id) => texts.contracts[id].trim()).join('\n\n');
+    const policy: ControllerRolePolicy = {
+      version: VERSION,
+      hash: sha256Hex(texts.roles[role as ControllerRole]),
+      maxSteps: isCount(stored) ? Math.min(maxSteps, stored) : maxSteps,
+      tools: [...tools],
+      contracts: contracts.map((id) => ({ id, version: VERSION })),
+      contractPrompt,
+      contractHash: sha256Hex(contractPrompt),
+    };
+    return [role, policy] as const;
+  });
+  return {
+    schema: 'agent-controller-config.v1',
+    capturedAt,
+    rolePolicies: Object.fromEntries(policies),
+  };
+}
+
+export const roleAdmits = ({ tools }: Pick<ControllerRolePolicy, 'tools'>, method: string): boolean =>
+  tools.some((tool) => tool === '*' || tool === method || tool === `${method.split('.')[0]}.*`);
