@@ -20,7 +20,10 @@ export function canvasOf(count: number): CanvasDocument {
 export async function openServerForEdits() {
   const folder = mkdtempSync(join(tmpdir(), 'fabrio-bench-'));
   const projectsRoot = join(folder, 'projects');
-  const server = await startTestServer({ QUILLION_PROJECTS_ROOT: projectsRoot });
+  const server = await startTestServer({
+    QUILLION_PROJECT_ROOT: folder,
+    QUILLION_PROJECTS_ROOT: projectsRoot,
+  });
 
   async function post(path: string, body: object): Promise<string> {
     const headers = { 'content-type': 'application/json', 'x-quillion-token': server.token };
@@ -34,6 +37,8 @@ export async function openServerForEdits() {
     folder,
     projectsRoot,
     pid: server.pid,
+    origin: server.origin,
+    ask: server.ask,
     /** Answers what moves one node of it. */
     async createProject(projectId: string, initialDocument: CanvasDocument) {
       let { revision } = JSON.parse(await post('/api/projects', { projectId, initialDocument }));
