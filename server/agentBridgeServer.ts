@@ -62,6 +62,7 @@ const boundary = createBridgeRequestBoundary({
 const localBackend = createSqliteLocalBackendComposition(PROJECT_ROOT, {
   projectsRoot: env.QUILLION_PROJECTS_ROOT,
   resourceRoot: RESOURCE_ROOT,
+  pageRoot: PAGE_ROOT,
 });
 
 const agentProviders = createAgentProviders(PROJECT_ROOT);

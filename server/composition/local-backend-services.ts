@@ -58,6 +58,7 @@ import { createCanvasComfyExecutionService } from '../../local-backend/services/
 import { createCanvasService } from '../../local-backend/services/projects/canvas-service.ts';
 import { createGenerationClaims } from '../../local-backend/services/projects/generation-claims.ts';
 import { createProjectEventBus } from '../../local-backend/services/projects/project-event-bus.ts';
+import { createSampleProjectService } from '../../local-backend/services/projects/sample-project-service.ts';
 import {
   createWebPageFetchService,
   type WebPageFetchService,
@@ -77,6 +78,8 @@ export interface LocalBackendOptions {
   /** An absolute folder that directly holds the project folders. */
   projectsRoot?: string;
   resourceRoot?: string;
+  /** Where the built page lies, with the files that it brings. */
+  pageRoot?: string;
 }
 
 export interface LocalBackendServiceOptions extends LocalBackendOptions {
@@ -89,7 +92,7 @@ export type LocalBackendServices = ReturnType<typeof createLocalBackendServices>
 
 export function createLocalBackendServices(
   projectRoot: string,
-  { projectRepository, projectsRoot, resourceRoot }: LocalBackendServiceOptions,
+  { projectRepository, projectsRoot, resourceRoot, pageRoot = '' }: LocalBackendServiceOptions,
 ) {
   if (!projectRepository) throw new Error('PROJECT_REPOSITORY_REQUIRED');
   const layout = createApplicationResourceLayout(projectRoot, resourceRoot);
@@ -305,6 +308,7 @@ export function createLocalBackendServices(
       resolve(resourceRoot || projectRoot),
       layout.toolRoot,
     ),
+    sampleProjectService: createSampleProjectService(projectRepository, pageRoot),
     webPageFetchService: webPageFetchService(),
     webPageService: createWebPageNodeService({
       repository: projectRepository,

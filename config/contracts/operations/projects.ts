@@ -93,6 +93,15 @@ export const PROJECTS = {
       with: ({ projectId, initialDocument }) => [projectId, initialDocument],
     },
   }),
+  /** Opens the sample project, which is made when there is none. */
+  projectOpenSample: operation({
+    channel: 'project:open-sample',
+    route: 'POST /api/projects/sample',
+    input: nothing,
+    answer: answers<{ projectId: string }>(),
+    service: 'sampleProjectService.open',
+    timeout: 'none',
+  }),
   projectRename: operation({
     channel: 'project:rename',
     route: 'POST /api/projects/:projectId/rename',

@@ -18,6 +18,7 @@ import { PagedCatalogDialog } from './paged-catalog-dialog.tsx';
 import showcase from './showcase.json' with { type: 'json' };
 import { parseShowcaseCatalog } from './showcase-catalog.ts';
 import { type StartCreation, useHomeCreation } from './use-home-creation.ts';
+import { useSampleProject } from './use-sample-project.ts';
 import { useShowcaseDialog } from './use-showcase-dialog.ts';
 
 const TABS: readonly { value: LandingView; label: string }[] = [
@@ -45,6 +46,7 @@ export function HomePage({ hidden, workspace, onStartCreation, onOpenProject }: 
   const [view, setView] = useState<LandingView>('showcase');
   const { projects } = useProjectCatalog(workspace);
   const listed = useListed(view);
+  const sample = useSampleProject(workspace, onOpenProject);
   const begin = (prompt: string) => {
     dialog.setOpen(false);
     creation.setPrompt(prompt);
@@ -59,14 +61,17 @@ export function HomePage({ hidden, workspace, onStartCreation, onOpenProject }: 
   }));
   const cards: Readonly<Record<LandingView, readonly LandingCard[]>> = {
     showcase: ideas,
-    projects: projects.map(({ projectId, title, updatedAt, unavailable }) => ({
-      id: projectId,
-      title: title || projectId,
-      detail: updatedAt ? new Date(updatedAt).toLocaleDateString(language) : '',
-      actionLabel: '打开',
-      disabled: unavailable === true,
-      onActivate: () => onOpenProject(projectId),
-    })),
+    projects: [
+      ...projects.map(({ projectId, title, updatedAt, unavailable }) => ({
+        id: projectId,
+        title: title || projectId,
+        detail: updatedAt ? new Date(updatedAt).toLocaleDateString(language) : '',
+        actionLabel: '打开',
+        disabled: unavailable === true,
+        onActivate: () => onOpenProject(projectId),
+      })),
+      ...sample,
+    ],
     skills: listed.entries.map(({ name, title, summary, cover }) => ({
       id: textOf(name),
       title: textOf(title) || textOf(name),
