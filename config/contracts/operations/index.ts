@@ -13,7 +13,7 @@ import { MEDIA, VOICE_FILES } from './media.ts';
 import { MODELS } from './models.ts';
 import type { Operation, PageOperation } from './operation.ts';
 import { PLUGIN_MARKET, PLUGINS, PROJECT_PLUGINS } from './plugins.ts';
-import { PROJECTS } from './projects.ts';
+import { PROJECTS, SAMPLE_PROJECT } from './projects.ts';
 import { RUNTIMES } from './runtimes.ts';
 import { SETTINGS } from './settings.ts';
 import { SKILL_OPERATIONS, SKILLS } from './skills.ts';
@@ -55,4 +55,9 @@ export const OPERATIONS = Object.freeze({
 });
 
 /** What pages call by its name as well, but always at the server. */
-export const SERVER_OPERATIONS = { ...TEXT_DOCUMENT_VERSIONS, ...CANVAS_ANCHORS, ...VOICE_FILES };
+export const SERVER_OPERATIONS = {
+  ...TEXT_DOCUMENT_VERSIONS,
+  ...CANVAS_ANCHORS,
+  ...VOICE_FILES,
+  ...SAMPLE_PROJECT,
+};

@@ -30,7 +30,7 @@ import {
   perhapsInProject,
   projectAlone,
 } from './inputs.ts';
-import { answers, operation } from './operation.ts';
+import { answers, operation, serverOperation } from './operation.ts';
 
 /** Which canvas of the file is the active one, and how it is looked at. */
 interface ExportChoice {
@@ -92,15 +92,6 @@ export const PROJECTS = {
       method: 'createProject',
       with: ({ projectId, initialDocument }) => [projectId, initialDocument],
     },
-  }),
-  /** Opens the sample project, which is made when there is none. */
-  projectOpenSample: operation({
-    channel: 'project:open-sample',
-    route: 'POST /api/projects/sample',
-    input: nothing,
-    answer: answers<{ projectId: string }>(),
-    service: 'sampleProjectService.open',
-    timeout: 'none',
   }),
   projectRename: operation({
     channel: 'project:rename',
@@ -258,3 +249,14 @@ export const PROJECTS = {
 function limitOf({ limit }: { limit?: unknown }): number[] {
   return Number(limit) ? [Number(limit)] : [];
 }
+
+/** A project to look around in. */
+export const SAMPLE_PROJECT = {
+  /** Opens the sample project, which is made when there is none. */
+  projectOpenSample: serverOperation({
+    route: 'POST /api/projects/sample',
+    input: nothing,
+    answer: answers<{ projectId: string }>(),
+    service: 'sampleProjectService.open',
+  }),
+};
