@@ -17,7 +17,11 @@ const server = await openServerForEdits();
 const median = (times: number[]): number => times.toSorted((a, b) => a - b)[times.length >> 1]!;
 
 /** By turns, so that whatever else the machine does meets both. */
-async function compare(name: string, ours: (step: number) => Promise<void>, plain: typeof ours): Promise<void> {
+async function compare(
+  name: string,
+  ours: (step: number) => Promise<void>,
+  plain: typeof ours,
+): Promise<void> {
   const times: [number[], number[]] = [[], []];
   for (let step = 0; step < WARM_UP + ROUNDS; step += 1) {
     for (const [index, work] of [ours, plain].entries()) {
@@ -42,7 +46,11 @@ const { nodeId } = await server.ask('/api/plugins/clip-studio/instantiate', {
   projectId: PROJECT,
   expectedRevision,
 });
-const clips = Array.from({ length: 200 }, (_, index) => ({ id: `clip-${index}`, startTime: index, duration: 1 }));
+const clips = Array.from({ length: 200 }, (_, index) => ({
+  id: `clip-${index}`,
+  startTime: index,
+  duration: 1,
+}));
 let baseline = await server.ask(
   `/api/plugins/clip-studio/state-baseline?projectId=${PROJECT}&nodeId=${nodeId}`,
 );
