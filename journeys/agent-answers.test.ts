@@ -327,6 +327,9 @@ test('pictures of the project show once, instructions are folded, and actions ar
   await sayInChat(page, 'And now');
   await seenInChat(page, '服务商拒绝了本次访问');
   assert.doesNotMatch(await page.$eval('.chat-messages', (list) => list.textContent), /AGENT_[A-Z]/);
+  await page.locator(action('chat.retry')).click();
+  await page.waitForSelector('.chat-composer-text ::-p-text(And now)');
+  assert.equal(await page.$(action('chat.retry')), null);
 });
 
 test('an answer is copied as it was written', async (context) => {

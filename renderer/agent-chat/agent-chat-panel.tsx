@@ -5,7 +5,8 @@ import type { AgentConversation } from '../../config/contracts/agents/chat-messa
 import { failureOf } from '../../config/contracts/failure.ts';
 import { isWholeNumber, textOf } from '../../config/contracts/json-values.ts';
 import type { AgentService, AgentThreads } from '../agent/agentService.ts';
-import { normalizeQueuedMessages, waitingIn } from '../agent/conversations/message-queue.ts';
+import { retryPromptOf } from '../agent/answers/retry-prompt.ts';
+import { beforeWritten, normalizeQueuedMessages, waitingIn } from '../agent/conversations/message-queue.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { readSharedAgentProviderSettings } from '../settings/agent-provider-settings.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
@@ -115,6 +116,19 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
     },
     [service],
   );
+  const retryPrompt = isAnswering ? undefined : retryPromptOf(messages);
+  const [retried, setRetried] = useState<string>();
+  const retry = useCallback(() => {
+    const prompt = retryPromptOf(service.conversation.state.getState().conversation?.messages ?? []);
+    if (!prompt) return;
+    const { composer } = service;
+    try {
+      composer.restore({ ...beforeWritten(prompt, composer.content()), annotations: prompt.annotations });
+    } catch (error) {
+      return composer.report(error);
+    }
+    setRetried(prompt.messageId);
+  }, [service]);
   return (
     <>
       {messages.length > 0 ? (
@@ -126,6 +140,7 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
           onPlace={onPlace}
           onFork={onFork}
           isAnswering={isAnswering}
+          onRetry={retryPrompt && retryPrompt.messageId !== retried ? retry : undefined}
         />
       ) : (
         <div className="chat-messages chat-empty">

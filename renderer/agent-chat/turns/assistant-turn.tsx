@@ -60,7 +60,7 @@ function FailureNote({ code, reason }: { code: string; reason?: Said }) {
       <strong>{t(failureTitle(code))}</strong>
       {reason && (
         <p>
-          <SaidText said={reason} />
+          <SaidText said={reason} section="agentModels" />
         </p>
       )}
     </div>

@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { ArrowDown } from 'lucide-react';
+import { ArrowDown, RotateCw } from 'lucide-react';
 import { memo, type RefObject, useCallback, useDeferredValue, useEffect, useMemo, useRef } from 'react';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import {
@@ -10,6 +10,7 @@ import {
   isFinalReply,
 } from '../../agent/answers/chat-turns.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { AgentActivityGroup, AgentActivityRow } from './activity-views.tsx';
 import { AssistantTurn } from './assistant-turn.tsx';
@@ -31,6 +32,8 @@ export interface TurnListProps {
   onFork?: (messageId: string) => void;
   /** Words are on their way. */
   isAnswering?: boolean;
+  /** Puts the last question back into the field, as long as its answer has failed. */
+  onRetry?: () => void;
 }
 
 const AT_END: ReadingPlace = { scrollTop: null, scrollIndex: null };
@@ -48,6 +51,7 @@ export function TurnList({
   onPlace = () => {},
   onFork,
   isAnswering = false,
+  onRetry,
 }: TurnListProps) {
   const t = useTranslate();
   const list = useRef<HTMLDivElement>(null);
@@ -107,6 +111,7 @@ export function TurnList({
                 projectId={projectId}
                 onFork={onFork}
                 isAnswering={isAnswering}
+                onRetry={index === turns.length - 1 ? onRetry : undefined}
               />
             );
           })}
@@ -129,7 +134,7 @@ export function TurnList({
   );
 }
 
-interface TurnProps extends Pick<TurnListProps, 'projectId' | 'onFork' | 'isAnswering'> {
+interface TurnProps extends Pick<TurnListProps, 'projectId' | 'onFork' | 'isAnswering' | 'onRetry'> {
   turn: ChatTurn;
 }
 
@@ -169,13 +174,14 @@ function Turn({ turn, ...rest }: TurnProps) {
   return <MessageTurn message={message} isFinal={isFinalReply(turn)} {...rest} />;
 }
 
-interface MessageTurnProps extends Pick<TurnListProps, 'projectId' | 'onFork' | 'isAnswering'> {
+interface MessageTurnProps extends Pick<TurnListProps, 'projectId' | 'onFork' | 'isAnswering' | 'onRetry'> {
   message: AgentChatMessage;
   isFinal: boolean;
 }
 
 const MessageTurn = memo(function MessageTurn(props: MessageTurnProps) {
-  const { message, projectId, isFinal, onFork, isAnswering } = props;
+  const { message, projectId, isFinal, onFork, isAnswering, onRetry } = props;
+  const t = useTranslate();
   const { id, parentId, text, createdAt, error } = message;
   return (
     <div
@@ -186,6 +192,11 @@ const MessageTurn = memo(function MessageTurn(props: MessageTurnProps) {
       data-agent-final-reply={isFinal}
     >
       <AssistantTurn message={message} projectId={projectId} />
+      {error && onRetry && (
+        <Button size="s" icon={RotateCw} className="chat-retry" actionId="chat.retry" onClick={onRetry}>
+          {t('重试')}
+        </Button>
+      )}
       {isFinal && (
         <ChatMessageActions
           text={text}

@@ -118,19 +118,24 @@ export function restoreQueuedToComposer(
 ): RestoredMessage {
   const item = itemIn(queue, id, revision);
   if (item.status === 'sending') throw failure('AGENT_QUEUE_ITEM_NOT_EDITABLE');
-  const byId = new Map([...item.references, ...composer.references].map((each) => [each.id, each]));
+  const { references, annotations } = item;
+  const restored = beforeWritten({ tokens: tokensOfQueued(item), references }, composer);
+  return { queue: queue.filter((each) => each !== item), ...restored, annotations };
+}
+
+/** What was written once, with what is being written now behind it. */
+export function beforeWritten(once: ComposerState, now: ComposerState): ComposerState {
+  const byId = new Map([...once.references, ...now.references].map((each) => [each.id, each]));
   if (byId.size > MAX_REFERENCES) throw failure('AGENT_QUEUE_COMPOSER_REFERENCE_LIMIT');
   const references = [...byId.values()];
-  const own = tokensOfQueued(item);
-  const separator = own.length > 0 && composer.tokens.length > 0 ? [textToken('\n\n')] : [];
-  const tokens = normalizeComposerTokens([...own, ...separator, ...composer.tokens]);
+  const separator = once.tokens.length > 0 && now.tokens.length > 0 ? [textToken('\n\n')] : [];
+  const tokens = normalizeComposerTokens([...once.tokens, ...separator, ...now.tokens]);
   if (draftOf(tokens).length > MAX_DRAFT) throw failure('AGENT_QUEUE_COMPOSER_LIMIT');
   const bound = reboundTokens(tokens, references);
   if (referenceIdsIn(bound).length !== referenceIdsIn(tokens).length) {
     throw failure('AGENT_QUEUE_COMPOSER_REFERENCE_MISSING');
   }
-  const { annotations } = item;
-  return { queue: queue.filter((each) => each !== item), references, tokens: bound, annotations };
+  return { references, tokens: bound };
 }
 
 /** All that wait, in another order. */

@@ -9,8 +9,14 @@ export const OPEN_SETTINGS_EVENT = 'quillion:open-settings';
 const WORDS = /(?<!浏览器|跟踪)(?:模型)?设置中|\bin the (?:model )?settings\b(?! of)/;
 const OF_COMFY = /^(?:external_|remote_)?comfy|^inference_adapter|^model_execution_local/i;
 
+export interface SaidTextProps {
+  said: Said;
+  /** Where in the settings it means, unless its code tells. */
+  section?: string;
+}
+
 /** What was said. Where it sends its reader to the settings, it leads there. */
-export function SaidText({ said }: { said: Said }) {
+export function SaidText({ said, section = 'generationModels' }: SaidTextProps) {
   const t = useTranslate();
   const text = t(said);
   const found = WORDS.exec(text);
@@ -22,7 +28,7 @@ export function SaidText({ said }: { said: Said }) {
       <button
         type="button"
         className="ui-text-link"
-        onClick={() => openSettings(isOfComfy ? 'comfyui' : 'generationModels')}
+        onClick={() => openSettings(isOfComfy ? 'comfyui' : section)}
       >
         {found[0]}
       </button>
