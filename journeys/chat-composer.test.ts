@@ -233,6 +233,12 @@ test('cards hand themselves and their wishes to the agent', async (context) => {
     arguments: JSON.stringify({ operations }),
   };
   endpoint.play({ pieces: [{ call }], finish: 'tool_calls' }, { pieces: ['Written.'] });
+  // Also while the project works on another canvas.
+  await page.evaluate(async () => {
+    const projectId = localStorage.getItem('quillion:active-project') ?? 'default';
+    await window.localBackend!.projectCanvasCreate!({ projectId, canvasId: 'second', displayName: 'Second' });
+    await window.localBackend!.projectCanvasOpen!({ projectId, canvasId: 'second', activate: true });
+  });
   await page.click('[data-action-ui-id="canvas.text-node.tool-generate"]');
   await page.locator('.text-generation textarea').fill('A fairy tale');
   await page.locator('.text-generation ::-p-text(交给 Agent 写作)').click();

@@ -9,6 +9,7 @@ import {
 import { retainedRecoverySummary } from '../../../config/contracts/agents/conversation-seed.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import {
+  equalJson,
   isObject,
   isText,
   type JsonObject,
@@ -90,6 +91,7 @@ export function createConversationStore(host: ConversationHost): ConversationSto
   let isCopying = false;
   let hurry = () => {};
   let awaited = 0;
+  let hasNews = false;
   /** Nobody misses a conversation in which nothing was ever written. */
   let isTouched = isStored;
   let failures = 0;
@@ -191,19 +193,28 @@ export function createConversationStore(host: ConversationHost): ConversationSto
 
   function schedule(): void {
     clearTimeout(retry);
-    writing ??= write().finally(() => {
-      writing = undefined;
-      const { conversation, saveFailure, status } = state.getState();
-      if (status !== 'ready') return;
-      if (conversation === written) {
-        void copies?.drop(projectId, ownId);
-        leaveClosed();
-      } else if (!saveFailure) schedule();
-      else {
-        retry = setTimeout(schedule, RETRIES_MS[failures] ?? RETRIES_MS.at(-1));
-        failures += 1;
-      }
-    });
+    writing ??= write()
+      .then(takeNews)
+      .finally(() => {
+        writing = undefined;
+        const { conversation, saveFailure, status } = state.getState();
+        if (status !== 'ready') return;
+        if (conversation === written) {
+          void copies?.drop(projectId, ownId);
+          leaveClosed();
+        } else if (!saveFailure) schedule();
+        else {
+          retry = setTimeout(schedule, RETRIES_MS[failures] ?? RETRIES_MS.at(-1));
+          failures += 1;
+        }
+      });
+  }
+
+  /** What another window has written while this one wrote. */
+  async function takeNews(): Promise<void> {
+    if (!hasNews) return;
+    hasNews = false;
+    await takeOthers(ownId).catch(() => {});
   }
 
   /** It was put away, here or elsewhere, and everything that was said is in it. */
@@ -292,12 +303,23 @@ export function createConversationStore(host: ConversationHost): ConversationSto
     const { conversation } = state.getState();
     if (!conversation) return;
     const theirs = stored.conversation.messages;
-    const messages = mergedMessages(written?.messages ?? [], conversation.messages, theirs);
-    const isTheirs =
-      messages.length === theirs.length && messages.every((message, at) => message === theirs[at]);
+    const merged = mergedMessages(written?.messages ?? [], conversation.messages, theirs);
+    const isSame = merged.length === theirs.length && merged.every((message, at) => message === theirs[at]);
+    // The very list: otherwise two windows would write to each other for ever.
+    const messages = isSame ? theirs : merged;
+    // What was changed here stays on top. What is being written, and where one reads, is each window's own.
+    const mine = Object.keys({ ...conversation, ...stored.conversation }).filter(
+      (name) =>
+        name !== 'messages' &&
+        name !== 'updatedAt' &&
+        (VIEW_KEYS.includes(name) || (written !== undefined && written[name] !== conversation[name])) &&
+        !equalJson(conversation[name], stored.conversation[name]),
+    );
     written = stored.conversation;
+    const kept = Object.fromEntries(mine.map((name) => [name, conversation[name]]));
     state.setState({
-      conversation: isTheirs ? stored.conversation : { ...stored.conversation, messages },
+      conversation:
+        isSame && mine.length === 0 ? stored.conversation : { ...stored.conversation, ...kept, messages },
     });
   }
 
@@ -312,8 +334,15 @@ export function createConversationStore(host: ConversationHost): ConversationSto
     },
     async refresh() {
       const { conversation, status } = state.getState();
-      if (status !== 'ready' || !conversation || writing) return;
-      await takeOthers(conversation.id);
+      if (status !== 'ready' || !conversation) return;
+      if (writing) {
+        hasNews = true;
+        hurry();
+        await writing;
+      } else {
+        await takeOthers(conversation.id);
+        if (isUnsaved()) schedule();
+      }
       leaveClosed();
     },
     add: (...messages: readonly AgentChatMessage[]) => update((known) => [...known, ...messages]),

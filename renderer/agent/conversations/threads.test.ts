@@ -142,6 +142,49 @@ test('what a killed window had not saved yet gets into the project when the next
   assert.deepEqual([stored.messages.length, stored.draft], [2, 'half a thought']);
 });
 
+test('what is being written stays while another window talks', async (t) => {
+  const { open } = await openWindows(t);
+  const page = await open();
+  page.say('one');
+  await page.shown().flush();
+  const other = await open();
+  other.shown().edit({ draft: 'half a th' });
+  other.shown().edit({ draft: 'half a th', title: 'Mine' });
+  page.say('two');
+  await page.shown().flush();
+  await other.shown().refresh();
+  assert.deepEqual(other.said(), ['one', 'two']);
+  assert.equal(other.shown().state.getState().conversation?.draft, 'half a th');
+  await other.shown().flush();
+  const { title, messages } = (await open()).shown().state.getState().conversation!;
+  assert.deepEqual([title, messages.length], ['Mine', 2]);
+});
+
+test('two windows with words of their own in one conversation come to rest', async (t) => {
+  const { open, backend } = await openWindows(t);
+  const page = await open();
+  page.say('one');
+  await page.shown().flush();
+  const other = await open();
+  page.shown().edit({ draft: 'a' });
+  other.shown().edit({ draft: 'b' });
+  page.say('two');
+  await Promise.all([page.shown().flush(), other.shown().flush()]);
+  let writes = 0;
+  const { projectUpsertAgentConversation } = backend;
+  backend.projectUpsertAgentConversation = (given) => {
+    writes += 1;
+    return projectUpsertAgentConversation!(given);
+  };
+  for (let round = 0; round < 3; round += 1) {
+    for (const each of [page, other]) {
+      await each.shown().refresh();
+      await each.shown().flush();
+    }
+  }
+  assert.deepEqual([writes, page.said()], [0, other.said()]);
+});
+
 test('a conversation of another canvas opens that canvas', async (t) => {
   const { open, opened } = await openWindows(t);
   const other = await open(undefined, 'second');
