@@ -4,6 +4,7 @@ import { AGENT_ACTIONS_ENGLISH } from './english/agent-actions.ts';
 import { AGENT_ANSWERS_ENGLISH } from './english/agent-answers.ts';
 import { AGENT_CHAT_ENGLISH } from './english/agent-chat.ts';
 import { CANVAS_ENGLISH } from './english/canvas.ts';
+import { CATALOG_PAGES_ENGLISH } from './english/catalog-pages.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
 import { DIALOGUE_WORKSPACE_ENGLISH } from './english/dialogue-workspace.ts';
 import { DIALOGUES_ENGLISH } from './english/dialogues.ts';
@@ -47,6 +48,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     DIALOGUES_ENGLISH,
     DIALOGUE_WORKSPACE_ENGLISH,
     WORKSPACE_ENGLISH,
+    CATALOG_PAGES_ENGLISH,
     CANVAS_ENGLISH,
     GENERATION_ENGLISH,
     LOCAL_MEDIA_ENGLISH,

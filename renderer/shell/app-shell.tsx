@@ -13,10 +13,10 @@ import { WorkspaceBrowserImport } from './browser-import/workspace-browser-impor
 import { FeedbackDialog, useFeedbackRequest } from './feedback-dialog.tsx';
 import { beginCreation } from './home/begin-creation.ts';
 import { HomePage } from './home/home-page.tsx';
-import { useHomeView } from './home/use-home-view.ts';
 import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './layout/responsive-layout.ts';
 import { WORKSPACE_SAVE_REQUEST_EVENT } from './layout/shortcuts.ts';
 import { useShellShortcuts } from './layout/use-shell-shortcuts.ts';
+import { useShellView } from './layout/use-shell-view.ts';
 import { ProjectDetailPage, type ProjectDetailTarget } from './project-detail/project-detail-page.tsx';
 import { CANVAS_OPEN_EVENT } from './projects/canvas-directory.ts';
 import { goToNode } from './projects/go-to-node.ts';
@@ -27,6 +27,7 @@ import { useCompletionNotices } from './settings/use-completion-notices.ts';
 import { useSettingsDialogRouter } from './settings/use-settings-dialog-router.ts';
 import { type Expansion, Sidebar } from './sidebar/sidebar.tsx';
 import type { SidebarOperations } from './sidebar/sidebar-operations.ts';
+import { SidebarPages } from './sidebar/sidebar-pages.tsx';
 import {
   type NavigationPreferences,
   useNavigationPreferences,
@@ -46,6 +47,10 @@ const WorkspaceSettings = lazy(async () => ({
   default: (await import('./settings/workspace-settings.tsx')).WorkspaceSettings,
 }));
 
+const SourceCatalogPages = lazy(async () => ({
+  default: (await import('./catalog/source-catalog-pages.tsx')).SourceCatalogPages,
+}));
+
 /** The frame around the work: the sidebar in the form that the window has room for, and the stage. */
 export function AppShell({ workspace, operations, appearance, files }: AppShellProps) {
   const navigation = useNavigationPreferences();
@@ -59,7 +64,9 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
   const canvasLook = useCanvasAppearancePreferences(false, ignoreLock);
   const [detail, setDetail] = useState<ProjectDetailTarget | null>(null);
   const { projects } = useProjectCatalog(workspace);
-  const [isHome, setHome] = useHomeView();
+  const [view, showView] = useShellView();
+  const isHome = view === 'home';
+  const showCanvas = () => showView('workspace');
   // What was written there is still there when one comes back.
   const wasHome = useRef(false);
   wasHome.current ||= isHome;
@@ -67,7 +74,7 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
     // Whoever opens a canvas wants to see it.
     const leave = () => {
       setDetail(null);
-      setHome(false);
+      showView('workspace');
     };
     window.addEventListener(CANVAS_OPEN_EVENT, leave);
     const unsubscribe = workspace.open.subscribe(leave);
@@ -75,7 +82,7 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
       window.removeEventListener(CANVAS_OPEN_EVENT, leave);
       unsubscribe();
     };
-  }, [workspace, setHome]);
+  }, [workspace, showView]);
   const [isSearchOpen, setSearchOpen] = useGlobalSearch();
   const openSettings = () => settingsDialog.openSettings();
   const openSearch = () => setSearchOpen(true);
@@ -89,6 +96,10 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
     'reload-window': backend?.reloadWorkspaceWindow,
   });
 
+  const openProject = (projectId: string) => {
+    showCanvas();
+    workspace.selectProject(projectId);
+  };
   const expand = () => (mode === 'full' ? fold(false) : setDrawerOpen(true));
   const [expansion, setExpansion] = useState<Expansion>({});
   const sidebar = {
@@ -97,6 +108,7 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
     onOpenSettings: openSettings,
     onSearch: openSearch,
     onShowDetail: setDetail,
+    view,
     expansion,
     setExpansion,
   };
@@ -143,6 +155,7 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
             onClick={(event) => event.detail < 2 && void operations.handleCreateProject()}
           />
           <IconButton icon={Search} label="搜索" tooltipSide="right" onClick={openSearch} />
+          <SidebarPages view={view} isRail />
           <IconButton icon={Settings} label="设置" tooltipSide="right" onClick={openSettings} />
         </aside>
       )}
@@ -151,15 +164,17 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
         <HomePage
           hidden={!isHome || detail !== null}
           workspace={workspace}
-          onOpenProject={(projectId) => {
-            setHome(false);
-            workspace.selectProject(projectId);
-          }}
+          onOpenProject={openProject}
           onStartCreation={async (start) => {
             await beginCreation(workspace, start);
-            setHome(false);
+            showCanvas();
           }}
         />
+      )}
+      {view !== 'workspace' && !isHome && !detail && (
+        <Suspense fallback={<div className="catalog-loading" />}>
+          <SourceCatalogPages view={view} workspace={workspace} onOpenProject={openProject} />
+        </Suspense>
       )}
       {detail && (
         <ProjectDetailPage
@@ -176,9 +191,9 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
         />
       )}
       <WorkspaceStage
-        hidden={detail !== null || isHome}
+        hidden={detail !== null || view !== 'workspace'}
         homeVisible={isHome}
-        openHome={() => setHome(true)}
+        openHome={() => showView('home')}
         workspace={workspace}
         operations={operations}
         navigationControl={shape === 'canvas-only' && expandControl}

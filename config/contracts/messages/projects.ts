@@ -79,6 +79,9 @@ export const PROJECT_MESSAGES: MessageTable = {
     'A canvas of the project has this id. Choose another one.',
   ],
   project_deleted_not_found: ['已删除的项目不存在。', 'The deleted project is gone.'],
+  project_name_taken: ['该名称已被使用，请换一个名称', 'This name is taken. Choose another one'],
+  project_not_created: ['项目没有创建，请重试。', 'The project was not made. Try again.'],
+  project_created_unnamed: ['重命名项目失败，请重试', 'The new project could not be named. Try again'],
   project_quarantine_requires_unavailable: [
     '该项目当前可以正常读取，不能移出项目库。',
     'This project can be read. It stays in the list.',

@@ -38,7 +38,8 @@ import { BatchProjectDeleteDialog } from '../projects/batch-project-delete-dialo
 import { ProjectGroupDialog } from '../projects/project-group-dialog.tsx';
 import { shownCanvasName } from '../projects/project-names.ts';
 import './sidebar.css';
-import { openHomeView } from '../home/use-home-view.ts';
+import { openShellView } from '../layout/use-shell-view.ts';
+import type { ShellView } from '../layout/views.ts';
 import { useStoredIds } from '../stored-ids.ts';
 import { useOpenCanvas, useProjectCatalog } from '../use-workspace.ts';
 import type { Workspace } from '../workspace.ts';
@@ -49,6 +50,7 @@ import {
   type SidebarRowsContext,
 } from './sidebar-context.ts';
 import type { SidebarOperations } from './sidebar-operations.ts';
+import { SidebarPages } from './sidebar-pages.tsx';
 import { childrenId, renderSidebarRow, UNGROUPED_PROJECT } from './sidebar-rows.tsx';
 import { useKnownOrder } from './use-known-order.ts';
 import { useRowFocus } from './use-row-focus.ts';
@@ -61,6 +63,8 @@ export interface SidebarProps {
   onOpenSettings: () => void;
   onSearch: () => void;
   onShowDetail: (target: ProjectDetailTarget) => void;
+  /** What stands beside it. */
+  view: ShellView;
   /** Which projects show their canvases. Outlives the sidebar, which may be folded away. */
   expansion: Expansion;
   setExpansion: Dispatch<SetStateAction<Expansion>>;
@@ -353,7 +357,13 @@ export function Sidebar(props: SidebarProps) {
         >
           {t('新建项目')}
         </Button>
-        <IconButton icon={House} label="首页" size="m" actionId="shell.sidebar.home" onClick={openHomeView} />
+        <IconButton
+          icon={House}
+          label="首页"
+          size="m"
+          actionId="shell.sidebar.home"
+          onClick={() => openShellView('home')}
+        />
         <IconButton
           icon={Search}
           label="搜索 (Ctrl+K)"
@@ -362,6 +372,7 @@ export function Sidebar(props: SidebarProps) {
           onClick={onSearch}
         />
       </div>
+      <SidebarPages view={props.view} />
       <nav ref={tree} className="sidebar-tree" aria-label={t('项目')} onKeyDown={onTreeKey}>
         {pinnedProjects.length > 0 && (
           <section>
