@@ -14,9 +14,11 @@ import {
 } from '../../config/contracts/agents/conversation-title.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { failure, finding } from '../../config/contracts/failure.ts';
+import type { JsonObject } from '../../config/contracts/json-values.ts';
 import { bridgeFetch } from '../backend/bridge-session.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { recall, remember } from '../backend/stored-text.ts';
+import { readApplicationSettings } from '../model-routes/application-settings.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
 import { editorSurfaceHost } from '../plugins/page-plugins.ts';
 import { type ActionRuntime, createActionRuntime } from './actions/action-runtime.ts';
@@ -63,6 +65,9 @@ import { createRequestTools } from './intent/request-tools.ts';
 import { decideAgentRoute } from './intent/route-decision.ts';
 import { createCheckpointWriter } from './journal/controller-checkpoints.ts';
 import { createProviderRequestLedger } from './journal/provider-request-ledger.ts';
+import { newestAnswer } from './learning/answered-message.ts';
+import { createLearning } from './learning/learning.ts';
+import { createLearningNotices } from './learning/learning-notices.ts';
 import { agentMethods } from './methods/agent-methods.ts';
 import { createConnectedTools } from './methods/connector-tools.ts';
 import type { SaidByUser } from './methods/media-source.ts';
@@ -125,6 +130,8 @@ export interface AgentPlace {
   /** The chosen cards, where the canvas is in sight. */
   selectedNodes(): readonly string[];
   nodes(): readonly CanvasNode[];
+  /** While it is in sight. */
+  canvasSettings(): JsonObject | undefined;
 }
 
 interface RunningAnswer {
@@ -160,6 +167,9 @@ export function createAgentServices(placeOf: (projectId: string, canvasId: strin
     return threads;
   };
 }
+
+const QUIET_MS = 1500;
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 const SYSTEM_PROMPT = [
   'You are the agent of Fabrio, a workspace where people make pictures, films, sounds and texts as cards on a canvas. You work beside the open canvas.',
@@ -221,6 +231,19 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     importAgentAttachments(projectId, canvasId, backend(), files),
   );
   const userQuestions = createUserQuestions();
+  const learning = createLearning({
+    projectId,
+    canvasId,
+    backend,
+    canvasSettings: place.canvasSettings,
+    transport,
+    settings: () => readApplicationSettings({}),
+    async quiet() {
+      do await pause(QUIET_MS);
+      while (running);
+    },
+    tell: createLearningNotices(),
+  });
   const toolsFor = createRequestTools(toolbox.catalog);
   let running: RunningAnswer | undefined;
   const forsaken = createForsakenWork({
@@ -305,13 +328,13 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
   /** What every kind of answer needs. */
   async function turnOf(own: RunningAnswer, said: SaidByUser, chosen: ChosenProvider) {
     const text = said.userText;
-    const skill = await skillInstructions(text, backend());
+    const [skill, memory] = await Promise.all([skillInstructions(text, backend()), learning.recall(text)]);
     const earlierText = messagesNow().findLast(({ role }) => role === 'user')?.text;
     const tools = toolsFor({ userText: text, earlierText, provider: chosen.provider });
     return {
       chosen,
       namesSkill: skill !== '',
-      systemPrompt: SYSTEM_PROMPT + skill,
+      systemPrompt: SYSTEM_PROMPT + skill + memory,
       transport,
       actions: actions.begin(tools.refusalOf, said),
       tools,
@@ -349,6 +372,8 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       onTaken?.();
       state.setState({ isPreparing: false });
       await ended;
+      const answered = newestAnswer(messagesNow());
+      if (answered) learning.learnFrom({ chosen, userText: text, ...answered });
     });
 
   function verify(

@@ -7,6 +7,10 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { json, text } from 'node:stream/consumers';
 import { setTimeout as sleep } from 'node:timers/promises';
+import {
+  MEMORY_INSTRUCTION,
+  SKILL_INSTRUCTION,
+} from '../../config/contracts/agents/learning-instructions.ts';
 import { acceptedVerdict, reviewIn } from '../verdicts.ts';
 
 /** What comes next in an answer: words, or one of these. */
@@ -51,12 +55,19 @@ export interface ChatEndpoint {
   readonly reviews: readonly SentRequest[];
   /** The request with this number, counted from 1, as soon as it is there. */
   request(number: number): Promise<SentRequest>;
+  /** What comes of the next answer, in place of nothing. */
+  learn(found: { memories?: readonly object[]; skill?: object }): void;
+  /** What was asked beside the answers, as text. */
+  readonly asides: readonly string[];
   close(): void;
 }
 
-/** Asked for beside the answer, and not counted: what a conversation is to be called. */
-const TITLE_REQUEST = '对话标题生成器';
-const TITLE: ChatAnswer = { pieces: ['标题：', 'A talk with the stand-in'] };
+/** Asked for beside the answer, and not counted: what a conversation is to be called, and what is worth keeping of it. */
+const ASIDES: readonly (readonly [request: string, answer: ChatAnswer])[] = [
+  ['对话标题生成器', { pieces: ['标题：', 'A talk with the stand-in'] }],
+  [JSON.stringify(MEMORY_INSTRUCTION).slice(1, 100), { pieces: ['{"memories":[]}'] }],
+  [JSON.stringify(SKILL_INSTRUCTION).slice(1, 100), { pieces: ['{"skip":true}'] }],
+];
 const USUAL: ChatAnswer = { pieces: ['Hello', ' from', ' the stand-in.'] };
 
 export async function startChatEndpoint(): Promise<ChatEndpoint> {
@@ -64,6 +75,11 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
   const reviews: SentRequest[] = [];
   const verdicts: ChatAnswer[] = [];
   const answers: ChatAnswer[] = [];
+  const asides: string[] = [];
+  const learned = new Map<number, ChatAnswer[]>([
+    [1, []],
+    [2, []],
+  ]);
   const server = createServer(async (req, res) => {
     const ended = once(res, 'close').then(() => res.writableFinished);
     const path = req.url ?? '';
@@ -75,7 +91,12 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
     const body = req.headers['content-type']?.startsWith('application/json')
       ? await json(req)
       : await text(req);
-    if (JSON.stringify(body).includes(TITLE_REQUEST)) return play(res, TITLE, true);
+    const whole = JSON.stringify(body);
+    const aside = ASIDES.findIndex(([request]) => whole.includes(request));
+    if (aside >= 0) {
+      asides.push(whole);
+      return play(res, learned.get(aside)?.shift() ?? ASIDES[aside]![1], true);
+    }
     const sent = { path, headers: req.headers, body, ended };
     const isStream = (body as { stream?: boolean }).stream === true;
     const review = reviewIn(newsIn(body));
@@ -91,6 +112,11 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
   return {
     baseUrl: `http://127.0.0.1:${port}/v1`,
     requests,
+    asides,
+    learn({ memories, skill }) {
+      if (memories) learned.get(1)!.push({ pieces: [JSON.stringify({ memories })] });
+      if (skill) learned.get(2)!.push({ pieces: [JSON.stringify(skill)] });
+    },
     play(...next) {
       answers.push(...next.map((answer) => (typeof answer === 'string' ? answerFile(answer) : answer)));
     },

@@ -1,5 +1,5 @@
-// A node notes how far its generation has come, and what went wrong. Nobody did that by hand: it is no step to take back, and
-// no step back makes a finished generation run again.
+// A node notes how far its generation has come, and what went wrong, and the agent learns beside the work. Nobody did that by
+// hand: it is no step to take back, and no step back makes a finished generation run again or something learned forgotten.
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
 import { equalJson, type JsonObject, objectOf } from '../../contracts/json-values.ts';
 import { dataOf, type NodeData } from '../../contracts/node-data/node-data.ts';
@@ -34,7 +34,20 @@ export function onlyNotesWork(before: CanvasDocument, after: CanvasDocument, del
   if (!updatedNodes.every(isNoted)) return false;
   const added = new Set(addedEdges.map(({ id }) => id));
   const edges = added.size > 0 ? after.edges.filter(({ id }) => !added.has(id)) : after.edges;
-  return sameDocumentOutsideNodes(before, { ...after, edges });
+  return sameDocumentOutsideNodes(withoutMemory(before), withoutMemory({ ...after, edges }));
+}
+
+const withoutMemory = (document: CanvasDocument) => {
+  const { memoryEntries: _, ...settings } = objectOf(document.settings);
+  return { ...document, settings };
+};
+
+/** What was learned by now. */
+function withMemoryAsShown(document: CanvasDocument, shown: CanvasDocument): CanvasDocument {
+  const { memoryEntries, ...settings } = objectOf(document.settings);
+  const { memoryEntries: known } = objectOf(shown.settings);
+  if (equalJson(memoryEntries, known)) return document;
+  return { ...document, settings: { ...settings, ...(known !== undefined && { memoryEntries: known }) } };
 }
 
 /**
@@ -49,7 +62,8 @@ export function withWorkAsShown(document: CanvasDocument, shown: CanvasDocument)
     if (!notes || equalJson(notes, notesOf(node))) return node;
     return { ...node, data: { ...withoutNotes(node).data, ...notes } };
   });
-  return nodes.every((node, index) => node === document.nodes[index]) ? document : { ...document, nodes };
+  const isSame = nodes.every((node, index) => node === document.nodes[index]);
+  return withMemoryAsShown(isSame ? document : { ...document, nodes }, shown);
 }
 
 function notesBeside(node: CanvasNode, current: CanvasNode): JsonObject | undefined {

@@ -1,6 +1,7 @@
 // The one place where a failure becomes a sentence. Each subject has a table of its own beside this file.
 import { type Failure, failureOf, filledText } from '../failure.ts';
 import { AGENT_COMPOSER_MESSAGES } from './agent-composer.ts';
+import { AGENT_LEARNING_MESSAGES } from './agent-learning.ts';
 import { AGENT_TURN_MESSAGES } from './agent-turns.ts';
 import { ASSET_RECOVERY_MESSAGES } from './asset-recovery.ts';
 import { ASSET_MESSAGES } from './assets.ts';
@@ -42,6 +43,7 @@ import { WINDOW_SAVING_MESSAGES } from './window-saving.ts';
 export const MESSAGE_TABLES: readonly MessageTable[] = [
   ...SHARED_WORDS,
   AGENT_COMPOSER_MESSAGES,
+  AGENT_LEARNING_MESSAGES,
   AGENT_TURN_MESSAGES,
   ASSET_MESSAGES,
   ASSET_RECOVERY_MESSAGES,

@@ -57,6 +57,30 @@ test('every step back or forward is a new revision with the document as it was',
   );
 });
 
+test('what is learned beside the work is no step, and stays through all of them', (t) => {
+  const store = openTestProject(t);
+  const patched = (patch: object[]) => {
+    const { revision: expectedRevision } = readSnapshot(store)!;
+    assert.ok(canonicalPatch(store, { expectedRevision, patch: patch as never }).ok);
+  };
+  const step = (action: 'undo' | 'redo') =>
+    canvasHistoryStep(store, { expectedRevision: readSnapshot(store)!.revision, action });
+  for (const value of ['one', 'two']) patched([{ op: 'replace', path: '/title', value }]);
+  step('undo');
+  const memoryEntries = [{ id: 'a', scope: 'project', name: 'Portrait', description: '', body: 'Always' }];
+  patched([{ op: 'add', path: '/settings', value: { memoryEntries } }]);
+  const { pastCount, futureCount } = canvasHistoryState(store);
+  assert.deepEqual([pastCount, futureCount], [1, 1]);
+  for (const [action, title] of [
+    ['redo', 'two'],
+    ['undo', 'one'],
+  ] as const) {
+    assert.ok(step(action).ok);
+    const { document } = readSnapshot(store)!;
+    assert.deepEqual([document.title, document.settings?.memoryEntries], [title, memoryEntries]);
+  }
+});
+
 test('a text whose change was taken back is the one that its document opens with', (t) => {
   const store = openTestProject(t, canvas(textNode('a', { text: '' })));
   const text = { documentId: 'text-document:a', nodeId: 'a', nodeData: {} };

@@ -21,7 +21,9 @@ const tool = (method: string, nature: 'read' | 'write' = 'write'): CatalogTool =
 const later = ['configuration.list', 'configuration.read'];
 const CATALOG = [
   ...AGENT_CATALOG,
-  ...later.map((method) => tool(method)),
+  ...later
+    .filter((name) => !AGENT_CATALOG.some(({ method }) => method === name))
+    .map((method) => tool(method)),
   ...Array.from({ length: 40 }, (_, index) => tool(`canvas.extra_${index}`)),
 ];
 const offered = (userText: string, members: object = {}) =>

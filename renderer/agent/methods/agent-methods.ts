@@ -6,17 +6,21 @@ import { ASSET_METHODS } from './asset-methods.ts';
 import { BROWSER_SELECTION_METHODS } from './browser-selection-methods.ts';
 import { CANVAS_METHODS } from './canvas-methods.ts';
 import { COMFY_STATUS_METHODS } from './comfy-status.ts';
+import { createConfigurationMethods } from './configuration-methods.ts';
 import { CONNECTION_METHODS } from './connection-methods.ts';
 import { createConnectorMethods } from './connector-methods.ts';
+import { CONVERSATION_METHODS } from './conversation-methods.ts';
 import { createCustomNodeMethods } from './custom-node-methods.ts';
 import { GOAL_METHODS } from './goal-methods.ts';
 import { MEDIA_METHODS } from './media-methods.ts';
 import { MEDIA_READS } from './media-reads.ts';
+import { MEMORY_METHODS } from './memory-methods.ts';
 import { MODEL_METHODS } from './model-methods.ts';
 import { MOTION_METHODS } from './motion-methods.ts';
 import { PLUGIN_NODE_METHODS } from './plugin-nodes.ts';
 import { PLUGIN_PACKAGE_METHODS } from './plugin-package-methods.ts';
 import { questionMethod } from './question-method.ts';
+import { SETTINGS_METHODS } from './settings-methods.ts';
 import { SKILL_METHODS } from './skill-methods.ts';
 import { TIME_METHODS } from './time-methods.ts';
 import { createToolbox } from './toolbox.ts';
@@ -49,6 +53,10 @@ export const agentMethods = (
   ...PLUGIN_PACKAGE_METHODS,
   ...BROWSER_SELECTION_METHODS,
   questionMethod,
+  ...CONVERSATION_METHODS,
+  ...SETTINGS_METHODS,
+  ...MEMORY_METHODS,
+  ...createConfigurationMethods(),
 ];
 
 /** What every installation has. */

@@ -1,5 +1,7 @@
 // The agent's conversations of a window. They go on while nobody looks at them.
+
 import { useEffect, useState } from 'react';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import { type AgentThreads, createAgentServices } from '../../agent/agentService.ts';
 import { showConversation } from '../../agent/conversations/open-conversations.ts';
 import { savedProviderCatalogProblem } from '../../agent/turns/saved-provider.ts';
@@ -56,6 +58,10 @@ const createStageAgents = (workspace: Workspace, cardHost: CardHostOperations): 
       ),
       selectedNodes: () => ownCanvas()?.getState().selection ?? [],
       nodes: () => ownCanvas()?.getDocument().nodes ?? [],
+      canvasSettings() {
+        const canvas = ownCanvas();
+        return canvas && objectOf(canvas.getDocument().settings);
+      },
       openCanvas(wanted, threadId) {
         const detail = { projectId, canvasId: wanted, threadId };
         window.dispatchEvent(new CustomEvent(CANVAS_OPEN_EVENT, { detail }));

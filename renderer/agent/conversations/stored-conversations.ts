@@ -1,0 +1,73 @@
+// Changes of a conversation as the project has it, whether it is open somewhere or not: every window that shows it follows.
+import type { AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
+import { failure, messageOf } from '../../../config/contracts/failure.ts';
+import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { writeOnNewest } from '../journal/write-on-newest.ts';
+import { loadConversations } from './open-conversations.ts';
+
+type Members = Partial<Pick<AgentConversation, 'title' | 'status' | 'archivedAt'>>;
+
+async function write(
+  backend: LocalBackend | undefined,
+  projectId: string,
+  change: (expectedRevision: number) => Promise<unknown> | undefined,
+): Promise<void> {
+  const answer: JsonObject = await writeOnNewest(backend, projectId, change);
+  if (answer.ok !== true) throw failure(String(answer.error));
+  await (await loadConversations()).refreshRemoteConversations(projectId);
+}
+
+/** On what is stored now: somebody may be writing in it. */
+export async function changeStoredConversation(
+  backend: LocalBackend | undefined,
+  projectId: string,
+  conversationId: string,
+  { archivedAt, ...members }: Members,
+): Promise<void> {
+  const read = { projectId, conversationId, includeMetadata: true };
+  await write(backend, projectId, async (expectedRevision) => {
+    const stored = objectOf(await backend?.projectAgentConversation?.(read));
+    if (!isObject(stored.conversation)) throw failure('agent_conversation_not_found');
+    const { archivedAt: _, ...known } = objectOf(stored.conversation);
+    const conversation = {
+      ...known,
+      ...members,
+      ...(archivedAt !== undefined && { archivedAt }),
+      updatedAt: Date.now(),
+    };
+    const basis = { expectedRevision, baseBodyHash: stored.bodyHash };
+    return backend?.projectUpsertAgentConversation?.({ projectId, conversation, ...basis });
+  });
+}
+
+export const deleteStoredConversation = (
+  backend: LocalBackend | undefined,
+  projectId: string,
+  conversationId: string,
+): Promise<void> =>
+  write(backend, projectId, (expectedRevision) =>
+    backend?.projectDeleteAgentConversation?.({ projectId, conversationId, expectedRevision }),
+  );
+
+export interface ConversationReadback {
+  readonly readback: 'host' | 'host-missing' | 'host-error';
+  readonly conversation: JsonObject | null;
+  readonly readError?: string;
+}
+
+/** Whether a change has really taken place. */
+export async function readConversationBack(
+  backend: LocalBackend,
+  projectId: string,
+  conversationId: string,
+): Promise<ConversationReadback> {
+  try {
+    const found = await backend.projectAgentConversation?.({ projectId, conversationId });
+    return isObject(found)
+      ? { readback: 'host', conversation: found }
+      : { readback: 'host-missing', conversation: null };
+  } catch (error) {
+    return { readback: 'host-error', conversation: null, readError: messageOf(error) };
+  }
+}

@@ -1,0 +1,108 @@
+// Which memories belong to a message, and what becomes of the list when something is learned.
+import {
+  isNonBlank,
+  isObject,
+  isText,
+  type JsonObject,
+  listOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { compactMemory, kindOf, type MemoryEntry } from '../../settings/memory/memory-entry.ts';
+
+export interface MemoryQuery {
+  readonly scope?: 'all' | MemoryEntry['scope'];
+  readonly limit?: number;
+  /** Lasting wishes hold whatever is asked. */
+  readonly withPreferences?: boolean;
+}
+
+export const MEMORY_TEXT = 6000;
+const USUAL_LIMIT = 12;
+const MOST_LEARNED = 8;
+const LONGEST = { name: 80, description: 240, body: 2000 };
+
+/** Words, and pairs of signs where a language writes none. */
+function termsOf(text: string): Set<string> {
+  const lower = text.toLowerCase();
+  const words = lower.match(/[a-z0-9][a-z0-9_-]+/g) ?? [];
+  const signs = (lower.match(/\p{Script=Han}{2,}/gu) ?? []).flatMap((run) =>
+    Array.from(run, (sign, index) => sign + (run[index + 1] ?? '')).slice(0, -1),
+  );
+  return new Set([...words, ...signs]);
+}
+
+export function relevantMemories(
+  entries: readonly MemoryEntry[],
+  query: string,
+  { scope = 'all', limit = USUAL_LIMIT, withPreferences = false }: MemoryQuery = {},
+): MemoryEntry[] {
+  const terms = termsOf(query);
+  const scoreOf = (entry: MemoryEntry) => {
+    const [name, rest] = [termsOf(entry.name), termsOf(`${entry.description} ${entry.body}`)];
+    const found = [...terms].reduce(
+      (sum, term) => sum + (name.has(term) ? 3 : 0) + (rest.has(term) ? 1 : 0),
+      0,
+    );
+    return found + (withPreferences && kindOf(entry) === 'preference' ? 1000 : 0);
+  };
+  const ranked = entries
+    .filter((entry) => scope === 'all' || entry.scope === scope)
+    .map((entry) => ({ entry, score: scoreOf(entry) }))
+    .filter(({ score }) => score > 0)
+    .sort((one, other) => other.score - one.score || other.entry.updatedAt - one.entry.updatedAt);
+  const chosen: MemoryEntry[] = [];
+  let room = MEMORY_TEXT;
+  for (const { entry } of ranked) {
+    room -= lengthOf(entry);
+    if (chosen.length === limit || room < 0) break;
+    chosen.push(entry);
+  }
+  return chosen;
+}
+
+const lengthOf = ({ name, description, body }: MemoryEntry) => name.length + description.length + body.length;
+
+/** For the model, behind what it is told anyway. */
+export function memoryInstructions(entries: readonly MemoryEntry[]): string {
+  if (entries.length === 0) return '';
+  const lines = entries.map(({ name, body, description }) => `- ${name}: ${body || description}`);
+  return `\n\nWhat you have learned in earlier conversations. What the user says now holds over it.\n${lines.join('\n')}`;
+}
+
+/** Out of the answer of a model, which may hold anything. */
+export function learnedMemories(reply: JsonObject | undefined, now = Date.now()): MemoryEntry[] {
+  const short = (value: unknown, most: number) => textOf(value).trim().slice(0, most);
+  return listOf(reply?.memories)
+    .filter(isObject)
+    .filter(
+      ({ name, body, description }) => isNonBlank(name) && (isNonBlank(body) || isNonBlank(description)),
+    )
+    .slice(0, MOST_LEARNED)
+    .map((entry) => ({
+      id: randomUUID(),
+      scope: entry.scope === 'user' ? 'user' : 'project',
+      kind: isText(entry.kind) && /^[a-z-]{1,32}$/.test(entry.kind) ? entry.kind : 'preference',
+      source: 'agent',
+      name: short(entry.name, LONGEST.name),
+      description: short(entry.description, LONGEST.description),
+      body: short(entry.body, LONGEST.body) || short(entry.description, LONGEST.description),
+      updatedAt: now,
+    }));
+}
+
+const nameOf = ({ scope, name }: MemoryEntry) => `${scope}\n${name.trim().toLowerCase()}`;
+
+/** What is learned under a name that is there takes its place. */
+export function withLearned(
+  known: readonly MemoryEntry[],
+  learned: readonly MemoryEntry[],
+  compacts: boolean,
+): MemoryEntry[] {
+  const names = new Set(learned.map(nameOf));
+  const kept = known.filter((entry) => !names.has(nameOf(entry)));
+  return [...(compacts ? compactMemory(kept) : kept), ...learned];
+}
+
+export const holdsAll = (entries: readonly MemoryEntry[], learned: readonly MemoryEntry[]): boolean =>
+  learned.every(({ id, body }) => entries.some((entry) => entry.id === id && entry.body === body));

@@ -1,0 +1,143 @@
+// The conversations of a project, as the agent may look after them. What it changes is read back: it never claims what nobody
+// can confirm.
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  isFiniteNumber,
+  isNonBlank,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import {
+  changeStoredConversation,
+  deleteStoredConversation,
+  readConversationBack,
+} from '../conversations/stored-conversations.ts';
+import type { MethodCall } from './agent-method.ts';
+import { changing, reading } from './method-rows.ts';
+import { text } from './parameter-schemas.ts';
+
+const MAX_TITLE = 120;
+const ID = text(240, 1);
+
+const invalid = (what: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${what}` });
+
+async function listed({ backend, place }: MethodCall) {
+  const index = await backend.projectAgentSessionIndex?.({ projectId: place.projectId });
+  if (!index) throw failure('CONVERSATION_AUTHORITY_UNAVAILABLE');
+  const { conversations, defaultSessionId } = objectOf(index);
+  const entries = listOf(conversations)
+    .map(objectOf)
+    .map(({ id, title, status, canvasId, updatedAt, archivedAt }) => ({
+      id,
+      title,
+      status: status ?? 'open',
+      canvasId: canvasId ?? place.projectId,
+      updatedAt,
+      ...(isFiniteNumber(archivedAt) && { archivedAt }),
+    }));
+  return {
+    projectId: place.projectId,
+    conversations: entries,
+    defaultConversationId: defaultSessionId ?? null,
+  };
+}
+
+function idOf({ conversationId }: JsonObject): string {
+  if (!isNonBlank(conversationId)) throw invalid('conversationId');
+  return conversationId.trim();
+}
+
+async function changed(
+  conversationId: string,
+  { backend, place: { projectId } }: MethodCall,
+  members: Parameters<typeof changeStoredConversation>[3],
+) {
+  await changeStoredConversation(backend, projectId, conversationId, members);
+  const { conversation, readback, readError } = await readConversationBack(
+    backend,
+    projectId,
+    conversationId,
+  );
+  const facts = { projectId, conversationId, readback, authority: 'host', ...(readError && { readError }) };
+  return { conversation, facts };
+}
+
+async function withStatus(conversationId: string, status: 'open' | 'closed', call: MethodCall) {
+  const members = { status, ...(status === 'closed' && { archivedAt: Date.now() }) };
+  const { conversation, facts } = await changed(conversationId, call, members);
+  const verified = conversation?.status === status;
+  return { ...facts, status: conversation?.status ?? null, verified, unknown: !verified };
+}
+
+const ONE = { properties: { conversationId: ID }, required: ['conversationId'], check: idOf };
+
+export const CONVERSATION_METHODS = [
+  reading({
+    method: 'conversation.list',
+    description: 'List the conversations of this project, with those that were put away.',
+    read: (_, call) => listed(call),
+  }),
+  changing({
+    method: 'conversation.rename',
+    description: 'Give a conversation another title.',
+    properties: { conversationId: ID, title: text(MAX_TITLE, 1) },
+    required: ['conversationId', 'title'],
+    check(params) {
+      const { title } = params;
+      if (!isNonBlank(title) || title.length > MAX_TITLE) throw invalid('title');
+      return { conversationId: idOf(params), title: title.trim() };
+    },
+    async change({ conversationId, title: requestedTitle }, call) {
+      const { conversation, facts } = await changed(conversationId, call, { title: requestedTitle });
+      const title = conversation ? textOf(conversation.title) : null;
+      const verified = title === requestedTitle;
+      return { ...facts, requestedTitle, title, verified, unknown: !verified };
+    },
+  }),
+  changing({
+    ...ONE,
+    method: 'conversation.archive',
+    description: 'Put a conversation away. It can be taken up again.',
+    async change(conversationId, call) {
+      const answer = await withStatus(conversationId, 'closed', call);
+      return { ...answer, archived: answer.verified };
+    },
+  }),
+  changing({
+    ...ONE,
+    method: 'conversation.restore',
+    description: 'Take up a conversation that was put away.',
+    change: (conversationId, call) => withStatus(conversationId, 'open', call),
+  }),
+  changing({
+    ...ONE,
+    method: 'conversation.delete',
+    description: 'Delete a conversation for good. The user confirms exactly this one.',
+    async shown(id, call) {
+      const { conversations } = await listed(call);
+      const wanted = conversations.find((each) => each.id === id);
+      if (!wanted) throw failure('CONVERSATION_NOT_FOUND');
+      return { targets: [{ id, title: textOf(wanted.title) }] };
+    },
+    async change(conversationId, { backend, place: { projectId } }) {
+      await deleteStoredConversation(backend, projectId, conversationId);
+      const { conversation, readback, readError } = await readConversationBack(
+        backend,
+        projectId,
+        conversationId,
+      );
+      if (conversation) throw failure('CONVERSATION_DELETE_UNCONFIRMED');
+      const isGone = readback === 'host-missing';
+      const facts = {
+        projectId,
+        conversationId,
+        readback,
+        authority: 'host',
+        ...(readError && { readError }),
+      };
+      return { ...facts, deleted: isGone, verified: isGone, unknown: !isGone };
+    },
+  }),
+];

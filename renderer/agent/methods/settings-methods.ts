@@ -1,0 +1,48 @@
+// The settings that an agent may change for the user. What it has written is read back.
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  equalJson,
+  isObject,
+  type JsonObject,
+  objectOf,
+  pick,
+} from '../../../config/contracts/json-values.ts';
+import { applySettingsAuthorityPatch, settingsAuthoritySnapshot } from '../../settings/settings-authority.ts';
+import { changing, reading } from './method-rows.ts';
+import { ANY_OBJECT } from './parameter-schemas.ts';
+
+function settingsNow(): JsonObject {
+  const snapshot = settingsAuthoritySnapshot();
+  if (!snapshot) throw failure('SETTINGS_AUTHORITY_UNAVAILABLE');
+  return objectOf(snapshot);
+}
+
+export const SETTINGS_METHODS = [
+  reading({
+    method: 'settings.read',
+    description: 'Read how the application looks and behaves, as far as you may change it.',
+    read() {
+      const settings = settingsNow();
+      return { settings, keys: Object.keys(settings) };
+    },
+  }),
+  changing({
+    method: 'settings.update',
+    description: 'Change settings that settings.read has told: patch is an object of them.',
+    properties: { patch: ANY_OBJECT },
+    required: ['patch'],
+    check({ patch }) {
+      if (!isObject(patch) || Object.keys(patch).length === 0) {
+        throw failure('INVALID_PARAMS', { text: 'INVALID_PARAMS:patch' });
+      }
+      return patch;
+    },
+    async change(requested) {
+      const answer = await applySettingsAuthorityPatch(requested);
+      if (!answer.ok) throw failure(answer.error || 'SETTINGS_WRITE_FAILED');
+      const applied = pick(settingsNow(), Object.keys(requested));
+      const verified = equalJson(applied, requested);
+      return { requested, applied, verified, unknown: !verified };
+    },
+  }),
+];
