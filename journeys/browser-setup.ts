@@ -21,7 +21,14 @@ export interface BrowserSetup {
   origin: string;
   projectsRoot: string;
   /** Opens the workspace with its session address and waits until it is ready. */
-  open(options?: { viewport?: Viewport; look?: object; search?: string; inPrivate?: boolean }): Promise<Page>;
+  open(options?: {
+    viewport?: Viewport;
+    look?: object;
+    search?: string;
+    inPrivate?: boolean;
+    /** Runs in the page before its own scripts. */
+    watch?: () => void;
+  }): Promise<Page>;
   /** Asks the server as another program would. */
   request(path: string, body?: object, method?: string): Promise<unknown>;
   /** Edits a project as another program would; a whole document or an edge may need to know what is there. */
@@ -108,7 +115,13 @@ export async function openBrowserSetup(
     startServer,
     stopServer,
     sessionAddress: () => `${origin}/#fabrio-session=${token()}`,
-    async open({ viewport = { width: 1280, height: 720 }, look, search = '', inPrivate = false } = {}) {
+    async open({
+      viewport = { width: 1280, height: 720 },
+      look,
+      search = '',
+      inPrivate = false,
+      watch,
+    } = {}) {
       const page = await (inPrivate ? await browser.createBrowserContext() : browser).newPage();
       page.setDefaultTimeout(PATIENCE_MS);
       await page.setViewport(viewport);
@@ -124,6 +137,7 @@ export async function openBrowserSetup(
           document.documentElement.dataset.readyAt = (event as CustomEvent).detail.readyAt;
         });
       });
+      if (watch) await page.evaluateOnNewDocument(watch);
       await page.goto(`${origin}/${search}#fabrio-session=${token()}`);
       await page.waitForSelector('#root[data-app-startup-ready="true"]');
       return page;

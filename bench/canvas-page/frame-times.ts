@@ -4,6 +4,7 @@ import type { Page } from 'puppeteer-core';
 export interface FrameTimes {
   median: number;
   p95: number;
+  p99: number;
   worst: number;
   frames: number;
 }
@@ -33,7 +34,7 @@ export async function measureFrames(page: Page, work: () => Promise<void>): Prom
 export function summary(times: readonly number[]): FrameTimes {
   const sorted = [...times].sort((one, other) => one - other);
   const at = (share: number) => sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * share))] ?? 0;
-  return { median: at(0.5), p95: at(0.95), worst: at(1), frames: sorted.length };
+  return { median: at(0.5), p95: at(0.95), p99: at(0.99), worst: at(1), frames: sorted.length };
 }
 
 const FRAME = 1000 / 60;
