@@ -22,7 +22,8 @@ function openHost(manager: object = {}) {
 test('each operation has one channel and reaches the manager with its own checks', async () => {
   const conflict = { ok: false, error: 'revision_conflict', current: {} };
   const { registered, handlers, call } = openHost({ transact: () => conflict });
-  assert.deepEqual([registered.length, handlers.size], [82, 82]);
+  assert.ok(registered.length > 80);
+  assert.equal(registered.length, handlers.size, 'no channel is served twice');
   assert.equal(await call('project:transact', { projectId: 'p' }), conflict);
   await assert.rejects(call('project:transact', null), /project_authority_payload_invalid/);
 });

@@ -184,4 +184,7 @@ export const AGENT_ANSWERS_ENGLISH: Readonly<Record<string, string>> = {
   '（含其中内容）': ' (with all that is in it)',
   '已学习 {count} 条记忆': 'Learned {count} things',
   '记忆整理失败：{message}': 'Learning failed: {message}',
+  图片预览: 'Picture',
+  视频预览: 'Film',
+  音频预览: 'Sound',
 };
