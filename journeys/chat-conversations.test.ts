@@ -1,6 +1,7 @@
 // What becomes of conversations when a window is killed, when two work on one, and when the project can't be written.
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
@@ -140,6 +141,22 @@ test('two windows share a conversation, canvases have their own, and a message t
   await page.waitForSelector('.chat-queue ::-p-text(shorten it)');
   await new Promise((resolve) => setTimeout(resolve, 500));
   assert.equal(endpoint.requests.length, 3);
+
+  // Files that are on their way arrive where they were asked for.
+  const large = join(setup.folder, 'large.bin');
+  writeFileSync(large, Buffer.alloc(60 * 1024 ** 2, 'b'));
+  const shown = await page.$eval('.agent-chat-header h2', (heading) => heading.textContent);
+  const files = await page.waitForSelector<'input'>('[data-testid="chat-files"]' as 'input');
+  await files!.uploadFile(large);
+  const choose = async (entry: string) => {
+    await page.click('[data-action-ui-id="chat.threads"]');
+    await page.locator(`[role="menu"] ::-p-text(${entry})`).click();
+  };
+  await choose('新建对话');
+  await page.locator('.agent-chat ::-p-text(说出你想做的)').wait();
+  assert.equal(await page.$('.chat-composer .chat-chip'), null);
+  await choose(shown!);
+  await page.waitForSelector('.chat-composer .chat-chip ::-p-text(large.bin)');
 
   // A conversation of another canvas opens that canvas.
   const title = () => page.$eval('.agent-chat-header h2', (heading) => heading.textContent);

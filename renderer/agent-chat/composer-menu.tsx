@@ -79,7 +79,7 @@ export function MentionSuggestionList({
             <ReferencePicture projectId={projectId} reference={item} nodes={nodes} />
           )}
           <span className="chat-mention-label">{t(item.label)}</span>
-          <small>{item.description ? t(item.description) : t(KINDS[item.kind])}</small>
+          <small>{t(item.description || ownWorkflow(item) || KINDS[item.kind])}</small>
         </div>
       ))}
       {items?.length === 0 && <p role="status">{t('没有匹配的内容')}</p>}
@@ -87,6 +87,10 @@ export function MentionSuggestionList({
     </div>
   );
 }
+
+/** Whose it is, for a workflow that runs by itself. */
+const ownWorkflow = ({ id, kind }: MentionItem): string =>
+  kind === 'mcp-workflow' ? (id.startsWith('mcp-workflow:user:') ? '我的工作流' : '内置工作流') : '';
 
 export const MENU_ID = 'asset-mention-list';
 export const optionId = (index: number) => `asset-mention-option-${index}`;

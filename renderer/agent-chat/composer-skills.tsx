@@ -13,6 +13,7 @@ import { useAttempt } from '../ui/controls/use-attempt.ts';
 import { Popover } from '../ui/surfaces/popover.tsx';
 import { SaidText } from '../ui/text/said-text.tsx';
 import './composer-skills.css';
+import { SkillHoverPreview, useSkillHoverPreview } from './composer-skill-preview.tsx';
 import {
   ALL_SKILLS,
   type ComposerSkill,
@@ -47,6 +48,7 @@ export function ComposerSkills({ onPick }: { onPick: (name: string) => void }) {
   const [category, setCategory] = useState(ALL_SKILLS);
   const [status, setStatus] = useState('');
   const { isBusy, problem, attempt } = useAttempt();
+  const hovered = useSkillHoverPreview();
 
   const read = async () => {
     const { skillCatalog, skillMarketCatalog } = getLocalBackend() ?? {};
@@ -127,22 +129,29 @@ export function ComposerSkills({ onPick }: { onPick: (name: string) => void }) {
           />
         </header>
         <div className="composer-skill-list">
-          {shown?.map(({ name, title, summary, cover }) => (
-            <button
-              key={name}
-              type="button"
-              onClick={() => {
-                setOpen(false);
-                onPick(name);
-              }}
-            >
-              {cover ? <img src={cover} alt="" loading="lazy" /> : <Icon icon={Sparkles} />}
-              <span>
-                <strong>{t(title)}</strong> /{name}
-                <small>{t(summary)}</small>
-              </span>
-            </button>
-          ))}
+          {shown?.map((skill) => {
+            const { name, title, summary, cover } = skill;
+            return (
+              <button
+                key={name}
+                type="button"
+                onMouseEnter={({ currentTarget }) => hovered.showPreview(skill, currentTarget)}
+                onMouseLeave={hovered.scheduleClose}
+                onFocus={({ currentTarget }) => hovered.showPreview(skill, currentTarget)}
+                onBlur={hovered.scheduleClose}
+                onClick={() => {
+                  setOpen(false);
+                  onPick(name);
+                }}
+              >
+                {cover ? <img src={cover} alt="" loading="lazy" /> : <Icon icon={Sparkles} />}
+                <span>
+                  <strong>{t(title)}</strong> /{name}
+                  <small>{t(summary)}</small>
+                </span>
+              </button>
+            );
+          })}
           {shown?.length === 0 && <p>{t('没有匹配的内容')}</p>}
           {offered.filter(isFound).map(({ name, summary, sourceUrl }) => (
             <div key={`${sourceUrl} ${name}`} className="composer-skill-offer">
@@ -179,6 +188,11 @@ export function ComposerSkills({ onPick }: { onPick: (name: string) => void }) {
           <small role="status">{problem ? <SaidText said={problem} /> : status}</small>
         </footer>
       </Popover>
+      <SkillHoverPreview
+        state={isOpen ? hovered.preview : undefined}
+        onMouseEnter={hovered.cancelClose}
+        onMouseLeave={hovered.scheduleClose}
+      />
     </>
   );
 }

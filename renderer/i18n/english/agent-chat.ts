@@ -70,6 +70,9 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   未知模型: 'Unknown model',
   未命名模型: 'Model without a name',
   未命名服务商: 'Service without a name',
+  我的工作流: 'My workflows',
+  内置工作流: 'Built-in workflows',
+  '{title} 预览': 'Preview of {title}',
   '对话或技能操作仍在进行，请完成后重试退出。':
     'Something is still being done in the chat. Quit again when it has finished.',
   '语言模型设置…': 'Language models…',
