@@ -22,13 +22,8 @@ import { readApplicationSettings } from '../model-routes/application-settings.ts
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
 import { editorSurfaceHost } from '../plugins/page-plugins.ts';
 import { type ActionRuntime, createActionRuntime } from './actions/action-runtime.ts';
-import {
-  type ControlledHost,
-  controlRequest,
-  type NewRequest,
-  newControllerRun,
-} from './controller/controlled-request.ts';
-import { parseGoalCommand } from './controller/goal-loop.ts';
+import { type ControlledHost, controlRequest } from './controller/controlled-request.ts';
+import { contextIn, newControllerRun, newRequest } from './controller/new-request.ts';
 import { ROLE_TEXTS } from './controller/role-texts.ts';
 import { createUserQuestions, type UserQuestions } from './controller/user-questions.ts';
 import { assetRecommendationRequest } from './conversations/asset-recommendation.ts';
@@ -62,7 +57,6 @@ import { createThreads, type Thread, type Threads } from './conversations/thread
 import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
 import { needsVerifiedAnswer } from './intent/request-engine.ts';
 import { createRequestTools } from './intent/request-tools.ts';
-import { decideAgentRoute } from './intent/route-decision.ts';
 import { createCheckpointWriter } from './journal/controller-checkpoints.ts';
 import { createProviderRequestLedger } from './journal/provider-request-ledger.ts';
 import { newestAnswer } from './learning/answered-message.ts';
@@ -539,23 +533,3 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     },
   });
 }
-
-function newRequest(place: NewRequest['place'], said: string, prompt: string, isSkill: boolean): NewRequest {
-  const goal = parseGoalCommand(said);
-  if (goal && 'error' in goal) throw failure(goal.error);
-  if (goal && 'control' in goal) throw failure('AGENT_GOAL_NONE');
-  const text = goal ? goal.objective : said;
-  const decision = decideAgentRoute({ userText: text });
-  const route = decision.kind === 'owned-route' ? decision.route : undefined;
-  return {
-    place,
-    text,
-    context: contextIn(prompt, said),
-    ...(route && { route: { ...route, ...(isSkill && { routeOwner: 'skill-owned' }) } }),
-    ...(goal && { goal: goal.maxRounds === undefined ? {} : { maxRounds: goal.maxRounds } }),
-  };
-}
-
-/** What the workspace adds to a person's words: their references, and the notes on earlier answers. */
-const contextIn = (prompt: string, said: string): string =>
-  prompt.startsWith(said) ? prompt.slice(said.length).trim() : prompt;

@@ -3,21 +3,18 @@
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import type { WriteCheckpoint } from '../journal/controller-checkpoints.ts';
-import type { Place } from '../methods/agent-method.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import { STOPPED_TEXTS } from '../turns/plain-turn.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import { createTurnCalls } from '../turns/turn-calls.ts';
 import { createAgentController } from './controller.ts';
-import { agentControllerConfig, type RoleTexts } from './roles.ts';
+import type { RoleTexts } from './roles.ts';
 import { createRunLog } from './run-log.ts';
 import type { UserQuestions } from './user-questions.ts';
 
@@ -38,46 +35,6 @@ export interface ControlledHost {
   onRequestId(requestId: string): void;
 }
 
-export interface NewRequest {
-  readonly place: Omit<Place, 'requestId' | 'provider'>;
-  /** The user's own words. */
-  readonly text: string;
-  /** What the workspace adds to them. */
-  readonly context: string;
-  readonly route?: JsonObject;
-  /** Rounds at most; none for a request without a goal. */
-  readonly goal?: { readonly maxRounds?: number };
-}
-
-const CHINESE = /[\u3400-\u9fff]/;
-
-export function newControllerRun(
-  { place, text, context, route, goal }: NewRequest,
-  provider: string,
-  texts: RoleTexts,
-): AgentControllerRun {
-  return {
-    kind: 'agent-controller',
-    requestId: `controller_${Date.now()}_${randomUUID().replaceAll('-', '')}`,
-    ...place,
-    provider,
-    userText: text,
-    ...(context && { executionContext: context }),
-    workingLanguage: CHINESE.test(text) ? 'zh-CN' : 'en',
-    configuration: agentControllerConfig(texts, Date.now()),
-    ...(route && { route }),
-    ...(goal && { goalLoop: { round: 1, roundStartSequence: 0, ...goal } }),
-    status: 'running',
-    stage: 'router',
-    sequence: 0,
-    providerTurnCount: 0,
-    roleStepCounts: {},
-    loopFingerprints: [],
-    toolResults: [],
-    events: [],
-  };
-}
-
 export interface ControlledRequest {
   /** Fails when the request hears nothing more. */
   steer(text: string, context: string): Promise<void>;
@@ -89,12 +46,14 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
   const { shown, signal, actions, tools } = host;
   const { projectId, threadKey, requestId, provider, canvasId = projectId } = first;
   const log = createRunLog(first, host.write);
+  const asked = new Set<string>();
   const calls = createTurnCalls({
     shown,
     actions,
     tools,
     place: () => ({ projectId, canvasId, threadKey, requestId, provider }),
     onQuestion({ callId, method, params }) {
+      asked.add(callId);
       const pending = { callId, method, params };
       void log
         .event('tool.awaiting-approval', pending, { status: 'waiting-approval', pending })
@@ -102,7 +61,13 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     },
   });
   shown.change({ requestId });
-  const controller = createAgentController({ ...host, log, calls, onHeard: shown.heard });
+  const controller = createAgentController({
+    ...host,
+    log,
+    calls,
+    wasAsked: (callId) => asked.has(callId),
+    onHeard: shown.heard,
+  });
 
   async function work(): Promise<void> {
     try {
@@ -131,8 +96,9 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     if (status === 'completed') {
       const text = appendMediaResultLinks(finalText, toolResults.flatMap(mediaResultLinks), projectId);
       shown.change({ text, status: 'completed', data: undefined });
-    } else if (stopped) shown.change({ text: STOPPED_TEXTS[stopped], status: 'completed', data: undefined });
-    else {
+    } else if (stopped) {
+      shown.change({ text: finalText || STOPPED_TEXTS[stopped], status: 'completed', data: undefined });
+    } else {
       const failure = { failure: { code } };
       shown.change({ text: finalText, kind: 'failure', status: 'failed', error: true, data: failure });
     }

@@ -62,6 +62,8 @@ export function createAgentController(host: ControllerHost): AgentController {
     const policies = configuration?.rolePolicies as Record<string, ControllerRolePolicy>;
     return policies[controllerRoleForStage(stage, route)]!;
   };
+  /** Ends a provider that goes in circles by itself. */
+  const ending = new AbortController();
   /** For the calls of the last reply. */
   let results: { callId: string; content: string }[] = [];
   let claim = '';
@@ -80,12 +82,11 @@ export function createAgentController(host: ControllerHost): AgentController {
   async function callTool(call: Call, stillWaits?: AbortSignal): Promise<ToolReceipt> {
     if (!roleAdmits(policy(), call.method)) return refusalOf(call, FORBIDDEN);
     const { callId, method, params } = call;
-    const { planStageId } = log.run().plan ? { planStageId: log.run().plan!.activeStageId } : {};
-    await log.event('tool.started', { callId, method, params, ...(planStageId && { planStageId }) });
+    await log.event('tool.started', { callId, method, params });
     const receipt = await (stillWaits
       ? turnCalls.answer(call as unknown as HostToolRequest, stillWaits)
       : turnCalls.execute(call, { signal }));
-    const wasAsked = log.run().status === 'waiting-approval';
+    const wasAsked = host.wasAsked(callId);
     const type = wasAsked ? 'tool.approval.resolved' : 'tool.result';
     await log.event(type, { ...resultOf(receipt) }, (run) => ({
       ...appended(receipt)(run),
@@ -100,16 +101,19 @@ export function createAgentController(host: ControllerHost): AgentController {
     if (asked) return answerQuestion(asked, calls);
     const receipts: ToolReceipt[] = [];
     let stopped: ToolReceipt['error'];
+    let priorCallId = '';
     for (const call of calls) {
       if (!stopped && steering.hasPending()) stopped = STEERED;
       const receipt = stopped ? refusalOf(call, stopped) : await callTool(call);
       receipts.push(receipt);
       if (!isWanted()) return undefined;
-      if (receipt.status !== 'succeeded') stopped ??= DEFERRED;
-      if (actions.stopped() === 'approval')
-        return end('cancelled', 'run.cancelled', { ...resultOf(receipt) });
-      if (actions.stopped()) return fail('AGENT_LOOP_BLOCKED');
+      if (stopped === DEFERRED) await noteDeferred(call, priorCallId);
+      if (receipt.status !== 'succeeded' && !stopped) {
+        stopped = DEFERRED;
+        priorCallId = call.callId;
+      }
     }
+    if (actions.stopped()) return endStopped(receipts.findLast(({ status }) => status !== 'succeeded'));
     // A batch is all that a model without tools has to say: nobody could ask it for a verdict.
     if (written.hasBatch()) {
       const fault = written.failureText(receipts.map((receipt) => ({ receipt })));
@@ -123,6 +127,24 @@ export function createAgentController(host: ControllerHost): AgentController {
       .map((entry) => ({ callId: entry.callId, content: contentFor(entry) }));
     const read = entries.filter(written.isWritten);
     return read.length > 0 ? promptOfResults(read) : '';
+  }
+
+  /** That it never ran is told as such, also to who asks later. */
+  const noteDeferred = ({ callId, method }: Call, priorCallId: string) => {
+    const data = { outcome: 'not-executed', dispatched: false, priorCallId };
+    const result = { callId, method, status: 'not-executed', data, error: DEFERRED };
+    return log.event('tool.deferred', { callId, priorCallId }, (run) => ({
+      toolResults: [...(run.toolResults ?? []), result],
+    }));
+  };
+
+  /** Against the user's word, or in circles, nothing more is tried. */
+  function endStopped(receipt: ToolReceipt | undefined, text?: string): Promise<Next> {
+    if (actions.stopped() === 'repetition') return fail('AGENT_LOOP_BLOCKED');
+    const detail = receipt && { ...resultOf(receipt) };
+    return receipt?.status === 'failed'
+      ? fail(receipt.error?.code ?? 'TOOL_FAILED', text)
+      : end('cancelled', 'run.cancelled', detail, text);
   }
 
   async function answerQuestion(asked: QuestionReading, calls: readonly Call[]): Promise<Next> {
@@ -218,7 +240,13 @@ export function createAgentController(host: ControllerHost): AgentController {
         await log.event('tool.result', { ...resultOf(receipt) }, appended(receipt));
     }
     const { status, stage, pending } = log.run();
-    if (status === 'waiting-question') return hearAnswer(pending as never);
+    if (status === 'waiting-question') {
+      const next = await hearAnswer(pending as never);
+      if (next === undefined || !host.chosen.provider.endsWith('-cli')) return next;
+      // The call that a program waited for went with it.
+      const [answered] = results.splice(0);
+      return `The user has answered the question that you had asked: ${answered?.content}. Go on with it, and repeat nothing that was done.`;
+    }
     if (status === 'waiting-approval') {
       // It never ran: the same call asks anew.
       await log.event('tool.approval.reissued', pending, { status: 'running', pending: undefined });
@@ -244,11 +272,16 @@ export function createAgentController(host: ControllerHost): AgentController {
         if (log.run().stage === 'verifier')
           await log.event('verifier.interrupted', undefined, { stage: 'executor' });
       }
-      const toolResults = results;
-      results = [];
-      const reply = await takeTurn(host, { instruction, toolResults, policy: policy(), answerCall });
+      const turn = { instruction, toolResults: results.splice(0), policy: policy(), answerCall, ending };
+      const reply = await takeTurn(host, turn).catch((error) => {
+        if (ending.signal.aborted) return 'stopped' as const;
+        throw error;
+      });
       if (!reply) return void (await fail('AGENT_ROLE_STEP_LIMIT'));
       if (!isWanted()) return;
+      if (reply === 'stopped' || actions.stopped()) {
+        return void (await endStopped(undefined, reply === 'stopped' ? undefined : reply.text));
+      }
       const answered = written.withCalls(reply);
       const calls = normalizeProviderToolCalls(answered).map((call) => ({
         ...answered.toolCalls.find(({ callId }) => callId === call.callId),
@@ -268,10 +301,13 @@ export function createAgentController(host: ControllerHost): AgentController {
   async function answerCall(call: HostToolRequest, stillWaits: AbortSignal) {
     if (steering.hasPending()) return answerFor(refusalOf(call as unknown as Call, STEERED));
     const asked = questionIn([call as unknown as Partial<ProviderToolCall>]);
-    if (!asked) return answerFor(await callTool(call as unknown as Call, stillWaits));
+    if (!asked) {
+      const receipt = await callTool(call as unknown as Call, stillWaits);
+      if (actions.stopped() === 'repetition') ending.abort();
+      return answerFor(receipt);
+    }
     await answerQuestion(asked, [call as unknown as Call]);
-    const [result] = results;
-    results = [];
+    const [result] = results.splice(0);
     return { success: result?.content.startsWith('{"ok":true') ?? false, content: result?.content ?? '' };
   }
 

@@ -39,6 +39,8 @@ export interface ControllerHost {
   media?(): Promise<readonly ProviderToolResult[]>;
   /** So that it can be stopped at the provider. */
   onRequestId(requestId: string): void;
+  /** Whether the user had to decide about a call. */
+  wasAsked(callId: string): boolean;
   /** The model is told what the user has added. */
   onHeard(inputIds: readonly string[]): void;
 }
@@ -48,6 +50,7 @@ export interface ControllerTurn {
   readonly toolResults: readonly ProviderToolResult[];
   readonly policy: ControllerRolePolicy;
   readonly answerCall: NonNullable<TurnRequest['answerCall']>;
+  readonly ending: AbortController;
 }
 
 const CHECKING = '正在核验结果…';
@@ -86,7 +89,7 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     toolChoice: 'auto',
     controllerContext,
     ...(isCheck && { outputSchema: AGENT_FINAL_OUTPUT_SCHEMA }),
-    signal,
+    signal: AbortSignal.any([signal, turn.ending.signal]),
     onRequestId: host.onRequestId,
     // A verdict is no word for the user before it holds.
     ...(!isCheck && { onEvent: shown.onEvent }),

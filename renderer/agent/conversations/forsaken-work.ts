@@ -36,7 +36,7 @@ export interface ForsakenWork {
   giveUpUnfinished(): Promise<void>;
   /** Whether the conversation is ours to work on. */
   settle(): Promise<boolean>;
-  /** For who holds the conversation already. What couldn't be read before is tried again. */
+  /** For who holds the conversation already. What couldn't be read or written before is tried again. */
   settleRest(): Promise<void>;
 }
 
@@ -100,7 +100,11 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
       return release !== undefined;
     },
     async settleRest() {
-      if (!isSettled) await settleNow();
+      const last = messagesNow().findLastIndex(({ role, parentId }) => role === 'user' && !parentId);
+      const isOpen = messagesNow()
+        .slice(last + 1)
+        .some(({ status }) => status === 'outcome-unknown');
+      if (!isSettled || isOpen) await settleNow();
     },
   });
 }

@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ControllerToolResult } from '../../../../config/contracts/agents/controller-runs.ts';
+import { finalJsonDiagnostic, judgeVerdict } from './final-verdict.ts';
+
+const receipt = (method: string, status: string, data: object = {}): ControllerToolResult => ({
+  callId: `${method}-${status}`,
+  method,
+  status,
+  data,
+});
+const edited = receipt('canvas.edit', 'succeeded');
+const failed = receipt('canvas.arrange', 'failed');
+const looked = receipt('canvas.get', 'succeeded', { nodes: [] });
+const foreign = { ...edited, target: { projectId: 'another' } };
+
+const verdict = (members: object = {}) =>
+  JSON.stringify({
+    kind: 'final',
+    outcome: 'completed',
+    verified: true,
+    text: ' Done. ',
+    evidenceIndexes: [0],
+    acknowledgedFailureIndexes: [],
+    ...members,
+  });
+
+test('only a verdict with receipts of its own request is accepted', () => {
+  const blocked = { outcome: 'blocked', evidenceIndexes: [], acknowledgedFailureIndexes: [0] };
+  const cases: [why: string, reply: string, receipts: ControllerToolResult[], kind: string][] = [
+    ['proven', verdict(), [edited], 'accepted'],
+    ['prose', 'Everything is done.', [edited], 'refused'],
+    ['a verdict within prose', `Here it is: ${verdict()}`, [edited], 'refused'],
+    ['a member too many', verdict({ score: 1 }), [edited], 'refused'],
+    ['no such receipt', verdict({ evidenceIndexes: [99] }), [edited], 'refused'],
+    ['a failed receipt as proof', verdict(), [failed], 'refused'],
+    ['another project', verdict(), [foreign], 'refused'],
+    ['nothing cited', verdict({ evidenceIndexes: [] }), [edited], 'refused'],
+    ['nothing done, nothing cited', verdict({ evidenceIndexes: [] }), [], 'accepted'],
+    ['a failure left unsaid', verdict(), [edited, failed], 'refused'],
+    ['a failure admitted', verdict({ acknowledgedFailureIndexes: [1] }), [edited, failed], 'accepted'],
+    [
+      'a failure overcome',
+      verdict({ evidenceIndexes: [1] }),
+      [receipt('canvas.edit', 'failed'), edited],
+      'accepted',
+    ],
+    ['a read that shows the canvas', verdict(), [looked], 'accepted'],
+    ['a read that shows nothing', verdict(), [receipt('canvas.get', 'succeeded')], 'refused'],
+    ['something is missing', verdict({ verified: false, evidenceIndexes: [7] }), [edited], 'unfinished'],
+    ['blocked by a failure', verdict(blocked), [failed], 'accepted'],
+    ['blocked by nothing', verdict({ outcome: 'blocked' }), [edited], 'refused'],
+  ];
+  for (const [why, reply, receipts, kind] of cases) {
+    assert.equal(judgeVerdict(reply, receipts, 'film').kind, kind, why);
+  }
+  assert.deepEqual(judgeVerdict(verdict(), [edited], 'film'), { kind: 'accepted', text: 'Done.' });
+});
+
+test('a broken verdict is told where it broke', () => {
+  const broken = 'Well: {"text":"one\ntwo"} and more';
+  assert.match(
+    finalJsonDiagnostic(broken).diagnostic,
+    /U\+000a inside a JSON string; position 12 .*line 1, column 13/,
+  );
+  assert.equal(finalJsonDiagnostic('none').diagnostic, 'No JSON object was supplied.');
+  assert.deepEqual(finalJsonDiagnostic('```json\n{"a":"}"}\n```').value, { a: '}' });
+});
