@@ -55,6 +55,9 @@ import { waitingMessage } from './conversations/queued-request.ts';
 import { skillInstructions } from './conversations/skill-instructions.ts';
 import { createThreads, type Thread, type Threads } from './conversations/threads.ts';
 import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
+import { createChildAgents } from './delegation/child-agents.ts';
+import { childExecutor } from './delegation/child-executor.ts';
+import { showChild } from './delegation/shown-children.ts';
 import { needsVerifiedAnswer } from './intent/request-engine.ts';
 import { createRequestTools } from './intent/request-tools.ts';
 import { createCheckpointWriter } from './journal/controller-checkpoints.ts';
@@ -171,8 +174,9 @@ const SYSTEM_PROMPT = [
   'Change the canvas only when the user asks for it. Read it first when you need to know what is there, and say what you have done only after the result has confirmed it.',
 ].join('\n');
 
+const children = createChildAgents(registerExitGuard);
 const toolbox = createToolbox(
-  (refresh) => agentMethods(refresh, editorSurfaceHost),
+  (refresh) => agentMethods(refresh, editorSurfaceHost, children),
   createConnectedTools(() => getLocalBackend()),
 );
 
@@ -214,6 +218,12 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     isClosing: isPersistencePreparing,
   });
   const backend = () => getLocalBackend({ projectId, canvasId });
+  const owner = { projectId, threadKey: conversation.id };
+  children.subscribe((child) => {
+    if (child.owner.projectId === projectId && child.owner.threadKey === conversation.id) {
+      showChild(conversation, child);
+    }
+  });
   const mentionables = createMentionables({
     projectId,
     sessionId: conversation.id,
@@ -319,6 +329,15 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     }
   }
 
+  const helperOf = (chosen: ChosenProvider) =>
+    childExecutor({
+      chosen,
+      place: { projectId, canvasId, threadKey: conversation.id },
+      transport,
+      catalog: toolbox.catalog,
+      actions: (refusalOf) => actions.begin(refusalOf),
+    });
+
   /** What every kind of answer needs. */
   async function turnOf(own: RunningAnswer, said: SaidByUser, chosen: ChosenProvider) {
     const text = said.userText;
@@ -330,7 +349,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       namesSkill: skill !== '',
       systemPrompt: SYSTEM_PROMPT + skill + memory,
       transport,
-      actions: actions.begin(tools.refusalOf, said),
+      actions: actions.begin(tools.refusalOf, said, helperOf(chosen)),
       tools,
       signal: own.stop.signal,
       onRequestId(requestId: string) {
@@ -441,6 +460,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     const stopped = running;
     if (!stopped) return;
     stopped.stop.abort();
+    children.cancelAll(owner);
     if (stopped.requestId) await transport.cancel(stopped.requestId, projectId);
   }
 

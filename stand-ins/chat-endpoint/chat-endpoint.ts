@@ -49,6 +49,8 @@ export interface ChatEndpoint {
   readonly requests: readonly SentRequest[];
   /** The next answers, each by itself or by the name of its file. */
   play(...answers: readonly (ChatAnswer | string)[]): void;
+  /** The next answers to requests that hold these words; what they say may depend on what was sent. */
+  playTo(words: string, ...answers: readonly (ChatAnswer | ((sent: string) => ChatAnswer))[]): void;
   /** The next verdicts on what was done. Without one, it is accepted as it was claimed. */
   judge(...verdicts: readonly ChatAnswer[]): void;
   /** In which it was asked for a verdict; they don't count among the requests. */
@@ -75,6 +77,7 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
   const reviews: SentRequest[] = [];
   const verdicts: ChatAnswer[] = [];
   const answers: ChatAnswer[] = [];
+  const addressed: { words: string; answers: (ChatAnswer | ((sent: string) => ChatAnswer))[] }[] = [];
   const asides: string[] = [];
   const learned = new Map<number, ChatAnswer[]>([
     [1, []],
@@ -105,7 +108,11 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
       return play(res, verdicts.shift() ?? { pieces: [acceptedVerdict(review)] }, isStream);
     }
     requests.push(sent);
-    await play(res, answers.shift() ?? USUAL, isStream);
+    const own = addressed
+      .find((each) => each.answers.length > 0 && whole.includes(each.words))
+      ?.answers.shift();
+    const next = typeof own === 'function' ? own(whole) : own;
+    await play(res, next ?? answers.shift() ?? USUAL, isStream);
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const { port } = server.address() as AddressInfo;
@@ -117,6 +124,7 @@ export async function startChatEndpoint(): Promise<ChatEndpoint> {
       if (memories) learned.get(1)!.push({ pieces: [JSON.stringify({ memories })] });
       if (skill) learned.get(2)!.push({ pieces: [JSON.stringify(skill)] });
     },
+    playTo: (words, ...given) => void addressed.push({ words, answers: [...given] }),
     play(...next) {
       answers.push(...next.map((answer) => (typeof answer === 'string' ? answerFile(answer) : answer)));
     },

@@ -5,6 +5,7 @@ import type { AgentAction } from '../../../config/contracts/agents/run-records.t
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { ChildExecutor } from '../delegation/child-agents.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, Place } from '../methods/agent-method.ts';
 import type { SaidByUser } from '../methods/media-source.ts';
@@ -41,7 +42,11 @@ export interface ActionRuntime {
   /** What waits for the user, and his word. */
   readonly questions: Pick<ApprovalQuestions, 'state' | 'decide'>;
   /** With what the request itself forbids. */
-  begin(refusalOf?: (method: string) => ReceiptError | undefined, said?: SaidByUser): RequestActions;
+  begin(
+    refusalOf?: (method: string) => ReceiptError | undefined,
+    said?: SaidByUser,
+    helper?: ChildExecutor,
+  ): RequestActions;
 }
 
 const REPEATED = {
@@ -94,6 +99,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
   function begin(
     refusalOf?: (method: string) => ReceiptError | undefined,
     said?: SaidByUser,
+    helper?: ChildExecutor,
   ): RequestActions {
     const guard = createToolLoopGuard();
     const grants = createApprovalGrants();
@@ -134,7 +140,11 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const record = createActionRecord(host.ledger, newAction(place, method, call.callId, params));
       const { actionId } = record.now();
       const backend = host.backend(place);
-      const more = { ...(host.media && { media: host.media }), ...(said && { said }) };
+      const more = {
+        ...(host.media && { media: host.media }),
+        ...(said && { said }),
+        ...(helper && { helper }),
+      };
       let wasAsked = false;
       const onQuestion = () => {
         wasAsked = true;

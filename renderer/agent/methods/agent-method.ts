@@ -3,6 +3,7 @@
 import type { AgentMediaContentItem } from '../../../config/contracts/agents/media-content.ts';
 import type { DeclaredTool } from '../../../config/contracts/agents/run-request.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { ChildExecutor } from '../delegation/child-agents.ts';
 import type { SaidByUser } from './media-source.ts';
 import type { MediaWork } from './media-work.ts';
 
@@ -24,6 +25,8 @@ export interface MethodCall {
   readonly said?: SaidByUser;
   /** Absent where nothing can be made. */
   readonly media?: MediaWork;
+  /** How a helper of this request works. */
+  readonly helper?: ChildExecutor;
   /** The canvas as it stood when the call was allowed: another one is not what the user agreed to. */
   readonly documentHash?: string;
 }

@@ -1,10 +1,12 @@
 // All that an agent can do, each method once.
 import { customNodeRegistry } from '../../canvas-engine/custom-nodes/custom-node-registry.ts';
+import { type ChildAgents, createChildAgents } from '../delegation/child-agents.ts';
 import type { CatalogTool } from '../intent/tool-selection.ts';
 import type { AgentMethod } from './agent-method.ts';
 import { ASSET_METHODS } from './asset-methods.ts';
 import { BROWSER_SELECTION_METHODS } from './browser-selection-methods.ts';
 import { CANVAS_METHODS } from './canvas-methods.ts';
+import { createChildAgentMethods } from './child-agent-methods.ts';
 import { COMFY_STATUS_METHODS } from './comfy-status.ts';
 import { createConfigurationMethods } from './configuration-methods.ts';
 import { CONNECTION_METHODS } from './connection-methods.ts';
@@ -28,10 +30,11 @@ import { WEB_METHODS } from './web-methods.ts';
 import { createWorkflowMethods, type EditorHost } from './workflow-methods.ts';
 import { createWorkspaceMethods } from './workspace-methods.ts';
 
-/** Without editors their methods are only declared. */
+/** Without editors and helpers their methods are only declared. */
 export const agentMethods = (
   refreshTools: () => Promise<void>,
   editors?: EditorHost,
+  children: ChildAgents = createChildAgents(() => () => {}),
 ): readonly AgentMethod[] => [
   ...CANVAS_METHODS,
   ...createCustomNodeMethods(customNodeRegistry),
@@ -57,6 +60,7 @@ export const agentMethods = (
   ...SETTINGS_METHODS,
   ...MEMORY_METHODS,
   ...createConfigurationMethods(),
+  ...createChildAgentMethods(children),
 ];
 
 /** What every installation has. */

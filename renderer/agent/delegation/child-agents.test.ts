@@ -1,0 +1,43 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type ChildHandle, createChildAgents } from './child-agents.ts';
+
+const owner = { projectId: 'film', threadKey: 'chat' };
+const work = { role: 'Reader', goal: 'Look' };
+
+test('a helper takes messages until it has ended, and each ending is told apart', async () => {
+  let guards = 0;
+  const children = createChildAgents(() => {
+    guards += 1;
+    return () => {
+      guards -= 1;
+    };
+  });
+  const handles: ChildHandle[] = [];
+  const { promise: go, resolve } = Promise.withResolvers<void>();
+  const { id, status } = children.delegate(owner, work, async (child) => {
+    handles.push(child);
+    await go;
+    return [...child.takeMessages(), ...child.takeMessages(true)].join();
+  });
+  assert.deepEqual([status, guards], ['running', 1]);
+  assert.deepEqual(children.send(owner, id, ' more '), { id, queued: 1 });
+  assert.throws(() => children.send({ ...owner, threadKey: 'other' }, id, 'more'), {
+    message: 'CHILD_AGENT_NOT_FOUND',
+  });
+  assert.equal((await children.wait(owner, id, 0)).status, 'running');
+  resolve();
+  assert.equal((await children.wait(owner, id, undefined)).result, 'more');
+  assert.throws(() => children.send(owner, id, 'late'), { message: 'CHILD_AGENT_NOT_RUNNING' });
+
+  let began = false;
+  const unbegun = children.delegate(owner, work, async () => {
+    began = true;
+    return '';
+  });
+  children.cancel(owner, unbegun.id);
+  assert.equal((await children.wait(owner, unbegun.id, undefined)).status, 'cancelled');
+  const broken = children.delegate(owner, work, () => Promise.reject(new Error('no line')));
+  const { status: end, error } = await children.wait(owner, broken.id, undefined);
+  assert.deepEqual([began, end, error, guards], [false, 'failed', 'no line', 0]);
+});
