@@ -49,23 +49,34 @@ function parsed(text: string, otherwise: unknown): unknown {
   }
 }
 
-export function createClipRenderedFinalizer(send: HttpSender) {
-  return async ({ blob, signal, ...clip }: RenderedClip): Promise<unknown> => {
-    const { projectId, nodeId, requestId, format, canvasId } = clip;
-    const url = `/api/clip/finalize-rendered${queryOf({ projectId, nodeId, requestId, format, canvasId })}`;
+/** For what a page has recorded: a clip of the clip editor, or a film of the 3D stage. */
+function createRenderedFinalizer<Film extends { blob: Blob; signal?: AbortSignal }>(
+  route: string,
+  send: HttpSender,
+) {
+  return async ({ blob, signal, ...film }: Film): Promise<unknown> => {
     const headers = { 'Content-Type': 'application/octet-stream' };
-    return readJsonAnswer(
-      await send(url, { method: 'POST', body: blob, cache: 'no-store', headers, ...(signal && { signal }) }),
-    );
+    const sent = {
+      method: 'POST',
+      body: blob,
+      cache: 'no-store',
+      headers,
+      ...(signal && { signal }),
+    } as const;
+    return readJsonAnswer(await send(`${route}${queryOf(film)}`, sent));
   };
 }
 
-export function createDesktopClipRenderedFinalizer() {
-  const request = createLocalBackendHttpRequest('');
-  return createClipRenderedFinalizer((url, options) =>
-    request(url, options, DEFAULT_HTTP_TIMEOUT_MS, bridgeFetch),
-  );
-}
+type RenderedFilm = Omit<RenderedClip, 'format'>;
+export const createClipRenderedFinalizer = (send: HttpSender) =>
+  createRenderedFinalizer<RenderedClip>('/api/clip/finalize-rendered', send);
+export const createDirectorRenderedFinalizer = (send: HttpSender) =>
+  createRenderedFinalizer<RenderedFilm>('/api/director/finalize-rendered', send);
+
+const sendFromDesktop: HttpSender = (url, options) =>
+  createLocalBackendHttpRequest('')(url, options, DEFAULT_HTTP_TIMEOUT_MS, bridgeFetch);
+export const createDesktopClipRenderedFinalizer = () => createClipRenderedFinalizer(sendFromDesktop);
+export const createDesktopDirectorRenderedFinalizer = () => createDirectorRenderedFinalizer(sendFromDesktop);
 
 /** A method that the host's bridge lacks, answered by the server. */
 export async function callServer(name: string, payload: Record<string, unknown>): Promise<unknown> {

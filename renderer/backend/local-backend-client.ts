@@ -18,8 +18,10 @@ import { readBridgeSessionToken } from './bridge-session.ts';
 import { committedBaseline, type DezuDezuruDraftBaseline, draftAsDelta } from './clip-draft-delta.ts';
 import {
   createClipRenderedFinalizer,
+  createDirectorRenderedFinalizer,
   createLocalBackendHttpRequest,
   DEFAULT_HTTP_TIMEOUT_MS,
+  type HttpSender,
   readJsonAnswer,
 } from './http-transport.ts';
 import { type LocalBackendRequest, routeFor, WEB_OPERATIONS } from './local-backend-routes.ts';
@@ -105,9 +107,7 @@ export async function createLocalBackendClient(
     return answer;
   };
 
-  const finalizeClip = createClipRenderedFinalizer((url, sent) =>
-    request.send(url, sent, DEFAULT_HTTP_TIMEOUT_MS),
-  );
+  const sendRendered: HttpSender = (url, sent) => request.send(url, sent, DEFAULT_HTTP_TIMEOUT_MS);
 
   return Object.freeze({
     runtimeKind: 'web-local-backend',
@@ -149,23 +149,8 @@ export async function createLocalBackendClient(
         method: 'GET',
         path: fromPhone ? nodePickerPath(category) : modelCatalogPath(category, wanted),
       }),
-    async directorFinalizeRendered({
-      blob,
-      signal,
-      ...payload
-    }: Fields & { blob: Blob; signal?: AbortSignal }) {
-      const { projectId, nodeId, requestId, canvasId } = payload;
-      const path = `/api/director/finalize-rendered${queryOf({ projectId, nodeId, requestId, canvasId })}`;
-      const headers = { 'Content-Type': 'application/octet-stream' };
-      return readJsonAnswer(
-        await request.send(
-          path,
-          { method: 'POST', body: blob, headers, ...(signal && { signal }) },
-          DEFAULT_HTTP_TIMEOUT_MS,
-        ),
-      );
-    },
-    clipFinalizeRendered: finalizeClip,
+    directorFinalizeRendered: createDirectorRenderedFinalizer(sendRendered),
+    clipFinalizeRendered: createClipRenderedFinalizer(sendRendered),
     async webPagePrepareFrame(payload: Fields) {
       const { framePath } = (await invokeRoutedMethod('webPagePrepareFrame', payload)) as Fields;
       return { url: webPageFrameAddress(String(framePath), origin) };

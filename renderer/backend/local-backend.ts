@@ -51,6 +51,9 @@ function completeBridge(bridge: LocalBackend): LocalBackend {
         );
         return (await finalizer)(clip);
       },
+      async directorFinalizeRendered(film: Omit<RenderedClip, 'format'>) {
+        return (await transport()).createDesktopDirectorRenderedFinalizer()(film);
+      },
       ...bridge,
     };
     completed.set(bridge, complete);

@@ -27,6 +27,7 @@ import { SETTINGS_ENGLISH } from './english/settings.ts';
 import { SHELL_ENGLISH } from './english/shell.ts';
 import { SOUND_LIBRARY_ENGLISH } from './english/sound-library.ts';
 import { SOUNDS_ENGLISH } from './english/sounds.ts';
+import { STAGE_ENGLISH } from './english/stage.ts';
 import { STORY_ENGLISH } from './english/story.ts';
 import { TRACKING_ENGLISH } from './english/tracking.ts';
 import { UI_ENGLISH } from './english/ui.ts';
@@ -60,6 +61,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     NODES_ENGLISH,
     FILES_ENGLISH,
     PLUGINS_ENGLISH,
+    STAGE_ENGLISH,
     PREVIEWS_ENGLISH,
     REFERENCES_ENGLISH,
     AGENT_CHAT_ENGLISH,

@@ -9,7 +9,11 @@ import {
 export type JointPlace = readonly [left: number, back: number, down: number];
 
 /** Each hangs on the one that it names, at a distance that the pose turns. */
-const SKELETON: readonly (readonly [joint: string, parent: string | undefined, offset: JointPlace])[] = [
+export const FIGURE_BONES: readonly (readonly [
+  joint: string,
+  parent: string | undefined,
+  offset: JointPlace,
+])[] = [
   ['pelvis', undefined, [0, 0, 0]],
   ['chest', 'pelvis', [0, 0, -0.34]],
   ['head', 'chest', [0, 0, -0.36]],
@@ -29,7 +33,7 @@ function limb(side: string, sign: number): [string, string, JointPlace][] {
   ];
 }
 
-export const FIGURE_JOINTS: readonly string[] = SKELETON.map(([joint]) => joint);
+export const FIGURE_JOINTS: readonly string[] = FIGURE_BONES.map(([joint]) => joint);
 
 type Turn = (place: JointPlace) => JointPlace;
 
@@ -37,7 +41,7 @@ type Turn = (place: JointPlace) => JointPlace;
 export function posedJoints(pose: PoseBaseline): JointPlace[] {
   const turns = new Map<string, Turn>();
   const places = new Map<string, JointPlace>();
-  for (const [joint, parent, offset] of SKELETON) {
+  for (const [joint, parent, offset] of FIGURE_BONES) {
     const before = (parent && turns.get(parent)) || ((place: JointPlace) => place);
     const from = (parent && places.get(parent)) || [0, 0, 0];
     const turned = before(offset);
@@ -50,7 +54,8 @@ export function posedJoints(pose: PoseBaseline): JointPlace[] {
 
 export const jointsOfPose = (pose: string): JointPlace[] => posedJoints(directorPoseBaseline(pose) ?? {});
 
-function turnBy([forwards, sideways, turned]: PoseAngles = [0, 0, 0]): Turn {
+/** What the angles of a joint do to the places that hang on it. */
+export function turnBy([forwards, sideways, turned]: PoseAngles = [0, 0, 0]): Turn {
   const rotated = (one: number, other: number, angle: number): [number, number] => [
     one * Math.cos(angle) - other * Math.sin(angle),
     one * Math.sin(angle) + other * Math.cos(angle),

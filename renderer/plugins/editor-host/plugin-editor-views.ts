@@ -25,6 +25,9 @@ export const PLUGIN_EDITOR_VIEWS: Readonly<Partial<Record<string, ComponentType<
   'clip-studio': lazy(async () => ({
     default: (await import('../clip-studio/brevlo-editor-surface.tsx')).BrevloEditorSurface,
   })),
+  '3d-director-stage': lazy(async () => ({
+    default: (await import('../director/director-editor-surface.tsx')).DirectorEditorSurface,
+  })),
   comfyui: lazy(async () => ({
     default: (await import('../comfy/comfy-editor-surface.tsx')).ComfyEditorSurface,
   })),
