@@ -185,7 +185,6 @@ test('a skill comes from a file, is found by "/", and tells the agent how to ans
   await page.locator('.composer-skill-popover ::-p-text(导入失败：文件不可读)').wait();
   await choose('shots.md', '---\nname: film-shots\ndescription: Shots of a film\n---\nAnswer in rhymes.');
   await page.locator('.composer-skill-popover ::-p-text(已导入 film-shots)').wait();
-  await page.screenshot({ path: '/tmp/c/skills.png' });
   await page.keyboard.press('Escape');
   await page.click(FIELD);
   await page.keyboard.type('/film');

@@ -36,7 +36,6 @@ test('a first prompt with two files opens a project whose conversation begins wi
   const input = await page.waitForSelector<'input'>('[data-testid="home-files"]' as 'input');
   await input!.uploadFile(file('one.txt', '1'), file('two.txt', '2'));
   await page.waitForSelector('.home-files li:nth-child(2)');
-  await page.screenshot({ path: '/tmp/c/home2.png' });
   // Where no project can stand, nothing of it is lost.
   const projects = join(setup.folder, 'profile', 'Fabrio', 'projects');
   execFileSync('chattr', ['+i', projects]);
@@ -52,6 +51,7 @@ test('a first prompt with two files opens a project whose conversation begins wi
   endpoint.play({ pieces: ['With pleasure.'] });
   await page.click('[data-action-ui-id="home.start"]');
   await seenInChat(page, 'With pleasure.');
-  const said = (await endpoint.request(1)).body.messages.at(-1).content;
-  assert.match(said, /^Make a short film of these@\[one\.txt\]@\[two\.txt\]/);
+  const { messages } = (await endpoint.request(1)).body;
+  const said = messages.map(({ content }: { content: unknown }) => content).join('\n');
+  assert.match(said, /Make a short film of these[\s\S]*@\[one\.txt\]@\[two\.txt\]\n\n\[Project references\]/);
 });

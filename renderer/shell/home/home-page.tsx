@@ -8,6 +8,7 @@ import { CatalogPager } from '../../ui/controls/catalog.tsx';
 import { useCatalogPage } from '../../ui/controls/catalog-pages.ts';
 import { SettingsSwitch } from '../../ui/controls/switch.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
+import { ProjectCover } from '../catalog/projects/project-cover.tsx';
 import { useProjectCatalog } from '../use-workspace.ts';
 import type { Workspace } from '../workspace.ts';
 import { HomeComposer } from './home-composer.tsx';
@@ -62,12 +63,13 @@ export function HomePage({ hidden, workspace, onStartCreation, onOpenProject }: 
   const cards: Readonly<Record<LandingView, readonly LandingCard[]>> = {
     showcase: ideas,
     projects: [
-      ...projects.map(({ projectId, title, updatedAt, unavailable }) => ({
+      ...projects.map(({ projectId, title, updatedAt, revision, unavailable }) => ({
         id: projectId,
         title: title || projectId,
         detail: updatedAt ? new Date(updatedAt).toLocaleDateString(language) : '',
         actionLabel: '打开',
         disabled: unavailable === true,
+        art: <ProjectCover projectId={projectId} revision={revision} unavailable={unavailable} />,
         onActivate: () => onOpenProject(projectId),
       })),
       ...sample,

@@ -1,5 +1,5 @@
 import { Box, FolderOpen, Lightbulb, Sparkles, Workflow } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
@@ -14,6 +14,8 @@ export interface LandingCard {
   readonly disabled?: boolean;
   readonly coverUrl?: string;
   readonly videoUrl?: string;
+  /** In place of a cover that has an address. */
+  readonly art?: ReactNode;
   onActivate(): void;
 }
 
@@ -40,7 +42,7 @@ export function LandingCatalogCard({
   animated?: boolean;
 }) {
   const t = useTranslate();
-  const { id, title, description, detail, actionLabel, disabled, coverUrl, videoUrl, onActivate } = card;
+  const { id, title, description, detail, actionLabel, disabled, coverUrl, videoUrl, art, onActivate } = card;
   const [isWanted, setWanted] = useState(false);
   const [failed, setFailed] = useState<string>();
   const isActive = videoUrl !== undefined && failed !== videoUrl && (animated || isWanted);
@@ -71,7 +73,7 @@ export function LandingCatalogCard({
             }
           />
         ) : (
-          !videoUrl && <Icon icon={ICONS[view]} size="hero" />
+          !videoUrl && (art ?? <Icon icon={ICONS[view]} size="hero" />)
         )}
       </div>
       <h3>{t(title)}</h3>

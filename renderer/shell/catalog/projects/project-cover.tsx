@@ -2,6 +2,7 @@ import { Clapperboard } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { Icon } from '../../../ui/controls/icon.tsx';
+import '../catalog-page.css';
 import { useNear } from '../use-near.ts';
 
 const MOST_IMAGES = 4;
