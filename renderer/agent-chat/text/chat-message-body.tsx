@@ -1,4 +1,5 @@
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
+import { needsWholeText } from '../../agent/answers/media-links.ts';
 import { payloadSummary } from '../../agent/answers/structured-payload.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { chatElements, chatUrl } from './chat-elements.tsx';
@@ -23,7 +24,10 @@ export function ChatMessageBody({
 }: ChatMessageBodyProps) {
   const t = useTranslate();
   const elements = useMemo(() => chatElements(projectId), [projectId]);
-  const summary = plainText || isGrowing ? undefined : payloadSummary(text);
+  const summary = plainText ? undefined : payloadSummary(text, isGrowing);
+  // What one has seen grow stays as it is, with all that was marked in it.
+  const [hasGrown] = useState(isGrowing);
+  const isInBlocks = isGrowing || (hasGrown && !needsWholeText(text));
   if (summary !== undefined) {
     return (
       <details className="chat-payload">
@@ -34,8 +38,8 @@ export function ChatMessageBody({
   }
   return (
     <div className="chat-message-body chat-text">
-      {isGrowing && !plainText ? (
-        <GrowingMarkdown text={text} components={elements} urlTransform={chatUrl} />
+      {isInBlocks && !plainText ? (
+        <GrowingMarkdown text={text} isWhole={!isGrowing} components={elements} urlTransform={chatUrl} />
       ) : (
         <ChatMarkdown
           text={text}

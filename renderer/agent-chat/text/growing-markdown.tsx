@@ -1,7 +1,7 @@
 // An answer while it is written. Words show with the next frame; only when a mark comes is the last block read again, a few times
 // a second at most where it is long. Finished blocks never are.
 import type { Element, Root } from 'hast';
-import { createContext, memo, useCallback, useContext, useEffect, useRef, useState } from 'react';
+import { createContext, memo, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react';
 import Markdown, { type Components, type UrlTransform } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { type GrowingText, grownText, newestWords } from '../../agent/answers/growing-text.ts';
@@ -14,14 +14,17 @@ const PAUSE_PER_READING = 12;
 
 export interface GrowingMarkdownProps {
   text: string;
+  /** Nothing more comes: all of it is drawn as it stands. */
+  isWhole?: boolean;
   components: Components;
   urlTransform: UrlTransform;
 }
 
-export function GrowingMarkdown({ text, components, urlTransform }: GrowingMarkdownProps) {
-  const [read, readAgain] = useReadText(text);
+export function GrowingMarkdown({ text, isWhole = false, components, urlTransform }: GrowingMarkdownProps) {
+  const [before, readAgain] = useReadText(text);
+  const read = useMemo(() => (isWhole ? grownText(before, text) : before), [isWhole, before, text]);
   const open = read.text.slice(read.openAt);
-  const shown = steadyBlock(open);
+  const shown = isWhole ? open : steadyBlock(open);
   // Where marks still miss their end, words could land beside them.
   const words = shown === open ? newestWords(read.text, text) : '';
   const isAllShown = read.text.trimEnd() + words === text.trimEnd();
@@ -71,7 +74,7 @@ function useReadText(text: string): [GrowingText, () => void] {
 const NewestWordsContext = createContext('');
 const NewestWords = () => useContext(NewestWordsContext);
 
-interface BlockProps extends GrowingMarkdownProps {
+interface BlockProps extends Omit<GrowingMarkdownProps, 'isWhole'> {
   isOpen: boolean;
 }
 

@@ -6,6 +6,8 @@ import { AgentTooltip } from '../../ui/surfaces/agent-tooltip.tsx';
 
 export interface ChatHistoryRailProps {
   signals: readonly HistorySignal[];
+  /** The question that one reads at. */
+  current: number;
   onSelect(index: number, id: string): void;
 }
 
@@ -13,7 +15,11 @@ const TICK_PX = 12;
 const AROUND_PX = 8;
 
 /** One tick for each question; each leads back to it. */
-export const ChatHistoryRail = memo(function ChatHistoryRail({ signals, onSelect }: ChatHistoryRailProps) {
+export const ChatHistoryRail = memo(function ChatHistoryRail({
+  signals,
+  current,
+  onSelect,
+}: ChatHistoryRailProps) {
   const t = useTranslate();
   const rail = useRef<HTMLElement>(null);
   const wanted = useRef<number>(undefined);
@@ -28,6 +34,10 @@ export const ChatHistoryRail = memo(function ChatHistoryRail({ signals, onSelect
   });
   const items = virtualizer.getVirtualItems();
   useLayoutEffect(() => {
+    if (!rail.current?.matches(':hover, :focus-within'))
+      virtualizer.scrollToIndex(current, { align: 'auto' });
+  }, [virtualizer, current]);
+  useLayoutEffect(() => {
     if (wanted.current === undefined) return;
     const tick = rail.current?.querySelector<HTMLElement>(`[data-history-index="${wanted.current}"]`);
     if (!tick) return;
@@ -37,13 +47,8 @@ export const ChatHistoryRail = memo(function ChatHistoryRail({ signals, onSelect
   const onKeyDown = (event: KeyboardEvent) => {
     const last = signals.length - 1;
     const focused = document.activeElement?.getAttribute('data-history-index');
-    const current = focused ? Number(focused) : -1;
-    const steps: Record<string, number> = {
-      Home: 0,
-      End: last,
-      ArrowDown: current + 1,
-      ArrowUp: current - 1,
-    };
+    const at = focused ? Number(focused) : -1;
+    const steps: Record<string, number> = { Home: 0, End: last, ArrowDown: at + 1, ArrowUp: at - 1 };
     const next = steps[event.key];
     if (next === undefined) return;
     event.preventDefault();
@@ -64,27 +69,46 @@ export const ChatHistoryRail = memo(function ChatHistoryRail({ signals, onSelect
     >
       <div style={{ height: virtualizer.getTotalSize() }}>
         {items.map(({ index, start, size, key }) => {
-          const { id, index: turn, role, label, excerpt } = signals[index]!;
           return (
             <div
               key={key}
               className="chat-history-rail-place"
               style={{ height: size, transform: `translateY(${start}px)` }}
             >
-              <AgentTooltip block side="left" label={`${t(label)} · ${excerpt.slice(0, 80)}`}>
-                <button
-                  type="button"
-                  tabIndex={-1}
-                  className={`chat-history-rail-tick is-${role}`}
-                  data-history-index={index}
-                  aria-label={t('定位到用户消息：{text}', { text: excerpt.slice(0, 30) })}
-                  onClick={() => onSelect(turn, id)}
-                />
-              </AgentTooltip>
+              <Tick
+                signal={signals[index]!}
+                index={index}
+                isCurrent={index === current}
+                onSelect={onSelect}
+              />
             </div>
           );
         })}
       </div>
     </nav>
+  );
+});
+
+interface TickProps extends Pick<ChatHistoryRailProps, 'onSelect'> {
+  signal: HistorySignal;
+  index: number;
+  isCurrent: boolean;
+}
+
+const Tick = memo(function Tick({ signal, index, isCurrent, onSelect }: TickProps) {
+  const t = useTranslate();
+  const { id, index: turn, role, label, excerpt } = signal;
+  return (
+    <AgentTooltip block side="left" label={`${t(label)} · ${excerpt.slice(0, 80)}`}>
+      <button
+        type="button"
+        tabIndex={-1}
+        className={`chat-history-rail-tick is-${role}`}
+        data-history-index={index}
+        aria-current={isCurrent || undefined}
+        aria-label={t('定位到用户消息：{text}', { text: excerpt.slice(0, 30) })}
+        onClick={() => onSelect(turn, id)}
+      />
+    </AgentTooltip>
   );
 });

@@ -8,6 +8,7 @@ import {
   type HistorySignal,
   historySignals,
   isFinalReply,
+  questionAt,
 } from '../../agent/answers/chat-turns.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -83,6 +84,10 @@ export function TurnList({
     useAnimationFrameWithResizeObserver: true,
   });
   const followed = useFollowedList({ list, virtualizer, place, onPlace });
+  const first = virtualizer.range?.startIndex ?? 0;
+  // One reads at the end there, however much of an earlier answer is in sight.
+  const isAtEnd = virtualizer.range?.endIndex === turns.length - 1;
+  const current = isAtEnd ? signals.length - 1 : questionAt(signals, first);
   const newestSaid = messages.findLast(({ role }) => role === 'user')?.id;
   const { pin } = followed;
   useFollowOwnWords(newestSaid, pin);
@@ -118,7 +123,7 @@ export function TurnList({
         </div>
       </div>
       {signals.length > 1 && followed.view.isTall && (
-        <ChatHistoryRail signals={signals} onSelect={followed.goToTurn} />
+        <ChatHistoryRail signals={signals} current={current} onSelect={followed.goToTurn} />
       )}
       {followed.view.isFar && (
         <IconButton

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { summarizeActivityGroup } from './activities.ts';
-import { chatTurns, historySignals, isFinalReply } from './chat-turns.ts';
+import { chatTurns, historySignals, isFinalReply, questionAt } from './chat-turns.ts';
 
 let time = 0;
 const message = (members: Partial<AgentChatMessage>): AgentChatMessage => {
@@ -35,6 +35,11 @@ test('what was done for an answer stands above it, in one line a go', () => {
     [[0, 'Add a note']],
   );
   assert.equal(historySignals(chatTurns([...messages]), signals), signals);
+  const more = [0, 4, 9].map((index) => ({ ...signals[0]!, index }));
+  assert.deepEqual(
+    [0, 3, 4, 8, 30].map((turn) => questionAt(more, turn)),
+    [0, 0, 1, 1, 2],
+  );
 
   // Its last words were said before the last action: these are the answer then.
   const silent = chatTurns([question, { ...answer, text: '' }, messages[2]!]);

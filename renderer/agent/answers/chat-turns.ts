@@ -113,4 +113,15 @@ export function historySignals(
   return isSame ? before : signals;
 }
 
+/** Which question the turn at this place belongs to. */
+export function questionAt(signals: readonly HistorySignal[], turn: number): number {
+  let [low, high] = [0, signals.length - 1];
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2);
+    if (signals[middle]!.index <= turn) low = middle;
+    else high = middle - 1;
+  }
+  return low;
+}
+
 const excerptOf = (text: string): string => text.slice(0, MAX_EXCERPT).replaceAll(/\s+/g, ' ').trim();

@@ -30,6 +30,10 @@ export function mediaLinkIdentity(href: string, projectId = ''): string {
   return href;
 }
 
+/** Something in the text concerns all of it: media, which show once, and notes at its end. */
+export const needsWholeText = (text: string): boolean =>
+  /\/files\/id\/|\/workspace\/file\?|asset:|!\[|^ {0,3}\[[^\]]+\]:|\[\^/im.test(text);
+
 const GENERIC =
   /^(?:(?:生成|导出)?(?:的)?(?:图片|图像|视频|影片|音频|文件|素材|媒体)?(?:预览|结果|链接|文件)?|(?:查看|打开|点击查看|下载)(?:图片|视频|音频|文件|结果)?|(?:the |an? )?(?:generated |exported )?(?:image|picture|photo|video|audio|sound|file|media|result|preview|link|here)(?: preview| link| file| result)?|asset:\S*)[\s\d:：]*$/i;
 
