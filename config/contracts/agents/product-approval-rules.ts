@@ -13,7 +13,7 @@ export interface OperationTargets {
 }
 
 export const PRODUCT_APPROVAL_RULES = Object.freeze({
-  validationMethods: ['canvas.edit', 'canvas.arrange'],
+  validationMethods: ['canvas.edit', 'canvas.arrange', 'project.edit'],
   deletedTypes: [
     'deletenode',
     'deletenodes',
@@ -22,6 +22,8 @@ export const PRODUCT_APPROVAL_RULES = Object.freeze({
     'deleteasset',
     'deleteclip',
     'deletetrack',
+    'deleterange',
+    'removetextclip',
   ],
   movedTypes: ['movenode', 'movenodes', 'moveasset', 'moveassets', 'updatenode'],
   operationTargets: [
@@ -44,8 +46,18 @@ export const PRODUCT_APPROVAL_RULES = Object.freeze({
       arrayFields: ['assetIds'],
       domain: 'asset',
     },
-    { types: ['deleteclip'], idFields: ['clipId', 'id'], arrayFields: ['clipIds'], domain: 'clip' },
-    { types: ['deletetrack'], idFields: ['trackId', 'id'], arrayFields: ['trackIds'], domain: 'track' },
+    {
+      types: ['deleteclip', 'removetextclip'],
+      idFields: ['clipId', 'id'],
+      arrayFields: ['clipIds'],
+      domain: 'clip',
+    },
+    {
+      types: ['deletetrack', 'deleterange'],
+      idFields: ['trackId', 'id'],
+      arrayFields: ['trackIds'],
+      domain: 'track',
+    },
   ] as readonly OperationTargets[],
   targetIdFields: ['nodeIds', 'assetIds', 'clipIds'],
   /** What comes from outside is brought in piece by piece. */

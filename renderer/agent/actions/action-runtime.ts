@@ -137,9 +137,10 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     ): Promise<ToolReceipt> {
       const method = host.methods.get(call.method)!;
       const params = call.params!;
-      const record = createActionRecord(host.ledger, newAction(place, method, call.callId, params));
-      const { actionId } = record.now();
       const backend = host.backend(place);
+      const nodeId = await method.nodeOf?.(params, place, backend);
+      const record = createActionRecord(host.ledger, newAction(place, method, call.callId, params, nodeId));
+      const { actionId } = record.now();
       const more = {
         ...(host.media && { media: host.media }),
         ...(said && { said }),
@@ -195,12 +196,12 @@ const familyOf = (method: string) => method.split('.')[0]!;
 
 function newAction(
   place: Place,
-  { declaration, pluginId, mutates, nodeOf }: AgentMethod,
+  { declaration, pluginId, mutates }: AgentMethod,
   callId: string,
   params: JsonObject,
+  nodeId: string | undefined,
 ): AgentAction {
   const now = Date.now();
-  const nodeId = nodeOf?.(params, place);
   return {
     actionId: `action_${randomUUID()}`,
     ...place,

@@ -38,6 +38,11 @@ test('a request is offered what it needs, and never more than a model can look t
     ['Tidy up the canvas', ['canvas.arrange']],
     ['安装一个图片生成模型', ['model.source_search', 'model.source_download']],
     ['记下这个项目的目标', ['goal.create']],
+    ['把这三段视频剪成一条片子', ['plugin.instantiate', 'project.edit', 'project.export']],
+    ['把选中的素材拼接起来，配上字幕', ['project.edit']],
+    ['第二段开头剪掉两秒', ['project.edit']],
+    ['撤销刚才的剪辑', ['project.history']],
+    ['Join these two clips and export the film', ['project.edit', 'project.export']],
   ];
   for (const [request, needed] of cases) {
     const names = offered(request);

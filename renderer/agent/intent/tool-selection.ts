@@ -10,7 +10,7 @@ import {
   listOf,
   parsedJson,
 } from '../../../config/contracts/json-values.ts';
-import { requestsVoiceSelection } from './agent-requests.ts';
+import { requestsFilmCutting, requestsVoiceSelection } from './agent-requests.ts';
 import { requestsCustomNode } from './canvas-requests.ts';
 import { affirmedClauseMatch } from './clauses.ts';
 import { ALWAYS_ON, isMediaMethod } from './method-sets.ts';
@@ -179,6 +179,14 @@ const PRODUCTS = [
 ];
 const FILE_READS = ['workspace.read', 'workspace.list', 'workspace.search', 'workspace.stat'];
 const FILE_WRITES = ['workspace.write', 'workspace.apply_patch', 'workspace.mkdir', 'workspace.move'];
+const CUTTING = [
+  'project.get',
+  'project.edit',
+  'plugin.instantiate',
+  'project.export',
+  'project.history',
+  'project.diagnostics',
+];
 const ABOUT_CONNECTION =
   /(?:连接|地址|端口|服务|后端|接口|密钥|API).{0,24}(?:模型|ComfyUI|生成)|(?:模型|ComfyUI|生成).{0,24}(?:连接|地址|端口|服务|后端|接口|密钥|API)|\b(?:connection|endpoint|backend|port|api key)\b/iu;
 const AUDIO_NODE = /(?:音频|语音|配音|TTS)节点|\baudio node\b/iu;
@@ -218,11 +226,13 @@ export function selectAgentTools(
 
   const intent = take(intentSet(kind, isConfiguring, ABOUT_CONNECTION.test(text)));
   const isOfDialogue = DIALOGUE.test(text);
-  const requested = take(
-    others
+  const isOfFilm = requestsFilmCutting(text);
+  const requested = take([
+    ...others
       .map(({ method }) => method)
       .filter((method) => method === media || (isOfDialogue && method.startsWith('audio.dialogue.'))),
-  );
+    ...(isOfFilm ? CUTTING : []),
+  ]);
   const discovered = take(found.toReversed());
   const mayConfigure = kind === 'application.configuration' || isConfiguring;
   const scored = take(

@@ -64,7 +64,11 @@ export interface AgentMethod {
   readonly mutates: boolean;
   readonly pluginId: string;
   /** The card that a call works on, where its plug-in has cards of its own. */
-  nodeOf?(params: Readonly<Record<string, unknown>>, place: Place): string | undefined;
+  nodeOf?(
+    params: Readonly<Record<string, unknown>>,
+    place: Place,
+    backend: LocalBackend,
+  ): string | undefined | Promise<string | undefined>;
   /** Each call is put to the user. */
   readonly isAlwaysAsked?: boolean;
   /** Checks a call and changes nothing. What it refuses is never put to the user. */

@@ -7,6 +7,7 @@ import { ASSET_METHODS } from './asset-methods.ts';
 import { BROWSER_SELECTION_METHODS } from './browser-selection-methods.ts';
 import { CANVAS_METHODS } from './canvas-methods.ts';
 import { createChildAgentMethods } from './child-agent-methods.ts';
+import { CLIP_METHODS } from './clip-studio/clip-methods.ts';
 import { COMFY_STATUS_METHODS } from './comfy-status.ts';
 import { createConfigurationMethods } from './configuration-methods.ts';
 import { CONNECTION_METHODS } from './connection-methods.ts';
@@ -47,6 +48,7 @@ export const agentMethods = (
   ...MEDIA_READS,
   ...createWorkspaceMethods(),
   ...createWorkflowMethods(editors),
+  ...CLIP_METHODS,
   ...ASSET_METHODS,
   ...CONNECTION_METHODS,
   ...COMFY_STATUS_METHODS,

@@ -48,7 +48,7 @@ export function checkPluginInstantiateParams(document: CanvasDocument, params: J
   };
 }
 
-async function instantiate(params: JsonObject, call: MethodCall) {
+export async function instantiatePlugin(params: JsonObject, call: MethodCall) {
   const { projectId, canvasId } = call.place;
   const { pluginInstantiate } = call.backend;
   if (!pluginInstantiate || !call.backend.projectOpen) {
@@ -110,7 +110,7 @@ export const PLUGIN_NODE_METHODS: readonly AgentMethod[] = [
         document: _,
         canvasUpdate: __,
         ...answer
-      }: JsonObject = { ...(await instantiate(params, call)) };
+      }: JsonObject = { ...(await instantiatePlugin(params, call)) };
       const { ledgerId, revision } = answer;
       const historyRef = `project-ledger:${ledgerId}`;
       const canonicalRevision = Number(revision);

@@ -158,18 +158,20 @@ export function isAssetSuggested(claim: ActionClaim): boolean {
 }
 
 export function isClipExported(claim: ActionClaim): boolean {
-  const { action, result, ledgerId } = claim;
+  const { action, params, result, ledgerId } = claim;
   const row = claim.ledger();
   const { assetId, nodeId, sha256 } = result;
   const asset = assetOf(claim, assetId);
   const provenance = objectOf(asset?.provenance);
+  // Made for this export, it could not be named before.
+  const timeline = sourcesIn(params).length > 0 ? result.sourceNodeId : action.nodeId;
   const probe = objectOf(result.probe);
   return (
     row?.action === 'asset.import.batch' &&
     asset !== undefined &&
     showsAsset(nodeOf(claim, nodeId), assetId) &&
-    isDerived(claim.document(), action.nodeId, nodeId) &&
-    result.sourceNodeId === action.nodeId &&
+    isDerived(claim.document(), timeline, nodeId) &&
+    result.sourceNodeId === timeline &&
     sameNumber(result.ledgerId, ledgerId) &&
     result.historyRef === action.surfaceHistoryRef &&
     isSameContent(placementOf(row, assetId, nodeId), result) &&

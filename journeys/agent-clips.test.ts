@@ -1,0 +1,93 @@
+// The agent cuts a film from the films on the canvas, and puts it beside them.
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import type { AssetImportItem } from '../config/contracts/asset-operations.ts';
+import type { CanvasNode } from '../config/contracts/canvas-document.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { applicationCanvas } from './canvas-page.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { until } from './until.ts';
+
+interface Told {
+  fromSec: number;
+  toSec: number;
+}
+
+const media = createTestMedia({ after });
+const endpoint = await startChatEndpoint();
+after(() => endpoint.close());
+const { page } = await applicationCanvas({ after });
+
+const nodes = () =>
+  page.evaluate(async () => {
+    const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
+    return document.nodes as CanvasNode[];
+  });
+const heard = (callId: string) => {
+  const answer = heardOf(endpoint, callId);
+  assert.ok(answer.ok, JSON.stringify(answer));
+  return JSON.parse(answer.result);
+};
+const timesIn = (callId: string) => heard(callId).clips.map(({ fromSec, toSec }: Told) => [fromSec, toSec]);
+
+test('three films become one with a title, and a cut is taken back', async () => {
+  const items = ['sea', 'fox', 'owl'].map((nodeId, index): AssetImportItem => {
+    const sourcePath = media.film(`${nodeId}.mp4`, { seconds: index + 1 });
+    return { kind: 'video', nodeId, sourcePath, position: { x: index * 400, y: 0 } };
+  });
+  await page.evaluate(async (given) => {
+    const { revision: expectedRevision } = await window.localBackend!.projectOpen!({ projectId: 'default' });
+    await window.localBackend!.projectImportAssets!({ projectId: 'default', items: given, expectedRevision });
+  }, items);
+  await chooseStandIn(page, endpoint);
+  await openChat(page);
+  const sourceNodeIds = ['sea', 'fox', 'owl'];
+  endpoint.play(
+    toolCall('plugin.instantiate', { pluginId: 'clip-studio', sourceNodeIds }, 'placed'),
+    toolCall('project.get', {}, 'read'),
+    { pieces: ['They lie on the timeline.'] },
+  );
+  await sayInChat(page, '把这三段视频剪成一条片子');
+  await seenInChat(page, 'They lie on the timeline.');
+  heard('placed');
+  assert.deepEqual(timesIn('read'), [
+    [0, 1],
+    [1, 3],
+    [3, 6],
+  ]);
+
+  const clipId = heard('read').clips[2].clipId;
+  const operations = [
+    { op: 'trim_clip', clipId, durationSec: 1 },
+    { op: 'add_text', text: 'Sea', atSec: 0, durationSec: 1 },
+  ];
+  endpoint.play(
+    toolCall('project.edit', { description: '剪短结尾，加上标题', operations }, 'cut'),
+    toolCall('project.export', {}, 'film'),
+    { pieces: ['The film is there.'] },
+  );
+  await sayInChat(page, '最后一段剪短到一秒，加上标题，然后导出成片');
+  await seenInChat(page, 'The film is there.');
+  heard('cut');
+  const film = heard('film');
+  const made = (await nodes()).find(({ id }) => id === film.nodeId)!;
+  assert.equal(made.type, 'video');
+  assert.equal(made.data.duration, 4);
+
+  // Its editor may be open meanwhile.
+  await page.locator('[data-action-ui-id="canvas.plugin-node.open-launcher"]').click();
+  const editor = await (await page.waitForSelector('.clip-editor iframe'))!.contentFrame();
+  const shown = () => editor.$$eval('tr', (rows) => rows.map(({ textContent }) => textContent?.trim()));
+  await until(async () => (await shown()).length > 3, 'the clips and the title');
+  endpoint.play(
+    toolCall('project.history', { action: 'undo' }, 'undone'),
+    toolCall('project.get', { view: 'clips' }, 'again'),
+    { pieces: ['It is as it was.'] },
+  );
+  await sayInChat(page, '撤销刚才的剪辑');
+  await seenInChat(page, 'It is as it was.');
+  heard('undone');
+  assert.deepEqual(timesIn('again'), timesIn('read'));
+  await until(async () => (await shown()).length === 3, 'the editor without the title');
+});

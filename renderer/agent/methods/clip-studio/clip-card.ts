@@ -1,0 +1,116 @@
+// The card of a clip editor, as the project has it: found by what a call names, and written in one step. An editor that is open
+// follows by itself; what its user has made there is stored first.
+import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { failure, failureOf } from '../../../../config/contracts/failure.ts';
+import { isNonEmptyText, type JsonObject } from '../../../../config/contracts/json-values.ts';
+import {
+  type ClipState,
+  defaultClipState,
+} from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { createJSONDelta } from '../../../../config/contracts/transfer/json-delta.ts';
+import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
+import { pluginStateHash, readPluginNodeState } from '../../../plugins/editing/plugin-node-state.ts';
+import { nodeMatchesPlugin } from '../../../plugins/plugin-identity.ts';
+import type { MethodCall, MethodResult } from '../agent-method.ts';
+import { openCanvas, requireUnlocked } from '../canvas-write.ts';
+import { withEditorProject } from './editor-project.ts';
+import { workingCopy } from './timeline.ts';
+
+export const CLIP_PLUGIN = 'plugin:clip-studio';
+const CLIPS = 'clip-studio';
+const SHORTEST_REFERENCE = 4;
+const ATTEMPTS = 12;
+const PAUSE_MS = 50;
+
+export interface ClipCard {
+  readonly document: CanvasDocument;
+  readonly nodeId: string;
+  readonly state: ClipState;
+  /** As it is stored. */
+  readonly held: JsonObject;
+}
+
+const isClipCard = (node: CanvasNode): boolean => nodeMatchesPlugin(node, CLIP_PLUGIN);
+export const hasClipCard = ({ nodes }: CanvasDocument): boolean => nodes.some(isClipCard);
+
+/** The only one, or the one that is named, also by the beginning of its id. */
+export function clipCardIn({ nodes }: CanvasDocument, surfaceNodeId: unknown): CanvasNode | undefined {
+  const cards = nodes.filter(isClipCard);
+  const begins = ({ id }: CanvasNode) =>
+    !isNonEmptyText(surfaceNodeId) ||
+    (surfaceNodeId.length >= SHORTEST_REFERENCE && id.startsWith(surfaceNodeId));
+  const exact = cards.find(({ id }) => id === surfaceNodeId);
+  const [only, ...others] = cards.filter(begins);
+  return exact ?? (others.length === 0 ? only : undefined);
+}
+
+export async function openClipCard({ surfaceNodeId }: JsonObject, call: MethodCall): Promise<ClipCard> {
+  const { document } = await openCanvas(call);
+  const node = clipCardIn(document, surfaceNodeId);
+  if (!node) {
+    throw hasClipCard(document)
+      ? failure('AMBIGUOUS_SURFACE', { text: 'Name one clip editor of this canvas by surfaceNodeId.' })
+      : failure('SURFACE_NOT_ATTACHED', {
+          text: 'This canvas has no clip editor. plugin.instantiate with pluginId "clip-studio" and the cards as sourceNodeIds makes one.',
+        });
+  }
+  const held = readPluginNodeState(node, CLIPS) ?? {};
+  return { document, nodeId: node.id, held, state: workingCopy({ ...defaultClipState(), ...held }) };
+}
+
+export interface ClipChange {
+  readonly summary: string;
+  readonly audit?: JsonObject;
+  /** Without a state nothing is written. */
+  readonly state?: ClipState;
+  readonly result: JsonObject;
+}
+
+export async function writeClipCard(
+  params: JsonObject,
+  call: MethodCall,
+  change: (card: ClipCard) => ClipChange | Promise<ClipChange>,
+): Promise<MethodResult> {
+  const { place, actionId, signal, backend, documentHash } = call;
+  const { projectId, canvasId } = place;
+  if (!backend.pluginStateBaseline || !backend.pluginCommitState) {
+    throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+  }
+  await flushPersistenceScope({ projectId });
+  for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
+    signal.throwIfAborted();
+    const card = await openClipCard(params, call);
+    requireUnlocked(card.document);
+    const { nodeId, held } = card;
+    const { state, result, summary, audit } = await change(card);
+    if (!state) return { data: result };
+    const where = { projectId, canvasId, pluginId: CLIPS, nodeId };
+    const baseline = await backend.pluginStateBaseline(where);
+    if (documentHash !== undefined && baseline.documentHash !== documentHash) {
+      throw failure('STALE_PROJECT_AUTHORITY');
+    }
+    if (baseline.pluginStateHash === (await pluginStateHash(held))) {
+      const next = withEditorProject(card.state, state, `${projectId}:${nodeId}`);
+      const operations = createJSONDelta(held, next);
+      const change = operations ? { stateDelta: { version: 1, operations } } : { state: next };
+      const answer = await backend.pluginCommitState({
+        ...where,
+        ...change,
+        baseline,
+        summary,
+        actionId,
+        audit,
+      });
+      if (answer.ok) {
+        const { revision, ledgerId } = answer;
+        const historyRef = `project-ledger:${ledgerId}`;
+        const proof = { projectId, revision, canonicalRevision: revision, ledgerId, historyRef };
+        return { data: { ...result, ...proof }, historyRef, canonicalRevision: revision };
+      }
+      const refused = failureOf(answer);
+      if (refused.code !== 'revision_conflict') throw failure(refused.code, refused.values);
+    }
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+  }
+  throw failure('CANVAS_BUSY');
+}

@@ -1,0 +1,102 @@
+// A timeline becomes a film of its own, on a card beside the editor's.
+
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { placeDerived } from '../../../../config/canvas-model/geometry/node-placement.ts';
+import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-sizing.ts';
+import { defaultNodeSize } from '../../../../config/canvas-model/kinds/kinds.ts';
+import { failure, failureOf } from '../../../../config/contracts/failure.ts';
+import {
+  isFiniteNumber,
+  type JsonObject,
+  listOf,
+  objectOf,
+  pick,
+} from '../../../../config/contracts/json-values.ts';
+import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
+import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
+import type { MethodCall, MethodResult } from '../agent-method.ts';
+import { requireUnlocked } from '../canvas-write.ts';
+import { instantiatePlugin } from '../plugin-nodes.ts';
+import { hasClipCard, openClipCard } from './clip-card.ts';
+import { exportDimensions } from './export-size.ts';
+
+const FPS = { least: 1, usual: 24, most: 60 };
+const ATTEMPTS = 12;
+const PAUSE_MS = 50;
+
+export async function exportClipTimeline(params: JsonObject, call: MethodCall): Promise<MethodResult> {
+  const { place, actionId, backend, signal } = call;
+  const { projectId, canvasId } = place;
+  if (!backend.clipExport || !backend.projectImportAsset) throw failure('CLIP_EXPORT_AUTHORITY_UNAVAILABLE');
+  await flushPersistenceScope({ projectId });
+  const { nodeId, state, document } = await openClipCard(await withTimeline(params, call), call);
+  requireUnlocked(document);
+  const models = await backend.projectReadModels?.({ projectId });
+  const assets: JsonObject = models?.assets ?? {};
+  const size = exportDimensions(params, state, ({ assetId }) => {
+    const asset = objectOf(assets[String(assetId)]);
+    const { width, height } = { ...objectOf(asset.metadata), ...pick(asset, ['width', 'height']) };
+    const isKnown = isFiniteNumber(width) && isFiniteNumber(height) && width > 0 && height > 0;
+    return isKnown ? { width, height } : undefined;
+  });
+  const fps = isFiniteNumber(params.fps)
+    ? Math.min(FPS.most, Math.max(FPS.least, Math.round(params.fps)))
+    : FPS.usual;
+  signal.throwIfAborted();
+  const made = await backend.clipExport({ projectId, canvasId, nodeId, format: 'mp4', ...size, fps });
+  signal.throwIfAborted();
+  const { outputPath, sha256, sourceCount, probe } = made;
+  const provenance = { producer: 'clip-studio', format: 'mp4', sha256, renderMode: 'ffmpeg', actionId };
+  const shape = { ...size, ...pick(probe as JsonObject, ['width', 'height']) };
+  const film = {
+    kind: 'video' as const,
+    assetId: `asset:agent-clip-export:${randomUUID()}`,
+    nodeId: `agent_clip_export_${randomUUID()}`,
+    sourcePath: outputPath,
+    sourceNodeId: nodeId,
+    forceCopy: true,
+    size: computeNodeSize(shape.width, shape.height) ?? defaultNodeSize('video'),
+    metadata: { ...shape, ...pick(probe, ['duration', 'codec']), provenance },
+  };
+  // The film has taken its time: others may write as long as they like.
+  for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
+    const now = await backend.projectOpen!({ projectId, canvasId });
+    const timeline = nodesById(now.document).get(nodeId);
+    if (!timeline) throw failure('CLIP_SURFACE_NODE_MISSING');
+    const position = placeDerived(now.document, timeline, film.size);
+    const basis = { projectId, canvasId, expectedRevision: now.revision };
+    const answer = await backend.projectImportAsset({ ...film, ...basis, position });
+    if (answer.ok) {
+      const { revision: canonicalRevision, ledgerId, artifactPath } = answer;
+      const historyRef = `project-ledger:${ledgerId}`;
+      const told = { assetId: answer.assetId, nodeId: answer.nodeId, sourceNodeId: nodeId, sha256 };
+      const proof = { projectId, canonicalRevision, ledgerId, historyRef };
+      const data = { ok: true, format: 'mp4', outputPath: artifactPath, size: made.size, sourceCount };
+      return {
+        data: { ...data, ...told, probe: { ...probe, ...shape }, ...proof },
+        historyRef,
+        canonicalRevision,
+      };
+    }
+    const refused = failureOf(answer);
+    if (refused.code !== 'revision_conflict') throw failure(refused.code, refused.values);
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+  }
+  throw failure('CLIP_EXPORT_REVISION_CONFLICT');
+}
+
+/** Where there is no timeline yet, the named cards become one. */
+async function withTimeline(
+  { surfaceNodeId, sourceNodeIds }: JsonObject,
+  call: MethodCall,
+): Promise<JsonObject> {
+  if (listOf(sourceNodeIds).length === 0) return { surfaceNodeId };
+  const { document } = await call.backend.projectOpen!(pick(call.place, ['projectId', 'canvasId']) as never);
+  if (surfaceNodeId !== undefined || hasClipCard(document)) {
+    throw failure('CLIP_EXPORT_SOURCE_SCOPE_CONFLICT', {
+      text: 'This canvas has a timeline: edit its sources first, and export it without sourceNodeIds.',
+    });
+  }
+  const { nodeId } = await instantiatePlugin({ pluginId: 'clip-studio', sourceNodeIds }, call);
+  return { surfaceNodeId: nodeId };
+}

@@ -1,0 +1,104 @@
+// The clip editor keeps a project of its own beside our timeline. What an agent changes there changes in both, and what only
+// the editor knows of a clip stays.
+import {
+  equalJson,
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+} from '../../../../config/contracts/json-values.ts';
+import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
+import {
+  BREVLO_SCHEMA,
+  clipsById,
+} from '../../../../config/contracts/plugins/clip-project/clip-state-from-project.ts';
+import type { ClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import {
+  editorCaption,
+  editorClip,
+  editorTrack,
+  frameOf,
+  typeOfKey,
+} from '../../../../config/contracts/plugins/clip-project/editor-records.ts';
+import {
+  brevloProjectFromState,
+  repairBrevloProject,
+} from '../../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
+import {
+  editorTracksOf,
+  trackKeysOf,
+} from '../../../../config/contracts/plugins/clip-project/track-identity.ts';
+import { allClips } from './timeline.ts';
+
+/** `key` names the card: "<project>:<node>". */
+export function withEditorProject(before: ClipState, after: ClipState, key: string): ClipState {
+  const given = isObject(before.brevloProject) ? before.brevloProject : brevloProjectFromState(before, key);
+  const known = new Map(
+    [...editorTracksOf(given).flatMap(({ clips }) => listOf(clips)), ...listOf(given.textClips)]
+      .filter(isObject)
+      .map((clip) => [clip.id, clip]),
+  );
+  const repaired = repairBrevloProject(withTracksOf(given, before, after), after, key);
+  const [old, now] = [clipsById(before), clipsById(after)];
+  const frame = frameOf(repaired);
+
+  const changed = (clip: JsonObject, make: typeof editorClip | typeof editorCaption): JsonObject => {
+    const { id, trackId } = clip;
+    const [editors, was, is] = [known.get(id), old.get(id), now.get(id)];
+    if (!editors || !was || !is || equalJson(was, is)) return clip;
+    const [from, to] = [make(was, trackId, frame), make(is, trackId, frame)];
+    const differing = Object.entries(to).filter(([name, value]) => !equalJson(from[name], value));
+    return { ...editors, ...Object.fromEntries(differing), trackId };
+  };
+  const transitions = listOf(after.transitions).filter(isObject);
+  const listed = new Set(
+    editorTracksOf(repaired).flatMap((track) => listOf(track.transitions).map((each) => objectOf(each).id)),
+  );
+  const tracks = editorTracksOf(repaired).map((track) => {
+    const clips = listOf(track.clips)
+      .filter(isObject)
+      .map((clip) => changed(clip, editorClip))
+      .sort((one, other) => finite(one.startTime) - finite(other.startTime));
+    const own = new Set(clips.map(({ id }) => id));
+    const ids = new Set(listOf(track.transitions).map((each) => objectOf(each).id));
+    const isOwn = ({ id, clipAId }: JsonObject) => ids.has(id) || (!listed.has(id) && own.has(clipAId));
+    return { ...track, clips, transitions: transitions.filter(isOwn) };
+  });
+  const brevloProject = {
+    ...repaired,
+    timeline: { ...objectOf(repaired.timeline), tracks },
+    textClips: listOf(repaired.textClips)
+      .filter(isObject)
+      .map((clip) => changed(clip, editorCaption)),
+  };
+  return {
+    ...after,
+    brevloProject,
+    brevloSchema: BREVLO_SCHEMA,
+    brevloUpdatedAt: Date.now(),
+    brevloTrackIds: trackKeysOf(brevloProject, after),
+  };
+}
+
+/** With the tracks that there are now, and without the clips that lie on another one: they are put there anew. */
+function withTracksOf(project: JsonObject, before: ClipState, after: ClipState): JsonObject {
+  const keys = trackKeysOf(project, before);
+  const places = new Map(allClips(after).map(({ clip, key }) => [clip.id, key]));
+  const isMoved = new Map(allClips(before).map(({ clip, key }) => [clip.id, places.get(clip.id) !== key]));
+  const stays = (clip: unknown) => !isMoved.get(objectOf(clip).id);
+  const isGone = ({ id }: JsonObject) => {
+    const key = keys[String(id)]!;
+    return Object.hasOwn(before.tracks, key) && !Object.hasOwn(after.tracks, key);
+  };
+  const added = Object.keys(after.tracks)
+    .filter((key) => !Object.hasOwn(before.tracks, key) && !Object.values(keys).includes(key))
+    .map((key) => editorTrack(key, typeOfKey(key), { name: objectOf(after.trackNames)[key] ?? key }));
+  const kept = editorTracksOf(project)
+    .filter((track) => !isGone(track))
+    .map((track) => ({ ...track, clips: listOf(track.clips).filter(stays) }));
+  return {
+    ...project,
+    timeline: { ...objectOf(project.timeline), tracks: [...kept, ...added] },
+    textClips: listOf(project.textClips).filter(stays),
+  };
+}

@@ -1,0 +1,129 @@
+// What an agent gets to know of a timeline: as much of it as it asks for, and what is wrong with it.
+import { isText, type JsonObject, listOf, objectOf, pick } from '../../../../config/contracts/json-values.ts';
+import {
+  captionText,
+  finiteTimelineNumber as finite,
+} from '../../../../config/contracts/media/clip-caption-presentation.ts';
+import type { ClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { clipTimelineSummary, rounded } from './edit-batch.ts';
+import { allClips, clipNamed, endOf, type FoundClip, isLocked } from './timeline.ts';
+
+/** Of the text of a list: what a model gets to read at once is bounded. */
+const MAX_LENGTH = 6000;
+const TOLD = ['title', 'speed', 'cropStart', 'cropEnd', 'volume', 'subtitle'] as const;
+const DETAILS = ['mediaId', 'subtitleStyle', 'layerTransform', 'effects', 'keyframes', 'reverse'] as const;
+const SHORTEST = 0.1;
+/** Seconds that nobody sees. */
+const SLACK = 0.02;
+
+export function timelineView(
+  state: ClipState,
+  { view = 'full', trackId, clipId, fromSec, toSec }: JsonObject,
+) {
+  const key = isText(trackId) ? trackId.toLowerCase() : undefined;
+  const named = clipId === undefined ? undefined : clipNamed(state, clipId)?.clip;
+  const [from, to] = [finite(fromSec), finite(toSec, Number.POSITIVE_INFINITY)];
+  const isAsked = ({ key: own, clip }: FoundClip) =>
+    (key === undefined || own === key) &&
+    (clipId === undefined || clip === named) &&
+    finite(clip.startTime) <= to &&
+    endOf(clip) >= from;
+  const clips = view === 'summary' || view === 'tracks' ? [] : allClips(state).filter(isAsked);
+  const tracks = Object.entries(state.tracks).map(([track, own]) => ({
+    trackId: track,
+    name: objectOf(state.trackNames)[track],
+    locked: isLocked(state, track),
+    clipCount: own.length,
+  }));
+  const isWhole = view === 'full';
+  const shown = fitting(clips.map(told(clipId)));
+  return {
+    summary: clipTimelineSummary(state),
+    ...(view !== 'clips' && { tracks }),
+    ...(view !== 'summary' && view !== 'tracks' && { clips: shown }),
+    ...(clips.length > shown.length && {
+      omittedClips: clips.length - shown.length,
+      instruction: 'Read the others by trackId, fromSec and toSec.',
+    }),
+    ...(isWhole && {
+      transitions: state.transitions,
+      markers: state.markers,
+      media: fitting(
+        state.mediaLibrary.map((media) => pick(media, ['id', 'assetId', 'name', 'type', 'duration'])),
+        MAX_LENGTH / 2,
+      ),
+    }),
+  };
+}
+
+function fitting(list: readonly JsonObject[], most = MAX_LENGTH): JsonObject[] {
+  let length = 0;
+  return list.filter((each) => {
+    length += JSON.stringify(each).length;
+    return length <= most;
+  });
+}
+
+/** One that is asked for by its name is told whole. */
+const told =
+  (clipId: unknown) =>
+  ({ key, clip }: FoundClip): JsonObject => ({
+    clipId: clip.id,
+    trackId: key,
+    fromSec: rounded(finite(clip.startTime)),
+    toSec: rounded(endOf(clip)),
+    ...pick(clip, clipId === undefined ? TOLD : [...TOLD, ...DETAILS]),
+  });
+
+/** What a clip shows or sounds like: its file. Captions have none. */
+export function clipMediaInputs(state: ClipState): string[] {
+  const inputs = allClips(state).map(({ clip }) => inputOf(state, clip));
+  return [...new Set(inputs.filter((input) => input !== undefined))];
+}
+
+function inputOf({ mediaLibrary }: ClipState, { mediaId, videoUrl, audioUrl }: JsonObject) {
+  const { assetId, path } = objectOf(mediaLibrary.find(({ id }) => id === mediaId));
+  const isAsset = isText(assetId) && assetId.startsWith('asset:');
+  return [isAsset ? assetId : undefined, path, assetId, videoUrl, audioUrl].find(
+    (each): each is string => isText(each) && each.trim() !== '',
+  );
+}
+
+export function timelineDiagnostics(state: ClipState, unreadable: ReadonlySet<string>): JsonObject[] {
+  const found: JsonObject[] = [];
+  const pictures = Object.entries(state.tracks).filter(([key]) => !key.startsWith('t'));
+  const end = Math.max(0, ...pictures.flatMap(([, clips]) => clips.map(endOf)));
+  for (const [trackId, clips] of Object.entries(state.tracks)) {
+    const isCaptions = trackId.startsWith('t');
+    if (clips.length === 0) found.push({ kind: 'empty_track', trackId });
+    const ordered = clips.toSorted((one, other) => finite(one.startTime) - finite(other.startTime));
+    let last = 0;
+    let before: JsonObject | undefined;
+    for (const clip of ordered) {
+      const start = finite(clip.startTime);
+      const place = { trackId, clipId: clip.id, atSec: rounded(start) };
+      if (start > last + SLACK && trackId.startsWith('v')) {
+        found.push({ kind: 'gap', ...place, atSec: rounded(last), durationSec: rounded(start - last) });
+      }
+      if (before && start < last - SLACK) {
+        found.push({ kind: isCaptions ? 'caption_conflict' : 'overlap', ...place, otherClipId: before.id });
+      }
+      if (finite(clip.duration) < SHORTEST) found.push({ kind: 'tiny_clip', ...place });
+      if (isCaptions && endOf(clip) > end + SLACK) found.push({ kind: 'caption_out_of_range', ...place });
+      const input = isCaptions || clip.graphic ? '' : inputOf(state, clip);
+      if (input === undefined || unreadable.has(input)) found.push({ kind: 'missing_media', ...place });
+      if (isCaptions && captionText(clip) === '') found.push({ kind: 'empty_caption', ...place });
+      if (endOf(clip) >= last) before = clip;
+      last = Math.max(last, endOf(clip));
+    }
+  }
+  return found;
+}
+
+export const unreadableOf = (observations: unknown): ReadonlySet<string> =>
+  new Set(
+    listOf(observations)
+      .map(objectOf)
+      .filter(({ readable }) => readable === false)
+      .map(({ input }) => String(input)),
+  );
