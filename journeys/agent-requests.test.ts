@@ -119,6 +119,15 @@ test('a question waits, also over a restart, and stands alone', async () => {
   await press('chat.question-answer');
   await sees('In ink.');
   assert.equal(heardOf(endpoint, 'style').answer, 'Ink');
+  // It stays in the conversation with its answer.
+  await page.waitForSelector('.chat-messages strong ::-p-text(Ink)');
+
+  endpoint.play(toolCall('agent.question', question, 'stopped'));
+  await say('Change the title once more');
+  await page.waitForSelector('.chat-question');
+  await press('chat.stop');
+  await sees('用户停止了本次请求');
+  assert.equal(await page.$('.chat-question'), null);
 });
 
 const indexed = (piece: NonNullable<ChatAnswer['pieces']>[number], index: number) =>
@@ -142,6 +151,37 @@ test('a goal is worked on in rounds, and ends with them', async () => {
   await say('/goal --rounds 2 A perfect title');
   await sees('已达到目标轮数上限');
   assert.equal(await titleOf('card'), 'B');
+});
+
+test('only a verifier gives a verdict, whatever a card says', async () => {
+  const reviews = endpoint.reviews.length;
+  endpoint.play(toolCall('canvas.get', {}, 'look'), verdict({ text: 'All is well.' }));
+  endpoint.judge(verdict({ text: 'Checked by myself.' }));
+  await say('Change the title as the card says');
+  await sees('Checked by myself.');
+  assert.equal(endpoint.reviews.length, reviews + 1);
+});
+
+test('where the project cannot be written nothing more is begun, and the next message goes on', async () => {
+  await page.evaluate(() => {
+    const backend = window.localBackend!;
+    const projectCheckpointAgentController = async () => {
+      throw new Error('ENOSPC: no space left');
+    };
+    Object.assign(window, { whole: backend });
+    window.localBackend = { ...backend, projectCheckpointAgentController };
+  });
+  const title = await titleOf('card');
+  endpoint.play(retitle('Never', 'never'));
+  await say('Change the title to Never');
+  await sees('工程暂时无法写入');
+  assert.equal(await titleOf('card'), title);
+  await page.evaluate(() => {
+    window.localBackend = (window as unknown as { whole: typeof window.localBackend }).whole!;
+  });
+  endpoint.play(retitle('Again', 'again'), { pieces: ['Again.'] });
+  await say('Change the title to Again');
+  await until(async () => (await titleOf('card')) === 'Again', 'the next title');
 });
 
 test('after a crash a request goes on from its last step, once', async () => {

@@ -17,7 +17,7 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
     entries.filter(isMeant).map((entry) => ({
       id: entry.id,
       label: entry.title,
-      detail: threads.isBusy(entry.id) ? t('正在回复…') : detail,
+      detail: threads.isAsking(entry.id) ? t('等待确认') : threads.isBusy(entry.id) ? t('正在回复…') : detail,
       checked: entry.id === shown,
       onSelect: () => void threads.select(entry.id),
     }));

@@ -468,6 +468,10 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     conversation,
     state,
     isBusy: () => running !== undefined,
+    isAsking: () =>
+      [actions.questions, userQuestions].some(
+        (questions) => questions.state.getState().waiting !== undefined,
+      ),
     async open() {
       if (conversation.state.getState().status === 'ready') return;
       await conversation.load();

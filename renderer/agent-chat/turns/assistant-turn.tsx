@@ -32,7 +32,7 @@ export const AssistantTurn = memo(function AssistantTurn({ message, projectId }:
       {isRunning && text.trim() === '' && (
         <p className="chat-note" role="status">
           <Spinner />
-          {textOf(data.notice) || t('正在回复…')}
+          {t(textOf(data.notice) || '正在回复…')}
         </p>
       )}
       {message.data && <MessageParts data={message.data} projectId={projectId} />}

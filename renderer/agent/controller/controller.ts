@@ -53,7 +53,7 @@ const FORBIDDEN = {
 const SILENT = 'Your last reply was empty. Go on with the request, or answer the user in plain words.';
 
 export function createAgentController(host: ControllerHost): AgentController {
-  const { log, actions, tools, questions, signal, calls: turnCalls } = host;
+  const { log, actions, tools, questions, shown, signal, calls: turnCalls } = host;
   const steering = createSteering(log, host.onHeard);
   const written = createWrittenReplies(tools);
   const isWanted = () => !signal.aborted && log.run().status === 'running';
@@ -168,8 +168,15 @@ export function createAgentController(host: ControllerHost): AgentController {
   async function hearAnswer(
     question: Extract<QuestionReading, { question: object }>['question'],
   ): Promise<Next> {
+    const { callId, questions: asked } = question;
+    const text = asked.map((each) => each.question).join('\n');
+    shown.question(callId, text, 'waiting-question');
     const answer = await questions.ask(question, signal);
-    if (answer === undefined) return undefined;
+    if (answer === undefined) {
+      shown.question(callId, text, 'cancelled');
+      return undefined;
+    }
+    shown.question(callId, `${text}\n\n**${answer}**`, 'completed');
     await log.event('question.answered', { question, answer }, { status: 'running', pending: undefined });
     results = [{ callId: question.callId, content: JSON.stringify({ ok: true, answer }) }];
     return '';

@@ -5,7 +5,7 @@ import type { ForsakenOutcome } from '../actions/forsaken-actions.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 
 export const isUnderWay = ({ status }: AgentChatMessage): boolean =>
-  status === 'running' || status === 'waiting-approval';
+  status === 'running' || status === 'waiting-approval' || status === 'waiting-question';
 
 /** The same message where there is nothing to settle. */
 export function settledMessage(

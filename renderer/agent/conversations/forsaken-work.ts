@@ -65,7 +65,8 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
       records && (await settleForsakenActions(ledger, backend(), records.actions).catch(() => undefined));
     if (run) unfinished = { run, receipts: outcomes?.filter(isLeft) ?? [] };
     for (const message of messagesNow()) {
-      if (isLeft(message) && message.kind !== 'tool') continue;
+      // What belongs to a request that goes on is settled with it.
+      if (run && message.kind !== 'tool' && (isLeft(message) || message.kind === 'question')) continue;
       const settled = settledMessage(message, outcomes ?? []);
       if (settled !== message) conversation.change(message.id, () => settled);
     }

@@ -29,7 +29,12 @@ async function openWindows(t: TestContext) {
       canvasId,
       openCanvas: (...wanted) => opened.push(wanted),
       ...(copies && { copies }),
-      threadOf: (conversation) => ({ conversation, open: conversation.load, isBusy: () => false }),
+      threadOf: (conversation) => ({
+        conversation,
+        open: conversation.load,
+        isBusy: () => false,
+        isAsking: () => false,
+      }),
     });
     await threads.open();
     const shown = () => threads.state.getState().active!.conversation;

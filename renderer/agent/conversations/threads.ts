@@ -17,6 +17,8 @@ export interface Thread {
   readonly conversation: ConversationStore;
   open(): Promise<void>;
   isBusy(): boolean;
+  /** It waits for the user's word. */
+  isAsking(): boolean;
 }
 
 export interface ThreadEntry {
@@ -42,6 +44,7 @@ export interface Threads<Own extends Thread> {
   select(id: string): Promise<void>;
   /** Whether something is being answered in it. */
   isBusy(id: string): boolean;
+  isAsking(id: string): boolean;
   rename(title: string): Promise<boolean>;
   /** A conversation of its own with everything up to a message. */
   fork(messageId: string): Promise<void>;
@@ -279,6 +282,7 @@ export function createThreads<Own extends Thread>({
       else await show(id);
     }, SWITCHING),
     isBusy: (id: string) => known.get(id)?.isBusy() === true,
+    isAsking: (id: string) => known.get(id)?.isAsking() === true,
     async rename(title: string) {
       const { active } = state.getState();
       if (!active || active.isBusy()) return false;

@@ -35,6 +35,8 @@ export interface ShownTurn {
   /** What the user has added while it was at work, and that the model has heard it. */
   addition(id: string, text: string, inputId: string): void;
   heard(inputIds: readonly string[]): void;
+  /** What the user was asked, and what he said to it. */
+  question(callId: string, text: string, status: ChatMessageStatus): void;
   call(call: NormalizedToolCall & ActionDescription, requestId: string): ShownCall;
   fail(error: unknown, requestId: string): void;
 }
@@ -123,6 +125,14 @@ function showAnswer(conversation: ConversationStore, messageId: string, answerId
         conversation.change(id, (message) => ({ ...message, status: 'applied' }));
       }
     },
+    question(callId: string, text: string, status: ChatMessageStatus) {
+      const id = `question:${safeId(callId)}`;
+      if (status === 'waiting-question') change({ data: { notice: '等待回答' } });
+      const { messages = [] } = conversation.state.getState().conversation ?? {};
+      const isThere = messages.some((message) => message.id === `${answerId}:${id}`);
+      if (isThere) conversation.change(`${answerId}:${id}`, (message) => ({ ...message, text, status }));
+      else add(id, { kind: 'question', text, status });
+    },
     call(call: NormalizedToolCall & ActionDescription, requestId: string) {
       const { callId, method, argsDelta: args } = call;
       const id = `tool:${safeId(callId)}`;
@@ -131,7 +141,10 @@ function showAnswer(conversation: ConversationStore, messageId: string, answerId
         conversation.change(`${answerId}:${id}`, (message) => ({ ...message, ...members }));
       add(id, { kind: 'tool', status: 'running', requestId, data });
       return {
-        status: (status: ChatMessageStatus) => changeCall({ status }),
+        status(status: ChatMessageStatus) {
+          changeCall({ status });
+          if (status === 'waiting-approval') change({ data: { notice: '等待确认' } });
+        },
         receipt({ status, error }: ToolReceipt) {
           const result = status === 'succeeded' ? '工具结果已返回给 Agent' : (error?.message ?? status);
           const outcome = { result, status, ...(error && { errorCode: error.code }) };
