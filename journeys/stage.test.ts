@@ -1,44 +1,196 @@
 // The 3D stage: set, played, photographed and filmed as a person does it.
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { copyFileSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { Answer } from '../server/test-server.ts';
-import { openBrowserSetup } from './browser-setup.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { until } from './until.ts';
 
 const projectId = 'default';
 const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const stage = (id: string) => action(`canvas.director-stage.${id}`);
-const shoot = (page: Page, name: string) =>
-  process.env.SHOTS ? page.screenshot({ path: `${process.env.SHOTS}/${name}.png` }) : undefined;
-const statusOf = (page: Page) =>
-  page.$eval('.stage-tabs [role="status"]', ({ textContent }) => textContent ?? '');
-const told = (page: Page, text: RegExp) =>
-  until(
-    async () => text.test(await statusOf(page)),
-    String(text),
-    () => statusOf(page),
-  );
+const FIGURE = 'actor-main';
+const MOMENT_MS = 100;
 
-test('a scene is set, taken back, and there again', async (context) => {
-  const setup = await openBrowserSetup();
-  context.after(() => setup.close());
-  const ask = (path: string, body?: object) => setup.request(path, body) as Promise<Answer>;
-  const scene = async (): Promise<Answer> => {
-    const { document } = await ask(`/api/projects/${projectId}`);
-    return document.nodes.find(({ data }: Answer) => data.pluginId === '3d-director-stage').data
-      .legacyPluginState;
-  };
-  const page = await setup.open();
-  page.on('console', (message) => console.error('PAGE', message.text()));
+let setup: BrowserSetup;
+let page: Page;
+before(async () => {
+  setup = await openBrowserSetup();
+  page = await setup.open();
   await page.locator(action('canvas.add-node-menu')).click();
   await page.locator(action('canvas.add.plugin:3d-director-stage')).click();
-  await page.locator(action('canvas.plugin-node.open-launcher')).click();
-  await told(page, /Three\/WebGL/);
-  await new Promise((resolve) => setTimeout(resolve, 1500));
-  await shoot(page, 'stage');
+  await openStage(page);
+});
+after(() => setup.close());
+
+const ask = (path: string, body?: object) => setup.request(path, body) as Promise<Answer>;
+const card = async (): Promise<Answer> => {
+  const { document } = await ask(`/api/projects/${projectId}`);
+  return document.nodes.find(({ data }: Answer) => data.pluginId === '3d-director-stage');
+};
+const scene = async (): Promise<Answer> => (await card()).data.legacyPluginState;
+const figure = async () => (await scene()).actors.find(({ id }: Answer) => id === FIGURE);
+
+const shoot = (name: string, from = page) =>
+  process.env.SHOTS ? from.screenshot({ path: `${process.env.SHOTS}/${name}.png` }) : undefined;
+const statusOf = (from: Page) =>
+  from.$eval('.stage-tabs [role="status"]', ({ textContent }) => textContent ?? '');
+const told = (text: RegExp, from = page) =>
+  until(
+    async () => text.test(await statusOf(from)),
+    String(text),
+    () => statusOf(from),
+  );
+
+async function openStage(from: Page): Promise<void> {
+  await until(async () => {
+    const launcher = await from.$(action('canvas.plugin-node.open-launcher'));
+    if (!launcher) await from.keyboard.press('f');
+    return launcher;
+  }, 'the card of the stage');
+  await from.locator(action('canvas.plugin-node.open-launcher')).click();
+  await told(/Three\/WebGL/, from);
+}
+
+/** Where the screen shows something of the stage. */
+async function seen(id: string): Promise<{ left: number; top: number; width: number; height: number }> {
+  return until(async () => {
+    const found = await page.$eval(
+      '.stage-viewport canvas',
+      (canvas, wanted) => {
+        const { entities = [] } = JSON.parse(canvas.dataset.directorVisibilityDiagnostics ?? '{}');
+        const entity = entities.find((each: { id: string }) => each.id === wanted);
+        const { left, top } = canvas.getBoundingClientRect();
+        return entity && { ...entity, left: left + entity.left, top: top + entity.top };
+      },
+      id,
+    );
+    return found?.width > 0 && found;
+  }, `${id} in sight`);
+}
+
+async function dragFigure(by: number): Promise<void> {
+  await page.click(`[data-scene-entity="${FIGURE}"]`);
+  await page.click(stage('gizmo.translate'));
+  await sleep(300);
+  const { left, top, width, height } = await seen(FIGURE);
+  const [x, y] = [left + width / 2, top + height * 0.97];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + by / 2, y, { steps: 4 });
+  await page.mouse.move(x + by, y, { steps: 4 });
+  await shoot('stage-drag');
+  await page.mouse.up();
+}
+
+test('what is set and dragged on the stage is stored while other cards move, and taken back', async () => {
+  let isMoving = true;
+  const note = { id: 'note', type: 'text', position: { x: 900, y: 0 }, data: { title: '', text: 'note' } };
+  assert.ok((await setup.edit('/api/canvas/add-node', { node: note })).ok);
+  const moving = (async () => {
+    for (let y = 0; isMoving; y += 1) {
+      await setup.edit('/api/canvas/update-node', { nodeId: 'note', patch: { position: { x: 900, y } } });
+      await sleep(MOMENT_MS);
+    }
+  })();
   await page.click(stage('add-prop'));
-  await told(page, /添加道具完成/);
-  await shoot(page, 'stage-prop');
-  assert.equal((await scene()).props.length, 1);
+  await told(/添加道具完成/);
+  await page.click(stage('add-character'));
+  await told(/添加角色完成/);
+  await dragFigure(60);
+  await told(/视口变换完成/);
+  const { position: dragged } = await figure();
+  assert.notDeepEqual(dragged, [0, 0, 0]);
+  await page.click(stage('undo'));
+  await told(/撤销完成/);
+  assert.deepEqual((await figure()).position, [0, 0, 0]);
+  await page.click(stage('redo'));
+  await told(/重做完成/);
+  isMoving = false;
+  await moving;
+  const { actors, props } = await scene();
+  assert.deepEqual([actors.length, props.length, (await figure()).position], [2, 1, dragged]);
+  await page.reload();
+  await openStage(page);
+  assert.equal(await page.$eval('.stage', (element) => element.getAttribute('data-scene-object-count')), '3');
+});
+
+test('a camera path is played and becomes a film, and a picture is taken once', async () => {
+  await page.click(stage('add-path'));
+  await told(/添加镜头路径完成/);
+  await page.click(stage('view.camera'));
+  await page.click(stage('play'));
+  await sleep(1500);
+  await shoot('stage-play');
+  await page.click(stage('export'));
+  await told(/MP4 导出完成|UNAVAILABLE|failed|失败/);
+  const [, seconds] = /· ([\d.]+)s/.exec(await statusOf(page)) ?? [];
+  assert.ok(Math.abs(Number(seconds) - 4) <= 0.3, await statusOf(page));
+  const files = readdirSync(setup.projectsRoot, { recursive: true }).map(String);
+  assert.equal(files.filter((name) => name.endsWith('.mp4')).length, 1, files.join('\n'));
+
+  // Both presses come before the page can do anything else.
+  const statuses = await page.evaluate(async (selector) => {
+    const seenTexts: string[] = [];
+    const status = document.querySelector('.stage-tabs [role="status"]')!;
+    new MutationObserver(() => seenTexts.push(status.textContent ?? '')).observe(status, {
+      childList: true,
+      characterData: true,
+      subtree: true,
+    });
+    const button = document.querySelector<HTMLElement>(selector)!;
+    button.click();
+    button.click();
+    while (!seenTexts.some((text) => text.includes('真实快照完成')))
+      await new Promise((next) => setTimeout(next, 50));
+    return seenTexts;
+  }, stage('export-picture'));
+  assert.ok(
+    statuses.some((text) => text.startsWith('busy')),
+    statuses.join(' | '),
+  );
+  const pictures = readdirSync(setup.projectsRoot, { recursive: true }).map(String);
+  assert.equal(pictures.filter((name) => /director-.*\.jpg$/.test(name)).length, 1);
+});
+
+test('a scene that a program wrote shows what is sound in it, and the check names the rest', async () => {
+  const parts = Array.from({ length: 15 }, (_, index) => ({
+    id: `step_${index}`,
+    primitive: 'box',
+    dimensions: [0.4, 0.1, 0.3],
+    material: { color: '#22c55e' },
+    transform: { position: [0, index * 0.12, -index * 0.1] },
+  }));
+  const stairs = { id: 'stairs', label: 'Stairs', position: [-1.4, 0, 0], parts };
+  const changed = await setup.edit('/api/canvas/update-node', ({ nodes }) => {
+    const { id, data } = nodes.find(({ data: each }) => each.pluginId === '3d-director-stage')!;
+    const before = data.legacyPluginState as Answer;
+    const walk = { id: 'walk', pathId: 'motion-walk', start: 0, duration: 4000, enabled: true };
+    const legacyPluginState = {
+      ...before,
+      codeModels: [stairs],
+      camPaths: [{ id: 'short', label: 'Short', points: [{ position: [0, 1, 2] }], duration: 1000 }],
+      camTimeline: { tracks: [{ id: 'steps', kind: 'anim', targetId: FIGURE, clips: [walk] }] },
+      characterGroups: [{ id: 'pair', memberIds: [FIGURE, 'nobody'] }],
+    };
+    return { nodeId: id, patch: { data: { ...data, legacyPluginState } } };
+  });
+  assert.ok(changed.ok, JSON.stringify(changed));
+  await page.waitForSelector('[data-scene-entity="stairs"]');
+  await page.click(stage('view.director'));
+  await page.click(stage('play'));
+  await sleep(700);
+  await shoot('stage-walk');
+  await page.click(stage('diagnose'));
+  await told(/发现 \d+ 个问题/);
+  await page.click(stage('capture-models'));
+  await told(/七视图接触表完成 · 1 组/);
+  const sheets = readdirSync(setup.projectsRoot, { recursive: true }).map(String);
+  const sheet = sheets.find((name) => /capture-.*-grid\.jpg$/.test(name));
+  assert.ok(sheet);
+  if (process.env.SHOTS)
+    copyFileSync(join(setup.projectsRoot, sheet), `${process.env.SHOTS}/stage-sheet.jpg`);
 });

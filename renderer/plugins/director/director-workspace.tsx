@@ -46,7 +46,7 @@ export function DirectorWorkspace({ editor, canvasRef, viewport, readOnly }: Dir
   };
   const addCharacter = () => {
     const id = newId('actor');
-    const position = { x: scene.actors.length * 0.9, y: 0, z: 0 };
+    const position = { x: scene.actors.length * -0.9, y: 0, z: 0 };
     void add([{ type: 'add_character', id, position }], id, '添加角色');
   };
   const addProp = () => {

@@ -17,6 +17,7 @@ interface Recording {
 }
 
 const FPS = 25;
+const FRAME_MS = 1000 / FPS;
 const MARGIN_MS = 160;
 const CHUNK_MS = 100;
 const SHOWN_DIGITS = 12;
@@ -39,7 +40,7 @@ export async function recordStage({
   const finalize = backend?.directorFinalizeRendered;
   if (!finalize) throw failure('stage_film_without_server');
   prepare();
-  const blob = await record(canvas, lengthMs, play, viewport.drawNow);
+  const blob = await record(canvas, lengthMs, play, viewport.keepDrawn);
   if (blob.size === 0) throw failure('stage_recording_empty');
   const { projectId, canvasId, nodeId } = place;
   const stored = objectOf(await finalize({ projectId, canvasId, nodeId, requestId: randomUUID(), blob }));
@@ -54,7 +55,7 @@ async function record(
   canvas: HTMLCanvasElement,
   lengthMs: number,
   play: () => void,
-  drawNow: () => void,
+  keepDrawn: (everyMs: number) => void,
 ): Promise<Blob> {
   const stream = canvas.captureStream(FPS);
   const type = ['video/webm;codecs=vp9', 'video/webm'].find((each) => MediaRecorder.isTypeSupported(each));
@@ -72,8 +73,8 @@ async function record(
     ended.reject(error);
   };
   ended.promise.catch(() => {});
-  // A stage on which nothing moves is drawn all the same: the recorder takes only what is new.
-  const drawing = setInterval(drawNow, 1000 / FPS);
+  // The recorder takes only what is new.
+  const drawing = setInterval(keepDrawn, FRAME_MS, FRAME_MS);
   try {
     recorder.start(CHUNK_MS);
     await begun.promise;
