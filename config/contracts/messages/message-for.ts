@@ -10,6 +10,7 @@ import { CANVAS_CHANGE_MESSAGES } from './canvas-changes.ts';
 import { CANVAS_CHECK_MESSAGES } from './canvas-checks.ts';
 import { CANVAS_SAVING_MESSAGES } from './canvas-saving.ts';
 import { CARD_MESSAGES } from './cards.ts';
+import { CATALOG_PAGE_MESSAGES } from './catalog-pages.ts';
 import { CLIP_EXPORT_MESSAGES } from './clip-export.ts';
 import { CLIP_MESSAGES } from './clips.ts';
 import { COMFY_MESSAGES } from './comfy.ts';
@@ -53,6 +54,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   CANVAS_CHECK_MESSAGES,
   CANVAS_SAVING_MESSAGES,
   CARD_MESSAGES,
+  CATALOG_PAGE_MESSAGES,
   CLIP_EXPORT_MESSAGES,
   COMFY_MESSAGES,
   COMFY_RUN_MESSAGES,

@@ -52,7 +52,7 @@ function normalisedPatch(patch: AssetMetadataPatch): AssetMetadataPatch | undefi
     tags.length <= LIMITS.tags &&
     tags.every((tag) => tag.length <= LIMITS.tag);
   if (!isValid) return undefined;
-  const { provenance, coverCollage, classification } = patch;
+  const { provenance, coverCollage, classification, attachments } = patch;
   return {
     label,
     description,
@@ -61,5 +61,6 @@ function normalisedPatch(patch: AssetMetadataPatch): AssetMetadataPatch | undefi
     ...(provenance && { provenance }),
     ...(coverCollage && { coverCollage }),
     ...(classification && { classification }),
+    ...(attachments && { attachments }),
   };
 }

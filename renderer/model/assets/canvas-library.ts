@@ -4,7 +4,7 @@ import {
   nodeBoxSize,
   nodePosition,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
-import type { CanvasDocument, Size } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, Point, Size } from '../../../config/contracts/canvas-document.ts';
 import { thrown } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { type ImportOutcome, importEach } from '../importing/import-batches.ts';
@@ -29,20 +29,24 @@ export async function deleteCanvasAsset(canvas: StoredCanvas, assetId: string): 
   if (!answer.ok) throw thrown(answer);
 }
 
-/** Below what stands there. */
+/** Below what stands there, where nothing lies yet. */
+export function placeBelow(document: CanvasDocument): Point {
+  const mode = canvasModeOf(document);
+  const places = document.nodes.map((node) => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) }));
+  if (places.length === 0) return { x: GAP, y: GAP };
+  return {
+    x: Math.min(...places.map(({ x }) => x)),
+    y: Math.max(...places.map(({ y, height }) => y + height)) + GAP,
+  };
+}
+
 export async function importToCanvas(
   canvas: StoredCanvas,
   files: readonly File[],
   media?: readonly (Size | undefined)[],
 ): Promise<ImportOutcome> {
   const { authority, projectId, canvasId, document } = canvas;
-  const mode = canvasModeOf(document);
-  const places = document.nodes.map((node) => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) }));
-  const start = {
-    x: Math.min(...places.map(({ x }) => x), Number.MAX_SAFE_INTEGER),
-    y: Math.max(...places.map(({ y, height }) => y + height)) + GAP,
-  };
-  const placed = filesAt(files, places.length > 0 ? start : { x: GAP, y: GAP }, Date.now(), media);
+  const placed = filesAt(files, placeBelow(document), Date.now(), media);
   let { revision } = canvas;
   return importEach(placed, async (batch) => {
     const answer = await onNewestRevision(authority, projectId, revision, (expectedRevision) =>

@@ -1,5 +1,6 @@
 import type { ShellView } from '../layout/views.ts';
 import type { Workspace } from '../workspace.ts';
+import { AssetCenter } from './assets/asset-center.tsx';
 import { ProjectLibrary } from './projects/project-library.tsx';
 
 export interface SourceCatalogPagesProps {
@@ -11,5 +12,6 @@ export interface SourceCatalogPagesProps {
 /** The pages of what lies outside the canvas. */
 export function SourceCatalogPages({ view, workspace, onOpenProject }: SourceCatalogPagesProps) {
   if (view === 'projects') return <ProjectLibrary workspace={workspace} onOpenProject={onOpenProject} />;
+  if (view === 'assets') return <AssetCenter workspace={workspace} />;
   return null;
 }

@@ -1,31 +1,51 @@
-import { Clapperboard, type LucideIcon } from 'lucide-react';
+import { Clapperboard, Images, type LucideIcon } from 'lucide-react';
+import { type KeyboardEvent, useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { rovingTarget } from '../../ui/surfaces/roving.ts';
 import { openShellView } from '../layout/use-shell-view.ts';
 import type { ShellView } from '../layout/views.ts';
 
 const PAGES: readonly { view: ShellView; label: string; icon: LucideIcon }[] = [
   { view: 'projects', label: '项目库', icon: Clapperboard },
+  { view: 'assets', label: '资产中心', icon: Images },
 ];
 
-/** The ways to what lies outside the canvas. */
+/** The ways to what lies outside the canvas: for the Tab key one stop, in which the arrow keys go on. */
 export function SidebarPages({ view, isRail = false }: { view: ShellView; isRail?: boolean }) {
   const t = useTranslate();
-  const buttons = PAGES.map(({ view: target, label, icon }) => {
-    const shared = {
-      icon,
-      actionId: `shell.sidebar.${target}`,
-      'aria-current': target === view ? ('page' as const) : undefined,
-      onClick: () => openShellView(target),
-    };
-    return isRail ? (
-      <IconButton key={target} label={label} tooltipSide="right" {...shared} />
-    ) : (
-      <Button key={target} size="s" look="quiet" {...shared}>
-        {t(label)}
-      </Button>
-    );
-  });
-  return isRail ? buttons : <nav className="sidebar-pages">{buttons}</nav>;
+  const [stop, setStop] = useState(0);
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const target = rovingTarget(event.key, stop, PAGES.length);
+    if (target === undefined) return;
+    event.preventDefault();
+    event.currentTarget.querySelectorAll('button')[target]?.focus();
+  };
+  return (
+    <nav
+      className="sidebar-pages"
+      aria-label={t('其他页面')}
+      data-rail={isRail || undefined}
+      onKeyDown={onKeyDown}
+    >
+      {PAGES.map(({ view: target, label, icon }, index) => {
+        const shared = {
+          icon,
+          actionId: `shell.sidebar.${target}`,
+          tabIndex: index === stop ? 0 : -1,
+          'aria-current': target === view ? ('page' as const) : undefined,
+          onFocus: () => setStop(index),
+          onClick: () => openShellView(target),
+        };
+        return isRail ? (
+          <IconButton key={target} label={label} tooltipSide="right" {...shared} />
+        ) : (
+          <Button key={target} size="s" look="quiet" {...shared}>
+            {t(label)}
+          </Button>
+        );
+      })}
+    </nav>
+  );
 }

@@ -11,14 +11,14 @@ import { TextField } from '../../../ui/controls/field.tsx';
 import { Icon } from '../../../ui/controls/icon.tsx';
 import { IconButton } from '../../../ui/controls/icon-button.tsx';
 import { SettingsSelect } from '../../../ui/controls/select.tsx';
-import { Dialog } from '../../../ui/surfaces/dialog.tsx';
 import { Menu, pointAnchor } from '../../../ui/surfaces/menu.tsx';
 import type { Anchor } from '../../../ui/surfaces/use-popover-placement.ts';
 import { projectFailure } from '../../projects/project-failure.ts';
 import { useProjectCatalog } from '../../use-workspace.ts';
 import type { Workspace } from '../../workspace.ts';
-import { CatalogPage, PageMessages } from '../catalog-page.tsx';
+import { CatalogPage } from '../catalog-page.tsx';
 import { usePageAction } from '../page-action.ts';
+import { PageDialog } from '../page-dialog.tsx';
 import { createNamedProject } from './create-project.ts';
 import { listedProjects, type ProjectOrder } from './listed-projects.ts';
 import { ProjectCover } from './project-cover.tsx';
@@ -245,27 +245,15 @@ export function ProjectLibrary({ workspace, onOpenProject }: ProjectLibraryProps
               : []
         }
       />
-      <Dialog
+      <PageDialog
         open={editing !== null}
         title={TITLES[editing?.mode ?? 'create']}
-        size="s"
-        busy={action.busy !== ''}
+        action={action}
+        confirmLabel={CONFIRMS[editing?.mode ?? 'create']}
+        isReady={Boolean(editing?.value.trim()) || editing?.mode === 'group' || editing?.mode === 'remove'}
         actionId="catalog.project.dialog"
-        onClose={() => {
-          action.fail(null);
-          setEditing(null);
-        }}
-        footer={
-          <Button
-            look="primary"
-            busy={action.busy !== ''}
-            disabled={!editing?.value.trim() && (editing?.mode === 'create' || editing?.mode === 'name')}
-            actionId="catalog.project.commit"
-            onClick={commit}
-          >
-            {t(action.busy ? '处理中…' : CONFIRMS[editing?.mode ?? 'create'])}
-          </Button>
-        }
+        onConfirm={commit}
+        onClose={() => setEditing(null)}
       >
         {editing?.mode === 'remove' ? (
           <p>
@@ -298,8 +286,7 @@ export function ProjectLibrary({ workspace, onOpenProject }: ProjectLibraryProps
             </div>
           )
         )}
-        <PageMessages action={{ status: '', error: editing ? action.error : null }} />
-      </Dialog>
+      </PageDialog>
     </CatalogPage>
   );
 }

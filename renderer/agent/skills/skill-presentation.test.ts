@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { mediaCleanupDeclaration, mediaCleanupSkillRoutes } from '../intent/media-cleanup.ts';
+import { isGifUrl, presentSkill, SKILL_CATALOG } from './skill-presentation.ts';
+
+test('a skill nobody knows looks like what its package says', () => {
+  assert.deepEqual(presentSkill('of-a-friend', 'Cuts on the beat.'), {
+    title: 'of-a-friend',
+    summary: 'Cuts on the beat.',
+    cover: '',
+  });
+  assert.equal(
+    presentSkill('brand-ad', 'Cuts on the beat.').summary,
+    '制作基于品牌与产品素材的官方宣传短片。',
+  );
+  assert.equal(presentSkill('constructor').title, 'constructor');
+});
+
+test('what cleans up media declares actions that there are, and words that find them', () => {
+  for (const kind of ['image', 'video', 'audio'] as const) {
+    assert.ok(mediaCleanupDeclaration(SKILL_CATALOG.skills, kind).tasks.length > 0);
+  }
+  assert.equal(mediaCleanupSkillRoutes(SKILL_CATALOG.skills).length, 3);
+  for (const { cleanup } of SKILL_CATALOG.skills) {
+    for (const trigger of cleanup?.triggers ?? []) assert.ok(new RegExp(trigger, 'i'));
+  }
+});
+
+test('an animated picture is known by its address', () => {
+  const addresses = ['a.GIF', 'a.gif?x=1', 'a.gif#b', 'a.gifs', 'a.png?b=.png', undefined];
+  assert.deepEqual(addresses.map(isGifUrl), [true, true, true, false, false, false]);
+});
