@@ -3,6 +3,7 @@ import { SHARED_WORDS } from '../../config/contracts/messages/shared-words.ts';
 import { AGENT_ACTIONS_ENGLISH } from './english/agent-actions.ts';
 import { AGENT_ANSWERS_ENGLISH } from './english/agent-answers.ts';
 import { AGENT_CHAT_ENGLISH } from './english/agent-chat.ts';
+import { AGENT_LEARNING_ENGLISH } from './english/agent-learning.ts';
 import { CANVAS_ENGLISH } from './english/canvas.ts';
 import { CATALOG_PAGES_ENGLISH } from './english/catalog-pages.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
@@ -75,6 +76,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     WEB_PAGES_ENGLISH,
     WORKFLOWS_ENGLISH,
     STORY_ENGLISH,
+    AGENT_LEARNING_ENGLISH,
     MOTION_ENGLISH,
     // Cards of older projects hold these as sentences.
     ...SHARED_WORDS.map((messages) => Object.fromEntries(Object.values(messages))),
