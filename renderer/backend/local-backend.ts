@@ -1,5 +1,10 @@
 // The one accessor through which the whole page reaches its backend.
+import { DEFAULT_PROJECT_ID } from '../../config/contracts/identifiers.ts';
 import type { LocalBackend, RenderedClip } from '../../config/contracts/local-backend-api.ts';
+import type {
+  DirectorComparisonMetrics,
+  DirectorComparisonRequest,
+} from '../../config/contracts/media/director-snapshots.ts';
 import { SERVER_OPERATIONS } from '../../config/contracts/operations/index.ts';
 import { hasDesktopAuthority, selectLocalBackend } from './backend-selection.ts';
 import { type CanvasScope, scopedToCanvas } from './canvas-scope.ts';
@@ -55,6 +60,12 @@ function completeBridge(bridge: LocalBackend): LocalBackend {
         return (await transport()).createDesktopDirectorRenderedFinalizer()(film);
       },
       ...bridge,
+      /** The host compares within the first project only. */
+      async directorModelCompare(request: DirectorComparisonRequest) {
+        if (request.projectId === DEFAULT_PROJECT_ID) return bridge.directorModelCompare!(request);
+        const answer = await (await transport()).callServer('directorModelCompare', { ...request });
+        return answer as DirectorComparisonMetrics;
+      },
     };
     completed.set(bridge, complete);
   }

@@ -46,6 +46,7 @@ import { createBrowserImportService } from '../../local-backend/services/browser
 import { createConfigurationResourceService } from '../../local-backend/services/catalog/configuration/configuration-resources.ts';
 import { createComfyRunRepository } from '../../local-backend/services/comfy-runs/run-repository.ts';
 import { readComfyAudioVoiceCatalog } from '../../local-backend/services/comfy-runs/voice-catalog.ts';
+import { createDirectorModelCompareService } from '../../local-backend/services/director/model-compare.ts';
 import { createSnapshotStagingService } from '../../local-backend/services/director/snapshot-staging.ts';
 import { createDownloads } from '../../local-backend/services/downloads/downloads.ts';
 import { createToolFileSource } from '../../local-backend/services/downloads/tool-files.ts';
@@ -282,6 +283,7 @@ export function createLocalBackendServices(
       resolveCli: () => resolveCodexImageCli({ projectRoot, providerSettings: agentProviderSettingsService }),
     }),
     snapshotStagingService: createSnapshotStagingService({ projectsRoot }),
+    directorModelCompareService: createDirectorModelCompareService({ projectsRoot }),
     applicationMemoryService: createProjectApplicationMemoryService(projectsRoot),
     goalService: createGoalService(projectsRoot),
     generationClaims: createGenerationClaims(),
