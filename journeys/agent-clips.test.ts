@@ -10,6 +10,7 @@ import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } fro
 import { until } from './until.ts';
 
 interface Told {
+  clipId: string;
   fromSec: number;
   toSec: number;
 }
@@ -57,8 +58,9 @@ test('three films become one with a title, and a cut is taken back', async () =>
     [3, 6],
   ]);
 
-  const clipId = heard('read').clips[2].clipId;
+  const [clipAId, clipBId, clipId] = heard('read').clips.map((clip: Told) => clip.clipId);
   const operations = [
+    { op: 'add_transition', clipAId, clipBId, kind: 'crossfade', durationSec: 0.4 },
     { op: 'trim_clip', clipId, durationSec: 1 },
     { op: 'add_text', text: 'Sea', atSec: 0, durationSec: 1 },
   ];

@@ -16,10 +16,35 @@ const seconds: JsonObject = { type: 'number', minimum: 0 };
 const id = text(120, 1);
 const maxDim = whole(160, 2048);
 
+const OPERATIONS = [
+  'import_media {assetId, atSec?, sourceInSec?, sourceOutSec?, addToTimeline?}',
+  'add_track {kind: video, audio or text}',
+  'delete_track {trackId}',
+  'move_clip {clipId, toSec or offsetSec or trackId}',
+  'trim_clip {clipId, newStartSec or newEndSec or durationSec}, which leaves a gap',
+  'split_clip {clipId, atSec}',
+  'delete_clip {clipId or clipIds}',
+  'delete_range {fromSec, toSec, trackIds?}, which closes the gap',
+  'cut_silences {clipId, thresholdDb?, minSilenceSec?, padSec?}',
+  'set_speed {clipId, speed}',
+  'set_volume {clipId, volume}',
+  'add_transition {clipAId, clipBId, kind, durationSec?} between clips that touch; kind: crossfade, dip_black, dip_white, wipe, slide, zoom, push or whip',
+  'remove_transition {clipAId or clipBId}',
+  'add_text {text, atSec, durationSec?, style?}',
+  'set_text {clipId, text}',
+  'set_subtitle_style {clipId, style: {fontSizePx, position, fontFamily, color}}',
+  'remove_text_clip {clipId}',
+  'set_transform {clipId, transform: {x, y, width, height, opacity, rotationDeg}}',
+  'fit_video {clipId}',
+  'set_color_grading {clipId, params}',
+  'add_marker {atSec, label?}',
+  'remove_marker {label or atSec}',
+];
+
 /** The names by which an operation says what it changes; any other one is refused. */
 const EDIT = closed(
   {
-    op: described(text(60, 1), 'What to do, for example import_media, set_transform, fit_video, set_text.'),
+    op: described(text(60, 1), `What to do: ${OPERATIONS.join('; ')}.`),
     trackId: id,
     trackIds: listed(id, 1, 50),
     clipId: id,

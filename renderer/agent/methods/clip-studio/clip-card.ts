@@ -44,8 +44,10 @@ export function clipCardIn({ nodes }: CanvasDocument, surfaceNodeId: unknown): C
   return exact ?? (others.length === 0 ? only : undefined);
 }
 
+/** A call is allowed for the timeline as it stood: what else has changed on the canvas doesn't matter. */
 export async function openClipCard({ surfaceNodeId }: JsonObject, call: MethodCall): Promise<ClipCard> {
-  const { document } = await openCanvas(call);
+  const { documentHash, ...others } = call;
+  const { document } = await openCanvas(others);
   const node = clipCardIn(document, surfaceNodeId);
   if (!node) {
     throw hasClipCard(document)
@@ -55,6 +57,9 @@ export async function openClipCard({ surfaceNodeId }: JsonObject, call: MethodCa
         });
   }
   const held = readPluginNodeState(node, CLIPS) ?? {};
+  if (documentHash !== undefined && documentHash !== (await pluginStateHash(held))) {
+    throw failure('STALE_PROJECT_AUTHORITY');
+  }
   return { document, nodeId: node.id, held, state: workingCopy({ ...defaultClipState(), ...held }) };
 }
 
@@ -71,7 +76,7 @@ export async function writeClipCard(
   call: MethodCall,
   change: (card: ClipCard) => ClipChange | Promise<ClipChange>,
 ): Promise<MethodResult> {
-  const { place, actionId, signal, backend, documentHash } = call;
+  const { place, actionId, signal, backend } = call;
   const { projectId, canvasId } = place;
   if (!backend.pluginStateBaseline || !backend.pluginCommitState) {
     throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
@@ -86,9 +91,6 @@ export async function writeClipCard(
     if (!state) return { data: result };
     const where = { projectId, canvasId, pluginId: CLIPS, nodeId };
     const baseline = await backend.pluginStateBaseline(where);
-    if (documentHash !== undefined && baseline.documentHash !== documentHash) {
-      throw failure('STALE_PROJECT_AUTHORITY');
-    }
     if (baseline.pluginStateHash === (await pluginStateHash(held))) {
       const next = withEditorProject(card.state, state, `${projectId}:${nodeId}`);
       const operations = createJSONDelta(held, next);

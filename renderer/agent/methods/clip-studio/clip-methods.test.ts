@@ -114,8 +114,8 @@ test('films of the canvas are put together, cut, titled and joined in one step, 
   assert.partialDeepStrictEqual(entry!.payload, { actionId: 'action_1', nodeId: 'cut' });
 
   await cards.edit(
-    { op: 'delete_range', fromSec: 2, toSec: 4 },
     { op: 'add_transition', clipAId: first, clipBId: second, kind: 'crossfade' },
+    { op: 'delete_range', fromSec: 2, toSec: 4 },
     { op: 'add_text', text: 'Night', atSec: 1 },
     { op: 'set_volume', clipId: second, volume: 0.5 },
   );
@@ -126,6 +126,8 @@ test('films of the canvas are put together, cut, titled and joined in one step, 
     ['owl', 6, 4, 1],
   ]);
   assert.equal(after.totalDuration, 10);
+  const [, last] = after.tracks.v1!;
+  assert.partialDeepStrictEqual(after.transitions, [{ clipAId: last!.id, clipBId: second }]);
   // The editor's own project tells the same.
   const reported = clipStateFromBrevloProject(objectOf(after.brevloProject), after);
   for (const key of ['v1', 't1']) assert.deepEqual(timesOf(reported, key), timesOf(after, key));
@@ -173,6 +175,9 @@ test('a batch is refused whole, with everything that is wrong', async (context) 
     /operations\[1\] delete_clip: no clip is called none.*Nothing was changed/,
   );
   assert.deepEqual((await cards.state()).mediaLibrary, []);
+  const { inputSchema } = cards.named('project.edit').declaration;
+  const told = JSON.stringify(inputSchema);
+  for (const name of Object.keys(TIMELINE_OPERATIONS)) assert.ok(told.includes(`${name} {`), name);
   const operations = [{ op: 'import_media', assetId: 'asset:fox' }];
   const tried = await cards.call('project.edit', { description: 'Try', operations, validateOnly: true });
   assert.partialDeepStrictEqual(tried, { ok: true, applied: 0 });
@@ -217,16 +222,19 @@ test('silences are cut where the clip lies after the edits before', async (conte
   const { affectedClipIds } = await cards.edit({ op: 'import_media', assetId: 'fox', atSec: 10 });
   const [clipId] = listOf(affectedClipIds);
   const trim = { op: 'trim_clip', clipId, newStartSec: 12 };
-  const { results } = await cards.edit(trim, { op: 'cut_silences', clipId });
-  assert.equal(objectOf(listOf(results)[1]).detail, 'cut 2 silence(s), 1.5s removed');
+  const said = { op: 'add_text', text: 'Howl', atSec: 16.5, durationSec: 1 };
+  const { results } = await cards.edit(trim, said, { op: 'cut_silences', clipId });
+  assert.equal(objectOf(listOf(results)[2]).detail, 'cut 2 silence(s), 1.5s removed');
   assert.partialDeepStrictEqual(heard, [
     { videoUrl: '/fox.mp4', cropStart: 2, cropEnd: 8, thresholdDb: -40 },
   ]);
-  assert.deepEqual(timesOf(await cards.state(), 'v1'), [
+  const cut = await cards.state();
+  assert.deepEqual(timesOf(cut, 'v1'), [
     ['fox', 12, 1, 2],
     ['fox', 13, 2, 4],
     ['fox', 15, 1.5, 6.5],
   ]);
+  assert.deepEqual(timesOf(cut, 't1'), [['Howl', 15, 1, 0]], 'it stays where the fox howls');
 });
 
 test('of several clip editors one is named, and what is wrong with a timeline is told', async (context) => {

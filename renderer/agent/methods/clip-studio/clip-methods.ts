@@ -2,8 +2,9 @@
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isNonBlank, isObject, type JsonObject, listOf } from '../../../../config/contracts/json-values.ts';
 import { CLIP_STUDIO_METHODS } from '../../../../config/contracts/plugins/clip-studio-methods.ts';
+import { pluginStateHash } from '../../../plugins/editing/plugin-node-state.ts';
 import { type AgentMethod, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';
-import { hashOf, requireUnlocked } from '../canvas-write.ts';
+import { requireUnlocked } from '../canvas-write.ts';
 import { CLIP_PLUGIN, type ClipCard, clipCardIn, openClipCard, writeClipCard } from './clip-card.ts';
 import { exportClipTimeline } from './clip-export.ts';
 import { type EditOutcome, refusedBatch, runClipEditBatch } from './edit-batch.ts';
@@ -64,7 +65,7 @@ const METHODS: Readonly<Record<string, ClipMethod>> = {
       return {
         data: { status: 'validation_only' },
         targets: gone.map(({ clip: { id, title } }) => ({ id: String(id), title: String(title || id) })),
-        documentHash: await hashOf(card.document, call),
+        documentHash: await pluginStateHash(card.held),
       };
     },
     async execute({ description, operations, validateOnly, ...params }, call) {

@@ -88,6 +88,10 @@ export function runClipEditBatch(
     results.push({ index, type, ok: true, ...effectOf(state, operation), affectedClipIds: ids });
   }
   state.totalDuration = durationOf(state);
+  const left = new Set(allClips(state).map(({ clip }) => clip.id));
+  state.transitions = listOf(state.transitions)
+    .filter(isObject)
+    .filter(({ clipAId, clipBId }) => left.has(clipAId) && left.has(clipBId));
   const summary = operations.map(operationName).join(', ');
   const logged = { id: `project_tx_${seed}`, createdAt: appliedAt, summary, operations };
   state.operationHistory = [...listOf(state.operationHistory), structuredClone(logged)].slice(-MAX_LOGGED);

@@ -70,9 +70,13 @@ function wholeHistory(state: ClipState): History {
 /** What could have been done again goes with a new edit. The card holds all of it, so of long timelines fewer steps are kept. */
 export function withHistoryEntry(before: ClipState, entry: JsonObject): JsonObject {
   const { cursor, entries } = wholeHistory(before);
-  const most = Math.floor(MAX_LENGTH / JSON.stringify(entry).length);
-  const kept = [...entries.slice(0, cursor + 1), entry].slice(-Math.min(MAX_ENTRIES, Math.max(1, most)));
-  return { cursor: kept.length - 1, entries: kept };
+  let length = 0;
+  const newest = [entry, ...entries.slice(0, cursor + 1).toReversed()].slice(0, MAX_ENTRIES);
+  const kept = newest.filter((each) => {
+    length += JSON.stringify(each).length;
+    return each === entry || length <= MAX_LENGTH;
+  });
+  return { cursor: kept.length - 1, entries: kept.toReversed() };
 }
 
 export function stepTimelineHistory(

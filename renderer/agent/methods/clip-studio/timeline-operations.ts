@@ -18,6 +18,7 @@ import {
   clipNamed,
   type EditIdentity,
   endOf,
+  endsIn,
   ensureTrack,
   type FoundClip,
   freeTrack,
@@ -51,6 +52,7 @@ interface Row {
 }
 
 const LEAST_DURATION = 0.01;
+const TOUCHING = 0.001;
 const TRANSITIONS: Readonly<Record<string, string>> = {
   ...Object.fromEntries(
     ['crossfade', 'dip_black', 'dip_white', 'wipe', 'slide', 'zoom', 'push', 'whip'].map((kind) => [
@@ -82,6 +84,14 @@ function trackFor(state: ClipState, { trackId }: JsonObject, letter: string): st
     return key;
   }
   return Object.keys(state.tracks).find((key) => key.startsWith(letter)) ?? `${letter}1`;
+}
+
+/** All of them where none is named. */
+function tracksNamed(state: ClipState, ids: unknown): string[] {
+  const named = listOf(ids)
+    .filter(isText)
+    .map((key) => key.toLowerCase());
+  return named.length > 0 ? named : Object.keys(state.tracks);
 }
 
 const lengthOf = (operation: JsonObject, otherwise: number): number =>
@@ -193,6 +203,7 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
         throw failure('SPLIT_OUTSIDE_CLIP', { text: 'atSec lies outside of the clip' });
       }
       const tail = { ...pieceOf(found, at, endOf(found)), id: newId(String(found.id), identity) };
+      endsIn(state, found, tail);
       state.tracks[key]!.splice(index, 1, pieceOf(found, finite(found.startTime), at), tail);
     },
   },
@@ -206,21 +217,21 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
     apply(state, { fromSec, toSec, trackIds, trackId }, { identity }) {
       const [from, to] = [finite(fromSec), finite(toSec)];
       if (to <= from) throw failure('RANGE_INVALID', { text: 'toSec must come after fromSec' });
-      const named = [...listOf(trackIds), trackId].filter(isText).map((key) => key.toLowerCase());
-      removeRange(state, named.length > 0 ? named : Object.keys(state.tracks), [from, to], identity);
+      removeRange(state, tracksNamed(state, [...listOf(trackIds), trackId]), [from, to], identity);
     },
   },
-  /** Its ranges come from the analysis of the sound, in seconds of the medium. */
+  /** Its ranges come from the analysis of the sound, in seconds of the medium. Whatever lies beside the clip stays beside it. */
   cut_silences: {
     needs: CLIP,
-    apply(state, { clipId, ranges }, { identity }) {
-      const { key, clip: found } = clip(state, clipId);
+    apply(state, { clipId, ranges, trackIds }, { identity }) {
+      const { clip: found } = clip(state, clipId);
       const speed = finite(found.speed, 1);
       const onTimeline = (source: unknown) =>
         finite(found.startTime) + (finite(source) - finite(found.cropStart)) / speed;
+      const keys = tracksNamed(state, trackIds);
       // From the end on, so that earlier ones stay where they are.
       for (const { fromSec, toSec } of listOf(ranges).filter(isObject).toReversed()) {
-        removeRange(state, [key], [onTimeline(fromSec), onTimeline(toSec)], identity);
+        removeRange(state, keys, [onTimeline(fromSec), onTimeline(toSec)], identity);
       }
     },
   },
@@ -238,7 +249,12 @@ export const TIMELINE_OPERATIONS: Readonly<Record<string, Row>> = Object.freeze(
       const type = TRANSITIONS[String(kind)];
       if (!type)
         throw failure('TRANSITION_UNKNOWN', { text: `kind must be one of ${Object.keys(TRANSITIONS)}` });
-      const [from, to] = [clip(state, clipAId), clip(state, clipBId)].map((found) => found.clip.id);
+      const [first, second] = [clip(state, clipAId), clip(state, clipBId)] as const;
+      const apart = Math.abs(finite(second.clip.startTime) - endOf(first.clip));
+      if (first.key !== second.key || apart > TOUCHING) {
+        throw failure('CLIPS_APART', { text: 'a transition needs two clips of one track that touch' });
+      }
+      const [from, to] = [first.clip.id, second.clip.id];
       const others = listOf(state.transitions)
         .filter(isObject)
         .filter((each) => each.clipAId !== from || each.clipBId !== to);

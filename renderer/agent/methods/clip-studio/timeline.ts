@@ -146,6 +146,13 @@ export function pieceOf(clip: JsonObject, from: number, to: number): JsonObject 
   };
 }
 
+/** What follows a clip in a transition follows its last part. */
+export function endsIn(state: ClipState, clip: JsonObject, last: JsonObject): void {
+  state.transitions = listOf(state.transitions)
+    .filter(isObject)
+    .map((each) => (each.clipAId === clip.id ? { ...each, clipAId: last.id } : each));
+}
+
 /** With `ripple` what comes later follows. Locked tracks stay as they are. */
 export function removeRange(
   state: ClipState,
@@ -163,6 +170,7 @@ export function removeRange(
       const head = start < from ? [pieceOf(clip, start, from)] : [];
       const rest = end > to ? pieceOf(clip, to, end) : undefined;
       const tail = rest && { ...rest, id: newId(String(clip.id), identity), startTime: ripple ? from : to };
+      if (tail) endsIn(state, clip, tail);
       return tail ? [...head, tail] : head;
     });
   }
