@@ -96,6 +96,23 @@ test('what is added while the agent works is heard by the same request', async (
   assert.equal(heardOf(endpoint, 'red').error, 'AGENT_STEERING_PENDING');
 });
 
+test('what waits is heard by the request at work when it is sent at once', async () => {
+  endpoint.play(
+    { pieces: [{ wait: 2500 }, ...(retitle('Red', 'red again').pieces ?? [])], finish: 'tool_calls' },
+    retitle('Blue', 'blue again'),
+    { pieces: ['Blue once more.'] },
+  );
+  await say('Change the title to Red');
+  await page.waitForSelector('[data-action-ui-id="chat.stop"]');
+  await page.click('.chat-composer-text');
+  await page.keyboard.type('还是用蓝色');
+  await page.keyboard.press('Enter');
+  await press('chat.queue-send');
+  await page.waitForFunction(() => !document.querySelector('.chat-queue'));
+  await sees('Blue once more.');
+  assert.equal(heardOf(endpoint, 'red again').error, 'AGENT_STEERING_PENDING');
+});
+
 test('a question waits, also over a restart, and stands alone', async () => {
   const question = { question: 'Which style?', options: ['Ink', 'Oil'] };
   const both = [toolCall('agent.question', question, 'beside'), retitle('Nothing', 'nothing')];

@@ -177,7 +177,12 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
       )}
       <ApprovalCard questions={service.questions} />
       <QuestionCard questions={service.userQuestions} />
-      <QueueList queue={queue} onChange={service.changeQueue} onTakeBack={service.takeBack} />
+      <QueueList
+        queue={queue}
+        onChange={service.changeQueue}
+        onSendNow={service.sendNow}
+        onTakeBack={service.takeBack}
+      />
       <Composer service={service} projectId={textOf(conversation?.projectId)} chosen={chosen} />
     </>
   );

@@ -1,7 +1,6 @@
 import { ArrowUp, ChevronUp, Pencil, X } from 'lucide-react';
 import {
   type MessageQueue,
-  prioritizeQueued,
   removeQueued,
   reorderQueue,
   waitingIn,
@@ -12,12 +11,13 @@ import { IconButton } from '../ui/controls/icon-button.tsx';
 export interface QueueListProps {
   queue: MessageQueue;
   onChange(change: (queue: MessageQueue) => MessageQueue): void;
+  onSendNow(id: string, revision: number): void;
   /** Into the field, to be written anew. */
   onTakeBack(id: string, revision: number): void;
 }
 
 /** What was written while an answer is under way. */
-export function QueueList({ queue, onChange, onTakeBack }: QueueListProps) {
+export function QueueList({ queue, onChange, onSendNow, onTakeBack }: QueueListProps) {
   const t = useTranslate();
   const shown = queue.filter(({ status }) => status !== 'sending');
   if (shown.length === 0) return null;
@@ -27,15 +27,13 @@ export function QueueList({ queue, onChange, onTakeBack }: QueueListProps) {
       {shown.map(({ id, text, references, revision, status, manualOnly }) => (
         <li key={id}>
           <span>{text.trim() || references.map(({ label }) => `@${label}`).join(' ')}</span>
-          {(manualOnly || status !== 'queued') && (
-            <IconButton
-              icon={ArrowUp}
-              label="发送"
-              size="s"
-              actionId="chat.queue-send"
-              onClick={() => onChange((now) => prioritizeQueued(now, id, revision))}
-            />
-          )}
+          <IconButton
+            icon={ArrowUp}
+            label={manualOnly || status !== 'queued' ? '发送' : '立即发送'}
+            size="s"
+            actionId="chat.queue-send"
+            onClick={() => onSendNow(id, revision)}
+          />
           {status === 'queued' && waiting[0] !== id && (
             <IconButton
               icon={ChevronUp}

@@ -40,21 +40,17 @@ import {
   type WrittenMessage,
 } from './conversations/message-preparation.ts';
 import {
-  claimNextQueued,
   holdPendingQueue,
   type MessageQueue,
-  normalizeQueuedMessages,
   queued,
   recoverClaimedQueue,
-  restoreQueuedToComposer,
-  settleClaimedQueue,
-  tokensOfQueued,
 } from './conversations/message-queue.ts';
 import { shareConversations } from './conversations/open-conversations.ts';
 import { waitingMessage } from './conversations/queued-request.ts';
 import { skillInstructions } from './conversations/skill-instructions.ts';
 import { createThreads, type Thread, type Threads } from './conversations/threads.ts';
 import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
+import { createWaitingMessages } from './conversations/waiting-messages.ts';
 import { createChildAgents } from './delegation/child-agents.ts';
 import { childExecutor } from './delegation/child-executor.ts';
 import { showChild } from './delegation/shown-children.ts';
@@ -94,6 +90,8 @@ export interface AgentService extends Thread {
   /** Takes up what was left unfinished when its window closed. */
   resume(chosen: ChosenProvider): Promise<void>;
   changeQueue(change: (queue: MessageQueue) => MessageQueue): void;
+  /** To the request at work, else before all others that wait. */
+  sendNow(itemId: string, revision: number): Promise<void>;
   /** What the agent may only do when the user says so. */
   readonly questions: ActionRuntime['questions'];
   /** What the provider keeps in mind of the conversation. */
@@ -285,12 +283,6 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
 
   const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
 
-  function changeQueue(change: (queue: MessageQueue) => MessageQueue): void {
-    const queue = normalizeQueuedMessages(conversation.state.getState().conversation?.queue);
-    const next = change(queue);
-    if (next !== queue && next.length + queue.length > 0) conversation.edit({ queue: next });
-  }
-
   async function prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage> {
     const open = backend();
     if (!open) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
@@ -401,16 +393,15 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
   }
 
   /** What is said at once belongs to the request at work. One that has just ended leaves it for the next. */
-  async function isHeard({ steer }: RunningAnswer, message: WrittenMessage): Promise<boolean> {
+  async function isHeard(message: WrittenMessage, hasWaited = false): Promise<boolean> {
+    const steer = running?.steer;
     if (!steer) return false;
-    const { providerPrompt } = await prepared(message, false);
+    const { providerPrompt } = await prepared(message, hasWaited);
     const text = draftOf(message.tokens).trim();
-    const isTaken = await steer(text, contextIn(providerPrompt, text)).then(
+    return steer(text, contextIn(providerPrompt, text)).then(
       () => true,
       () => false,
     );
-    if (isTaken) composer.clear();
-    return isTaken;
   }
 
   /** What was left when a window closed, from its last step on. */
@@ -428,33 +419,13 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     });
   }
 
-  async function sendWaiting(chosen: ChosenProvider): Promise<void> {
-    while (!running && conversation.state.getState().conversation?.automaticPaused !== true) {
-      let next: ReturnType<typeof claimNextQueued>;
-      changeQueue((queue) => {
-        next = claimNextQueued(queue);
-        return next?.queue ?? queue;
-      });
-      if (!next) return;
-      const { id, references, annotations, snapshot } = next.item;
-      const selection = snapshot?.canvasSelection;
-      const message = {
-        tokens: tokensOfQueued(next.item),
-        references,
-        annotations,
-        ...(selection && { selection }),
-      };
-      const outcome = await answer(message, chosen, { queueItemId: id }).then(
-        () => 'accepted' as const,
-        (error) => {
-          composer.report(error);
-          return 'failed' as const;
-        },
-      );
-      changeQueue((queue) => settleClaimedQueue(queue, id, outcome, messagesNow()));
-      if (outcome === 'failed') return;
-    }
-  }
+  const waiting = createWaitingMessages<ChosenProvider>({
+    conversation,
+    composer,
+    isAnswering: () => running !== undefined,
+    answer,
+    isHeard: (message) => isHeard(message, true),
+  });
 
   async function endAnswer(): Promise<void> {
     const stopped = running;
@@ -477,9 +448,10 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       await conversation.load();
       const isOurs = await forsaken.settle();
       state.setState({ isElsewhere: !isOurs, hasUnfinished: forsaken.hasUnfinished() });
-      changeQueue((queue) => recoverClaimedQueue(queue, messagesNow()));
+      waiting.change((queue) => recoverClaimedQueue(queue, messagesNow()));
     },
-    changeQueue,
+    changeQueue: waiting.change,
+    sendNow: waiting.sendNow,
     composer,
     nodes: place.nodes,
     candidates: mentionables.candidates,
@@ -500,8 +472,8 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       }
       try {
         if (running) {
-          if (isNext && (await isHeard(running, message))) return true;
-          changeQueue((queue) => queued(queue, waitingMessage(message), isNext));
+          const isTaken = isNext && (await isHeard(message));
+          if (!isTaken) waiting.change((queue) => queued(queue, waitingMessage(message), isNext));
           composer.clear();
           return true;
         }
@@ -511,7 +483,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
           resolve(true);
         };
         answer(message, chosen, { onTaken })
-          .then(() => sendWaiting(chosen))
+          .then(() => waiting.send(chosen))
           .catch((error) => {
             composer.report(error);
             resolve(false);
@@ -524,35 +496,20 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     },
     async send(message: WrittenMessage, chosen: ChosenProvider) {
       await answer(message, chosen);
-      void sendWaiting(chosen).catch(() => {});
+      void waiting.send(chosen).catch(() => {});
     },
     pauseQueue(isPaused: boolean) {
       conversation.edit({ automaticPaused: isPaused || undefined });
       if (isPaused) void endAnswer().catch(() => {});
     },
-    takeBack(itemId: string, revision: number) {
-      try {
-        changeQueue((queue) => {
-          const { queue: rest, ...restored } = restoreQueuedToComposer(
-            queue,
-            itemId,
-            revision,
-            composer.content(),
-          );
-          composer.restore(restored);
-          return rest;
-        });
-      } catch (error) {
-        composer.report(error);
-      }
-    },
-    sendWaiting,
+    takeBack: waiting.takeBack,
+    sendWaiting: waiting.send,
     resume,
     questions: actions.questions,
     context: createContextMemory(transport, conversation.id),
     userQuestions,
     async stop() {
-      if (running) changeQueue(holdPendingQueue);
+      if (running) waiting.change(holdPendingQueue);
       await endAnswer();
     },
   });

@@ -33,6 +33,7 @@ import {
   listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
+import type { WrittenMessage } from './message-preparation.ts';
 import { normalizeQueuedRequestSnapshot, type QueuedRequest } from './queued-request.ts';
 
 export type QueueStatus = 'queued' | 'sending' | 'cancelled' | 'failed';
@@ -103,6 +104,13 @@ export const tokensOfQueued = ({ text, references, snapshot }: AgentQueuedMessag
   if (tokens.length > 0 && draftOf(tokens) === text) return tokens;
   return [...tokensOfText(text), ...references.map((reference) => referenceToken(reference))];
 };
+
+/** As it was written. */
+export function messageOf(item: AgentQueuedMessage): WrittenMessage {
+  const { references, annotations, snapshot } = item;
+  const selection = snapshot?.canvasSelection;
+  return { tokens: tokensOfQueued(item), references, annotations, ...(selection && { selection }) };
+}
 
 export interface RestoredMessage extends ComposerState {
   readonly queue: MessageQueue;
@@ -214,6 +222,13 @@ export function claimNextQueued(
   if (!head) return undefined;
   const item = changed(head, 'sending');
   return { item, queue: replaced(queue, item) };
+}
+
+/** One that is chosen, wherever it stands. */
+export function claimQueued(queue: MessageQueue, id: string, revision: number): MessageQueue {
+  const item = itemIn(queue, id, revision);
+  if (item.status === 'sending') throw failure('AGENT_QUEUE_ITEM_NOT_RETRYABLE');
+  return replaced(queue, changed(item, 'sending'));
 }
 
 export function settleClaimedQueue(

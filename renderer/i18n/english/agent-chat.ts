@@ -88,6 +88,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   继续自动发送: 'Send what waits by itself',
   暂停自动发送: 'Hold what waits',
   提前: 'Earlier',
+  立即发送: 'Send now',
   移除引用: 'Remove',
   可以引用的内容: 'What can be named',
   没有匹配的内容: 'Nothing fits',
