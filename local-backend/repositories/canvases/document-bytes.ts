@@ -1,4 +1,4 @@
-// The JSON of a canvas as bytes, for file, digest and answer alike. An edit changes a few of thousands of nodes: the bytes of
+// The JSON of a canvas as bytes that threads share, for file, digest and answer alike. An edit changes a few of thousands of nodes: the bytes of
 // the others are copied from the canvas before it.
 import { MAX_JSON_BYTES } from '../../../config/canvas-model/document/document-validator.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
@@ -104,8 +104,7 @@ function collectPieces() {
     },
     join(): Uint8Array {
       endText();
-      // Shared memory would save the copy for the other thread, but no collector notices how much of it is out of use.
-      const bytes = Buffer.allocUnsafeSlow(length);
+      const bytes = new Uint8Array(new SharedArrayBuffer(length));
       let offset = 0;
       for (const piece of pieces) {
         bytes.set(piece, offset);

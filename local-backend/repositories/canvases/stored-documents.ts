@@ -9,6 +9,7 @@ import type { CanvasDocument } from '../../../config/contracts/canvas-document.t
 import { textOfJson } from '../../../config/contracts/transfer/lazy-document.ts';
 import type { PayloadFileReference, PayloadFiles } from '../database/payload-files.ts';
 import { type DocumentBytes, documentBytes } from './document-bytes.ts';
+import { createSharedMemoryNotice } from './shared-memory.ts';
 
 /** A document that nobody changes any more, with the bytes of its compact JSON. Parse them for a copy of one's own. */
 export interface StoredDocument {
@@ -35,6 +36,7 @@ export interface StoredDocuments {
 // Of documents that nobody changes any more: those with bytes are validated.
 const encoded = new WeakMap<object, DocumentBytes>();
 const handedOver = new WeakSet<object>();
+const noteSharedMemory = createSharedMemoryNotice();
 
 /** The JSON of a document that a store keeps; nothing for one that its holder may still change. */
 export function storedBytesOf(document: unknown): Uint8Array | undefined {
@@ -78,6 +80,7 @@ export function createStoredDocuments(payloadFiles: PayloadFiles): StoredDocumen
       keepNodesById(document, requireSoundDocument(document));
       known = documentBytes(document, before && encoded.get(before));
       encoded.set(document, known);
+      noteSharedMemory(known.bytes.length);
     }
     return { bytes: known.bytes, document };
   }

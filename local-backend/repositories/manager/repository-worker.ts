@@ -5,6 +5,7 @@ import { failure, thrown } from '../../../config/contracts/failure.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
 import { withDocumentText } from '../../../config/contracts/transfer/lazy-document.ts';
+import { createSharedMemoryNotice } from '../canvases/shared-memory.ts';
 import { releaseWorkerLocks } from '../projects/project-lock.ts';
 import { encodeAuditCapability } from '../writes/host-write-guards.ts';
 import type {
@@ -46,6 +47,7 @@ export function startRepositoryWorker(options: RepositoryWorkerOptions): Reposit
   let isIdle = false;
 
   let lastBytes: Uint8Array = new Uint8Array();
+  const noteSharedMemory = createSharedMemoryNotice();
 
   const withDocument = <Given>(record: Given, { documentVersion }: DocumentApart): Given =>
     documentVersion ? withDocumentText(record as Given & object, lastBytes, documentVersion) : record;
@@ -76,7 +78,10 @@ export function startRepositoryWorker(options: RepositoryWorkerOptions): Reposit
   };
 
   worker.on('message', (message: ProjectWorkerMessage) => {
-    if ('documentBytes' in message) lastBytes = message.documentBytes ?? lastBytes;
+    if ('documentBytes' in message && message.documentBytes) {
+      lastBytes = message.documentBytes;
+      noteSharedMemory(lastBytes.length);
+    }
     if ('id' in message) receive(message);
     else if (message.type === 'changed') onChanged(withDocument(message.event, message));
     else {

@@ -19,8 +19,7 @@ interface Served {
 type Operation = (...args: unknown[]) => Promise<unknown>;
 
 const { projectsRoot, idleMs, workerToken } = workerData as WorkerSettings;
-const post = (message: ProjectWorkerMessage, given: ArrayBuffer[] = []) =>
-  parentPort!.postMessage(message, given);
+const post = (message: ProjectWorkerMessage) => parentPort!.postMessage(message);
 const bases = new Map<unknown, { token: unknown; projectId: unknown }>();
 const inFlight = new Set<Promise<void>>();
 const versionOf = createDocumentVersions();
@@ -84,12 +83,7 @@ function postRecord<Given>(record: Given, messageOf: (record: Given) => ProjectW
   const isKnown = documentVersion.id === lastSent;
   const message = { ...messageOf({ ...record, document: undefined }), documentVersion };
   if (isKnown) post(message);
-  else {
-    // One copy, which then changes hands; a message would make two.
-    const copy = Buffer.allocUnsafeSlow(documentBytes.length);
-    copy.set(documentBytes);
-    post({ ...message, documentBytes: copy }, [copy.buffer]);
-  }
+  else post({ ...message, documentBytes });
   lastSent = documentVersion.id;
 }
 
