@@ -194,3 +194,17 @@ test('a scene that a program wrote shows what is sound in it, and the check name
   if (process.env.SHOTS)
     copyFileSync(join(setup.projectsRoot, sheet), `${process.env.SHOTS}/stage-sheet.jpg`);
 });
+
+test('on a locked canvas one looks around and plays, and changes nothing', async () => {
+  const changed = await setup.edit('/api/canvas/patch', () => ({
+    patch: [{ op: 'add', path: '/canvasLocked', value: true }],
+  }));
+  assert.ok(changed.ok, JSON.stringify(changed));
+  await page.waitForSelector(`${stage('add-prop')}:disabled`);
+  await page.click(stage('view.camera'));
+  await page.click(stage('play'));
+  await until(
+    async () => (await page.$eval('.stage-timeline time', ({ textContent }) => textContent)) !== '00:00.0',
+    'a later moment',
+  );
+});

@@ -133,16 +133,19 @@ export function createDirectorEditor(host: DirectorEditorHost) {
     if (JSON.stringify(stored) !== JSON.stringify(state.getState().scene)) showScene(storedScene());
   }
   const unfollow = canvas.subscribe(follow);
+  /** What others did meanwhile is shown once nothing is on its way. */
+  const inTurn = <Result>(work: () => Promise<Result>): Promise<Result> =>
+    queue.enqueue(work).finally(follow);
 
   /** What else happens in the project sends the write again; only a scene that has changed refuses it. */
   async function commit({ data, summary, payload, action }: SceneCommit): Promise<SceneCommitted> {
-    const based = readPluginNodeState(node(), PLUGIN);
     const answer = await commitPluginSurfaceState({
       canvas,
       backend,
       nodeId,
       pluginId: PLUGIN,
-      based,
+      // The scene that the edit was made on, whatever has come since.
+      based: followed,
       state: data as unknown as JsonObject,
       summary,
       payload: { ...payload, action, nodeId, pluginId: SURFACE },
@@ -153,6 +156,7 @@ export function createDirectorEditor(host: DirectorEditorHost) {
       return { ok: true, data: answer.data as unknown as DirectorScene, revision, ledgerId };
     }
     const { error, current } = answer;
+    if (current?.data) followed = current.data;
     return {
       ok: false,
       error,
@@ -195,7 +199,7 @@ export function createDirectorEditor(host: DirectorEditorHost) {
   const edit = (operations: readonly JsonObject[], description: string): Promise<string[]> => {
     let changed: string[] = [];
     return manual(() =>
-      queue.enqueue(async () => {
+      inTurn(async () => {
         if (isLocked()) {
           tell(canvasLockedMessage('edit-stage'));
           showStored();
@@ -298,14 +302,14 @@ export function createDirectorEditor(host: DirectorEditorHost) {
     },
     'scene.edit': async (call) => {
       const params = own(call);
-      const edited = await queue.enqueue(() => commitSceneEdit({ ...context(call.signal), params }));
+      const edited = await inTurn(() => commitSceneEdit({ ...context(call.signal), params }));
       const { result } = edited.execution;
       return { ...result, ...(edited.committedData && proofOf(edited.revision, edited.ledgerId)) };
     },
     'scene.history': async (call) => {
       const { action, steps, __agentActionId: actionId } = own(call);
       const asked = { action: action === 'redo' ? 'redo' : 'undo', steps, actionId } as const;
-      const stepped = await queue.enqueue(() => commitSceneHistory({ ...context(call.signal), ...asked }));
+      const stepped = await inTurn(() => commitSceneHistory({ ...context(call.signal), ...asked }));
       const { data: _data, history: _history, ...told } = stepped;
       return { ...told, ...(stepped.committed && proofOf(stepped.revision, stepped.ledgerId)) };
     },
@@ -323,7 +327,7 @@ export function createDirectorEditor(host: DirectorEditorHost) {
       return { clean: all.length === 0, issues: all, revision: canvas.getRevision() };
     },
     'model.generate': async (call) => {
-      const answer = await queue.enqueue(() =>
+      const answer = await inTurn(() =>
         generateCodeModel({
           ...context(call.signal),
           params: own(call),

@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import type { DirectorScene } from '../../../config/contracts/plugins/director/scene.ts';
+import type { EditorCanvas } from '../editing/editor-canvas.ts';
+import { defaultPluginNodeData } from '../editing/plugin-node-state.ts';
+import type { EditorSurfaceHost } from '../editor-surface-host.ts';
+import { createDirectorEditor } from './director-editor.ts';
+import type { DirectorResourceCache } from './stage/resource-cache.ts';
+
+/** A project in which others may write between the question and the answer. */
+function openStage() {
+  const data = {
+    model: 'plugin',
+    pluginId: '3d-director-stage',
+    legacyPluginNodeType: 'director_stage',
+    legacyPluginState: defaultPluginNodeData('3d-director-stage'),
+  };
+  const place = { position: { x: 0, y: 0 }, size: { width: 1, height: 1 } };
+  let document = {
+    nodes: [{ id: 'stage', type: 'file', ...place, data }],
+    edges: [],
+  } as unknown as CanvasDocument;
+  let revision = 1;
+  let meanwhile = () => {};
+  const listeners = new Set<() => void>();
+  const write = (change: (scene: DirectorScene) => DirectorScene | undefined) => {
+    const [node] = document.nodes as [CanvasDocument['nodes'][number]];
+    const legacyPluginState = change(
+      structuredClone(node.data.legacyPluginState) as unknown as DirectorScene,
+    );
+    if (legacyPluginState) {
+      const next = { ...node, data: { ...node.data, legacyPluginState } } as unknown as typeof node;
+      document = { ...document, nodes: [next] };
+    }
+    revision += 1;
+    for (const listener of listeners) listener();
+  };
+  const canvas = {
+    projectId: 'film',
+    canvasId: 'film',
+    getDocument: () => document,
+    getRevision: () => revision,
+    subscribe(listener: () => void) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    async writeInStore(send: (basis: object) => Promise<object>) {
+      const others = meanwhile;
+      meanwhile = () => {};
+      others();
+      return send({ projectId: 'film', canvasId: 'film', expectedRevision: revision });
+    },
+  } as unknown as EditorCanvas;
+  const backend = {
+    async canvasUpdateNode({ patch }: { patch: { data: { legacyPluginState: DirectorScene } } }) {
+      write(() => patch.data.legacyPluginState);
+      return { ok: true, revision, ledgerId: revision, document };
+    },
+  } as unknown as LocalBackend;
+  const surfaces = { beginActivity: () => () => {} } as unknown as EditorSurfaceHost;
+  const resources = {} as DirectorResourceCache;
+  const editor = createDirectorEditor({ canvas, backend, nodeId: 'stage', surfaces, resources });
+  const heroAt = (x: number) => (scene: DirectorScene) => ({
+    ...scene,
+    actors: scene.actors.map((actor) => ({ ...actor, position: [x, 0, 0] as const })),
+  });
+  return {
+    editor,
+    write,
+    heroAt,
+    before: (others: () => void) => {
+      meanwhile = others;
+    },
+    stored: () =>
+      (document.nodes[0]!.data.legacyPluginState as unknown as DirectorScene).actors[0]!.position[0],
+    shown: () => editor.state.getState().scene.actors[0]!.position[0],
+  };
+}
+
+const move = (x: number) => [{ type: 'set_transform', id: 'actor-main', position: [x, 0, 0] }];
+
+test('an edit gets through whatever else is written, and gives way where the scene itself has changed', async () => {
+  const { editor, write, heroAt, before, stored, shown } = openStage();
+  before(() => write(() => undefined));
+  assert.deepEqual(await editor.edit(move(1), 'Move'), ['actor-main']);
+  assert.deepEqual([stored(), shown()], [1, 1]);
+
+  before(() => write(heroAt(5)));
+  assert.deepEqual(await editor.edit(move(2), 'Move'), []);
+  assert.deepEqual([stored(), shown()], [5, 5]);
+  assert.equal((editor.state.getState().status as { code: string }).code, 'stage_changed_elsewhere');
+
+  // On what stands now it goes through.
+  await editor.edit(move(3), 'Move');
+  assert.deepEqual([stored(), shown()], [3, 3]);
+  write(heroAt(8));
+  assert.equal(shown(), 8);
+});
+
+test('an agent gets the proof of its edit, and a refusal that names what is wrong', async () => {
+  const { editor, stored } = openStage();
+  const call = (method: string, params: object) =>
+    editor.execute({ method, params: { ...params }, signal: new AbortController().signal });
+  const edit = { description: 'Move', operations: move(4) };
+  const late = await call('scene.edit', { ...edit, expectedRevision: 0 });
+  assert.match(JSON.stringify(late), /"ok":false.*revision_conflict/);
+  const done = await call('scene.edit', { ...edit, expectedRevision: 1, __agentActionId: 'action-1' });
+  assert.ok(done.ok && done.historyRef === 'project-ledger:2', JSON.stringify(done));
+  assert.equal(stored(), 4);
+  const unknown = await call('motion.read', { id: 'motion-none' });
+  assert.deepEqual(unknown.ok === false && unknown.error.code, 'OBJECT_NOT_FOUND');
+});
