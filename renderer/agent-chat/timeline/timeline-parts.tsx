@@ -1,5 +1,6 @@
 import { Bot, ChevronDown, ChevronUp, CircleDot, Crosshair, LoaderCircle } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { MESSAGE_STATUS_LABELS } from '../../agent/answers/message-labels.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { MotionDisclosure } from '../../ui/controls/disclosure.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
@@ -175,7 +176,7 @@ export function SubAgentGroup({ agents }: { agents: readonly TimelineAgent[] }) 
             <li key={id} className="agent-row">
               <Icon icon={status === 'running' ? LoaderCircle : Bot} size="menu" />
               <span>{role}</span>
-              <small>{status}</small>
+              {status && <small>{t(MESSAGE_STATUS_LABELS[status] ?? status)}</small>}
             </li>
           ))}
         </ul>

@@ -10,7 +10,7 @@ import { Spinner } from '../../ui/controls/spinner.tsx';
 import { SaidText } from '../../ui/text/said-text.tsx';
 import { CommentaryProgressMessage } from '../parts/commentary-message.tsx';
 import { ChatMessageBody } from '../text/chat-message-body.tsx';
-import { MessageName, MessageParts, Reasoning } from './message-parts.tsx';
+import { HelperTurn, MessageName, MessageParts, Reasoning } from './message-parts.tsx';
 
 export interface AssistantTurnProps {
   message: AgentChatMessage;
@@ -25,6 +25,7 @@ export const AssistantTurn = memo(function AssistantTurn({ message, projectId }:
   const isRunning = status === 'running';
   if (kind === 'progress') return <CommentaryProgressMessage message={message} />;
   if (kind === 'thinking') return <Reasoning text={text} />;
+  if (kind === 'child-agent') return <HelperTurn message={message} projectId={projectId} />;
   return (
     <>
       <MessageName message={message} />

@@ -80,14 +80,20 @@ export function Reasoning({ text, isOpen = false }: { text: string; isOpen?: boo
   );
 }
 
+/** What a helper of the agent has found. One that was stopped has nothing to say. */
+export function HelperTurn({ message, projectId }: { message: AgentChatMessage; projectId: string }) {
+  const { text, status, data } = message;
+  const isTold = text.trim() !== '' && status !== 'cancelled';
+  return (
+    <>
+      {data && <MessageParts data={data} projectId={projectId} />}
+      {isTold && <ChatMessageBody text={text} projectId={projectId} isGrowing={status === 'running'} />}
+    </>
+  );
+}
+
 /** Kinds of which the words alone don't say what they are. */
-const NAMED: readonly (string | undefined)[] = [
-  'production-plan',
-  'question',
-  'approval',
-  'retry',
-  'child-agent',
-];
+const NAMED: readonly (string | undefined)[] = ['production-plan', 'question', 'approval', 'retry'];
 
 export function MessageName({ message: { kind, status } }: { message: AgentChatMessage }) {
   const t = useTranslate();

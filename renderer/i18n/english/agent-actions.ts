@@ -41,11 +41,32 @@ const ACTIONS: readonly (readonly [label: string, name: string, running: string,
   ['编辑画布节点', 'Edit cards on the canvas', 'Editing cards on the canvas', 'Edited cards on the canvas'],
   ['更新连接器设置', 'Change connectors', 'Changing connectors', 'Changed connectors'],
   ['使用扩展工具', 'Use an extension', 'Using an extension', 'Used an extension'],
+  ['查看子任务', 'Look at a task', 'Looking at a task', 'Looked at a task'],
+  ['停止子任务', 'Stop a task', 'Stopping a task', 'Stopped a task'],
+  ['补充子任务', 'Add to a task', 'Adding to a task', 'Added to a task'],
+  ['查看模型服务', 'Look at model services', 'Looking at model services', 'Looked at model services'],
+  ['更新模型服务', 'Change model services', 'Changing model services', 'Changed model services'],
+  ['查看模型', 'Look at models', 'Looking at models', 'Looked at models'],
+  ['生成素材', 'Make media', 'Making media', 'Made media'],
+  ['查看连接器', 'Look at connectors', 'Looking at connectors', 'Looked at connectors'],
+  ['查看扩展工具', 'Look at extensions', 'Looking at extensions', 'Looked at extensions'],
+  ['查看对话', 'Look at conversations', 'Looking at conversations', 'Looked at conversations'],
+  ['整理对话', 'Tidy conversations', 'Tidying conversations', 'Tidied conversations'],
+  ['删除对话', 'Delete a conversation', 'Deleting a conversation', 'Deleted a conversation'],
+  ['查看节点类型', 'Look at kinds of card', 'Looking at kinds of card', 'Looked at kinds of card'],
+  ['编辑节点类型', 'Edit a kind of card', 'Editing a kind of card', 'Edited a kind of card'],
+  ['查看目标', 'Look at the goal', 'Looking at the goal', 'Looked at the goal'],
+  ['更新目标', 'Change the goal', 'Changing the goal', 'Changed the goal'],
+  ['运行代码', 'Run code', 'Running code', 'Ran code'],
+  ['查看时间', 'Look at the time', 'Looking at the time', 'Looked at the time'],
+  ['等待片刻', 'Wait a moment', 'Waiting a moment', 'Waited a moment'],
+  ['执行一组操作', 'Do several things', 'Doing several things', 'Did several things'],
+  ['添加文件夹', 'Add a folder', 'Adding a folder', 'Added a folder'],
   ['执行工具操作', 'Use a tool', 'Using a tool', 'Used a tool'],
 ];
 
 /** Other places of the page name them as well. */
-const NAMED_ELSEWHERE = ['整理画布', '生成图片', '生成视频', '生成音频', '添加画布节点'];
+const NAMED_ELSEWHERE = ['编辑节点类型', '整理画布', '生成图片', '生成视频', '生成音频', '添加画布节点'];
 
 /** Every state of every action that the agent tells of. */
 export const AGENT_ACTIONS_ENGLISH: Readonly<Record<string, string>> = Object.fromEntries(
