@@ -23,3 +23,25 @@ test('a project folder that can’t be looked at keeps nobody from looking after
   await createPayloadUpkeep(access, createProjectFileLock(root), () => false).run();
   assert.ok(!existsSync(join(folder, name)));
 });
+
+test('a project that somebody works on all day gets its turn as well, only later', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-upkeep-'));
+  t.after(() => rmSync(root, { recursive: true, force: true }));
+  const access = createProjectAccess(root);
+  t.after(() => access.discard('film'));
+  const { payloadFiles } = access.get('film');
+  payloadFiles.put({ text: 'long gone' }, 'canvases/history/objects');
+  const folder = payloadFiles.folder('canvases/history/objects');
+  const [name = ''] = readdirSync(folder);
+  utimesSync(join(folder, name), 1, 1);
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const upkeep = createPayloadUpkeep(access, createProjectFileLock(root), () => false);
+  const isThereAfterMinutes = [];
+  for (const minutes of [1, 8, 3]) {
+    t.mock.timers.tick(minutes * 60_000);
+    upkeep.noteCall('film');
+    await upkeep.run();
+    isThereAfterMinutes.push(existsSync(join(folder, name)));
+  }
+  assert.deepEqual(isThereAfterMinutes, [true, true, false]);
+});
