@@ -162,6 +162,19 @@ test('a browser that dies while it opens a window leaves no other one in its pla
   await until(() => processesOf(profile).length === 0, 'the end of all its processes');
 });
 
+test('the first window opens also when the browser that had one ready for it is gone', async () => {
+  const { runtime } = setup;
+  environment.FABRIO_RENDERER_URL = page;
+  for (const window of runtime.windows.all()) window.destroy();
+  await runtime.app.ready();
+  const noticed = new Promise((resolve) => runtime.app.on('child-gone', resolve));
+  kill(processesOf(browserProfile()));
+  await noticed;
+  const window = await workspace.createWindow();
+  assert.equal((await window.rendererStartup).bodyText, 'ready');
+  await until(() => window.visible, 'the window');
+});
+
 /** The browser's processes on a profile, by their kind. */
 function processesOf(profile: string, kind = ''): number[] {
   const processes = readdirSync('/proc')
