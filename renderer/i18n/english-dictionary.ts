@@ -5,6 +5,7 @@ import { AGENT_ANSWERS_ENGLISH } from './english/agent-answers.ts';
 import { AGENT_CHAT_ENGLISH } from './english/agent-chat.ts';
 import { AGENT_LEARNING_ENGLISH } from './english/agent-learning.ts';
 import { CANVAS_ENGLISH } from './english/canvas.ts';
+import { CAPABILITY_MARKET_ENGLISH } from './english/capability-market.ts';
 import { CATALOG_PAGES_ENGLISH } from './english/catalog-pages.ts';
 import { CHECKS_ENGLISH } from './english/checks.ts';
 import { DIALOGUE_WORKSPACE_ENGLISH } from './english/dialogue-workspace.ts';
@@ -51,6 +52,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     DIALOGUE_WORKSPACE_ENGLISH,
     WORKSPACE_ENGLISH,
     CATALOG_PAGES_ENGLISH,
+    CAPABILITY_MARKET_ENGLISH,
     CANVAS_ENGLISH,
     GENERATION_ENGLISH,
     LOCAL_MEDIA_ENGLISH,

@@ -173,7 +173,12 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
       )}
       {view !== 'workspace' && !isHome && !detail && (
         <Suspense fallback={<div className="catalog-loading" />}>
-          <SourceCatalogPages view={view} workspace={workspace} onOpenProject={openProject} />
+          <SourceCatalogPages
+            view={view}
+            workspace={workspace}
+            onOpenProject={openProject}
+            onOpenDraft={showCanvas}
+          />
         </Suspense>
       )}
       {detail && (

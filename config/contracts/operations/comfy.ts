@@ -178,6 +178,12 @@ export const COMFY = {
     input: given(GRAPH_CHANGE),
     service: 'workflowCatalogService.updateGraph',
   }),
+  workflowUpdateMetadata: operation({
+    channel: 'workflow-catalog:update-metadata',
+    route: 'PATCH /api/comfyui/workflows/*id/metadata',
+    input: given(WORKFLOW_NAMING),
+    service: 'workflowCatalogService.updateMetadata',
+  }),
   workflowImport: operation({
     channel: 'workflow-catalog:import',
     route: 'POST /api/comfyui/workflows/import',
@@ -223,11 +229,6 @@ export const COMFY = {
 };
 
 export const COMFY_ROUTES = {
-  workflowUpdateMetadata: serverOperation({
-    route: 'PATCH /api/comfyui/workflows/*id/metadata',
-    input: given(WORKFLOW_NAMING),
-    service: 'workflowCatalogService.updateMetadata',
-  }),
   canvasExecutionCancel: serverOperation({
     route: 'POST /api/canvas/execution-cancel',
     input: inProject(EXECUTION_CANCELLATION),

@@ -1,4 +1,4 @@
-import { Clapperboard, Images, type LucideIcon } from 'lucide-react';
+import { Clapperboard, Images, type LucideIcon, Sparkles, Workflow } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -10,6 +10,8 @@ import type { ShellView } from '../layout/views.ts';
 const PAGES: readonly { view: ShellView; label: string; icon: LucideIcon }[] = [
   { view: 'projects', label: '项目库', icon: Clapperboard },
   { view: 'assets', label: '资产中心', icon: Images },
+  { view: 'skills', label: 'Skill', icon: Sparkles },
+  { view: 'workflows', label: 'ComfyUI 工作流', icon: Workflow },
 ];
 
 /** The ways to what lies outside the canvas: for the Tab key one stop, in which the arrow keys go on. */

@@ -3,6 +3,7 @@ import {
   FolderInput,
   FolderOpen,
   FolderPlus,
+  History,
   House,
   IdCard,
   PackageMinus,
@@ -414,6 +415,13 @@ export function Sidebar(props: SidebarProps) {
         <Button look="quiet" icon={Settings} actionId="shell.sidebar.settings" onClick={onOpenSettings}>
           {t('设置')}
         </Button>
+        <IconButton
+          icon={History}
+          label="更新日志"
+          size="m"
+          actionId="shell.sidebar.changelog"
+          onClick={() => openShellView('changelog')}
+        />
       </footer>
       <Menu {...(menu ?? lastMenu.current)} open={menu !== null} onClose={() => showMenu(null)} />
       <ProjectGroupDialog

@@ -1,5 +1,6 @@
 // The skills that agents can read: those of the user, and those that come with the application. One of the user's hides
 // the application's of the same name.
+import { isUtf8 } from 'node:buffer';
 import { lstat, readdir, readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import {
@@ -138,7 +139,15 @@ export function createSkillCatalogService(
     if (!found.isFile() || found.size > SKILL_PACKAGE_LIMITS.fileBytes)
       throw new Error('skill_file_unavailable');
     const bytes = await readFile(file);
-    return { name, path, size: bytes.length, sha256: sha256(bytes), content: bytes.toString('utf8') };
+    return {
+      name,
+      path,
+      size: bytes.length,
+      sha256: sha256(bytes),
+      content: bytes.toString('utf8'),
+      // As a text, a picture would lose its bytes.
+      ...(!isUtf8(bytes) && { dataBase64: bytes.toString('base64') }),
+    };
   }
 
   const install = (payload: SkillPackage, replaceUser: boolean): Promise<SkillImportResult> =>

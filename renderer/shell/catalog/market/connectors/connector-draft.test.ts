@@ -1,0 +1,22 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { readConnectorFile } from './connector-draft.ts';
+
+const file = (change: object = {}) =>
+  JSON.stringify({ id: 'notes', label: ' ', command: '/usr/bin/notes', ...change });
+
+test('a connector is read from its file, or refused as a whole', () => {
+  const { draft, enabled } = readConnectorFile(`\uFEFF${file()}`);
+  assert.deepEqual([draft.label, draft.transport, enabled], ['notes', 'stdio', true]);
+  const script = readConnectorFile(file({ runAsNode: true, args: ['/a/server.mjs', '-v'], enabled: false }));
+  assert.deepEqual([script.scriptPath, script.draft.args, script.enabled], ['/a/server.mjs', ['-v'], false]);
+  const refused: [text: string, code: string][] = [
+    ['{', 'connector_file_no_json'],
+    ['[]', 'connector_file_no_object'],
+    [file({ label: 'x'.repeat(101) }), 'connector_file_invalid'],
+    [file({ transport: 'http', url: 'nowhere' }), 'connector_file_invalid'],
+    [file({ args: [1] }), 'connector_file_invalid'],
+    [file({ id: '<img>' }), 'connector_file_invalid'],
+  ];
+  for (const [text, message] of refused) assert.throws(() => readConnectorFile(text), { message });
+});

@@ -1,0 +1,83 @@
+// A connector as it is typed in, or read from a file.
+import {
+  CONNECTOR_TRANSPORTS,
+  isCatalogAdapterId,
+} from '../../../../../config/contracts/agents/connector-contract.ts';
+import { isObject, type JsonObject } from '../../../../../config/contracts/json-values.ts';
+
+export interface ConnectorDraft {
+  id: string;
+  label: string;
+  transport: (typeof CONNECTOR_TRANSPORTS)[number];
+  command: string;
+  args: string[];
+  url: string;
+  note: string;
+  runAsNode: boolean;
+  methods: unknown[];
+}
+
+export interface ReadConnector {
+  draft: ConnectorDraft;
+  enabled: boolean;
+  /** Runs with the application's own runtime; the arguments follow it. */
+  scriptPath: string;
+}
+
+export const EMPTY_CONNECTOR: ConnectorDraft = {
+  id: '',
+  label: '',
+  transport: 'stdio',
+  command: '',
+  args: [],
+  url: '',
+  note: '',
+  runAsNode: false,
+  methods: [],
+};
+
+const MAX_LABEL = 100;
+const SCRIPT = /\.[cm]?[jt]s$/i;
+
+export function readConnectorFile(text: string): ReadConnector {
+  let given: unknown;
+  try {
+    given = JSON.parse(text.replace(/^\uFEFF/, ''));
+  } catch {
+    throw new Error('connector_file_no_json');
+  }
+  if (!isObject(given)) throw new Error('connector_file_no_object');
+  const { enabled = true, ...own } = given;
+  const laid: JsonObject = { ...EMPTY_CONNECTOR, ...own };
+  const label = laid.label;
+  const isText = (value: unknown) => typeof value === 'string';
+  const isValid =
+    isCatalogAdapterId(laid.id) &&
+    typeof label === 'string' &&
+    label.length <= MAX_LABEL &&
+    CONNECTOR_TRANSPORTS.some((known) => known === laid.transport) &&
+    [laid.command, laid.url, laid.note].every(isText) &&
+    typeof laid.runAsNode === 'boolean' &&
+    Array.isArray(laid.args) &&
+    laid.args.every(isText) &&
+    Array.isArray(laid.methods) &&
+    typeof enabled === 'boolean' &&
+    (laid.transport === 'stdio' ? String(laid.command).trim() !== '' : URL.canParse(String(laid.url)));
+  if (!isValid) throw new Error('connector_file_invalid');
+  const draft = { ...laid, label: label.trim() || laid.id } as unknown as ConnectorDraft;
+  const [first = '', ...rest] = draft.args;
+  const isScript = draft.transport === 'stdio' && draft.runAsNode && SCRIPT.test(first);
+  return isScript
+    ? { draft: { ...draft, args: rest }, enabled, scriptPath: first }
+    : { draft, enabled, scriptPath: '' };
+}
+
+/** Whether there is all that a connector needs. */
+export const isComplete = ({ id, transport, command, url }: ConnectorDraft): boolean =>
+  isCatalogAdapterId(id.trim()) && (transport === 'stdio' ? command.trim() !== '' : URL.canParse(url.trim()));
+
+export const linesOf = (text: string): string[] =>
+  text
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean);
