@@ -24,6 +24,8 @@ export const PRODUCT_APPROVAL_RULES = Object.freeze({
     'deletetrack',
     'deleterange',
     'removetextclip',
+    'remove',
+    'removeclip',
   ],
   movedTypes: ['movenode', 'movenodes', 'moveasset', 'moveassets', 'updatenode'],
   operationTargets: [

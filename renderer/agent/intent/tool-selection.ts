@@ -54,7 +54,7 @@ const SYNONYMS: readonly (readonly [RegExp, string])[] = [
   [/命令|终端|脚本|运行|测试|command|terminal|script|\b(?:run|npm|git|python)\b/iu, 'run_command'],
   [/命令|终端|command|terminal|shell/iu, 'workspace.shell'],
   [/剪辑|时间线|timeline/iu, 'project'],
-  [/导演台|机位|镜头路径|scene|camera/iu, 'scene'],
+  [/导演台|机位|镜头路径|舞台|道具|scene|camera|stage/iu, 'scene'],
   [/工作流|workflow/iu, 'workflow'],
   [/网页|搜索|search|web/iu, 'web'],
   [/技能|skill/iu, 'skill'],

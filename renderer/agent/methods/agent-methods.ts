@@ -14,6 +14,7 @@ import { CONNECTION_METHODS } from './connection-methods.ts';
 import { createConnectorMethods } from './connector-methods.ts';
 import { CONVERSATION_METHODS } from './conversation-methods.ts';
 import { createCustomNodeMethods } from './custom-node-methods.ts';
+import type { EditorHost } from './editor-calls.ts';
 import { GOAL_METHODS } from './goal-methods.ts';
 import { MEDIA_METHODS } from './media-methods.ts';
 import { MEDIA_READS } from './media-reads.ts';
@@ -25,10 +26,11 @@ import { PLUGIN_PACKAGE_METHODS } from './plugin-package-methods.ts';
 import { questionMethod } from './question-method.ts';
 import { SETTINGS_METHODS } from './settings-methods.ts';
 import { SKILL_METHODS } from './skill-methods.ts';
+import { createStageMethods } from './stage-methods.ts';
 import { TIME_METHODS } from './time-methods.ts';
 import { createToolbox } from './toolbox.ts';
 import { WEB_METHODS } from './web-methods.ts';
-import { createWorkflowMethods, type EditorHost } from './workflow-methods.ts';
+import { createWorkflowMethods } from './workflow-methods.ts';
 import { createWorkspaceMethods } from './workspace-methods.ts';
 
 /** Without editors and helpers their methods are only declared. */
@@ -48,6 +50,7 @@ export const agentMethods = (
   ...MEDIA_READS,
   ...createWorkspaceMethods(),
   ...createWorkflowMethods(editors),
+  ...createStageMethods(editors),
   ...CLIP_METHODS,
   ...ASSET_METHODS,
   ...CONNECTION_METHODS,

@@ -265,7 +265,9 @@ export function createDirectorEditor(host: DirectorEditorHost) {
     const { scene } = state.getState();
     const captures: SnapshotCapture[] = takeSnapshots({ scene, resources, viewport, wanted, signal, maxDim });
     signal.throwIfAborted();
-    return { ...(await stageSnapshotCaptures(captures, revision, staging())) };
+    const staged = await stageSnapshotCaptures(captures, revision, staging());
+    const contentItems = captures.map(({ dataUrl: imageUrl }) => ({ type: 'inputImage', imageUrl }));
+    return { ...staged, contentItems };
   }
 
   type Method = (call: SurfaceCall) => Promise<JsonObject> | JsonObject;

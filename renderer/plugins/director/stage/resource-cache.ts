@@ -11,8 +11,16 @@ export const FIGURE_PATH = '/assets/director/figure.glb';
 
 export type DirectorResourceCache = ReturnType<typeof createDirectorResourceCache>;
 
-const loadFigure = async (): Promise<Object3D> =>
-  (await new GLTFLoader().loadAsync(resolveApplicationAssetUrl(FIGURE_PATH))).scene;
+async function loadFigure(): Promise<Object3D> {
+  const loader = new GLTFLoader();
+  if (location.protocol !== 'file:') {
+    return (await loader.loadAsync(resolveApplicationAssetUrl(FIGURE_PATH))).scene;
+  }
+  // The page of the desktop can't fetch what lies beside it.
+  const { default: address } = await import('../../../public/assets/director/figure.glb?url&inline');
+  const bytes = Uint8Array.from(atob(address.slice(address.indexOf(',') + 1)), (unit) => unit.charCodeAt(0));
+  return (await loader.parseAsync(bytes.buffer, '')).scene;
+}
 
 export function createDirectorResourceCache(load: () => Promise<Object3D> = loadFigure) {
   const catalog = new Map<string, Object3D>();

@@ -1,0 +1,53 @@
+// The agent sets a scene on the 3D stage of a card, whose editor opens for that.
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import type { CanvasNode } from '../config/contracts/canvas-document.ts';
+import { type JsonObject, listOf, objectOf } from '../config/contracts/json-values.ts';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { applicationCanvas } from './canvas-page.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+
+const endpoint = await startChatEndpoint();
+after(() => endpoint.close());
+const { page } = await applicationCanvas({ after });
+const press = (id: string) => page.locator(`[data-action-ui-id="${id}"]:enabled`).click();
+const scene = () =>
+  page.evaluate(async () => {
+    const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
+    const card = (document.nodes as CanvasNode[]).find(({ data }) => data.pluginId === '3d-director-stage');
+    return card!.data.legacyPluginState as JsonObject;
+  });
+const heard = (callId: string) => {
+  const answer = heardOf(endpoint, callId);
+  assert.ok(answer.ok, JSON.stringify(answer));
+};
+
+test('a figure is moved and looked at, and taken away only when its user agrees', async () => {
+  await press('canvas.add-node-menu');
+  await press('canvas.add.plugin:3d-director-stage');
+  await chooseStandIn(page, endpoint);
+  await openChat(page);
+  const moved = { type: 'set_transform', id: 'actor-main', position: [1, 0, 2] };
+  endpoint.play(
+    toolCall('scene.get', {}, 'read'),
+    toolCall('scene.edit', { description: '主角走到右边', operations: [moved] }, 'moved'),
+    toolCall('scene.snapshot', {}, 'seen'),
+    { pieces: ['He stands on the right.'] },
+  );
+  await sayInChat(page, '在导演台里把主角移到右边');
+  await seenInChat(page, 'He stands on the right.');
+  for (const callId of ['read', 'moved', 'seen']) heard(callId);
+  const [figure] = listOf((await scene()).actors);
+  assert.deepEqual(objectOf(figure).position, [1, 0, 2]);
+
+  const gone = { type: 'remove', id: 'actor-main' };
+  endpoint.play(toolCall('scene.edit', { description: '删除主角', operations: [gone] }, 'gone'), {
+    pieces: ['The stage is empty.'],
+  });
+  await sayInChat(page, '删除导演台里的主角');
+  await page.waitForSelector('[data-action-ui-id="chat.approval"] ::-p-text(主角)');
+  await press('chat.approval-once');
+  await seenInChat(page, 'The stage is empty.');
+  heard('gone');
+  assert.deepEqual((await scene()).actors, []);
+});

@@ -1,0 +1,93 @@
+// Calls that only the editor of a card can answer: it is opened where it isn't yet, and shows what changes.
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { isNonEmptyText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { openPluginNode } from '../../plugins/editor-host/open-plugin-node.ts';
+import type { EditorSurfaceHost } from '../../plugins/editor-surface-host.ts';
+import { nodeMatchesPlugin } from '../../plugins/plugin-identity.ts';
+import { refused } from '../../plugins/surface-acknowledgement.ts';
+import type { MethodCall, Place } from './agent-method.ts';
+import { openCanvas } from './canvas-write.ts';
+
+const OPENING_MS = 20_000;
+const LONGEST_MS = 300_000;
+const ATTEMPTS = 12;
+const PAUSE_MS = 50;
+
+export type EditorHost = Pick<EditorSurfaceHost, 'list' | 'executeAsync' | 'onChanged'>;
+
+export const NO_EDITORS: EditorHost = {
+  list: () => [],
+  onChanged: () => () => {},
+  executeAsync: async () => refused('SURFACE_NOT_ATTACHED', 'There are no editors here.'),
+};
+
+export function createEditorCalls(host: EditorHost, pluginId: string) {
+  const openEditors = ({ projectId, canvasId }: Place) => host.list(pluginId, projectId, canvasId);
+
+  /** The card whose editor answers. Of several, one has to be named. */
+  function cardOf({ surfaceNodeId }: JsonObject, place: Place): string | undefined {
+    if (isNonEmptyText(surfaceNodeId)) return surfaceNodeId;
+    const [only, ...others] = openEditors(place);
+    return others.length === 0 ? only?.nodeId : undefined;
+  }
+
+  async function openedCard(params: JsonObject, call: MethodCall): Promise<string> {
+    const { documentHash: _, ...anyCanvas } = call;
+    const { place, signal } = call;
+    const known = cardOf(params, place);
+    const isOpen = () => openEditors(place).some(({ nodeId }) => nodeId === wanted);
+    const { document } = await openCanvas(anyCanvas);
+    const cards = document.nodes.filter((node) => nodeMatchesPlugin(node, pluginId));
+    const wanted = known ?? (cards.length === 1 ? cards[0]!.id : undefined);
+    if (!wanted || !nodesById(document).has(wanted)) {
+      throw failure(cards.length > 1 ? 'AMBIGUOUS_SURFACE' : 'SURFACE_NOT_ATTACHED');
+    }
+    if (isOpen()) return wanted;
+    const { promise, resolve, reject } = Promise.withResolvers<string>();
+    const end = host.onChanged(() => isOpen() && resolve(wanted));
+    const waits = AbortSignal.any([signal, AbortSignal.timeout(OPENING_MS)]);
+    const giveUp = () => reject(failure('SURFACE_NOT_ATTACHED'));
+    waits.addEventListener('abort', giveUp, { once: true });
+    openPluginNode(place, wanted);
+    return promise.finally(() => {
+      end();
+      waits.removeEventListener('abort', giveUp);
+    });
+  }
+
+  /** With `basisOf` it is an edit: it names the revision that it is made on, anew for each attempt. */
+  async function ask(
+    method: string,
+    given: JsonObject,
+    call: MethodCall,
+    basisOf?: (revision: number) => JsonObject,
+  ): Promise<JsonObject> {
+    const { place, backend, signal } = call;
+    const { projectId, canvasId } = place;
+    const nodeId = await openedCard(given, call);
+    const { surfaceNodeId: _, ...params } = given;
+    for (let attempt = 1; ; attempt += 1) {
+      signal.throwIfAborted();
+      const basis = basisOf?.((await backend.projectOpen!({ projectId, canvasId })).revision);
+      const answer = await host.executeAsync(
+        pluginId,
+        method,
+        { ...params, ...basis },
+        nodeId,
+        LONGEST_MS,
+        projectId,
+        undefined,
+        canvasId,
+      );
+      const conflict = answer.ok ? JSON.stringify(objectOf(answer.data).results) : answer.error.message;
+      // Others write to the project all the time; the card itself is compared where it is saved.
+      const isOvertaken = basisOf && /revision_conflict/.test(conflict ?? '') && attempt < ATTEMPTS;
+      if (answer.ok && !isOvertaken) return objectOf(answer.data);
+      if (!answer.ok && !isOvertaken) throw failure(answer.error.code, { text: answer.error.message });
+      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+    }
+  }
+
+  return Object.freeze({ cardOf, openedCard, ask });
+}

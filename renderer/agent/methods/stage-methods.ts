@@ -1,0 +1,84 @@
+// The agent sets scenes on a 3D stage, in the editor of its card.
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { validateAgentMediaContentItems } from '../../../config/contracts/agents/media-content.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { isNonEmptyText, isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import { resolveSceneEntity } from '../../../config/contracts/plugins/director/entities.ts';
+import type { DirectorScene } from '../../../config/contracts/plugins/director/scene.ts';
+import { DIRECTOR_STAGE_METHODS } from '../../../config/contracts/plugins/director-stage-methods.ts';
+import { pluginStateHash, readPluginNodeState } from '../../plugins/editing/plugin-node-state.ts';
+import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
+import { openCanvas, requireUnlocked } from './canvas-write.ts';
+import { createEditorCalls, type EditorHost, NO_EDITORS } from './editor-calls.ts';
+
+const PLUGIN = 'plugin:3d-director-stage';
+/** Their pictures stay in a folder that no model can look into. */
+const NOT_OFFERED = ['model.capture', 'model.compare'];
+
+const isRemoval = ({ type }: JsonObject) => type === 'remove';
+
+function requireDone(data: JsonObject): void {
+  if (data.ok !== false) return;
+  const faults = listOf(data.results)
+    .filter(isObject)
+    .filter(({ ok }) => ok === false)
+    .map(({ index, type, code, detail }) => `operations[${index}] ${type}: ${code} ${detail}`);
+  const text = faults.join('; ') || String(data.note ?? data.detail ?? data.error);
+  throw failure('SURFACE_EDIT_REJECTED', { text });
+}
+
+export function createStageMethods(host: EditorHost = NO_EDITORS): readonly AgentMethod[] {
+  const editor = createEditorCalls(host, PLUGIN);
+
+  /** As it is stored. A call is allowed for the stage as it stood then. */
+  async function stageOf(params: JsonObject, call: MethodCall) {
+    const { documentHash, ...anyCanvas } = call;
+    const nodeId = await editor.openedCard(params, call);
+    const { document } = await openCanvas(anyCanvas);
+    requireUnlocked(document);
+    const scene = readPluginNodeState(nodesById(document).get(nodeId), '3d-director-stage') ?? {};
+    const hash = await pluginStateHash(scene);
+    if (documentHash !== undefined && documentHash !== hash) throw failure('STALE_PROJECT_AUTHORITY');
+    return { scene: scene as unknown as DirectorScene, hash };
+  }
+
+  return DIRECTOR_STAGE_METHODS.filter(({ name }) => !NOT_OFFERED.includes(name)).map(
+    ({ name: method, description, mutates, inputSchema }) =>
+      withOwnParamsOnly({
+        pluginId: PLUGIN,
+        mutates,
+        declaration: { method, description, inputSchema },
+        nodeOf: (params, place) => editor.cardOf(params, place),
+        ...(method === 'scene.edit' && {
+          async preview(params, call) {
+            const { scene, hash } = await stageOf(params, call);
+            requireDone(await editor.ask(method, { ...params, validateOnly: true }, call));
+            const gone = listOf(params.operations).filter(isObject).filter(isRemoval);
+            const targets = gone.map((operation) => {
+              const { id, label } = resolveSceneEntity(scene, operation);
+              return { id, title: label || id };
+            });
+            return { data: { status: 'validation_only' }, targets, documentHash: hash };
+          },
+        }),
+        async execute(params, call) {
+          if (mutates) await stageOf(params, call);
+          const basisOf = (expectedRevision: number) => ({
+            expectedRevision,
+            __agentActionId: call.actionId,
+          });
+          const answer = await editor.ask(method, params, call, mutates ? basisOf : undefined);
+          const { contentItems, ...data } = answer;
+          requireDone(data);
+          const { historyRef, canonicalRevision } = data;
+          const { projectId } = call.place;
+          return {
+            data: { ...data, ...(historyRef !== undefined && { projectId }) },
+            ...(contentItems !== undefined && { contentItems: validateAgentMediaContentItems(contentItems) }),
+            ...(isNonEmptyText(historyRef) && { historyRef }),
+            ...(typeof canonicalRevision === 'number' && { canonicalRevision }),
+          };
+        },
+      }),
+  );
+}
