@@ -174,6 +174,7 @@ const TESTED_ELSEWHERE = [
   'workflowDirectoryAdd',
   'workflowDirectoryRemove',
   'workflowSetAgentEnabled',
+  'workflowUpdateMetadata',
   'workflowRemove',
 ];
 

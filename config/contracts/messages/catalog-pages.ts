@@ -164,4 +164,24 @@ export const CATALOG_PAGE_MESSAGES: MessageTable = {
     '市场中的 Skill 包无效，没有安装。',
     'The package is damaged. Nothing was installed.',
   ],
+
+  motion_parameter_file_invalid: ['动效参数文件格式无效。', 'This file of a style can’t be read.'],
+  motion_layers_undeclared: [
+    '动效组件或文字图层未声明。',
+    'The style doesn’t say what may be changed of it.',
+  ],
+  motion_layer_gone: ['当前场景中已移除这个组件。', 'The drawing doesn’t have this part any more.'],
+  motion_skill_files_unreadable: ['当前无法读取 Skill 文件。', 'The files of the skill can’t be read now.'],
+  motion_sections_invalid: ['Skill 的镜头分类无法读取。', 'The styles of the skill can’t be read.'],
+  motion_resources_invalid: ['Skill 的镜头资源索引无法读取。', 'The list of styles can’t be read.'],
+  motion_recipe_unreadable: ['无法读取所选卡片的风格配方。', 'The recipe of this style can’t be read.'],
+  motion_sample_unreadable: ['无法读取这项风格的示例视频。', 'The film that shows this style can’t be read.'],
+  motion_sample_too_large: ['示例视频超过单次导入大小。', 'The film that shows this style is too large.'],
+  motion_sample_unknown: ['示例视频格式无法识别。', 'The film that shows this style is of no known kind.'],
+  motion_scene_too_long: [
+    '当前可编辑场景过长，请在项目画布中提交完整场景。',
+    'The drawing is too long for here. Send it from the canvas of a project.',
+  ],
+  motion_recipe_gone: ['当前场景的原风格配方不可用。', 'The style that the drawing came from is gone.'],
+  motion_canvas_locked: ['画布已锁定，无法新建绘图动画。', 'The canvas is locked: no drawing can be added.'],
 };

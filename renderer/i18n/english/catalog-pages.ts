@@ -121,7 +121,6 @@ export const CATALOG_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   '已新建空白工作流：{name}': 'Made an empty workflow: {name}',
   找不到此文件夹: 'This folder is missing',
   新建空白工作流: 'New empty workflow',
-  添加文件夹: 'Add the folder',
   管理文件夹: 'Folders…',
   默认文件夹: 'The usual folder',
   '按照该 Skill 的完整流程完成创作并交付可核验结果。':

@@ -1,0 +1,98 @@
+// A style of a motion skill is watched, changed, and handed to the agent.
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { applicationCanvas } from './canvas-page.ts';
+import { openCatalogPage } from './catalog-pages.ts';
+import { chooseStandIn, seenInChat } from './chat.ts';
+
+const endpoint = await startChatEndpoint();
+after(() => endpoint.close());
+const { page } = await applicationCanvas({ after });
+await chooseStandIn(page, endpoint);
+
+const press = (id: string) => page.locator(`[data-action-ui-id="${id}"]`).click();
+const pose = { x: 320, y: 180, rotation: 0, scale: 1, opacity: 1, easing: 'linear' };
+const layer = (id: string, type: string, more: object = {}) => ({
+  id,
+  type,
+  name: id,
+  width: 200,
+  height: 80,
+  color: '#cc3344',
+  ...more,
+  keyframes: [
+    { ...pose, time: 0 },
+    { ...pose, time: 2, x: 400 },
+  ],
+});
+const FILES = {
+  'SKILL.md': '---\nname: mg-styles-15\ndescription: Motion graphics\n---\nStyles.',
+  'resources.json': {
+    version: 1,
+    cards: [{ id: 'pop', title: 'Pop', category: 'MG', recipePath: 'pop.md', editablePath: 'pop.json' }],
+  },
+  'pop.md': 'Everything bounces twice.',
+  'pop.json': {
+    version: 1,
+    scene: {
+      version: 1,
+      width: 640,
+      height: 360,
+      fps: 24,
+      duration: 2,
+      background: '#ffffff',
+      layers: [layer('box', 'rect'), layer('headline', 'text', { text: 'Hello', fontSize: 40 })],
+    },
+    textLayerIds: ['headline'],
+    componentLayerId: 'box',
+  },
+};
+
+async function openStyle(): Promise<void> {
+  await openCatalogPage(page, 'skills');
+  await press('catalog.market.motion');
+  await page.waitForSelector('[data-motion-card="mg-styles-15:pop"] canvas');
+  await press('motion.open');
+  await page.waitForSelector('[data-action-ui-id="motion.text-headline"]');
+}
+
+test('the endpoint gets the style and the changed drawing; who leaves before sends nothing', async () => {
+  const files = Object.entries(FILES).map(([path, content]) => ({
+    path,
+    dataBase64: Buffer.from(typeof content === 'string' ? content : JSON.stringify(content)).toString(
+      'base64',
+    ),
+  }));
+  await page.evaluate((given) => window.localBackend!.skillImport!(given), { name: 'mg-styles-15', files });
+  await openStyle();
+  const frame = () =>
+    page.$eval('.ui-dialog .motion-preview', (canvas) => (canvas as HTMLCanvasElement).toDataURL());
+  const first = await frame();
+  await page.waitForFunction(
+    (before) =>
+      document.querySelector<HTMLCanvasElement>('.ui-dialog .motion-preview')!.toDataURL() !== before,
+    {},
+    first,
+  );
+  await page.locator('[data-action-ui-id="motion.text-headline"]').fill('Grand opening');
+  endpoint.play({ pieces: ['I will animate it.'] });
+  await press('motion.start-animation');
+  await seenInChat(page, 'I will animate it.');
+  const sent = JSON.stringify((await endpoint.request(1)).body.messages);
+  for (const part of ['mg-styles-15', 'Everything bounces twice.', 'Grand opening'])
+    assert.ok(sent.includes(part), part);
+
+  const before = endpoint.requests.length;
+  const nodes = () => page.$$eval('[data-node-id]', (all) => all.length);
+  const cards = await nodes();
+  await openStyle();
+  // The dialog goes in the very moment in which the request is being prepared.
+  await page.evaluate(() => {
+    document.querySelector<HTMLElement>('[data-action-ui-id="motion.start-animation"]')!.click();
+    document.querySelector<HTMLElement>('[data-action-ui-id="shell.sidebar.projects"]')!.click();
+  });
+  await page.waitForSelector('[data-source-route="projects"]');
+  await new Promise((go) => setTimeout(go, 1500));
+  assert.deepEqual([endpoint.requests.length, await nodes()], [before, cards]);
+});
