@@ -83,6 +83,8 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
   endpoint.play('hello');
   await say('hello again');
   await sees('make today?');
+  // One writes on without looking for the field.
+  assert.ok(await page.$eval(FIELD, (field) => field === document.activeElement));
 
   // Another conversation, while the first one is still being answered.
   endpoint.play({ pieces: ['Slowly', { wait: 3000 }, ' done'] }, { pieces: ['Quick'] });

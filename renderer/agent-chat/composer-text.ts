@@ -78,6 +78,7 @@ const plainText = (content: Fragment): string =>
 
 export function createComposerText(host: HTMLElement, options: ComposerTextOptions): ComposerText {
   let isEditable = true;
+  let hadFocus = false;
   let seen: readonly ComposerToken[] = options.content.tokens;
   const chips = new Map<HTMLElement, ShownChip>();
   const tellChips = () => options.onChips([...chips.values()]);
@@ -226,7 +227,11 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
     setEditable(next) {
       if (isEditable === next) return;
       isEditable = next;
+      if (!next) hadFocus = view.hasFocus();
       view.setProps({ editable: () => isEditable });
+      // A locked field loses the focus; whoever writes on finds it again, unless he went elsewhere.
+      if (next && hadFocus && [document.body, view.dom].includes(document.activeElement as HTMLElement))
+        view.focus();
     },
     describe: (more) => view.setProps({ attributes: { ...options.attributes, ...more } }),
     focus: () => view.focus(),

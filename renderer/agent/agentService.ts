@@ -472,7 +472,10 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       }
       try {
         if (running) {
-          const isTaken = isNext && (await isHeard(message));
+          // What is written from here on belongs to the next message.
+          state.setState({ isPreparing: isNext });
+          const isTaken =
+            isNext && (await isHeard(message).finally(() => state.setState({ isPreparing: false })));
           if (!isTaken) waiting.change((queue) => queued(queue, waitingMessage(message), isNext));
           composer.clear();
           return true;
