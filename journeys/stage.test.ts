@@ -208,3 +208,19 @@ test('on a locked canvas one looks around and plays, and changes nothing', async
     'a later moment',
   );
 });
+
+test('a machine that can’t draw in 3D shows where everything stands, and refuses to film it', async () => {
+  const plain = await openBrowserSetup(undefined, ['--disable-3d-apis']);
+  try {
+    const flat = await plain.open();
+    await flat.locator(action('canvas.add-node-menu')).click();
+    await flat.locator(action('canvas.add.plugin:3d-director-stage')).click();
+    await flat.locator(action('canvas.plugin-node.open-launcher')).click();
+    await told(/Canvas2D/, flat);
+    await shoot('stage-flat', flat);
+    await flat.click(stage('export'));
+    await told(/VIDEO_EXPORT_UNAVAILABLE/, flat);
+  } finally {
+    await plain.close();
+  }
+});

@@ -3,6 +3,7 @@ import { BUILTIN_PLUGIN_MANIFESTS } from '../../config/canvas-model/kinds/builti
 import { productApprovalHint } from '../../config/contracts/agents/product-approval.ts';
 import { CLIP_STUDIO_METHODS } from '../../config/contracts/plugins/clip-studio-methods.ts';
 import { COMFY_WORKFLOW_METHODS } from '../../config/contracts/plugins/comfy-workflow-methods.ts';
+import { DIRECTOR_SKILL } from '../../config/contracts/plugins/director/skill.ts';
 import { DIRECTOR_STAGE_METHODS } from '../../config/contracts/plugins/director-stage-methods.ts';
 import type { PluginMethod } from '../../config/contracts/plugins/method-table.ts';
 import type { PluginManifest } from './plugin-registry.ts';
@@ -20,9 +21,13 @@ export const withMethodApprovalFlags = <Manifest extends Pick<PluginManifest, 'm
 
 export const BUILTIN_PLUGINS: readonly PluginManifest[] = Object.freeze([
   ownTools('core-canvas', '画布', 'canvas.get', 'Read the open canvas.'),
-  editor('3d-director-stage', 'director_stage', DIRECTOR_STAGE_METHODS, [
-    'Read the scene before you change it, and change it in one batch.',
-  ]),
+  editor(
+    '3d-director-stage',
+    'director_stage',
+    DIRECTOR_STAGE_METHODS,
+    ['Read the scene before you change it, and change it in one batch.'],
+    DIRECTOR_SKILL,
+  ),
   editor('clip-studio', 'clip_studio', CLIP_STUDIO_METHODS, [
     'Read the project before you change it. Times are seconds on the timeline.',
   ]),
@@ -50,6 +55,7 @@ function editor(
   nodeType: string,
   methods: readonly PluginMethod[],
   instructions: readonly string[],
+  skill = instructions.join('\n'),
 ): PluginManifest {
   const { name, description } = BUILTIN_PLUGIN_MANIFESTS[pluginId]!;
   return withMethodApprovalFlags({
@@ -60,7 +66,7 @@ function editor(
     agent: { editorSurface: true },
     instructions,
     methods: methods.map((method) => ({ ...method, requiresApproval: false })),
-    skill: { entry: `skills/${pluginId}.md`, load: 'on-demand', content: instructions.join('\n') },
+    skill: { entry: `skills/${pluginId}.md`, load: 'on-demand', content: skill },
     nodeTypes: [nodeType],
   });
 }

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { compileCodeModel } from './code-model.ts';
 import { diagnoseDirectorScene } from './diagnostics.ts';
 import { evaluateDirectorScene } from './evaluation.ts';
+import { SCENE_OPERATIONS } from './operations.ts';
 import type { DirectorScene } from './scene.ts';
 import { validateSceneData } from './scene-data.ts';
 import {
@@ -13,6 +15,7 @@ import {
   sceneEditBatch,
   stepSceneHistory,
 } from './scene-edit.ts';
+import { DIRECTOR_SKILL } from './skill.ts';
 
 const hero = { id: 'hero', name: 'Hero', pose: 'stand', position: [0, 0, 0], rotationY: 0 } as const;
 const scene = (more: Partial<DirectorScene> = {}): DirectorScene => ({
@@ -96,6 +99,23 @@ test('what is locked stays where it is, and an id that two begin with names neit
   assert.equal(codeOf({ type: 'set_transform', id: 'hero', position: [1, 0, 0] }), 'ENTITY_LOCKED');
   assert.equal(codeOf({ type: 'remove', id: 'prop_17' }), 'AMBIGUOUS_ID');
   assert.equal(codeOf({ type: 'remove', id: 'prop_1700' }), undefined);
+});
+
+test('agents are told of every operation, and what they are shown can be read', () => {
+  for (const name of Object.keys(SCENE_OPERATIONS)) assert.ok(DIRECTOR_SKILL.includes(`- ${name} {`), name);
+  const [campath, motion] = [...DIRECTOR_SKILL.matchAll(/```\n([^`]+)```/g)].map(([, source]) => source);
+  const model = JSON.parse(/^\{"format.*$/m.exec(DIRECTOR_SKILL)![0]);
+  const operations = [
+    { type: 'add_character', id: 'actor-main' },
+    { type: 'set_path', source: campath },
+    { type: 'set_motion', source: motion },
+  ];
+  const { results } = runSceneOperations(scene(), operations, 'stage');
+  assert.ok(
+    results.every(({ ok }) => ok),
+    JSON.stringify(results),
+  );
+  assert.equal(compileCodeModel(model).kind, 'model');
 });
 
 const clip = (id: string, pathId: string, start: number, duration: number, enabled = true) => ({

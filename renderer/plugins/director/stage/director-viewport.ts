@@ -301,6 +301,7 @@ export function createDirectorViewport({ canvas, resources, onSelect, onTransfor
       gizmo.dispose();
       orbit.dispose();
       if (bundle) disposeBundle(bundle);
+      resources.releaseGraphics();
       renderer?.dispose();
       renderer?.forceContextLoss();
     },
@@ -329,6 +330,7 @@ export function createOffscreenStage(canvas: HTMLCanvasElement, resources: Direc
       return { engine: 'three-webgl' as const, width, height };
     },
     dispose(): void {
+      resources.releaseGraphics();
       renderer.dispose();
       renderer.forceContextLoss();
     },

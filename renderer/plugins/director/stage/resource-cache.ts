@@ -27,7 +27,17 @@ export function createDirectorResourceCache(load: () => Promise<Object3D> = load
   let body: HumanBody | undefined;
   let loading: Promise<HumanBody> | undefined;
 
+  /** Gives back what graphics cards hold of them. Whoever draws on uploads them once more. */
+  function releaseGraphics(): void {
+    for (const template of catalog.values()) disposeShared(template);
+    if (!body) return;
+    disposeShared(body.scene);
+    for (const material of body.materials.values()) material.dispose();
+  }
+
   return Object.freeze({
+    /** A drawing surface that is given up would be held by all that it has drawn. */
+    releaseGraphics,
     get size() {
       return catalog.size;
     },
@@ -58,11 +68,8 @@ export function createDirectorResourceCache(load: () => Promise<Object3D> = load
     },
     acquireHumanBasemesh: (): Object3D | undefined => body && cloneHumanBody(body),
     clear(): void {
-      for (const template of catalog.values()) disposeShared(template);
+      releaseGraphics();
       catalog.clear();
-      if (!body) return;
-      disposeShared(body.scene);
-      for (const material of body.materials.values()) material.dispose();
       body = undefined;
     },
   });
