@@ -6,6 +6,7 @@ import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { Answer } from '../server/test-server.ts';
+import { openApplicationSetup } from './application-setup.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { until } from './until.ts';
 
@@ -223,5 +224,22 @@ test('a machine that can’t draw in 3D shows where everything stands, and refus
     await told(/VIDEO_EXPORT_UNAVAILABLE/, flat);
   } finally {
     await plain.close();
+  }
+});
+
+test('in the application the figures are there too, and a still scene becomes a film of a second', async () => {
+  const desktop = await openApplicationSetup();
+  try {
+    const window = await desktop.start();
+    await window.locator(action('canvas.add-node-menu')).click();
+    await window.locator(action('canvas.add.plugin:3d-director-stage')).click();
+    await window.locator(action('canvas.plugin-node.open-launcher')).click();
+    await told(/Three\/WebGL|UNAVAILABLE/, window);
+    await window.locator(stage('export')).click();
+    await told(/MP4 导出完成|UNAVAILABLE|失败|空/, window);
+    const [, seconds] = /· ([\d.]+)s/.exec(await statusOf(window)) ?? [];
+    assert.ok(Number(seconds) > 0.7 && Number(seconds) < 1.7, await statusOf(window));
+  } finally {
+    await desktop.close();
   }
 });
