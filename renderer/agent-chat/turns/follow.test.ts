@@ -9,7 +9,6 @@ test('a growing answer is followed until the reader leaves the end', () => {
     scrollTop: 900,
     previousTop: 900,
     scrollHeight: 1000,
-    previousHeight: 1000,
     clientHeight: 100,
     isAway: false,
   };
@@ -17,7 +16,6 @@ test('a growing answer is followed until the reader leaves the end', () => {
     ['at the end', {}, true],
     ['grown meanwhile', { scrollHeight: 1400 }, true],
     ['shrunk above', { scrollTop: 600, scrollHeight: 900 }, true],
-    ['led away by a search', { scrollTop: 600 }, false],
     ['scrolled up a little', { scrollTop: 890, isByHand: true }, false],
     ['still away', { scrollTop: 500, isAway: true }, false],
     ['back at the end', { scrollTop: 895, previousTop: 800, isAway: true, isByHand: true }, true],

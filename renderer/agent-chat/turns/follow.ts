@@ -4,7 +4,6 @@ export interface ListPlace {
   scrollTop: number;
   previousTop: number;
   scrollHeight: number;
-  previousHeight: number;
   clientHeight: number;
   /** The reader has left the end. */
   isAway: boolean;
@@ -18,9 +17,7 @@ const END_PX = 24;
 const FAR_PX = 120;
 
 export function followedPlace(place: ListPlace): { isAway: boolean; isPinned: boolean } {
-  const { scrollTop, previousTop, scrollHeight, previousHeight, isAway } = place;
-  // A search or a key far from the list moves it as well; only its own growth is not the reader's doing.
-  const isByHand = place.isByHand || scrollHeight === previousHeight;
+  const { scrollTop, previousTop, isAway, isByHand } = place;
   const hasLeft = isByHand && scrollTop < previousTop;
   const isAtEnd = distanceFromEnd(place) <= (hasLeft ? 1 : END_PX);
   if (isAtEnd) return { isAway: false, isPinned: true };

@@ -21,6 +21,8 @@ export interface FollowedListOptions {
 const SAVE_PAUSE_MS = 180;
 /** A turn of the wheel goes on moving the list for a while. */
 const HAND_MS = 400;
+/** While turns get their real heights, the list moves by itself. */
+const SETTLING_MS = 250;
 
 /** Keeps a list at its end while that grows, and lets it stand wherever the reader goes. */
 export function useFollowedList({ list, virtualizer, place, onPlace }: FollowedListOptions) {
@@ -29,7 +31,8 @@ export function useFollowedList({ list, virtualizer, place, onPlace }: FollowedL
     isAway: place.scrollIndex !== null,
     isPinned: place.scrollIndex === null,
     previousTop: 0,
-    previousHeight: 0,
+    height: 0,
+    heightAt: 0,
     handUntil: 0,
     frame: 0,
     saving: undefined as ReturnType<typeof setTimeout> | undefined,
@@ -67,6 +70,7 @@ export function useFollowedList({ list, virtualizer, place, onPlace }: FollowedL
     const element = list.current!;
     const state = own.current;
     const size = observeTurnListSize(element, () => {
+      Object.assign(state, { height: element.scrollHeight, heightAt: performance.now() });
       if (state.isPinned && !state.endMotion) element.scrollTop = element.scrollHeight;
       showView();
     });
@@ -110,14 +114,16 @@ export function useFollowedList({ list, virtualizer, place, onPlace }: FollowedL
         const element = list.current!;
         const { scrollTop, scrollHeight, clientHeight } = element;
         const state = own.current;
+        const now = performance.now();
+        if (state.height !== scrollHeight) Object.assign(state, { height: scrollHeight, heightAt: now });
         if (!state.endMotion) {
-          const isByHand = performance.now() < state.handUntil;
-          const { isAway, previousTop, previousHeight } = state;
-          const before = { isAway, previousTop, previousHeight };
-          const seen = { ...before, scrollTop, scrollHeight, clientHeight, isByHand };
+          // A search or a key far from the list leads the reader away as well.
+          const isByHand = now < state.handUntil || now - state.heightAt > SETTLING_MS;
+          const { isAway, previousTop } = state;
+          const seen = { isAway, previousTop, scrollTop, scrollHeight, clientHeight, isByHand };
           Object.assign(state, followedPlace(seen));
         }
-        Object.assign(state, { previousTop: scrollTop, previousHeight: scrollHeight });
+        state.previousTop = scrollTop;
         showView();
         clearTimeout(state.saving);
         state.saving = setTimeout(() => {
