@@ -10,7 +10,10 @@ import { blockInput } from '../persistence/input-block.ts';
 import { useWorkspacePersistenceHandshake } from '../persistence/use-workspace-persistence-handshake.ts';
 import { AppearanceRoot } from '../settings/appearance-root.tsx';
 import { type AppearanceStore, createAppearanceStore } from '../settings/appearance-store.ts';
+import { createOpenSettings } from '../settings/open-settings.ts';
 import { createSavingSettings } from '../settings/saving-settings.ts';
+import { registerSettingsAuthority } from '../settings/settings-authority.ts';
+import { createSettingsStore } from '../settings/settings-store.ts';
 import { confirmAction, showAlert } from '../ui/notices/alerts.ts';
 import { showToast } from '../ui/notices/toasts.ts';
 import { createActionRunner } from './action-runner.ts';
@@ -45,6 +48,8 @@ const isHosted = (): boolean => getLocalBackend()?.authorityDescriptor?.desktopA
 function startApplication() {
   void migrateStoredMediaRoutes();
   const appearance: AppearanceStore = createAppearanceStore(window);
+  const application = createSettingsStore(window, (settings) => settings);
+  registerSettingsAuthority(createOpenSettings(appearance, application));
   const text: Translate = (...said) => translateText(appearance.current().language, ...said);
   const workspace = createWorkspace({
     page: window,

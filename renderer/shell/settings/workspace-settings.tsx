@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react';
+import { useMemo } from 'react';
 import { useStore } from 'zustand';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
@@ -12,7 +12,6 @@ import { SettingsModal } from '../../settings/dialog/settings-modal.tsx';
 import { GenerationModelsSection } from '../../settings/generation-models/generation-models-section.tsx';
 import { LanguageModelsSection } from '../../settings/language-models/language-models-section.tsx';
 import { MemorySection } from '../../settings/memory/memory-section.tsx';
-import { createOpenSettings } from '../../settings/open-settings.ts';
 import { AssetSection } from '../../settings/sections/asset-section.tsx';
 import { ComfyUiSection } from '../../settings/sections/comfyui-section.tsx';
 import { GeneralSection } from '../../settings/sections/general-section.tsx';
@@ -23,7 +22,6 @@ import { SaveSection } from '../../settings/sections/save-section.tsx';
 import { StorageSection } from '../../settings/sections/storage-section.tsx';
 import { UnsupportedSection } from '../../settings/sections/unsupported-section.tsx';
 import { VoiceDirectoryList } from '../../settings/sections/voice-directory-list.tsx';
-import { registerSettingsAuthority } from '../../settings/settings-authority.ts';
 import { createSettingsStore } from '../../settings/settings-store.ts';
 import { CanvasAppearanceSettings, type CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
 import { BrowserExtensionSettings } from '../browser-import/browser-extension-settings.tsx';
@@ -50,10 +48,6 @@ export function WorkspaceSettings({
   canvasLook,
 }: WorkspaceSettingsProps) {
   const application = useMemo(() => createSettingsStore(window, (settings) => settings), []);
-  useEffect(
-    () => registerSettingsAuthority(createOpenSettings(appearance, application)),
-    [appearance, application],
-  );
   const canvas = useStore(workspace.open, (open) => open.canvas);
   const { projectId } = canvas;
   return (
