@@ -238,7 +238,7 @@ test('a film is saved under the ending that it has, with its subtitles in the pi
 });
 
 test('a card shows how far its film is; who cancels finds all as it was, and may begin anew', async () => {
-  await bring(media.film('long.mp4', { size: '320x180', seconds: 30 }));
+  await bring(media.film('long.mp4', { size: '320x180', seconds: 120 }));
   const isLong = ({ type, data }: CanvasNode) => type === 'video' && data.title === 'long.mp4';
   const long = await until(async () => (await stored()).find(isLong), 'the film');
   const resize = async (id: string) => {

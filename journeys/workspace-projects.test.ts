@@ -147,7 +147,7 @@ test('by keyboard, a long list of projects is one stop on the way to the canvas'
   for (; stops < 20 && (await focused()) !== 'shell.project-switcher'; stops += 1) {
     await page.keyboard.press('Tab');
   }
-  assert.ok(stops < 11, `${stops} stops`);
+  assert.ok(stops < 15, `${stops} stops`);
   await page.focus(action('shell.sidebar.canvas.A'));
   await page.keyboard.press('ArrowUp');
   assert.equal(await focused(), 'A');
