@@ -14,6 +14,7 @@ import { createSettingsStore } from '../settings/settings-store.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { EmptyState } from '../ui/controls/empty-state.tsx';
 import { Spinner } from '../ui/controls/spinner.tsx';
+import { AgentBrandMark } from './agent-brand-mark.tsx';
 import './agent-chat-panel.css';
 import { ApprovalCard } from './approval-card.tsx';
 import { Composer } from './composer.tsx';
@@ -161,7 +162,12 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
               }
             />
           ) : (
-            <EmptyState compact title="说出你想做的" description="Agent 会看着画布回答，也能替你修改它。" />
+            <EmptyState
+              compact
+              icon={<AgentBrandMark />}
+              title="说出你想做的"
+              description="Agent 会看着画布回答，也能替你修改它。"
+            />
           )}
         </div>
       )}

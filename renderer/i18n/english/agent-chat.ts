@@ -31,6 +31,8 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   批量操作审批: 'Decide about it',
   仅本次通过: 'Allow this once',
   '上下文已用 {percent}%': '{percent}% of the memory for this conversation is used',
+  'Agent 已就绪': 'The agent is ready',
+  'Agent 正在处理': 'The agent is at work',
   压缩上下文: 'Shorten what is kept in mind',
   '正在压缩当前对话上下文…': 'Shortening the conversation…',
   '上下文已压缩：{before} → {after} tokens': 'Shortened: {before} → {after} tokens',
