@@ -4,8 +4,16 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { AgentChatMessage, AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import { canonicalRecoverySummary } from '../../../config/contracts/agents/conversation-seed.ts';
 import { branchTitle, NEW_CONVERSATION_TITLE } from '../../../config/contracts/agents/conversation-title.ts';
-import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isFiniteNumber,
+  isText,
+  listOf,
+  objectOf,
+  parsedJson,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { recall, remember } from '../../backend/stored-text.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { type ConversationStore, createConversationStore } from './conversation-store.ts';
 import { normalizeQueuedMessages } from './message-queue.ts';
@@ -72,6 +80,18 @@ const SWITCHING = '对话正在切换或归档，请稍后重试退出。';
 /** Beside those that are in sight, at work or unsaved. */
 const MAX_LOADED = 5;
 
+const MAX_LISTED = 100;
+
+function storedEntries(text: string): ThreadEntry[] {
+  return listOf(parsedJson(text))
+    .map(objectOf)
+    .flatMap(({ id, title, createdAt, canvasId }) =>
+      isText(id) && isText(title) && isFiniteNumber(createdAt) && isText(canvasId)
+        ? { id, title, createdAt, canvasId }
+        : [],
+    );
+}
+
 export function createThreads<Own extends Thread>({
   backend,
   projectId,
@@ -82,12 +102,17 @@ export function createThreads<Own extends Thread>({
   onWritten,
 }: ThreadsHost<Own>): Threads<Own> {
   const known = new Map<string, Own>();
+  // What the list held last is seen at once; the project then says what there is.
+  const listKey = `quillion.agent-threads.v1:${projectId}`;
   const state = createStore<ThreadsState<Own>>(() => ({
     status: 'loading',
-    entries: [],
+    entries: storedEntries(recall(listKey) ?? ''),
     active: undefined,
     problem: undefined,
   }));
+  state.subscribe(({ entries }, before) => {
+    if (entries !== before.entries) remember(listKey, JSON.stringify(entries.slice(0, MAX_LISTED)));
+  });
   /** The ids of all conversations that there are or were: none of them may be written over. */
   const taken = new Set<unknown>();
   let stored: ReadonlySet<string> = new Set();
@@ -259,7 +284,7 @@ export function createThreads<Own extends Thread>({
     async open() {
       try {
         const entries = await readIndex();
-        list(...entries);
+        state.setState({ entries: entries.toSorted((one, other) => other.createdAt - one.createdAt) });
         await takeUpLeft(entries);
         const own = ofThisCanvas();
         const wanted = takeWantedConversation(projectId, canvasId);
