@@ -15,6 +15,11 @@ after(() => endpoint.close());
 const { setup, page: first } = await browserCanvas({ after });
 let page: Page = first;
 await chooseStandIn(page, endpoint);
+await page.evaluate((baseUrl) => {
+  const models = { model: 'other-model', models: ['other-model'] };
+  const provider = { id: 'other-test', kind: 'local-http', label: 'Other', baseUrl, ...models };
+  return window.localBackend!.saveAgentProviderSettings!(provider);
+}, endpoint.baseUrl);
 await openChat(page);
 
 const say = (text: string) => sayInChat(page, text);
@@ -219,6 +224,29 @@ test('after a crash a request goes on from its last step, once', async () => {
   }
   await until(async () => (await runs())[0]?.status === 'completed', 'the end of the request');
   assert.equal(endpoint.requests.length, asked + 1);
+});
+
+test('another provider that was chosen meanwhile goes on with it, under an id of its own', async () => {
+  endpoint.play(retitle('Moved', 'moved'), { pieces: ['Moved ', { wait: 30_000 }] });
+  await say('Change the title to Moved');
+  await until(() => endpoint.requests.at(-1)?.body.messages.some(isResultOf('moved')), 'the second turn');
+  await press('chat.model');
+  await page.locator('[role^="menuitem"] ::-p-text(Other Model)').click();
+  await setup.stopServer('SIGKILL');
+  await page.close();
+  await setup.startServer();
+  endpoint.play({ pieces: ['Moved, as it was to be.'] });
+  page = await setup.open();
+  if (!(await page.$('.agent-chat'))) await openChat(page);
+  await sees('Moved, as it was to be.');
+  await until(async () => (await runs())[0]?.status === 'completed', 'the end of the request');
+  const [run, source] = await runs();
+  assert.deepEqual([run?.provider, run?.continuedFrom?.requestId], ['other-test', source?.requestId]);
+  assert.deepEqual(
+    run?.toolResults?.map(({ callId }) => callId),
+    ['moved'],
+  );
+  assert.equal(endpoint.requests.at(-1)?.body.model, 'other-model');
 });
 
 const isResultOf =

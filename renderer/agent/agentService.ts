@@ -24,6 +24,7 @@ import { editorSurfaceHost } from '../plugins/page-plugins.ts';
 import { type ActionRuntime, createActionRuntime } from './actions/action-runtime.ts';
 import { type ControlledHost, controlRequest } from './controller/controlled-request.ts';
 import { contextIn, newControllerRun, newRequest } from './controller/new-request.ts';
+import { continuedWith } from './controller/other-provider.ts';
 import { ROLE_TEXTS } from './controller/role-texts.ts';
 import { createUserQuestions, type UserQuestions } from './controller/user-questions.ts';
 import { assetRecommendationRequest } from './conversations/asset-recommendation.ts';
@@ -408,14 +409,14 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
   async function resume(chosen: ChosenProvider): Promise<void> {
     const left = running ? undefined : forsaken.takeUnfinished();
     if (!left) return;
-    const { run, receipts } = left;
-    const { userText, executionContext = '' } = run;
+    const { userText, executionContext = '', requestId } = left.run;
     const said = { userText, providerPrompt: [userText, executionContext].filter(Boolean).join('\n\n') };
-    const own = chosen.provider === run.provider ? chosen : { provider: run.provider };
     await atWork(async (work) => {
-      const shown = showAgain(conversation, run.requestId, run.userText);
+      const shown = showAgain(conversation, requestId, userText);
       state.setState({ isPreparing: false });
-      await verify(work, run, { ...(await turnOf(work, said, own)), shown, receipts });
+      const run = await continuedWith(chosen.provider, left.run, writeCheckpoint);
+      const own = chosen.provider === run.provider ? chosen : { provider: run.provider };
+      await verify(work, run, { ...(await turnOf(work, said, own)), shown, receipts: left.receipts });
     });
   }
 

@@ -112,6 +112,8 @@ test('what a user adds belongs to his request as soon as it is taken up', () => 
   const invalid = { message: 'agent_controller_steering_invalid' };
   assert.throws(() => assertControllerSteering(run), invalid);
   assert.throws(() => assertControllerSteering({ ...run, requestId: 'other', steering }), invalid);
+  const continuedFrom = { requestId: run.requestId, provider: 'first', sequence: run.events.length };
+  assertControllerSteering({ ...run, requestId: 'other', steering, continuedFrom });
   for (const steps of [
     [applied('a'), accepted('a', 'x')],
     [accepted('a', 'x'), applied()],

@@ -78,10 +78,14 @@ export function assertControllerSteering({
   requestId,
   events,
   steering,
-}: Pick<AgentControllerRun, 'requestId' | 'events' | 'steering'>): void {
+  continuedFrom,
+}: Pick<AgentControllerRun, 'requestId' | 'events' | 'steering' | 'continuedFrom'>): void {
   const own = events.filter(({ type }) => type.startsWith(STEERING));
   if (steering === undefined && own.length === 0) return;
-  const isOwn = own.every(({ detail }) => detail?.requestId === requestId);
+  // What was said to the run before this one names that.
+  const isOwn = own.every(({ detail, sequence }) => {
+    return detail?.requestId === requestId || sequence <= (continuedFrom?.sequence ?? 0);
+  });
   if (!isOwn || !isSameText(steering, controllerSteeringState(events))) throw invalid();
 }
 

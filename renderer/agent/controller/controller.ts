@@ -241,6 +241,9 @@ export function createAgentController(host: ControllerHost): AgentController {
 
   /** Where a request is taken up again. */
   async function resumed(): Promise<Next> {
+    // Another provider has taken it over.
+    if (log.run().status === 'outcome-unknown')
+      await log.event('run.resumed', undefined, { status: 'running' });
     for (const receipt of host.receipts ?? []) {
       // What was never allowed is asked about again.
       if (receipt.status !== 'invalidated')

@@ -2,10 +2,10 @@
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { decideAgentRoute } from '../intent/route-decision.ts';
 import type { Place } from '../methods/agent-method.ts';
 import { parseGoalCommand } from './goal-loop.ts';
+import { newRequestId } from './other-provider.ts';
 import { agentControllerConfig, type RoleTexts } from './roles.ts';
 
 export interface NewRequest {
@@ -28,7 +28,7 @@ export function newControllerRun(
 ): AgentControllerRun {
   return {
     kind: 'agent-controller',
-    requestId: `controller_${Date.now()}_${randomUUID().replaceAll('-', '')}`,
+    requestId: newRequestId(),
     ...place,
     provider,
     userText: text,

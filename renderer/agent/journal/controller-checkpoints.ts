@@ -9,6 +9,7 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 export type WriteCheckpoint = (run: AgentControllerRun, toolResultsFrom: number) => Promise<void>;
 
 const DELTA = 'agent-controller-delta.v1';
+const CONTINUATION = 'agent-controller-continuation.v1';
 const ATTEMPTS = 3;
 const PAUSE_MS = 50;
 /** Failures that may be over a moment later. */
@@ -31,7 +32,9 @@ export function createCheckpointWriter(backend: () => LocalBackend | undefined):
     const write = backend()?.projectCheckpointAgentController;
     if (!write) throw failure('AGENT_CONTROLLER_AUTHORITY_UNAVAILABLE');
     const { projectId, sequence } = run;
-    const given = { projectId, expectedSequence: sequence - 1, run: deltaOf(run, toolResultsFrom) };
+    const given = takesOver(run)
+      ? { projectId, expectedSequence: 0, run: continuationOf(run) }
+      : { projectId, expectedSequence: sequence - 1, run: deltaOf(run, toolResultsFrom) };
     for (let attempt = 1; ; attempt += 1) {
       try {
         const answer = objectOf(await write(given as never));
@@ -46,6 +49,16 @@ export function createCheckpointWriter(backend: () => LocalBackend | undefined):
       }
     }
   };
+}
+
+/** The first step of a run that goes on for another one: the project has the steps before it. */
+const takesOver = ({ continuedFrom, sequence }: AgentControllerRun) =>
+  continuedFrom !== undefined && sequence === continuedFrom.sequence + 1;
+
+function continuationOf(run: AgentControllerRun) {
+  const { kind, requestId, projectId, provider, sequence, continuedFrom, events } = run;
+  const state = { kind, requestId, projectId, provider, sequence, continuedFrom };
+  return { checkpointFormat: CONTINUATION, state, event: events.at(-1) };
 }
 
 function deltaOf({ events, toolResults = [], ...state }: AgentControllerRun, toolResultsFrom: number) {
