@@ -149,6 +149,25 @@ test('the keyboard alone reaches every control, and shows where it is', async ()
   await page.close();
 });
 
+test('recorded messages can be put into the conversation from outside', async () => {
+  const page = await openGallery({ motionPreference: 'reduced' });
+  const simulate = (name: string, detail?: object) =>
+    page.evaluate(
+      (type, given) => window.dispatchEvent(new CustomEvent(`quillion:simulate-${type}`, { detail: given })),
+      name,
+      detail,
+    );
+  await page.waitForSelector('.chat-failure');
+  await simulate('media-result', { kinds: ['audio', '3d'] });
+  await page.waitForSelector('.chat-messages ::-p-text(音频结果 1)');
+  await page.waitForSelector('.chat-messages ::-p-text(图片结果 2)');
+  await simulate('question-chain', { withRequest: false });
+  assert.equal(await page.$('[data-simulated-question]'), null);
+  await simulate('question-chain');
+  await page.waitForSelector('[data-simulated-question="qa-question-chain"]');
+  await page.close();
+});
+
 test('Escape closes only the top surface, Tab stays in a dialog, and the focus returns', async () => {
   const page = await openGallery({});
   await press(page, 'gallery.menu');

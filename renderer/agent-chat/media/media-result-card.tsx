@@ -31,10 +31,10 @@ export interface MediaResultCardProps {
 export function MediaResultCard({ entry, projectId, onFocusNodes }: MediaResultCardProps) {
   const t = useTranslate();
   if (transcriptionOf(entry)) return <TranscriptionResult entry={entry} projectId={projectId} />;
-  const category = mediaResultCategory(entry);
-  if (!category) return null;
   // Only named so far.
   if (!entry.status && !entry.data) return <ArtifactChip name={t(entry.label ?? '')} kind={entry.kind} />;
+  const category = mediaResultCategory(entry);
+  if (!category) return null;
   const succeeded = hasSucceeded(entry);
   const data = objectOf(entry.data);
   const label = mediaResultLabel(entry, category);
