@@ -165,14 +165,7 @@ test('a skill comes from a file, is found by "/", and tells the agent how to ans
     await setup.close();
   });
   const page = await setup.start();
-  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), {
-    id: 'local-test',
-    kind: 'local-http',
-    label: 'Test',
-    baseUrl: endpoint.baseUrl,
-    model: 'stand-in',
-    models: ['stand-in'],
-  });
+  await chooseStandIn(page, endpoint);
   await openChat(page);
   const choose = async (name: string, content: string) => {
     const path = join(setup.folder, name);
@@ -209,14 +202,7 @@ test('cards hand themselves and their wishes to the agent', async (context) => {
     await setup.close();
   });
   const page = await setup.start();
-  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), {
-    id: 'local-test',
-    kind: 'local-http',
-    label: 'Test',
-    baseUrl: endpoint.baseUrl,
-    model: 'stand-in',
-    models: ['stand-in'],
-  });
+  await chooseStandIn(page, endpoint);
   await page.locator('::-p-text(写文字)').click();
   await page.waitForSelector('[data-node-id]');
   await page.click('[data-action-ui-id="canvas.text-node.add-to-chat"]');

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openApplicationSetup } from './application-setup.ts';
-import { openChat, sayInChat, seenInChat } from './chat.ts';
+import { chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
 import { until } from './until.ts';
 
 const FIELD = '.chat-composer-text';
@@ -24,14 +24,7 @@ test('nothing that was said or is waiting gets lost, whatever happens to the win
     await setup.close();
   });
   let page = await setup.start();
-  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), {
-    id: 'local-test',
-    kind: 'local-http',
-    label: 'Test',
-    baseUrl: endpoint.baseUrl,
-    model: 'stand-in',
-    models: ['stand-in'],
-  });
+  await chooseStandIn(page, endpoint);
   await openChat(page);
   endpoint.play({ pieces: ['Saved.'] });
   await sayInChat(page, 'first');
@@ -86,14 +79,7 @@ test('two windows share a conversation, canvases have their own, and a message t
     await setup.close();
   });
   let page = await setup.start();
-  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), {
-    id: 'local-test',
-    kind: 'local-http',
-    label: 'Test',
-    baseUrl: endpoint.baseUrl,
-    model: 'stand-in',
-    models: ['stand-in'],
-  });
+  await chooseStandIn(page, endpoint);
   await openChat(page);
 
   // A second window only looks on.

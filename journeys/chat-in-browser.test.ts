@@ -6,7 +6,7 @@ import { after, test } from 'node:test';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { openChat, seenInChat } from './chat.ts';
+import { chooseStandIn, openChat, seenInChat } from './chat.ts';
 
 const media = createTestMedia({ after });
 const { page } = await browserCanvas({ after });
@@ -14,14 +14,7 @@ const { page } = await browserCanvas({ after });
 test('files go along with a message in a browser, too', async (context) => {
   const endpoint = await startChatEndpoint();
   context.after(endpoint.close);
-  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), {
-    id: 'local-test',
-    kind: 'local-http',
-    label: 'Test',
-    baseUrl: endpoint.baseUrl,
-    model: 'stand-in',
-    models: ['stand-in'],
-  });
+  await chooseStandIn(page, endpoint);
   await openChat(page);
   const note = join(media.folder, 'note.txt');
   writeFileSync(note, 'blue');

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openApplicationSetup } from './application-setup.ts';
-import { seenInChat } from './chat.ts';
+import { chooseStandIn, seenInChat } from './chat.ts';
 
 test('a first prompt with two files opens a project whose conversation begins with them', async (context) => {
   const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
@@ -15,14 +15,7 @@ test('a first prompt with two files opens a project whose conversation begins wi
     await setup.close();
   });
   const page = await setup.start();
-  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), {
-    id: 'local-test',
-    kind: 'local-http',
-    label: 'Test',
-    baseUrl: endpoint.baseUrl,
-    model: 'stand-in',
-    models: ['stand-in'],
-  });
+  await chooseStandIn(page, endpoint);
   const file = (name: string, content: string) => {
     const path = join(setup.folder, name);
     writeFileSync(path, content);
