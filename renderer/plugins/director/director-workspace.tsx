@@ -23,7 +23,7 @@ const GIZMOS: readonly { mode: GizmoMode; label: string; icon: typeof Move }[] =
   { mode: 'rotate', label: '旋转', icon: Rotate3d },
 ];
 const ID = 'canvas.director-stage';
-const FIRST_PATH = `campath "镜头路径"
+const firstPath = (label: string) => `campath "${label}"
   look at 0 1 0
   easing easeInOut
   from 0 1.6 5 fov 50
@@ -47,20 +47,22 @@ export function DirectorWorkspace({ editor, canvasRef, viewport, readOnly }: Dir
   const addCharacter = () => {
     const id = newId('actor');
     const position = { x: scene.actors.length * -0.9, y: 0, z: 0 };
-    void add([{ type: 'add_character', id, position }], id, '添加角色');
+    const name = `${t('角色')} ${scene.actors.length + 1}`;
+    void add([{ type: 'add_character', id, name, position }], id, '添加角色');
   };
   const addProp = () => {
     const id = newId('prop');
     const position = { x: 1, y: 0, z: 0 };
-    void add([{ type: 'add_prop', id, assetId: 'crate', label: '道具箱', position }], id, '添加道具');
+    void add([{ type: 'add_prop', id, assetId: 'crate', label: t('道具箱'), position }], id, '添加道具');
   };
   const addPath = () => {
     const id = newId('path');
     const played =
       scene.camTimeline?.tracks.filter(({ kind }) => kind === 'camera').flatMap(({ clips }) => clips) ?? [];
     const start = Math.max(0, ...played.map((clip) => clip.start + clip.duration));
+    const name = `${t('镜头路径')} ${(scene.camPaths?.length ?? 0) + 1}`;
     const operations = [
-      { type: 'set_path', id, source: FIRST_PATH, name: `镜头路径 ${(scene.camPaths?.length ?? 0) + 1}` },
+      { type: 'set_path', id, source: firstPath(name), name },
       { type: 'add_clip', kind: 'camera', pathId: id, start },
     ];
     void add(operations, id, '添加镜头路径');
