@@ -3,6 +3,7 @@ import type {
   ConnectorMethodDeclaration,
   ConnectorSummary,
 } from '../../../config/contracts/agents/connector-answers.ts';
+import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
@@ -35,8 +36,9 @@ function toolOf({ id, label }: ConnectorSummary, tool: ConnectorMethodDeclaratio
     async execute(params, { backend, place }) {
       const invoke = backend.connectorInvoke;
       if (!invoke) throw failure('CONNECTOR_CATALOG_AUTHORITY_UNAVAILABLE');
-      // Whoever calls this was asked where the rules say so.
-      const request = { connectorId: id, method: name, arguments: params, approved: true };
+      // By the same rules under which the user was asked, and never more than that.
+      const approved = productApprovalRequired(method, params);
+      const request = { connectorId: id, method: name, arguments: params, approved };
       const limit = timeoutMs !== undefined && { timeoutMs };
       const answer = await invoke({ ...request, ...limit, projectId: place.projectId });
       return mutates ? withPluginReceipt(method, pluginId, answer) : { data: answer };
