@@ -152,7 +152,7 @@ export function ComposerSkills({ onPick }: { onPick: (name: string) => void }) {
               </button>
             );
           })}
-          {shown?.length === 0 && <p>{t('没有匹配的内容')}</p>}
+          {shown?.length === 0 && <p>{t(query ? '没有匹配的内容' : '没有已安装的 Skill')}</p>}
           {offered.filter(isFound).map(({ name, summary, sourceUrl }) => (
             <div key={`${sourceUrl} ${name}`} className="composer-skill-offer">
               <span>

@@ -59,11 +59,12 @@ export interface AgentActivityGroupProps {
 export function AgentActivityGroup({ activities, requestId }: AgentActivityGroupProps) {
   const t = useTranslate();
   const has = (status: string) => activities.some((activity) => activity.status === status);
-  const [isRunning, hasFailed] = [has('running'), has('error')];
+  const [isRunning, isWaiting, hasFailed] = [has('running'), has('waiting'), has('error')];
   const { text, values } = summarizeActivityGroup(activities);
   const state = isRunning ? '正在运行' : hasFailed ? '部分未完成' : '已完成';
-  const isTold = activities.length === 1 && !isRunning;
-  const only = activities.length === 1 ? activities[0]!.status : '';
+  // Nothing is done while a word is waited for; the summary says so itself.
+  const isTold = !isRunning && (isWaiting || activities.length === 1);
+  const only = isWaiting ? 'waiting' : activities.length === 1 ? activities[0]!.status : '';
   return (
     <div className="assistant-message agent-activity-message" data-agent-activity-group={requestId}>
       <AgentDisclosure
@@ -72,7 +73,7 @@ export function AgentActivityGroup({ activities, requestId }: AgentActivityGroup
         data-agent-activity-status={hasFailed ? 'error' : isRunning ? 'running' : 'done'}
         summary={
           <>
-            <StateIcon status={isRunning ? 'running' : hasFailed ? 'error' : only} />
+            <StateIcon status={isRunning ? 'running' : hasFailed && !isWaiting ? 'error' : only} />
             <span>{t(text, translated(values, t))}</span>
             {!isTold && <small>{t(state)}</small>}
             <span className="agent-details-toggle">

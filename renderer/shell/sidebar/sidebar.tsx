@@ -40,7 +40,7 @@ import { ProjectGroupDialog } from '../projects/project-group-dialog.tsx';
 import { shownCanvasName } from '../projects/project-names.ts';
 import './sidebar.css';
 import { openShellView } from '../layout/use-shell-view.ts';
-import type { ShellView } from '../layout/views.ts';
+import { CATALOG_VIEWS, type ShellView } from '../layout/views.ts';
 import { useStoredIds } from '../stored-ids.ts';
 import { useOpenCanvas, useProjectCatalog } from '../use-workspace.ts';
 import type { Workspace } from '../workspace.ts';
@@ -117,6 +117,8 @@ export function Sidebar(props: SidebarProps) {
 
   const onTreeKey = useRowFocus(tree);
 
+  // Only what one sees is marked: a page in place of the canvas has a mark of its own.
+  const isCanvasShown = !CATALOG_VIEWS.has(props.view);
   const rows = useMemo<SidebarRowsContext>(() => {
     const titleOf = ({ title, projectId }: ProjectSummary) => title || projectId;
     const deleteProject = async (project: ProjectSummary) => {
@@ -172,7 +174,7 @@ export function Sidebar(props: SidebarProps) {
       titleOf,
       isExpanded: (rowId) => expansion[rowId] === true,
       toggle: (rowId) => setExpansion((before) => ({ ...before, [rowId]: !before[rowId] })),
-      isOpen: (projectId, canvasId) => projectId === openProject && canvasId === openCanvas,
+      isOpen: (projectId, canvasId) => isCanvasShown && projectId === openProject && canvasId === openCanvas,
       isRenaming: (target) => JSON.stringify(target) === JSON.stringify(renaming),
       rename,
       pinProject: pins.put,
@@ -311,6 +313,7 @@ export function Sidebar(props: SidebarProps) {
     setExpansion,
     openProject,
     openCanvas,
+    isCanvasShown,
     renaming,
     pinned,
     pins,
@@ -363,6 +366,7 @@ export function Sidebar(props: SidebarProps) {
           label="首页"
           size="m"
           actionId="shell.sidebar.home"
+          aria-current={props.view === 'home' ? 'page' : undefined}
           onClick={() => openShellView('home')}
         />
         <IconButton
