@@ -7,6 +7,7 @@ import { getLocalBackend } from '../../backend/local-backend.ts';
 import { canvasScreenSize, placedBeside, placeNodeInViewport } from '../../canvas-engine/edits/add-node.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { shownViewport } from '../../model/viewport/canvas-camera.ts';
+import { requestCanvasFocus } from '../../model/viewport/viewport-registry.ts';
 import { PLUGINS_CHANGED } from '../../plugins/registry-sync.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
@@ -39,7 +40,8 @@ export function usePluginEntries(canvas: CanvasStore): PluginEntries {
         const add = async () => {
           const size = findBuiltinPluginManifest(bareId)?.size ?? SIZE;
           const made = await nodes?.handleInstantiatePlugin(bareId, place(size), sources);
-          if (made) canvas.setSelection([made.nodeId]);
+          // On a full view its place may be out of sight.
+          if (made) requestCanvasFocus(canvas.projectId, [made.nodeId]);
         };
         return [{ id, label, icon: Puzzle, actionId: `canvas.add.${id}`, onSelect: () => void add() }];
       }),
