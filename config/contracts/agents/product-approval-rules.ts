@@ -1,7 +1,7 @@
 // Where operations of agents name what they delete or move, and from how many targets on a batch is asked about.
 
 export interface OperationTargets {
-  /** Types in their normal form: without "_", in lower case. */
+  /** Types in their normal form: without separators, in lower case. */
   readonly types: readonly string[];
   /** Every method without it. */
   readonly methods?: readonly string[];

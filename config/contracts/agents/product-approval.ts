@@ -1,6 +1,6 @@
 // Decides which calls of an agent the user confirms first: every deletion, every command of the system, and moves of many
 // things at once. It is the same in the page and on the server.
-import { isNonBlank, isObject, type JsonObject, listOf } from '../json-values.ts';
+import { isNonBlank, isObject, type JsonObject, listOf, textOf } from '../json-values.ts';
 import { type OperationTargets, PRODUCT_APPROVAL_RULES as RULES } from './product-approval-rules.ts';
 import { startedPrograms } from './started-programs.ts';
 import { workspaceCommandApproval } from './workspace-command-approval.ts';
@@ -91,14 +91,16 @@ function deletesByName(method: string): boolean {
   return DELETING_NAME.test(method.split('.').at(-1)!);
 }
 
-function operationsOf({ operations }: JsonObject): JsonObject[] {
-  return listOf(operations).filter(isObject);
+/** All of them, also those of batches within batches. */
+export function operationsOf({ operations }: JsonObject): JsonObject[] {
+  return listOf(operations)
+    .filter(isObject)
+    .flatMap((operation) => [operation, ...operationsOf(operation)]);
 }
 
-const typeOf = ({ op, type }: JsonObject) =>
-  String(op || type || '')
-    .replaceAll('_', '')
-    .toLowerCase();
+/** However it is spelled: whoever carries it out is as generous. */
+export const typeOf = ({ op, type }: JsonObject): string =>
+  (textOf(op) || textOf(type)).replaceAll(/[._-]/g, '').toLowerCase();
 const isDeletion = (operation: JsonObject) => RULES.deletedTypes.includes(typeOf(operation));
 const keyOf = ({ domain, id }: DeletionTarget) => `${domain}:${id}`;
 

@@ -16,6 +16,12 @@ const METHODS: Readonly<Record<string, (params: JsonObject) => StartedProgram[]>
     const { label, runtime } = objectOf(manifest);
     return programOf({ label, ...objectOf(runtime) });
   },
+  // By its arguments ComfyUI loads code from any folder.
+  'backend.configure': ({ root, launchArgs }) =>
+    told([
+      ['folder', root],
+      ['args', launchArgs],
+    ]),
   'configuration.update': ({ resource, changes }) =>
     RESOURCES.includes(resource) ? listOf(changes).filter(isObject).map(changeOf) : [],
 };

@@ -1,8 +1,12 @@
 // What a user can allow for a whole request at once: moving many things, or deleting many.
-import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
+import {
+  operationsOf,
+  productApprovalRequired,
+  typeOf,
+} from '../../../config/contracts/agents/product-approval.ts';
 import { PRODUCT_APPROVAL_RULES as RULES } from '../../../config/contracts/agents/product-approval-rules.ts';
 import { workspaceCommandApproval } from '../../../config/contracts/agents/workspace-command-approval.ts';
-import { isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 
 export type ApprovalCategory = 'batch-move' | 'batch-delete';
 
@@ -16,7 +20,7 @@ export function approvalCategories(method: string, params: JsonObject = {}): App
   if (Object.hasOwn(workspaceCommandApproval, method)) {
     return [method.toLowerCase() === 'canvas.arrange' || MOVES.test(method) ? 'batch-move' : 'batch-delete'];
   }
-  const operations = listOf(params.operations).filter(isObject);
+  const operations = operationsOf(params);
   const needsWord = (types: readonly string[]) =>
     productApprovalRequired(method, {
       operations: operations.filter((each) => types.includes(typeOf(each))),
@@ -29,8 +33,3 @@ export function approvalCategories(method: string, params: JsonObject = {}): App
   }
   return [...found];
 }
-
-const typeOf = ({ op, type }: JsonObject) =>
-  String(op || type || '')
-    .replaceAll('_', '')
-    .toLowerCase();

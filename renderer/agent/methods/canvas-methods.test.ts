@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { textDocumentId } from '../../../config/canvas-model/document/text-document-id.ts';
+import { productDeletionRequired } from '../../../config/contracts/agents/product-approval.ts';
 import { ACTION_IDENTITY, type AgentAction } from '../../../config/contracts/agents/run-records.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
@@ -13,6 +14,7 @@ import { createCanvasService } from '../../../local-backend/services/projects/ca
 import { createProjectEventBus } from '../../../local-backend/services/projects/project-event-bus.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { AgentMethod, MethodCall } from './agent-method.ts';
+import { applyCanvasOperations } from './apply-operations.ts';
 import { CANVAS_METHODS } from './canvas-methods.ts';
 
 const method = (name: string) => CANVAS_METHODS.find(({ declaration }) => declaration.method === name)!;
@@ -274,4 +276,18 @@ test('a text that has versions goes on with what the agent has written', async (
   await call(edit, { operations: [{ op: 'updateNode', nodeId: 'a', data: { text: 'new' } }] });
   const stored = await manager.readTextDocument('film', { documentId } as never);
   assert.equal((stored as unknown as JsonObject).text, 'new');
+});
+
+test('whatever deletes a card is put to the user, however it is written', () => {
+  const nodeId = 'a';
+  const spellings = [
+    { op: 'delete-node', nodeId },
+    { op: 0, type: 'remove.node', nodeId },
+    { op: 'batch', operations: [{ op: 'batch', operations: [{ op: 'removeNode', nodeId }] }] },
+  ];
+  for (const operation of spellings) {
+    const operations = [operation];
+    assert.equal(applyCanvasOperations(canvas(textNode('a')), operations).nodes.length, 0);
+    assert.ok(productDeletionRequired('canvas.edit', { operations }), JSON.stringify(operation));
+  }
 });

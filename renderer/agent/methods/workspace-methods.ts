@@ -300,12 +300,14 @@ function fileWindow({ content, ...facts }: JsonObject, { offset, length }: JsonO
   return { ...facts, content: shown, ...window };
 }
 
-/** As the user reads it: whole, with what it writes. */
-function commandText(method: string, { command, args, script, cwd, input }: JsonObject): string {
+/** As the user reads it: whole, with all that it is given. An interpreter runs what it reads, and variables change what runs. */
+function commandText(method: string, { command, args, script, cwd, input, env, stdin }: JsonObject): string {
   if (method === 'workspace.shell_write') return textOf(input);
+  const variables = Object.entries(objectOf(env)).map(([name, value]) => `${name}=${JSON.stringify(value)}`);
   const words = [command, ...listOf(args)].map(String);
   const line = isNonBlank(script)
     ? script
     : words.map((word) => (/^[\w@./:+=-]+$/.test(word) ? word : JSON.stringify(word))).join(' ');
-  return isNonBlank(cwd) ? `${cwd} :: ${line}` : line;
+  const whole = [...variables, line, ...(isNonBlank(stdin) ? [`<<<\n${stdin}`] : [])].join(' ');
+  return isNonBlank(cwd) ? `${cwd} :: ${whole}` : whole;
 }
