@@ -1,17 +1,21 @@
 // Skills, plug-ins, connectors and workflows have their pages, used as a person would.
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import type { SkillPackage } from '../config/contracts/agents/skill-catalog.ts';
+import { createHttpsServer, LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { looksRight, openCatalogPage } from './catalog-pages.ts';
 import { until } from './until.ts';
 
 let setup: BrowserSetup;
 before(async () => {
+  process.env.NODE_EXTRA_CA_CERTS = LOOPBACK_CERTIFICATE;
   setup = await openBrowserSetup();
 });
 after(() => setup?.close());
@@ -79,6 +83,42 @@ test('a skill leaves and comes back byte for byte; what is broken takes the plac
   }
   assert.equal(await digest(), createHash('sha256').update(picture).digest('hex'));
   assert.notEqual(await page.title(), '1');
+  await page.close();
+});
+
+test('of two markets one fails, and the other can be used', async (context) => {
+  let isDown = false;
+  const text = JSON.stringify({
+    name: 'sing',
+    files: [{ path: 'SKILL.md', dataBase64: base64('---\nname: sing\n---\nSing.') }],
+  });
+  const sha256 = createHash('sha256').update(text).digest('hex');
+  const markets = createHttpsServer((request, response) => {
+    if (request.url === '/sing') return response.end(text);
+    if (isDown && request.url === '/second') return response.writeHead(500).end();
+    const packageUrl = `https://${request.headers.host}/sing`;
+    const skills = [{ name: 'sing', version: '1.0', summary: 'Sings', packageUrl, sha256 }];
+    return response.end(JSON.stringify(request.url === '/first' ? skills : []));
+  });
+  markets.listen(0, '127.0.0.1');
+  await once(markets, 'listening');
+  context.after(() => markets.close());
+  const page = await setup.open();
+  await openCatalogPage(page, 'skills');
+  for (const [index, name] of ['first', 'second'].entries()) {
+    if (index > 0) await press(page, 'catalog.skill.market-sources');
+    const { port } = markets.address() as AddressInfo;
+    await fill(page, 'catalog.skill.market-url', `https://127.0.0.1:${port}/${name}`);
+    await press(page, 'catalog.skill.market-save');
+    await said(page, `· ${index + 1}`);
+  }
+  isDown = true;
+  await openCatalogPage(page, 'changelog');
+  await openCatalogPage(page, 'skills');
+  await said(page, '部分市场暂时无法读取，其他来源仍可使用。');
+  await page.locator('[data-market-skill="sing"] button').click();
+  await press(page, 'catalog.skill.market-detail-install');
+  await page.waitForSelector('[data-skill-name="sing"]');
   await page.close();
 });
 

@@ -1,9 +1,11 @@
-import { ChevronRight } from 'lucide-react';
+import { ChevronRight, PanelsTopLeft } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
+import { CanvasCover } from '../catalog/projects/canvas-cover.tsx';
+import '../catalog/catalog-page.css';
 import { type ArchivedChats, ArchivedChatsPanel } from './archived-chats.tsx';
 import { CanvasAssetsLibrary } from './canvas-assets-library.tsx';
 import './project-detail-page.css';
@@ -45,6 +47,12 @@ export function ProjectDetailPage(props: ProjectDetailPageProps) {
       data-canvas-id={canvasId}
     >
       <nav aria-label={t('当前位置')}>
+        <CanvasCover
+          projectId={projectId}
+          canvasId={canvasId}
+          isDefault={canvasId === projectId}
+          placeholder={<Icon icon={PanelsTopLeft} size="menu" />}
+        />
         <Button look="quiet" size="s" actionId="project-detail.breadcrumb-root" onClick={onBack}>
           {t('项目库')}
         </Button>
