@@ -9,6 +9,12 @@ export interface SoundArguments {
   output: string[];
 }
 
+/** What holds its sound itself. A playlist would bring other files of this machine into the film. */
+const FORMATS = [
+  ...['wav', 'w64', 'aiff', 'caf', 'au', 'mp3', 'aac', 'ac3', 'eac3', 'flac', 'ogg', 'amr'],
+  ...['mov', 'matroska', 'avi', 'asf', 'mpegts', 'mpeg'],
+].join(',');
+
 export async function motionScriptAudioArguments(
   work: string,
   files: MotionFiles,
@@ -21,7 +27,7 @@ export async function motionScriptAudioArguments(
   for (const [index, { path, loop }] of heard.entries()) {
     const file = join(work, `audio-${index}`);
     await writeFile(file, files.get(path)!, { flag: 'wx' });
-    inputs.push(...(loop ? ['-stream_loop', '-1'] : []), '-i', file);
+    inputs.push(...(loop ? ['-stream_loop', '-1'] : []), '-format_whitelist', FORMATS, '-i', file);
   }
   const chains = heard.map(
     (track, index) => `[${index + 1}:a:${track.stream}]${filtersOf(track, duration).join(',')}[a${index}]`,
