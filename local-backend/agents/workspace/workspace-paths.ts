@@ -1,13 +1,14 @@
 // Where the paths lead that an agent names, and whether it may go there. A path is judged as it stands on the disk, and again
 // after every wait: what was harmless a moment ago may be a link by now.
 import { type Stats, statSync } from 'node:fs';
-import { isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 import { leadsUp } from '../../../config/contracts/agents/verification-command.ts';
 import { failure, finding } from '../../../config/contracts/failure.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isText } from '../../../config/contracts/json-values.ts';
 import { comparablePath, isInside, isSamePath, passesLink } from '../../files/contained-path.ts';
 import { errorCode } from '../../files/error-code.ts';
+import { realPathOf } from '../../files/path-facts.ts';
 import type { ReadPolicy } from './authorization-policy.ts';
 
 export interface WorkspacePlaces {
@@ -76,11 +77,13 @@ export function createWorkspacePaths(places: WorkspacePlaces, readPolicy: () => 
 
   function target(scope: WorkspaceScope, given: unknown, use: TargetUse = {}): WorkspaceTarget {
     const path = String(given ?? '').trim();
-    const found = isAbsolute(path) ? absoluteTarget(path) : relativeTarget(scope, path, use);
+    const isWhole = isAbsolute(path);
+    const found = isWhole ? absoluteTarget(path) : relativeTarget(scope, path, use);
     if (use.writable) requireWritable(scope, found.path);
     requireOpen(found.path);
     // A folder that was allowed must not lead into another tree either.
-    requireNoLink(isAbsolute(path) ? parse(found.root).root : found.root, found.path);
+    if (isWhole) requireNoLink(parse(found.root).root, resolve(path));
+    else requireNoLink(found.root, found.path);
     return found;
   }
 
@@ -109,7 +112,14 @@ export function createWorkspacePaths(places: WorkspacePlaces, readPolicy: () => 
       authorizedRoots.find((allowed) => isInside(allowed, path)) ??
       (fullAccess ? parse(path).root : undefined);
     if (root === undefined) throw failure('WORKSPACE_DIRECTORY_AUTHORIZATION_REQUIRED');
-    return { root, path, shown: path };
+    return { root, path: inOwnSpelling(path), shown: path };
+  }
+
+  /** Our folders may be reached by other names than ours: through a link, or in letters of another size. */
+  function inOwnSpelling(path: string): string {
+    const real = realSpelling(path);
+    const own = [projectsRoot, dataRoot].find((root) => isInside(realSpelling(root), real));
+    return own === undefined ? real : join(own, relative(realSpelling(own), real));
   }
 
   /** Whether a path belongs to the store or to one of the services, or is a whole project. */
@@ -163,6 +173,12 @@ export function createWorkspacePaths(places: WorkspacePlaces, readPolicy: () => 
 }
 
 export const shownFrom = (root: string, path: string): string => relative(root, path).split(sep).join('/');
+
+/** As the disk has it, as far as it is there. */
+function realSpelling(path: string): string {
+  const folder = dirname(path);
+  return realPathOf(path) ?? (folder === path ? path : join(realSpelling(folder), basename(path)));
+}
 
 function requireNoLink(root: string, path: string): void {
   if (!isSamePath(root, path) && passesLink(root, path)) throw failure('WORKSPACE_SYMLINK_FORBIDDEN');

@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import type { ReadPolicy } from './authorization-policy.ts';
+import { createWorkspacePaths } from './workspace-paths.ts';
+
+test('what decides over agents stays closed to them, by whichever name its folder is reached', (context) => {
+  const real = realpathSync(mkdtempSync(join(tmpdir(), 'fabrio-paths-')));
+  context.after(() => rmSync(real, { recursive: true, force: true }));
+  mkdirSync(join(real, 'data/.quillion/projects/film'), { recursive: true });
+  symlinkSync(join(real, 'data'), join(real, 'linked'));
+  const dataRoot = join(real, 'linked');
+  const projectsRoot = join(dataRoot, '.quillion/projects');
+  const policy = { fullAccess: false, authorizedRoots: [real] } as unknown as ReadPolicy;
+  const paths = createWorkspacePaths({ dataRoot, projectsRoot }, () => policy);
+  const scope = paths.scopeOf('film');
+  const open = (path: string) => paths.target(scope, join(real, 'data', path), { writable: true }).path;
+  for (const path of ['.quillion/connectors.json', '.quillion/projects/film/project.sqlite']) {
+    assert.throws(
+      () => open(path),
+      (error) => failureOf(error).code === 'WORKSPACE_PATH_WRITE_FORBIDDEN',
+    );
+  }
+  assert.equal(open('.quillion/projects/film/notes.md'), join(scope.root, 'notes.md'));
+});
