@@ -31,10 +31,16 @@ test(
     writeFileSync(file, JSON.stringify(textToImage()));
     const input = (await page.$('[data-testid="workflow-file"] input')) as ElementHandle<HTMLInputElement>;
     await input.uploadFile(file);
+    await action('catalog.workflow.bundled').click();
+    await page.waitForSelector('[data-workflow-id^="bundled:"]');
+    await action('catalog.workflow.mine').click();
     const card = '[data-workflow-id="user:fox.json"]';
     await page.locator(`${card} [data-action-ui-id="catalog.workflow.open"]`).click();
     await action('catalog.workflow.run').click();
     await said('已开始运行：fox');
+    await action('catalog.workflow.title').fill('The fox');
+    await page.locator('.ui-dialog button ::-p-text(保存信息)').click();
+    await said('工作流信息已保存。');
 
     const stored = join(setup.projectsRoot, '../workflows/fox.json');
     const modelOf = (text: string) => JSON.parse(text).model.inputs.ckpt_name;
