@@ -234,6 +234,8 @@ test('only the user’s own hand gives more room, and what he writes himself cou
   const granted = await askWithConsent('authorization', { fullAccess: true });
   const { policyDigest, configurationPath } = granted.authorization;
   assert.equal(granted.authorization.fullAccess, true);
+  const tokens = await ask('read', { path: server.credentialPath });
+  assert.equal(tokens.code, 'WORKSPACE_PATH_PROTECTED');
   assert.equal((await ask('read', { path: '/etc/hostname' })).ok, true);
 
   const settings = JSON.parse(readFileSync(configurationPath, 'utf8'));

@@ -7,6 +7,7 @@ import { createWorkspaceInvocationAuthority } from '../local-backend/agents/work
 import { createWorkspacePermissionAudit } from '../local-backend/agents/workspace/permission-audit.ts';
 import { createWorkspaceFileAuthority } from '../local-backend/agents/workspace/workspace-file-authority.ts';
 import { DESKTOP_CONFIGURATION_FILE } from '../local-backend/files/desktop-configuration.ts';
+import { credentialFolder } from '../local-backend/runtime/agent-bridge-credential.ts';
 import type { LocalBackendFacade } from './composition/local-backend-facade.ts';
 import { createWorkspaceRoutes, type WorkspaceRoutes } from './workspace-routes.ts';
 
@@ -38,6 +39,8 @@ export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorks
     projectsRoot,
     ...(comfyRoot && existsSync(comfyRoot) && { comfyRoot }),
     guarded: [configurationFile, `${configurationFile}.lock`, legacyFile, records],
+    // Who reads them can speak for the user.
+    protectedRoots: [credentialFolder()],
     configuration: createWorkspaceAuthorizationConfiguration({ configurationFile, legacyFile, audit }),
     configurationPath: configurationFile,
     processNote: join(own, 'workspace-processes.json'),

@@ -60,11 +60,15 @@ export function readAgentBridgeCredential(port: number): AgentBridgeCredential |
 
 function credentialPath(port: number): string {
   if (!Number.isInteger(port) || port < 1 || port > 65535) throw new Error('AGENT_BRIDGE_PORT_INVALID');
+  return join(credentialFolder(), `${port}.json`);
+}
+
+export function credentialFolder(): string {
   const state =
     process.platform === 'win32'
       ? process.env.LOCALAPPDATA || join(homedir(), 'AppData', 'Local')
       : join(homedir(), '.local', 'state');
-  return join(state, 'Fabrio', 'bridge-sessions', `${port}.json`);
+  return join(state, 'Fabrio', 'bridge-sessions');
 }
 
 /** Windows keeps the folder to its user by itself; its modes say nothing. */

@@ -56,7 +56,9 @@ const DEVICE_NAME = /^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?:\.|$)/i;
 export const refusedFor = (code: string, reason: string) => failure(code, { reason: finding(reason) });
 
 export function createWorkspacePaths(places: WorkspacePlaces, readPolicy: () => ReadPolicy) {
-  const { comfyRoot, guarded = [], protectedRoots = [] } = places;
+  const { comfyRoot } = places;
+  const byAnyName = (given: readonly string[] = []) => given.flatMap((path) => [path, realSpelling(path)]);
+  const [guarded, protectedRoots] = [byAnyName(places.guarded), byAnyName(places.protectedRoots)];
   const [dataRoot, projectsRoot] = [resolve(places.dataRoot), resolve(places.projectsRoot)];
 
   const isProtected = (path: string) => protectedRoots.some((root) => isInside(root, path));
