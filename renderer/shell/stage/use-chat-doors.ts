@@ -173,5 +173,9 @@ async function beginWith(
   if (prompt) service.composer.append(prompt);
   const isWhole = await service.composer.importComposerFiles(attachmentFiles);
   const chosen = await readChosenProvider();
+  // Where these words stood is gone: one writes on beside the canvas.
+  if (document.activeElement === document.body) {
+    document.querySelector<HTMLElement>('.chat-composer-text')?.focus({ preventScroll: true });
+  }
   if (isWhole && chosen) await service.submit(chosen);
 }
