@@ -18,6 +18,8 @@ test('deletions, commands and large moves are confirmed, and nothing else', () =
     ['canvas.edit', { operations: [{ type: 'deleteNode', nodeId: 'a' }] }, true],
     ['canvas.edit', { operations: [{ op: 'delete_node', nodeId: 'a' }], validateOnly: true }, false],
     ['scene.edit', { operations: [{ type: 'remove', id: 'actor' }] }, true],
+    ['scene.edit', { operations: [{ op: 'move', type: 'remove', id: 'actor' }] }, true],
+    ['configuration.update', { resource: 'comfy-args', changes: [{ op: 'set', path: '' }] }, true],
     ['canvas.edit', { operations: [{ op: 'delete-node', nodeId: 'a' }] }, true],
     ['canvas.edit', { operations: [{ op: 'batch', operations: [{ op: 'deleteNode' }] }] }, true],
     ['asset.arrange', moves(19), false],

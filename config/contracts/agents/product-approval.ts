@@ -98,24 +98,23 @@ export function operationsOf({ operations }: JsonObject): JsonObject[] {
     .flatMap((operation) => [operation, ...operationsOf(operation)]);
 }
 
-/** However it is spelled: whoever carries it out is as generous. */
-export const typeOf = ({ op, type }: JsonObject): string =>
-  (textOf(op) || textOf(type)).replaceAll(/[._-]/g, '').toLowerCase();
-const isDeletion = (operation: JsonObject) => RULES.deletedTypes.includes(typeOf(operation));
+/** However it is spelled, and by either name: those who carry operations out differ in which they read. */
+export const isOfType = ({ op, type }: JsonObject, types: readonly string[]): boolean =>
+  [op, type].some((name) => types.includes(textOf(name).replaceAll(/[._-]/g, '').toLowerCase()));
+const isDeletion = (operation: JsonObject) => isOfType(operation, RULES.deletedTypes);
 const keyOf = ({ domain, id }: DeletionTarget) => `${domain}:${id}`;
 
 function movedTargets(method: string, parameters: JsonObject): Set<string> {
   const moved = operationsOf(parameters)
-    .filter((operation) => RULES.movedTypes.includes(typeOf(operation)))
+    .filter((operation) => isOfType(operation, RULES.movedTypes))
     .flatMap((operation) => targetsOf(operation, shapeFor(method, operation, true)));
   return new Set(moved.map(keyOf));
 }
 
 function shapeFor(method: string, operation: JsonObject, moves = false): OperationTargets | undefined {
-  const type = typeOf(operation);
   return RULES.operationTargets.find(
     ({ types, methods, moveFields }) =>
-      types.includes(type) &&
+      isOfType(operation, types) &&
       (!methods || methods.includes(method)) &&
       (!moves || !moveFields || moveFields.some((name) => operation[name] !== undefined)),
   );

@@ -8,7 +8,7 @@ export interface StartedProgram {
 }
 
 /** Settings in which programs stand. */
-const RESOURCES: readonly unknown[] = ['mcp', 'adapter', 'cosy', 'comfy-root'];
+const RESOURCES: readonly unknown[] = ['mcp', 'adapter', 'cosy', 'comfy-root', 'comfy-args'];
 const METHODS: Readonly<Record<string, (params: JsonObject) => StartedProgram[]>> = {
   'connector.register': programOf,
   'plugin.install_cli': programOf,

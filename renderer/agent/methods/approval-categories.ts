@@ -1,8 +1,8 @@
 // What a user can allow for a whole request at once: moving many things, or deleting many.
 import {
+  isOfType,
   operationsOf,
   productApprovalRequired,
-  typeOf,
 } from '../../../config/contracts/agents/product-approval.ts';
 import { PRODUCT_APPROVAL_RULES as RULES } from '../../../config/contracts/agents/product-approval-rules.ts';
 import { workspaceCommandApproval } from '../../../config/contracts/agents/workspace-command-approval.ts';
@@ -23,7 +23,7 @@ export function approvalCategories(method: string, params: JsonObject = {}): App
   const operations = operationsOf(params);
   const needsWord = (types: readonly string[]) =>
     productApprovalRequired(method, {
-      operations: operations.filter((each) => types.includes(typeOf(each))),
+      operations: operations.filter((each) => isOfType(each, types)),
     });
   const found = new Set<ApprovalCategory>();
   if (needsWord(RULES.deletedTypes)) found.add('batch-delete');
