@@ -77,6 +77,7 @@ const named = { id: 'x', name: 'x', assetId: 'x', requestId: 'x', pluginId: 'x',
 
 /** With the network or the folders that they need. */
 const TESTED_ELSEWHERE = [
+  'directorModelCompare',
   'projectOpenSample',
   'projectPluginState',
   'projectSetPluginEnabled',
