@@ -2,6 +2,7 @@ import { ArrowUp, Paperclip, RotateCw, Square, X } from 'lucide-react';
 import { type ChangeEvent, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
+import { finding } from '../../config/contracts/failure.ts';
 import type { AgentService } from '../agent/agentService.ts';
 import type { ChosenProvider } from '../agent/turns/agent-transport.ts';
 import { useTranslate } from '../i18n/language.tsx';
@@ -18,6 +19,7 @@ import { ComposerSkills } from './composer-skills.tsx';
 import { type ComposerText, createComposerText, type ShownChip } from './composer-text.ts';
 import { ContextMeter } from './context-meter.tsx';
 import { PermissionMenu } from './permission-menu.tsx';
+import { readChosenProvider } from './provider-choice.ts';
 import { useComposerMenu } from './use-composer-menu.ts';
 
 export interface ComposerProps {
@@ -45,8 +47,11 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
   const label = t('写给 Agent');
   const canSend = chosen !== undefined && status === 'ready' && !isPreparing;
 
+  const [asksForModel, askForModel] = useState(false);
   const send = (isNow: boolean) => {
     if (chosen && canSend) void service.submit(chosen, isNow);
+    // Which models there are may not be known yet.
+    else if (!chosen) void readChosenProvider().then((found) => askForModel(!found));
   };
   const pick = (item: MentionItem) => {
     if (!trigger) return;
@@ -125,6 +130,11 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
           activeIndex={active}
           onPick={pick}
         />
+      )}
+      {asksForModel && !chosen && (
+        <p className="chat-note" data-trouble="" role="alert">
+          <SaidText said={finding('AGENT_MODEL_MISSING')} section="agentModels" />
+        </p>
       )}
       {problem && (
         <p className="chat-note" data-trouble="" role="alert">
