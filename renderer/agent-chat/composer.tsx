@@ -133,12 +133,16 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
       )}
       {asksForModel && !chosen && (
         <p className="chat-note" data-trouble="" role="alert">
-          <SaidText said={finding('AGENT_MODEL_MISSING')} section="agentModels" />
+          <span>
+            <SaidText said={finding('AGENT_MODEL_MISSING')} section="agentModels" />
+          </span>
         </p>
       )}
       {problem && (
         <p className="chat-note" data-trouble="" role="alert">
-          <SaidText said={problem} />
+          <span>
+            <SaidText said={problem} />
+          </span>
         </p>
       )}
       {unattached.length > 0 && (

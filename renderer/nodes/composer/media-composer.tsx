@@ -1,6 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import { ArrowUp, ChevronDown } from 'lucide-react';
 import { type ReactNode, type Ref, useContext, useRef, useState } from 'react';
+import { finding } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import {
   ConnectedInputAttachments,
@@ -83,6 +84,7 @@ export function MediaComposer(props: MediaComposerProps) {
   const prefix = `canvas.${kind}-node`;
   const sendLabel = t(props.sendLabel ?? '生成');
   const cannotSend = disabled || busy || props.sendDisabled === true;
+  const lacksModel = props.sendDisabled === true && props.modelId === '' && props.modelOptions.length > 0;
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's own fields
     <div
@@ -153,7 +155,9 @@ export function MediaComposer(props: MediaComposerProps) {
               aria-label={props.sendName}
               busy={busy}
               disabled={cannotSend}
-              data-hover-label={`${sendLabel} ${SEND_SHORTCUT}`}
+              data-hover-label={
+                lacksModel ? t(finding('MEDIA_ROUTE_REQUIRED')) : `${sendLabel} ${SEND_SHORTCUT}`
+              }
               actionId={`${prefix}.generate`}
               onClick={props.onSend}
             >
