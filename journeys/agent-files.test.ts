@@ -6,6 +6,7 @@ import { after, test } from 'node:test';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { until } from './until.ts';
 
 const CARD = '[data-action-ui-id="chat.approval"]';
 /** Writes one more line each time. */
@@ -103,27 +104,42 @@ test('only what the user saw is deleted', async () => {
 });
 
 test('what a script has made comes onto the canvas once, and its text is written only over the one that was read', async () => {
-  const assetsNow = () =>
+  const nodesNow = () =>
     page.evaluate(async () => {
       const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
-      return document.nodes.map(({ data }) => data.assetId).filter(Boolean);
+      return document.nodes.map(({ id, data }) => ({ id, assetId: data.assetId }));
     });
+  const assetsNow = async () => (await nodesNow()).filter(({ assetId }) => assetId);
   const before = (await assetsNow()).length;
+  const node = { id: 'earlier', type: 'text', position: { x: 40, y: 40 }, text: 'Earlier' };
   writeFileSync(join(project, 'out/notes.html'), '<p>First words</p>');
   const wanted = { path: 'out/notes.html', label: 'Notes' };
   const outside = { path: '../notes.html' };
   endpoint.play(
+    toolCall('canvas.edit', { operations: [{ op: 'addNode', node }] }, 'earlier'),
     toolCall('asset.import', outside, 'outside-import'),
     toolCall('asset.import', wanted, 'import'),
-    {
-      pieces: ['It is on the canvas.'],
-    },
+    { pieces: ['It is on the canvas.'] },
   );
   await say('把文件 out/notes.html 放到画布上');
   await sees('It is on the canvas.');
   assert.equal(heardOf(endpoint, 'outside-import').error, 'INVALID_PARAMS');
   assert.equal((await assetsNow()).length, before + 1, JSON.stringify(heardOf(endpoint, 'import')));
   const { assetId, sha256 } = JSON.parse(heardOf(endpoint, 'import').result);
+
+  // Undo and redo go past it to the card that was added before.
+  const hasEarlier = async () => (await nodesNow()).some(({ id }) => id === 'earlier');
+  await page.mouse.click(500, 600);
+  await page.keyboard.down('Control');
+  await page.keyboard.press('z');
+  await until(async () => !(await hasEarlier()), 'the canvas without the earlier card');
+  assert.equal((await assetsNow()).length, before + 1);
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('z');
+  await page.keyboard.up('Shift');
+  await page.keyboard.up('Control');
+  await until(hasEarlier, 'the earlier card');
+  assert.equal((await assetsNow()).length, before + 1);
 
   const write = (content: string, id: string) =>
     toolCall('file.content.write', { assetId, content, expectedSha256: sha256 }, id);
@@ -140,4 +156,18 @@ test('what a script has made comes onto the canvas once, and its text is written
       id,
     );
   assert.equal((await read(assetId)).content, '<p>Next words</p>');
+});
+
+test('a pause ends as soon as its request is stopped', async () => {
+  endpoint.play(toolCall('wait.sleep', { ms: 30_000 }, 'pause'));
+  await say('等一会儿再看看时间');
+  await sees('等待片刻');
+  const stopped = performance.now();
+  await page.locator('[data-action-ui-id="chat.stop"]').click();
+  await sees('用户停止了本次请求');
+  endpoint.play({ pieces: ['Here I am again.'] });
+  await say('现在继续');
+  await sees('Here I am again.');
+  assert.ok(performance.now() - stopped < 10_000);
+  assert.equal(heardOf(endpoint, 'pause').ok, false);
 });

@@ -229,8 +229,12 @@ test('a program of the project is never taken for git, and Git reads no other re
 });
 
 test('only the user’s own hand gives more room, and what he writes himself counts at once', async () => {
-  const refused = await ask('authorization', { fullAccess: true });
-  assert.deepEqual([refused.ok, refused.code], [false, 'WORKSPACE_USER_CONSENT_REQUIRED']);
+  const refused = await fetch(`${server.origin}/workspace/authorization`, {
+    method: 'POST',
+    headers: { 'X-Quillion-Token': server.token, 'Content-Type': 'application/json' },
+    body: JSON.stringify({ fullAccess: true }),
+  });
+  assert.deepEqual([refused.status, (await refused.json()).code], [403, 'WORKSPACE_USER_CONSENT_REQUIRED']);
   const granted = await askWithConsent('authorization', { fullAccess: true });
   const { policyDigest, configurationPath } = granted.authorization;
   assert.equal(granted.authorization.fullAccess, true);

@@ -38,6 +38,7 @@ test('a request is offered what it needs, and never more than a model can look t
     ['Tidy up the canvas', ['canvas.arrange']],
     ['安装一个图片生成模型', ['model.source_search', 'model.source_download']],
     ['记下这个项目的目标', ['goal.create']],
+    ['等十秒钟再看画布', ['wait.sleep', 'canvas.get']],
     ['把这三段视频剪成一条片子', ['plugin.instantiate', 'project.edit', 'project.export']],
     ['把选中的素材拼接起来，配上字幕', ['project.edit']],
     ['第二段开头剪掉两秒', ['project.edit']],

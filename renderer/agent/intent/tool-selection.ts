@@ -51,6 +51,7 @@ const SYNONYMS: readonly (readonly [RegExp, string])[] = [
   [/文件|files?/iu, 'file.content'],
   [/文件|素材|files?|assets?/iu, 'asset'],
   [/等|暂停|几点|时间|wait|time/iu, 'time.current'],
+  [/等|暂停|wait/iu, 'wait.sleep'],
   [/命令|终端|脚本|运行|测试|command|terminal|script|\b(?:run|npm|git|python)\b/iu, 'run_command'],
   [/命令|终端|command|terminal|shell/iu, 'workspace.shell'],
   [/剪辑|时间线|timeline/iu, 'project'],
