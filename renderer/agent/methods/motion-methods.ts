@@ -43,7 +43,9 @@ async function renderAgentMotion(params: JsonObject, call: MethodCall) {
       import('../../drawing/motion/new-motion-project.ts'),
       import('../../drawing/motion/save-motion-project.ts'),
     ]);
-  const archive = await packMotionProjectArchive(createMotionProjectFromScript(title, source, geometry));
+  const archive = await packMotionProjectArchive(
+    createMotionProjectFromScript(title, 'script', source, geometry),
+  );
   signal.throwIfAborted();
   const { assetId: motionProjectAssetId } = await saveMotionProject(
     { projectId, canvasId, nodeId: node.id },
