@@ -99,6 +99,18 @@ test('a script is previewed, changed, kept and filmed', async () => {
   ]);
   assert.ok(pixel[1]! > 200 && pixel[0]! < 60, `green: ${[...pixel]}`);
   await shoot('film');
+
+  // Neither is one needed before the application is closed.
+  await write('#00ff00', '#0000ff');
+  await setup.press('alt+F4');
+  await setup.answer('退出 Fabrio', 'Return');
+  await setup.ended();
+  page = await setup.start();
+  await page.locator('.drawing-card-preview').click();
+  await openPanel();
+  await page.waitForFunction(() =>
+    (document.querySelector('.motion-script') as HTMLTextAreaElement | null)?.value.includes('#0000ff'),
+  );
 });
 
 test('in a browser a single script plays in its frame', async () => {

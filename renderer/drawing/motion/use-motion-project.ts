@@ -113,7 +113,7 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
       scope: { projectId },
       label: '动效脚本',
       dirty: () => now.current.isUnsaved,
-      checkpoint: store,
+      flush: store,
     });
     return () => {
       void store()
