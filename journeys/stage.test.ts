@@ -129,8 +129,7 @@ test('a camera path is played and becomes a film, and a picture is taken once', 
   await page.click(stage('export'));
   await told(/MP4 导出完成|UNAVAILABLE|failed|失败/);
   const [, seconds] = /· ([\d.]+)s/.exec(await statusOf(page)) ?? [];
-  // It is recorded while it plays: a machine with more to do ends it late, and never early.
-  assert.ok(Number(seconds) >= 3.7 && Number(seconds) < 7, await statusOf(page));
+  assert.ok(Math.abs(Number(seconds) - 4) <= 0.3, await statusOf(page));
   const files = readdirSync(setup.projectsRoot, { recursive: true }).map(String);
   assert.equal(files.filter((name) => name.endsWith('.mp4')).length, 1, files.join('\n'));
 

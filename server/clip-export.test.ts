@@ -252,4 +252,12 @@ test('what the page has rendered is stored once, and nothing of a stream that br
   const hasBegun = () => exportsFolder().some((name) => name.endsWith('.final.mp4'));
   await cut(address(other, 'director').replace(editor, stage), long, long.length, hasBegun);
   assert.equal(converting(), false);
+
+  const film = `${address(other, 'director').replace(editor, stage)}&lengthMs=`;
+  assert.equal((await send(`${film}-1`, bytes)).error, 'director_film_length_invalid');
+  const { probe, error } = await send(`${film}400`, bytes);
+  assert.ok(
+    Math.abs(probe?.duration - 0.4) < 0.05,
+    error ?? `what was recorded too late is cut: ${probe.duration}`,
+  );
 });

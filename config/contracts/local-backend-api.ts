@@ -57,7 +57,7 @@ export interface OwnMembers {
   projectImportWebFiles(request: Fields): Promise<unknown>;
   projectRelinkAssetFromFile(request: RelinkRequest): Promise<unknown>;
   clipFinalizeRendered(clip: RenderedClip): Promise<unknown>;
-  directorFinalizeRendered(video: Omit<RenderedClip, 'format'>): Promise<unknown>;
+  directorFinalizeRendered(film: RenderedFilm): Promise<unknown>;
 
   workspacePersistencePendingCount(): number;
   workspacePersistenceDrainAccepted(request: { token: string }): Promise<AcceptedDrain>;
@@ -83,6 +83,12 @@ export interface RenderedClip {
   format: string;
   blob: Blob;
   signal?: AbortSignal;
+}
+
+/** Of the 3D stage. */
+export interface RenderedFilm extends Omit<RenderedClip, 'format'> {
+  /** What was recorded beyond it is cut. */
+  lengthMs: number;
 }
 
 export interface RelinkRequest {

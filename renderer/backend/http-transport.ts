@@ -1,7 +1,7 @@
 // Requests to the local server: time-outs that say what they waited for, and answers read the same way everywhere.
 import { failure, thrown } from '../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../config/contracts/json-values.ts';
-import type { RenderedClip } from '../../config/contracts/local-backend-api.ts';
+import type { RenderedClip, RenderedFilm } from '../../config/contracts/local-backend-api.ts';
 import { queryOf } from '../../config/contracts/operations/routes.ts';
 import { bridgeFetch } from './bridge-session.ts';
 import { routeFor } from './local-backend-routes.ts';
@@ -67,7 +67,6 @@ function createRenderedFinalizer<Film extends { blob: Blob; signal?: AbortSignal
   };
 }
 
-type RenderedFilm = Omit<RenderedClip, 'format'>;
 export const createClipRenderedFinalizer = (send: HttpSender) =>
   createRenderedFinalizer<RenderedClip>('/api/clip/finalize-rendered', send);
 export const createDirectorRenderedFinalizer = (send: HttpSender) =>

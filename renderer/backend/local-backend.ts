@@ -1,6 +1,6 @@
 // The one accessor through which the whole page reaches its backend.
 import { DEFAULT_PROJECT_ID } from '../../config/contracts/identifiers.ts';
-import type { LocalBackend, RenderedClip } from '../../config/contracts/local-backend-api.ts';
+import type { LocalBackend, RenderedClip, RenderedFilm } from '../../config/contracts/local-backend-api.ts';
 import type {
   DirectorComparisonMetrics,
   DirectorComparisonRequest,
@@ -56,7 +56,7 @@ function completeBridge(bridge: LocalBackend): LocalBackend {
         );
         return (await finalizer)(clip);
       },
-      async directorFinalizeRendered(film: Omit<RenderedClip, 'format'>) {
+      async directorFinalizeRendered(film: RenderedFilm) {
         return (await transport()).createDesktopDirectorRenderedFinalizer()(film);
       },
       ...bridge,

@@ -39,12 +39,18 @@ const STREAM = {
   body: optional(anything),
   signal: optional(loose<AbortSignal>()),
 };
-export const RENDERED_DIRECTOR_FILM = record(STREAM);
+export const RENDERED_DIRECTOR_FILM = record({
+  ...STREAM,
+  /** What lies beyond is cut: a page with much to do ends its recording late. */
+  lengthMs: optional(coded('director_film_length_invalid', textLike(/^[1-9]\d{0,8}$/))),
+});
 export const RENDERED_CLIP = record({
   ...STREAM,
   format: coded('clip_rendered_format_invalid', oneOf('mp4', 'wav')),
 });
-export type RenderedStream = { projectId: string; kind?: 'director' } & Of<typeof RENDERED_CLIP>;
+export type RenderedStream = { projectId: string; kind?: 'director'; lengthMs?: number } & Of<
+  typeof RENDERED_CLIP
+>;
 
 export interface ClipExportResult {
   ok: true;

@@ -391,12 +391,14 @@ export const MEDIA_ROUTES = {
     takes: 'stream',
   }),
   directorFinalizeRendered: serverOperation({
-    route: 'POST /api/director/finalize-rendered?projectId&canvasId&nodeId&requestId',
+    route: 'POST /api/director/finalize-rendered?projectId&canvasId&nodeId&requestId&lengthMs',
     input: inNamedProject(RENDERED_DIRECTOR_FILM),
     answer: answers<ClipRenderedReceipt>(),
     service: {
       method: 'clipExportService.finalizeRendered',
-      with: (film) => [{ ...film, kind: 'director', format: 'mp4' }],
+      with: ({ lengthMs, ...film }) => [
+        { ...film, kind: 'director', format: 'mp4', ...(lengthMs && { lengthMs: Number(lengthMs) }) },
+      ],
     },
     takes: 'stream',
   }),

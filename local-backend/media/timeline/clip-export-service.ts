@@ -202,14 +202,14 @@ export function createClipExportService({
   }
 
   async function storeRendered(given: RenderedStream): Promise<ClipRenderedReceipt> {
-    const { projectId, nodeId, format, body, kind = 'clip' } = given;
+    const { projectId, nodeId, format, lengthMs, body, kind = 'clip' } = given;
     const requestId = given.requestId.toLowerCase();
     const { document } = await openCanvas(repository, projectId, given.canvasId);
     requireRenderingNode(document, nodeId, kind);
     if (!isByteSource(body)) throw new Error('clip_rendered_stream_invalid');
     const asked = given.signal ? [given.signal] : [];
     const signal = AbortSignal.any([closing.signal, ...asked]);
-    const stream = { kind, requestId, format, body, signal } as const;
+    const stream = { kind, requestId, format, lengthMs, body, signal } as const;
     const exportRoot = join(storage.roots(projectId).project, 'exports');
     const stored = await storeRenderedStream(stream, exportRoot, convert);
     const { outputPath, idempotent } = stored;

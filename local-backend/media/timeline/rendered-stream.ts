@@ -15,6 +15,8 @@ export interface RenderedStream {
   readonly kind: RenderedKind;
   readonly requestId: string;
   readonly format: 'mp4' | 'wav';
+  /** Of a film of the 3D stage: what lies beyond is cut. */
+  readonly lengthMs?: number | undefined;
   readonly body: ByteSource;
   readonly signal: AbortSignal;
 }
@@ -42,7 +44,7 @@ export function requireRenderingNode({ nodes }: CanvasDocument, nodeId: string, 
 export const removeLostExports = (exportRoot: string): void => removeAbandonedFiles(exportRoot, WORKING);
 
 export async function storeRenderedStream(
-  { kind, requestId, format, body, signal }: RenderedStream,
+  { kind, requestId, format, lengthMs, body, signal }: RenderedStream,
   exportRoot: string,
   convert: Convert,
 ): Promise<{ outputPath: string; idempotent: boolean }> {
@@ -60,7 +62,7 @@ export async function storeRenderedStream(
       format === 'wav'
         ? ['-map', '0:a:0', '-c:a', 'pcm_s24le']
         : kind === 'director'
-          ? [...CAMERA_PICTURE, ...FAST_START]
+          ? [...CAMERA_PICTURE, ...(lengthMs ? ['-t', String(lengthMs / 1000)] : []), ...FAST_START]
           : ['-map', '0', '-c', 'copy', ...FAST_START];
     await convert(['-hide_banner', '-y', '-i', copy, ...form, final], final, signal);
     const release = await createProjectFileLock(exportRoot).acquire([basename(outputPath)]);

@@ -43,7 +43,8 @@ export async function recordStage({
   const blob = await record(canvas, lengthMs, play, viewport.keepDrawn);
   if (blob.size === 0) throw failure('stage_recording_empty');
   const { projectId, canvasId, nodeId } = place;
-  const stored = objectOf(await finalize({ projectId, canvasId, nodeId, requestId: randomUUID(), blob }));
+  const film = { projectId, canvasId, nodeId, requestId: randomUUID(), lengthMs: Math.round(lengthMs), blob };
+  const stored = objectOf(await finalize(film));
   const seconds = Number(objectOf(stored.probe).duration).toFixed(3);
   return {
     code: 'stage_film_stored',
