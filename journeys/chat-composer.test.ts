@@ -7,7 +7,7 @@ import { providerToolName } from '../local-backend/agents/drivers/native-tools.t
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openApplicationSetup } from './application-setup.ts';
-import { chooseStandIn, openChat, seenInChat } from './chat.ts';
+import { chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
 import { until } from './until.ts';
 
 const FIELD = '.chat-composer-text';
@@ -232,4 +232,16 @@ test('cards hand themselves and their wishes to the agent', async (context) => {
   endpoint.play({ pieces: ['I would rather not.'] });
   await page.locator('.text-generation ::-p-text(交给 Agent 写作)').click();
   await page.locator('.text-generation ::-p-text(尚未将新正文写回此节点)').wait();
+
+  // What a sent message names is found again from there.
+  endpoint.play({ pieces: ['It is a tale.'] });
+  await page.click('[data-action-ui-id="canvas.text-node.add-to-chat"]');
+  await page.waitForSelector('.chat-composer .chat-chip');
+  await sayInChat(page, 'What is this');
+  await seenInChat(page, 'It is a tale.');
+  const isChosen = `[data-node-id="${nodeId}"] [data-selected]`;
+  await page.mouse.click(700, 600);
+  await page.waitForFunction((card) => !document.querySelector(card), {}, isChosen);
+  await page.locator('.chat-sent [data-action-ui-id="chat.reference-locate"]').click();
+  await page.waitForSelector(isChosen);
 });

@@ -49,7 +49,7 @@ export function ReferencePicture({
 }) {
   const [, own = ''] = /^(?:node|asset):(.*)$/s.exec(id) ?? [];
   const node = kind === 'canvas-node' ? nodes.find((each) => each.id === own) : undefined;
-  const assetId = node ? currentProjectMediaAssetId(node) : own;
+  const assetId = kind === 'canvas-node' ? node && currentProjectMediaAssetId(node) : own;
   const named = node?.type ?? (mediaType || kindOfFile({ name: label }));
   const pictured = PICTURED.find((each) => named.startsWith(each));
   if (!pictured || !assetId || kind === 'project-file') return <Icon icon={ICONS[kind]} size="menu" />;
@@ -58,12 +58,13 @@ export function ReferencePicture({
 }
 
 /** A card comes into sight, a file is shown. */
-function openReference(projectId: string, { id, kind, label }: NamedThing): void {
+export function openReference(projectId: string, { id, kind, label }: NamedThing): void {
   const [, own = ''] = /^(?:node|asset):(.*)$/s.exec(id) ?? [];
   if (kind === 'canvas-node') requestCanvasFocus(projectId, [own]);
   else if (own) requestResourcePreview({ href: resourceAssetHref(own, projectId, label), label, projectId });
 }
 
+/** Within what is being written. */
 export function ReferenceChip({
   projectId,
   reference,
@@ -73,39 +74,32 @@ export function ReferenceChip({
   projectId: string;
   reference: NamedThing;
   nodes: readonly CanvasNode[];
-  onRemove?: () => void;
+  onRemove: () => void;
 }) {
   const t = useTranslate();
   const { label } = reference;
   return (
     <>
       <ReferencePicture projectId={projectId} reference={reference} nodes={nodes} />
-      {onRemove ? (
-        // biome-ignore lint/a11y/noStaticElementInteractions: within the text one press sets the caret
-        <span
-          className="chat-chip-label"
-          data-hover-label={label}
-          onDoubleClick={() => openReference(projectId, reference)}
-        >
-          {t(label)}
-        </span>
-      ) : (
-        <button type="button" className="chat-chip-label" onClick={() => openReference(projectId, reference)}>
-          {t(label)}
-        </button>
-      )}
-      {onRemove && (
-        <button
-          type="button"
-          tabIndex={-1}
-          data-reference-remove=""
-          aria-label={t('移除引用')}
-          onMouseDown={(event) => event.preventDefault()}
-          onClick={onRemove}
-        >
-          <Icon icon={X} size="menu" />
-        </button>
-      )}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: within the text one press sets the caret */}
+      <span
+        className="chat-chip-label"
+        data-hover-label={label}
+        onDoubleClick={() => openReference(projectId, reference)}
+      >
+        {t(label)}
+      </span>
+      <button
+        type="button"
+        tabIndex={-1}
+        className="chat-chip-tool"
+        data-reference-remove=""
+        aria-label={t('移除引用')}
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={onRemove}
+      >
+        <Icon icon={X} size="menu" />
+      </button>
     </>
   );
 }

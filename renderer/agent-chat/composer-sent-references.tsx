@@ -1,6 +1,13 @@
+import { LocateFixed } from 'lucide-react';
 import type { AgentChatMessage } from '../../config/contracts/agents/chat-message.ts';
-import { composerReferencesOf } from '../../config/contracts/agents/composer-references.ts';
-import { ReferenceChip } from './composer-reference-chip.tsx';
+import {
+  type ComposerReference,
+  composerReferencesOf,
+} from '../../config/contracts/agents/composer-references.ts';
+import { useTranslate } from '../i18n/language.tsx';
+import { requestCanvasFocus } from '../model/viewport/viewport-registry.ts';
+import { Icon } from '../ui/controls/icon.tsx';
+import { openReference, ReferencePicture } from './composer-reference-chip.tsx';
 
 /** The cards and files that a message names. */
 export function SentReferences({ message }: { message: AgentChatMessage }) {
@@ -9,10 +16,38 @@ export function SentReferences({ message }: { message: AgentChatMessage }) {
   return (
     <div className="chat-sent">
       {references.map((reference) => (
-        <span key={reference.id} className="chat-chip">
-          <ReferenceChip projectId={reference.projectId} reference={reference} nodes={[]} />
-        </span>
+        <SentReference key={reference.id} reference={reference} />
       ))}
     </div>
+  );
+}
+
+/** A file opens, a card is found on the canvas. */
+function SentReference({ reference }: { reference: ComposerReference }) {
+  const t = useTranslate();
+  const { projectId, label, assetId, nodeId = reference.sourceNodeId } = reference;
+  return (
+    <span className="chat-chip">
+      <ReferencePicture projectId={projectId} reference={reference} nodes={[]} />
+      {assetId ? (
+        <button type="button" className="chat-chip-label" onClick={() => openReference(projectId, reference)}>
+          {t(label)}
+        </button>
+      ) : (
+        <span className="chat-chip-label">{t(label)}</span>
+      )}
+      {nodeId && (
+        <button
+          type="button"
+          className="chat-chip-tool"
+          data-action-ui-id="chat.reference-locate"
+          data-hover-label={t('在画布中定位')}
+          aria-label={t('在画布中定位')}
+          onClick={() => requestCanvasFocus(projectId, [nodeId])}
+        >
+          <Icon icon={LocateFixed} size="menu" />
+        </button>
+      )}
+    </span>
   );
 }
