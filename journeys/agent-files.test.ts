@@ -27,7 +27,7 @@ const choose = async (actionId: string) => {
 };
 const asked = async () => {
   await page.waitForSelector(CARD);
-  return page.$$eval(`${CARD} li`, (items) => items.map(({ textContent }) => textContent));
+  return page.$$eval(`${CARD} li:not(:has(li))`, (items) => items.map(({ textContent }) => textContent));
 };
 
 test('a file is written and read back without a question; what lies outside is out of reach', async () => {
@@ -89,6 +89,12 @@ test('only what the user saw is deleted', async () => {
   endpoint.play(remove('changed'));
   await say('删除文件 a.txt 和 b.txt');
   assert.deepEqual(await asked(), ['a.txt', 'b.txt']);
+  assert.equal(await page.$eval(`${CARD} summary`, ({ textContent }) => textContent), 'default');
+  await page.click(`${CARD} li li a`, { button: 'right' });
+  await page.locator('[role="menu"] ::-p-text(预览)').click();
+  await page.waitForSelector(`${CARD} .resource-view ::-p-text(a.txt)`);
+  assert.ok(await page.$('[data-action-ui-id="chat.approval-once"]:disabled'));
+  await page.locator(`${CARD} ::-p-text(返回删除清单)`).click();
   writeFileSync(join(project, 'b.txt'), 'somebody’s new words');
   await page.locator('[data-action-ui-id="chat.approval-once"]:enabled').click();
   await sees('工具操作未完成');

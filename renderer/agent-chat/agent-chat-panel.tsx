@@ -181,7 +181,7 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
           )}
         </p>
       )}
-      <ApprovalCard questions={service.questions} />
+      <ApprovalCard questions={service.questions} projectId={textOf(conversation?.projectId)} />
       <QuestionCard questions={service.userQuestions} />
       <QueueList
         queue={queue}

@@ -1,19 +1,34 @@
-import { useId } from 'react';
+import { useId, useState } from 'react';
 import { useStore } from 'zustand';
 import type { ActionRuntime } from '../agent/actions/action-runtime.ts';
+import type { WaitingApproval } from '../agent/actions/approval-questions.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/controls/button.tsx';
 import { Icon } from '../ui/controls/icon.tsx';
 import './approval-card.css';
 import { ApprovalControl, ApprovalIcon } from './approval-control.tsx';
+import { RemovedFilesList, type RemovedPlace } from './decisions/removed-files-list.tsx';
+
+export interface ApprovalCardProps {
+  questions: ActionRuntime['questions'];
+  projectId: string;
+}
 
 /** What the agent may only do when the user says so, with everything that it would change. The canvas stays at hand. */
-export function ApprovalCard({ questions }: { questions: ActionRuntime['questions'] }) {
+export function ApprovalCard({ questions, projectId }: ApprovalCardProps) {
+  const { waiting } = useStore(questions.state);
+  return (
+    waiting && (
+      <OpenApproval key={waiting.actionId} waiting={waiting} questions={questions} projectId={projectId} />
+    )
+  );
+}
+
+function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { waiting: WaitingApproval }) {
   const t = useTranslate();
   const id = useId();
-  const { waiting } = useStore(questions.state);
-  if (!waiting) return null;
-  const { actionId, targets, isDeletion, mayAllowAll, mayAllowForGood, isDecided = false } = waiting;
+  const [preview, setPreview] = useState<RemovedPlace>();
+  const { actionId, targets, files, isDeletion, mayAllowAll, mayAllowForGood, isDecided = false } = waiting;
   const decide = (choice: Parameters<typeof questions.decide>[1]) => questions.decide(actionId, choice);
   const count = targets.length;
   return (
@@ -28,7 +43,10 @@ export function ApprovalCard({ questions }: { questions: ActionRuntime['question
         <Icon icon={ApprovalIcon} size="menu" />
         {isDeletion ? (count > 0 ? t('确认删除 {count} 项', { count }) : t('确认删除')) : t('等待确认')}
       </h3>
-      {count > 0 && (
+      {files.length > 0 && (
+        <RemovedFilesList files={files} projectId={projectId} preview={preview} onPreview={setPreview} />
+      )}
+      {count > 0 && files.length === 0 && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is scrolled by keys, too
         <ul tabIndex={0}>
           {targets.map((target) => (
@@ -56,7 +74,7 @@ export function ApprovalCard({ questions }: { questions: ActionRuntime['question
               size="s"
               look="danger"
               busy={isDecided}
-              disabled={count === 0}
+              disabled={count === 0 || preview !== undefined}
               onClick={() => decide('once')}
               actionId="chat.approval-once"
             >

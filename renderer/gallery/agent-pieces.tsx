@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { DeletionConfirmationDialog } from '../agent-chat/decisions/deletion-confirmation-dialog.tsx';
+import { RemovedFilesList, type RemovedPlace } from '../agent-chat/decisions/removed-files-list.tsx';
 import {
   ArtifactAssetCard,
   ArtifactPreviewFailed,
@@ -51,18 +51,13 @@ const REMOVED = ['a.png', 'b.png', 'notes.md'].map((name, at) => ({
   directory: at < 2 ? '/film/shots/' : '/film/',
   kind: 'file' as const,
 }));
-const DELETION = {
-  method: 'workspace.remove',
-  status: 'waiting',
-  data: { fingerprint: '0'.repeat(64), targets: REMOVED },
-};
 
 /** Pieces of a conversation whose data come from elsewhere. */
 export function AgentPieces() {
   const t = useSampleText();
-  const [open, setOpen] = useState<'deletion' | 'attachment'>();
+  const [isNoticeOpen, setIsNoticeOpen] = useState(false);
+  const [removed, setRemoved] = useState<RemovedPlace>();
   const [prompt, setPrompt] = useState(PROMPT);
-  const close = () => setOpen(undefined);
   return (
     <Section title={t('Agent 组件')}>
       <TodoCard items={TODOS} />
@@ -99,25 +94,14 @@ export function AgentPieces() {
       <DiffReviewBar />
       <ModelDownloadState params="" />
       <SessionCostPopover costs={{ rows: [{ label: 'Tokens', value: '480' }], total: '0.02' }} />
-      <ControllerRecoveryBanner status="outcome-unknown" available sending={false} onRecover={close} />
+      <ControllerRecoveryBanner status="outcome-unknown" available sending={false} onRecover={() => {}} />
       <Row>
-        <Button actionId="gallery.agent-deletion" onClick={() => setOpen('deletion')}>
-          {t('删除')}
-        </Button>
-        <Button actionId="gallery.attachment-notice" onClick={() => setOpen('attachment')}>
+        <Button actionId="gallery.attachment-notice" onClick={() => setIsNoticeOpen(true)}>
           {t('附件说明')}
         </Button>
       </Row>
-      {open === 'deletion' && (
-        <DeletionConfirmationDialog
-          pending={DELETION}
-          projectId="film"
-          labelTarget={(_, id) => id}
-          onCancel={close}
-          onConfirm={close}
-        />
-      )}
-      <AttachmentNoticeDialog open={open === 'attachment'} onClose={close} />
+      <RemovedFilesList files={REMOVED} projectId="film" preview={removed} onPreview={setRemoved} />
+      <AttachmentNoticeDialog open={isNoticeOpen} onClose={() => setIsNoticeOpen(false)} />
     </Section>
   );
 }

@@ -54,14 +54,14 @@ export async function askUser(
   const { actionId, callId, method, params } = record.now();
   const seen = await lookAt(host, work);
   if ('code' in seen) return { refused: seen };
-  const { documentHash, targets = namedTargets(method, params), mayAllowForGood = false } = seen;
+  const { documentHash, targets = namedTargets(method, params), files = [], mayAllowForGood = false } = seen;
   if (seen.isAllowed) return { isAllowed: true, documentHash };
 
   async function decided(): Promise<ActionStep> {
     if (host.isClosing()) return withdrawn(CLOSING);
     const isDeletion = productDeletionRequired(method, params);
     const mayAllowAll = grants.isGrantable(method, params);
-    const question = { actionId, callId, method, targets, isDeletion, mayAllowAll, mayAllowForGood };
+    const question = { actionId, callId, method, targets, files, isDeletion, mayAllowAll, mayAllowForGood };
     const waits = askWithinMs
       ? AbortSignal.any([call.signal, AbortSignal.timeout(askWithinMs)])
       : call.signal;

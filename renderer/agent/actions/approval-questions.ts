@@ -11,6 +11,7 @@ export interface WaitingApproval {
   readonly callId: string;
   readonly method: string;
   readonly targets: NonNullable<MethodPreview['targets']>;
+  readonly files: NonNullable<MethodPreview['files']>;
   readonly isDeletion: boolean;
   /** Whether it can be allowed for the rest of the request, with all of its kind. */
   readonly mayAllowAll: boolean;

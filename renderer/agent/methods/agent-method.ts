@@ -3,6 +3,7 @@
 import type { AgentMediaContentItem } from '../../../config/contracts/agents/media-content.ts';
 import type { DeclaredTool } from '../../../config/contracts/agents/run-request.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { RemovedFile } from '../answers/removed-files.ts';
 import type { ChildExecutor } from '../delegation/child-agents.ts';
 import type { SaidByUser } from './media-source.ts';
 import type { MediaWork } from './media-work.ts';
@@ -35,6 +36,8 @@ export interface MethodCall {
 export interface MethodPreview {
   readonly data: unknown;
   readonly targets?: readonly { readonly id: string; readonly title: string }[];
+  /** The targets that are files of this machine, with their folders. */
+  readonly files?: readonly RemovedFile[];
   /** Of what it was looked up on: the user agrees to nothing else. */
   readonly documentHash?: string;
   /** Why it isn't done once that has changed. */

@@ -10,6 +10,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { postWorkspaceRequest, workspaceRequestError } from '../../backend/workspace-files.ts';
+import { removedFiles } from '../answers/removed-files.ts';
 import { type AgentMethod, type ApprovalWord, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
 import { withHostReceipt } from './host-receipt.ts';
 import { ANY_OBJECT, closed, list, NUMBER, type Schema, text, whole } from './parameter-schemas.ts';
@@ -219,11 +220,10 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
     const data = { status: 'validation_only' };
     if (method === 'workspace.remove') {
       const plan = objectOf(await ask('/workspace/remove/preview', 'plan', { ...params, projectId }));
-      const targets = listOf(plan.targets)
-        .map(objectOf)
-        .map(({ path, requestedPath }) => ({ id: String(path), title: String(requestedPath || path) }));
+      const files = removedFiles(plan);
+      const targets = files.map(({ path, name }) => ({ id: path, title: name }));
       const ifChanged = 'WORKSPACE_DELETE_TARGETS_CHANGED';
-      return { data, targets, documentHash: String(plan.fingerprint), ifChanged };
+      return { data, targets, files, documentHash: String(plan.fingerprint), ifChanged };
     }
     const targets = [{ id: method, title: commandText(method, params) }];
     const isAllowed = effect === 'allow';

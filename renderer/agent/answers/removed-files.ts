@@ -1,23 +1,5 @@
-// What a deletion would take away, as one reads it before saying yes.
-import {
-  type DeletionTarget,
-  productDeletionTargets,
-} from '../../../config/contracts/agents/product-approval.ts';
-import {
-  isObject,
-  isText,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
-
-export interface PendingDeletion {
-  readonly method: string;
-  readonly status: string;
-  readonly data?: JsonObject;
-  readonly approvalParams?: JsonObject;
-}
+// What a removal of files would take away, as one reads it before saying yes.
+import { isObject, isText, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
 
 /** As the files were found when the removal was planned. */
 export interface RemovedFile {
@@ -38,8 +20,7 @@ export interface RemovedFolder {
 const FINGERPRINT = /^[0-9a-f]{64}$/i;
 
 /** Nothing for a plan that can't be trusted. */
-export function removedFiles({ data }: PendingDeletion): RemovedFile[] {
-  const { fingerprint, targets } = objectOf(data);
+export function removedFiles({ fingerprint, targets }: JsonObject): RemovedFile[] {
   if (!FINGERPRINT.test(textOf(fingerprint))) return [];
   return listOf(targets).filter(
     (target): target is RemovedFile & JsonObject =>
@@ -55,16 +36,4 @@ export function byFolder(files: readonly RemovedFile[]): RemovedFolder[] {
     const parent = path.slice(0, path.length - name.length).replace(/(?<=.)[\\/]+$/, '');
     return { directory, name, parent: /^[a-z]:$/i.test(parent) ? `${parent}\\` : parent, files: own };
   });
-}
-
-export function deletionLabels(
-  pending: PendingDeletion,
-  labelTarget: (domain: string, id: string) => string,
-): string[] {
-  if (pending.method === 'workspace.remove') return removedFiles(pending).map(({ name }) => name);
-  const { deletionTargets } = objectOf(pending.data);
-  const targets = Array.isArray(deletionTargets)
-    ? (deletionTargets as DeletionTarget[])
-    : productDeletionTargets(pending.method, pending.approvalParams);
-  return targets.map(({ domain, id }) => labelTarget(domain, id));
 }
