@@ -1,4 +1,4 @@
-import { type InputHTMLAttributes, useRef } from 'react';
+import { type InputHTMLAttributes, useLayoutEffect, useRef } from 'react';
 
 export interface FinishedInputProps extends Omit<InputHTMLAttributes<HTMLInputElement>, 'onChange'> {
   value: string;
@@ -8,24 +8,32 @@ export interface FinishedInputProps extends Omit<InputHTMLAttributes<HTMLInputEl
 
 /** Keeps what is being written to itself: a change from elsewhere doesn't touch it. Escape takes it back. */
 export function FinishedInput({ value, onFinish, ...rest }: FinishedInputProps) {
-  const isLeft = useRef(false);
+  const isTyped = useRef(false);
+  const field = useRef<HTMLInputElement>(null);
+  // What others change meanwhile waits until nobody writes here.
+  useLayoutEffect(() => {
+    if (field.current && field.current !== document.activeElement) field.current.value = value;
+  }, [value]);
   return (
     <input
       {...rest}
-      key={value}
+      ref={field}
       className="ui-input"
       defaultValue={value}
+      onInput={() => {
+        isTyped.current = true;
+      }}
       onKeyDown={(event) => {
         event.stopPropagation();
         if (event.nativeEvent.isComposing) return;
-        isLeft.current = event.key === 'Escape';
+        if (event.key === 'Escape') isTyped.current = false;
         if (event.key === 'Enter' || event.key === 'Escape') event.currentTarget.blur();
       }}
       onBlur={(event) => {
-        const field = event.currentTarget;
-        if (isLeft.current) field.value = value;
-        isLeft.current = false;
-        if (field.value !== value) onFinish(field.value);
+        const input = event.currentTarget;
+        if (!isTyped.current) input.value = value;
+        isTyped.current = false;
+        if (input.value !== value) onFinish(input.value);
       }}
     />
   );
