@@ -84,10 +84,7 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
   await say('hello again');
   await sees('make today?');
   // One writes on without looking for the field.
-  await until(
-    () => page.$eval(FIELD, (field) => field === document.activeElement),
-    'the cursor in the field',
-  );
+  assert.ok(await page.$eval(FIELD, (field) => field === document.activeElement));
 
   // Another conversation, while the first one is still being answered.
   endpoint.play({ pieces: ['Slowly', { wait: 3000 }, ' done'] }, { pieces: ['Quick'] });
@@ -128,4 +125,38 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
   await page.waitForFunction(
     () => !document.querySelector('.agent-chat-header')?.textContent.includes('（分支'),
   );
+});
+
+test('half an edit and an unknown tool change nothing; a line that breaks keeps the words that came', async (context) => {
+  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
+  context.after(async () => {
+    endpoint.close();
+    await setup.close();
+  });
+  const page = await setup.start();
+  await chooseStandIn(page, endpoint);
+  await openChat(page);
+  const before = await nodesOf(page);
+  const half = '{"operations":[{"op":"addNode","node":{"id":"half","type":"text"}}';
+  const asks = (id: string, name: string, finish: string) => ({
+    pieces: [{ call: { id, name, arguments: half } }],
+    finish,
+  });
+  endpoint.play(
+    asks('half', providerToolName('canvas.edit'), 'length'),
+    asks('unknown', 'fb_system_format', 'tool_calls'),
+    { pieces: ['Neither was done.'] },
+  );
+  await sayInChat(page, 'Add a text node');
+  await seenInChat(page, 'Neither was done.');
+  assert.match(JSON.stringify(heardOf(endpoint, 'half')), /cut off/);
+  assert.match(JSON.stringify(heardOf(endpoint, 'unknown')), /unknown provider tool: fb_system_format/);
+  assert.equal(await nodesOf(page), before);
+
+  const asked = endpoint.requests.length;
+  endpoint.play('cut-after-a-word');
+  await sayInChat(page, 'Tell me a story');
+  await seenInChat(page, '本次回复的结果未知');
+  await seenInChat(page, 'Once upon');
+  assert.equal(endpoint.requests.length, asked + 1);
 });

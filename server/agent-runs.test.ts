@@ -107,7 +107,7 @@ test('a line that breaks before the first word is taken up again, one that break
   const before = endpoint.requests.length;
   endpoint.play('cut-after-a-word');
   const broken = await stream({});
-  assert.equal(namesOf(broken).at(-1), 'error');
+  assert.equal(dataOf(broken, 'error').code, 'AGENT_CONNECTION_INTERRUPTED');
   assert.equal(endpoint.requests.length, before + 1);
 });
 

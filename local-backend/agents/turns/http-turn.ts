@@ -144,6 +144,8 @@ export function runHttpAgent(run: HttpRun, services: HttpTurnServices): Promise<
   });
 }
 
+const BROKEN_OFF: ReadonlySet<string> = new Set(['ECONNRESET', 'AGENT_PROVIDER_STREAM_TRUNCATED']);
+
 interface StreamedAttempt {
   text: string;
   hasSpoken: boolean;
@@ -184,7 +186,7 @@ export function runHttpAgentStream(run: HttpRun, services: HttpTurnServices, emi
             error,
             aborted: turn.signal.aborted,
           });
-          if (!mayRetry) throw error;
+          if (!mayRetry) throw said.hasSpoken && !turn.signal.aborted ? asInterrupted(error) : error;
           deadline.touch();
           open();
           const text = `第三方 Agent API 在输出工具调用前中断，正在自动续连（${attempt + 2}/${maxAttempts}）。`;
@@ -195,6 +197,13 @@ export function runHttpAgentStream(run: HttpRun, services: HttpTurnServices, emi
       deadline.clear();
     }
   });
+}
+
+/** A line that broke after the first word: whether there was more, nobody knows. */
+function asInterrupted(error: unknown): unknown {
+  if (!BROKEN_OFF.has(failureOf(error).code)) return error;
+  const text = '连接已中断，本次回复的结果未知。';
+  return failure('AGENT_CONNECTION_INTERRUPTED', { text }, { cause: error });
 }
 
 function openOnce(
