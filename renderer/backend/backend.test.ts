@@ -4,6 +4,7 @@ import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { backendOrigin, isPrivateNetworkOrigin } from './backend-origin.ts';
 import { selectLocalBackend } from './backend-selection.ts';
 import { scopedToCanvas } from './canvas-scope.ts';
+import { getLocalBackend } from './local-backend.ts';
 import { routeFor } from './local-backend-routes.ts';
 
 test('a host bridge is never replaced; an older web client gains what it lacks', async () => {
@@ -70,4 +71,27 @@ test('no id climbs out of its route', () => {
   assert.equal(routeFor('projectOpen', { projectId: 'a/b' }).path, '/api/projects/a%2Fb/open');
   assert.throws(() => routeFor('projectOpen', { projectId: '..' }), /local_backend_path_invalid/);
   assert.throws(() => routeFor('toString', {}), /local_backend_method_unknown/);
+});
+
+test('the host compares pictures, and the server where the host lacks the program for it', async (t) => {
+  const phases = ['readiness', 'input'];
+  const refused = (phase: string) => ({ ok: false, error: { code: 'REFUSED', phase, message: '' } });
+  const localBackend = {
+    authorityDescriptor: { desktopAuthority: true },
+    agentBridgeOrigin: 'http://127.0.0.1:1',
+    getAgentBridgeSessionToken: async () => 't'.repeat(43),
+    directorModelCompare: async () => refused(phases.shift()!),
+  };
+  // As in a page, where both are one.
+  Object.assign(globalThis, { window: globalThis, localBackend });
+  t.after(() => {
+    for (const name of ['window', 'localBackend']) Reflect.deleteProperty(globalThis, name);
+  });
+  const { mock } = t.mock.method(globalThis, 'fetch', async () => Response.json({ ok: true }));
+  const request = { projectId: 'default', requestId: '', renderPath: 'a.jpg', referencePath: 'b.jpg' };
+  const compare = () => getLocalBackend()!.directorModelCompare!(request);
+  assert.deepEqual(await compare(), { ok: true });
+  const asked = mock.callCount();
+  assert.deepEqual(await compare(), refused('input'));
+  assert.equal(mock.callCount(), asked);
 });

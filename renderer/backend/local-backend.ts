@@ -60,9 +60,12 @@ function completeBridge(bridge: LocalBackend): LocalBackend {
         return (await transport()).createDesktopDirectorRenderedFinalizer()(film);
       },
       ...bridge,
-      /** The host compares within the first project only. */
+      /** The host compares within the first project only, and only where its Python is installed. */
       async directorModelCompare(request: DirectorComparisonRequest) {
-        if (request.projectId === DEFAULT_PROJECT_ID) return bridge.directorModelCompare!(request);
+        if (request.projectId === DEFAULT_PROJECT_ID) {
+          const compared = await bridge.directorModelCompare!(request);
+          if (compared.ok || compared.error.phase !== 'readiness') return compared;
+        }
         const answer = await (await transport()).callServer('directorModelCompare', { ...request });
         return answer as DirectorComparisonMetrics;
       },
