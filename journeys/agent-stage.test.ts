@@ -32,11 +32,19 @@ test('a figure is moved and looked at, and taken away only when its user agrees'
     toolCall('scene.get', {}, 'read'),
     toolCall('scene.edit', { description: '主角走到右边', operations: [moved] }, 'moved'),
     toolCall('scene.snapshot', {}, 'seen'),
+    toolCall('scene.snapshot', { atTimes: [0, 200, 400, 600, 800] }, 'times'),
     { pieces: ['He stands on the right.'] },
   );
   await sayInChat(page, '在导演台里把主角移到右边');
   await seenInChat(page, 'He stands on the right.');
-  for (const callId of ['read', 'moved', 'seen']) heard(callId);
+  for (const callId of ['read', 'moved', 'seen', 'times']) heard(callId);
+  const { result } = heardOf(endpoint, 'times');
+  const sheets = listOf(JSON.parse(result).staged).map(objectOf);
+  assert.deepEqual(
+    sheets.map(({ cells }) => listOf(cells).map((cell) => objectOf(cell).tMs)),
+    [[0, 200, 400, 600], [800]],
+    result,
+  );
   const [figure] = listOf((await scene()).actors);
   assert.deepEqual(objectOf(figure).position, [1, 0, 2]);
 

@@ -1,7 +1,8 @@
 // The 3D stage: set, played, photographed and filmed as a person does it.
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { copyFileSync, readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -55,6 +56,39 @@ async function openStage(from: Page): Promise<void> {
   await from.locator(action('canvas.plugin-node.open-launcher')).click();
   await told(/Three\/WebGL/, from);
 }
+
+/** What the program that compares says of two pictures alike, of an empty one, and of one outside the project. */
+const comparisons = () =>
+  page.evaluate(async (project) => {
+    const backend = window.localBackend!;
+    const canvas = document.createElement('canvas');
+    const context = canvas.getContext('2d')!;
+    const pictureOf = (colour: string) => {
+      context.fillStyle = 'white';
+      context.fillRect(0, 0, canvas.width, canvas.height);
+      context.fillStyle = colour;
+      context.fillRect(90, 30, 60, 80);
+      return canvas.toDataURL('image/jpeg');
+    };
+    const captures = Object.entries({ a: 'green', b: 'green', flat: 'white' }).map(([name, colour]) => ({
+      id: `capture-${name}-f0`,
+      dataUrl: pictureOf(colour),
+    }));
+    const staged = await backend.stageDirectorSnapshotBatch!({ projectId: project, captures });
+    if (!staged.ok) return [staged.error];
+    const [one, same, flat] = staged.paths as [string, string, string];
+    const compare = async (renderPath: string, referencePath: string) => {
+      const requestId = crypto.randomUUID().replaceAll('-', '');
+      const request = { requestId, projectId: project, renderPath, referencePath };
+      try {
+        const answer = await backend.directorModelCompare!(request);
+        return answer.ok ? [answer.composite_score, answer.verdict] : answer.error.code;
+      } catch (error) {
+        return (error as { code?: string }).code ?? String(error);
+      }
+    };
+    return [await compare(one, same), await compare(flat, same), await compare(one, '../reference.jpg')];
+  }, projectId);
 
 /** Where the screen shows something of the stage. */
 async function seen(id: string): Promise<{ left: number; top: number; width: number; height: number }> {
@@ -190,10 +224,11 @@ test('a scene that a program wrote shows what is sound in it, and the check name
   await page.click(stage('capture-models'));
   await told(/七视图接触表完成 · 1 组/);
   const sheets = readdirSync(setup.projectsRoot, { recursive: true }).map(String);
-  const sheet = sheets.find((name) => /capture-.*-grid\.jpg$/.test(name));
-  assert.ok(sheet);
+  const [sheet = '', ...others] = sheets.filter((name) => /capture-.*\.jpg$/.test(name));
+  assert.ok(sheet.endsWith('-grid.jpg') && others.length === 0, sheets.join('\n'));
   if (process.env.SHOTS)
     copyFileSync(join(setup.projectsRoot, sheet), `${process.env.SHOTS}/stage-sheet.jpg`);
+  assert.deepEqual(await comparisons(), [[1, 'strong'], 'COMPARE_FOREGROUND_EMPTY', 'INVALID_PATH']);
 });
 
 test('on a locked canvas one looks around and plays, and changes nothing', async () => {
@@ -237,7 +272,44 @@ test('in the application the figures are there too, and a still scene becomes a 
     await window.locator(stage('export')).click();
     await told(/MP4 导出完成|UNAVAILABLE|失败|空/, window);
     const [, seconds] = /· ([\d.]+)s/.exec(await statusOf(window)) ?? [];
-    assert.ok(Number(seconds) > 0.7 && Number(seconds) < 1.7, await statusOf(window));
+    assert.ok(Number(seconds) > 0.7 && Number(seconds) < 1.3, await statusOf(window));
+  } finally {
+    await desktop.close();
+  }
+});
+
+test('an application that is killed while it makes a film leaves no half one, and makes the next', async () => {
+  const desktop = await openApplicationSetup();
+  const exported = () =>
+    readdirSync(desktop.folder, { recursive: true })
+      .map(String)
+      .filter((name) => /exports.*\.mp4$/.test(name));
+  /** All that a person finds there, each of them whole. */
+  const films = () => {
+    const found = exported().filter((name) => !basename(name).startsWith('.'));
+    const shown = ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0'];
+    for (const name of found) {
+      const seconds = Number(execFileSync('ffprobe', [...shown, join(desktop.folder, name)]));
+      assert.ok(seconds > 0.7, `${name}: ${seconds}`);
+    }
+    return found.length;
+  };
+  try {
+    const first = await desktop.start();
+    await first.locator(action('canvas.add-node-menu')).click();
+    await first.locator(action('canvas.add.plugin:3d-director-stage')).click();
+    await openStage(first);
+    await first.locator(stage('export')).click();
+    while (exported().length === 0) await sleep(1);
+    await desktop.kill();
+    const before = films();
+
+    const second = await desktop.start();
+    await openStage(second);
+    await second.locator(stage('export')).click();
+    await told(/MP4 导出完成|UNAVAILABLE|失败|空/, second);
+    assert.match(await statusOf(second), /MP4 导出完成/);
+    assert.equal(films(), before + 1, exported().join('\n'));
   } finally {
     await desktop.close();
   }
