@@ -103,7 +103,8 @@ const colourAt = (film: string, time: number, x = 160, y = 90): number[] => {
   const args = ['-v', 'error', '-ss', String(time), '-i', film, '-frames:v', '1', '-vf', filters];
   return [...execFileSync('ffmpeg', [...args, '-f', 'rawvideo', '-'])];
 };
-const leftBehind = () => readdirSync(tmpdir()).filter((name) => name.startsWith('Fabrio-motion-render-'));
+const leftBehind = () =>
+  readdirSync(tmpdir()).filter((name) => name.startsWith(`Fabrio-motion-render-${process.pid}-`));
 
 test('a package with a picture, a film and a sound becomes a film beside its drawing', async () => {
   const host = openHost();
