@@ -162,9 +162,33 @@ test('recorded messages can be put into the conversation from outside', async ()
   await page.waitForSelector('.chat-messages ::-p-text(音频结果 1)');
   await page.waitForSelector('.chat-messages ::-p-text(图片结果 2)');
   await simulate('question-chain', { withRequest: false });
-  assert.equal(await page.$('[data-simulated-question]'), null);
+  assert.equal(await page.$('.chat-question'), null);
   await simulate('question-chain');
-  await page.waitForSelector('[data-simulated-question="qa-question-chain"]');
+  await page.waitForSelector('.chat-question ::-p-text(9:16)');
+  await simulate('comfyui-confirm', { workflow: 'Upscale' });
+  await page.waitForSelector('[data-simulated-workflow] ::-p-text(Upscale)');
+  await simulate('queued-messages', { texts: ['one', 'two'] });
+  await page.waitForFunction(() => document.querySelectorAll('.chat-queue li').length === 2);
+  await simulate('composer-mentions');
+  await page.waitForSelector('.chat-mentions ::-p-text(brief.md)');
+  await simulate('thread-reorder', { order: ['b', 'a'] });
+  await page.waitForFunction(() => document.querySelector('[data-simulated-threads]')?.textContent === 'ba');
+  await simulate('chat-panel-frame', { width: 500 });
+  await page.waitForFunction(() => document.querySelector('.gallery-chat')!.clientWidth === 500);
+  await simulate('production-plan');
+  await page.waitForSelector('.agent-todo-card[data-todo-count="2"]');
+  await simulate('remote-tool-availability', { name: 'cloud', available: false });
+  await page.waitForSelector('.chat-messages ::-p-text(cloud)');
+  await simulate('pending-first-message', { text: 'Hello' });
+  await page.waitForFunction(() => document.querySelectorAll('.chat-turn-virtual-item').length === 2);
+  // What lies in the field comes along with what was said.
+  await page.waitForSelector('.chat-messages [data-file-chip="brief.md"]');
+  await simulate('chat-presentation', {
+    messages: [{ id: 'only', role: 'assistant', text: 'Alone', createdAt: 1 }],
+  });
+  await page.waitForSelector('.chat-messages ::-p-text(Alone)');
+  await simulate('timeline-entry');
+  await page.waitForSelector('[data-tool-states] .chat-failure');
   await page.close();
 });
 

@@ -1,11 +1,11 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { AgentChatMessage } from '../../config/contracts/agents/chat-message.ts';
-import { AttachmentPreview } from '../agent-chat/parts/file-views.tsx';
 import { UserAttachmentStrip, UserPluginStrip } from '../agent-chat/parts/message-extras.tsx';
 import { TurnList } from '../agent-chat/turns/turn-list.tsx';
 import { listenForSimulation, type SimulatedStates } from './chat-simulation.ts';
 import { useSampleText } from './sample-text.ts';
-import { Row, Section } from './section.tsx';
+import { Section } from './section.tsx';
+import { SimulatedViews } from './simulated-views.tsx';
 
 const AT_FIRST = ['agent-chronology', 'media-result', 'timeline-entry', 'composer-files', 'agent-failure'];
 const PLUGINS = ['ComfyUI 工作流', '3D 导演台'];
@@ -15,34 +15,39 @@ export function AgentTurns() {
   const t = useSampleText();
   const [messages, setMessages] = useState<readonly AgentChatMessage[]>([]);
   const [states, setStates] = useState<SimulatedStates>({});
+  const change = (more: SimulatedStates) => setStates((known) => ({ ...known, ...more }));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it listens once
   useEffect(() => {
     const end = listenForSimulation({
       append: (...more) => setMessages((known) => [...known, ...more]),
-      set: (more) => setStates((known) => ({ ...known, ...more })),
+      show: setMessages,
+      set: change,
     });
     for (const name of AT_FIRST) window.dispatchEvent(new CustomEvent(`quillion:simulate-${name}`));
     return end;
   }, []);
-  const { files, question } = states;
-  return (
-    <Section title={t('Agent 对话')}>
-      <div className="gallery-chat shell-chat">
-        {messages.length > 0 && <TurnList messages={messages} projectId="film" threadId="samples" />}
-      </div>
-      {files && (
+  const { files, frame } = states;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the language stays
+  const attached = useMemo(
+    () =>
+      files && (
         <>
-          <Row>
-            {files.files.map(({ filename }) => (
-              <AttachmentPreview key={filename} filename={filename} loading={files.loading} />
-            ))}
-          </Row>
           <UserAttachmentStrip files={files.files} />
           <UserPluginStrip
             nodes={PLUGINS.map((name) => ({ id: name, name: t(name), meta: t('插件节点 · 已挂载') }))}
           />
         </>
-      )}
-      {question && <p data-simulated-question={question.callId}>{t(question.question)}</p>}
+      ),
+    [files],
+  );
+  return (
+    <Section title={t('Agent 对话')}>
+      <div className="gallery-chat shell-chat" style={frame}>
+        {messages.length > 0 && (
+          <TurnList messages={messages} projectId="film" threadId="samples" attached={attached} />
+        )}
+      </div>
+      <SimulatedViews states={states} onChange={change} />
     </Section>
   );
 }

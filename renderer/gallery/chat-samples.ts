@@ -1,5 +1,8 @@
 // Words and records of conversations that nobody has had.
 import type { AgentChatMessage } from '../../config/contracts/agents/chat-message.ts';
+import { type ComposerReference, nodeReference } from '../../config/contracts/agents/composer-references.ts';
+import type { ControllerQuestionRequest } from '../agent/controller/questions.ts';
+import type { MessageQueue } from '../agent/conversations/message-queue.ts';
 import type { TimelineEntry } from '../agent-chat/timeline/timeline-entry.ts';
 
 const SCHEMA = 'agent-message-protocol.v1';
@@ -190,7 +193,7 @@ export function failureMessage(now: number): AgentChatMessage {
 }
 
 /** Two things that an agent wants to know before it begins. */
-export const SAMPLE_QUESTION = {
+export const SAMPLE_QUESTION: ControllerQuestionRequest = {
   callId: 'qa-question-chain',
   question: '成片用什么画面比例？',
   options: ['9:16', '16:9'],
@@ -218,3 +221,60 @@ export const SAMPLE_QUESTION = {
     },
   ],
 };
+
+export const queueSample = ({ texts }: Detail): MessageQueue =>
+  listOr(texts, ['接着写第二场戏。', '再配上海浪声。']).map((text, order) => ({
+    id: `qa-queued-${order + 1}`,
+    text,
+    references: [],
+    annotations: [],
+    revision: 0,
+    order,
+    createdAt: order,
+    updatedAt: order,
+    status: 'queued',
+  }));
+
+export const mentionSamples = ({ references }: Detail): readonly ComposerReference[] =>
+  listOr(references, [
+    nodeReference('film', 'opening', '海边的清晨'),
+    { id: 'asset:brief', kind: 'project-file', projectId: 'film', label: 'brief.md', assetId: 'brief' },
+  ]);
+
+export const threadSamples = ({ order }: Detail): readonly string[] =>
+  listOr(order, ['写出三场戏', '海边的清晨']);
+
+/** The first words of a conversation, which nobody has answered yet. */
+export const firstMessages = ({ text }: Detail, now: number): AgentChatMessage[] => [
+  { id: `qa-first-${now}`, role: 'user', text: String(text ?? '写出三场戏'), createdAt: now },
+  { id: `qa-first-answer-${now}`, role: 'assistant', text: '', status: 'running', createdAt: now },
+];
+
+export function connectorMessage({ name, available }: Detail, now: number): AgentChatMessage {
+  const isThere = available !== false;
+  const entry: TimelineEntry = {
+    id: 'connector',
+    type: 'connector',
+    label: String(name ?? 'drive'),
+    status: isThere ? 'done' : 'failed',
+    detailText: isThere ? '工具可以使用。' : '工具暂时无法使用。',
+  };
+  const data = { schema: SCHEMA, timelineEntries: [entry] };
+  return { id: `qa-connector-${now}`, role: 'assistant', text: '', createdAt: now, data };
+}
+
+export const planMessage = ({ todos }: Detail, now: number): AgentChatMessage => ({
+  id: `qa-plan-${now}`,
+  role: 'assistant',
+  kind: 'production-plan',
+  status: 'pending',
+  text: '先写戏，再做画面。',
+  createdAt: now,
+  data: {
+    schema: SCHEMA,
+    todos: listOr(todos, [
+      { id: 'scenes', text: '写出三场戏', status: 'running' },
+      { id: 'opening', text: '生成开场画面', status: 'pending' },
+    ]),
+  },
+});

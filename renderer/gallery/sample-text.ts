@@ -58,8 +58,25 @@ const SAMPLES = new Map([
   ['ComfyUI 工作流', 'ComfyUI workflow'],
   ['3D 导演台', '3D stage'],
   ['写出三场戏', 'Write three scenes'],
+  [
+    '正在检查工作流输入和模型：本地未检测到所需模型文件，确认后仍会尝试运行。',
+    'Checking the inputs and models: the model files aren’t here, but it can still be tried.',
+  ],
+  ['参考图片', 'Reference picture'],
+  ['参考视频', 'Reference video'],
+  ['正向提示词', 'Prompt'],
+  ['采样步数', 'Steps'],
+  ['随机种子', 'Seed'],
+  ['负向提示词', 'Negative prompt'],
+  ['引导强度', 'Guidance'],
+  ['高清修复', 'High resolution'],
+  ['采样器', 'Sampler'],
+  ['批量提示词', 'Prompts of the batch'],
+  ['风格列表', 'Styles'],
+  ['种子列表', 'Seeds'],
+  ['宽度', 'Width'],
+  ['高度', 'Height'],
   ['开场的文字已经改好。', 'The words of the opening are better now.'],
-  ['成片用什么画面比例？', 'What shape shall the film have?'],
 ]);
 
 export function useSampleText(): (text: string) => string {

@@ -18,6 +18,7 @@ import { FileReferenceBlock } from '../text/file-reference-block.tsx';
 import type { TimelineAgent, TimelineEntry } from '../timeline/timeline-entry.ts';
 import { TimelineItem } from '../timeline/timeline-item.tsx';
 import { SubAgentGroup } from '../timeline/timeline-parts.tsx';
+import { ToolStates } from '../timeline/tool-states.tsx';
 
 const records = <Value,>(given: unknown): Value[] => listOf(given).filter(isObject) as Value[];
 
@@ -37,6 +38,7 @@ export const MessageParts = memo(function MessageParts({
       {records<TimelineEntry>(data.timelineEntries).map((entry) => (
         <TimelineItem key={entry.id} entry={entry} />
       ))}
+      {isObject(data.toolStates) && <ToolStates states={data.toolStates} />}
       {agents.length > 0 && <SubAgentGroup agents={agents} />}
       {data.todos !== undefined && <TodoCard items={records<TodoItem>(data.todos)} />}
       {records<MediaResultEntry>(data.mediaResults).map((entry, at) => (

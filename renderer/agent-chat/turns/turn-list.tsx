@@ -1,6 +1,15 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { ArrowDown, RotateCw } from 'lucide-react';
-import { memo, type RefObject, useCallback, useDeferredValue, useEffect, useMemo, useRef } from 'react';
+import {
+  memo,
+  type ReactNode,
+  type RefObject,
+  useCallback,
+  useDeferredValue,
+  useEffect,
+  useMemo,
+  useRef,
+} from 'react';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import {
   type ChatTurn,
@@ -35,6 +44,8 @@ export interface TurnListProps {
   isAnswering?: boolean;
   /** Puts the last question back into the field, as long as its answer has failed. */
   onRetry?: () => void;
+  /** What came along with the user's words. */
+  attached?: ReactNode;
 }
 
 const AT_END: ReadingPlace = { scrollTop: null, scrollIndex: null };
@@ -53,6 +64,7 @@ export function TurnList({
   onFork,
   isAnswering = false,
   onRetry,
+  attached,
 }: TurnListProps) {
   const t = useTranslate();
   const list = useRef<HTMLDivElement>(null);
@@ -117,6 +129,7 @@ export function TurnList({
                 onFork={onFork}
                 isAnswering={isAnswering}
                 onRetry={index === turns.length - 1 ? onRetry : undefined}
+                attached={attached}
               />
             );
           })}
@@ -139,7 +152,8 @@ export function TurnList({
   );
 }
 
-interface TurnProps extends Pick<TurnListProps, 'projectId' | 'onFork' | 'isAnswering' | 'onRetry'> {
+interface TurnProps
+  extends Pick<TurnListProps, 'projectId' | 'onFork' | 'isAnswering' | 'onRetry' | 'attached'> {
   turn: ChatTurn;
 }
 
@@ -169,13 +183,13 @@ const TurnItem = memo(function TurnItem({ index, measure, entering, ...shown }: 
   );
 });
 
-function Turn({ turn, ...rest }: TurnProps) {
+function Turn({ turn, attached, ...rest }: TurnProps) {
   if (turn.kind === 'activity') return <AgentActivityRow activity={turn.activity} />;
   if (turn.kind === 'activity-group') {
     return <AgentActivityGroup activities={turn.activities} requestId={turn.requestId} />;
   }
   const { message } = turn;
-  if (message.role === 'user') return <UserTurn message={message} />;
+  if (message.role === 'user') return <UserTurn message={message} attached={attached} />;
   return <MessageTurn message={message} isFinal={isFinalReply(turn)} {...rest} />;
 }
 

@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, type ReactNode } from 'react';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -37,7 +37,12 @@ export function UserPromptBubble({ text, steeringStatus }: UserPromptBubbleProps
   );
 }
 
-export const UserTurn = memo(function UserTurn({ message }: { message: AgentChatMessage }) {
+export interface UserTurnProps {
+  message: AgentChatMessage;
+  attached?: ReactNode;
+}
+
+export const UserTurn = memo(function UserTurn({ message, attached }: UserTurnProps) {
   const { text, status, data } = message;
   const isSteering = objectOf(data).steering === true;
   return (
@@ -46,6 +51,7 @@ export const UserTurn = memo(function UserTurn({ message }: { message: AgentChat
       {(text !== '' || isSteering) && (
         <UserPromptBubble text={text} {...(isSteering && { steeringStatus: status ?? '' })} />
       )}
+      {attached && <div className="chat-attached">{attached}</div>}
       <SentAnnotations message={message} />
     </>
   );
