@@ -1,39 +1,18 @@
-// Puts the agent's rooms together for one canvas: its conversation, the way to the providers, and what tools may do.
-import { createStore, type StoreApi } from 'zustand/vanilla';
+// The conversations of a canvas as the page has them: what is written in them, what waits, and what is answered.
+import type { StoreApi } from 'zustand/vanilla';
 import type { ComposerReference } from '../../config/contracts/agents/composer-references.ts';
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
-import type { AgentControllerRun } from '../../config/contracts/agents/controller-runs.ts';
-import {
-  CONVERSATION_TITLE_INSTRUCTION,
-  cleanConversationTitle,
-  conversationTitleRequestId,
-  conversationTitleSource,
-  fallbackConversationTitle,
-  forbidsConversationTitle,
-  isDefaultConversationTitle,
-} from '../../config/contracts/agents/conversation-title.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { failure, finding } from '../../config/contracts/failure.ts';
-import type { JsonObject } from '../../config/contracts/json-values.ts';
-import { bridgeFetch } from '../backend/bridge-session.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
-import { recall, remember } from '../backend/stored-text.ts';
-import { readApplicationSettings } from '../model-routes/application-settings.ts';
-import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
-import { editorSurfaceHost } from '../plugins/page-plugins.ts';
-import { type ActionRuntime, createActionRuntime } from './actions/action-runtime.ts';
-import { type ControlledHost, controlRequest } from './controller/controlled-request.ts';
-import { contextIn, newControllerRun, newRequest } from './controller/new-request.ts';
-import { continuedWith } from './controller/other-provider.ts';
-import { ROLE_TEXTS } from './controller/role-texts.ts';
-import { createUserQuestions, type UserQuestions } from './controller/user-questions.ts';
+import type { ActionRuntime } from './actions/action-runtime.ts';
+import { type AgentPlace, type AgentServiceState, createAnswering } from './answering.ts';
+import type { UserQuestions } from './controller/user-questions.ts';
 import { assetRecommendationRequest } from './conversations/asset-recommendation.ts';
 import { importAgentAttachments } from './conversations/attachments.ts';
 import { type ComposerSession, createComposerSession } from './conversations/composer-session.ts';
-import { type ContextMemory, createContextMemory } from './conversations/context-memory.ts';
-import { createConversationLock } from './conversations/conversation-lock.ts';
+import type { ContextMemory } from './conversations/context-memory.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
-import { createForsakenWork } from './conversations/forsaken-work.ts';
 import { createMentionables } from './conversations/mentionables.ts';
 import {
   type PreparedMessage,
@@ -48,28 +27,10 @@ import {
 } from './conversations/message-queue.ts';
 import { shareConversations } from './conversations/open-conversations.ts';
 import { waitingMessage } from './conversations/queued-request.ts';
-import { skillInstructions } from './conversations/skill-instructions.ts';
 import { createThreads, type Thread, type Threads } from './conversations/threads.ts';
 import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
 import { createWaitingMessages } from './conversations/waiting-messages.ts';
-import { createChildAgents } from './delegation/child-agents.ts';
-import { childExecutor } from './delegation/child-executor.ts';
-import { showChild } from './delegation/shown-children.ts';
-import { needsVerifiedAnswer } from './intent/request-engine.ts';
-import { createRequestTools } from './intent/request-tools.ts';
-import { createCheckpointWriter } from './journal/controller-checkpoints.ts';
-import { createProviderRequestLedger } from './journal/provider-request-ledger.ts';
-import { newestAnswer } from './learning/answered-message.ts';
-import { createLearning } from './learning/learning.ts';
-import { createLearningNotices } from './learning/learning-notices.ts';
-import { agentMethods } from './methods/agent-methods.ts';
-import { createConnectedTools } from './methods/connector-tools.ts';
-import type { SaidByUser } from './methods/media-source.ts';
-import type { MediaWork } from './methods/media-work.ts';
-import { createToolbox } from './methods/toolbox.ts';
-import { type ChosenProvider, createAgentTransport } from './turns/agent-transport.ts';
-import { runPlainTurn } from './turns/plain-turn.ts';
-import { showAgain, showTurn } from './turns/shown-turn.ts';
+import type { ChosenProvider } from './turns/agent-transport.ts';
 
 export interface AgentService extends Thread {
   readonly state: StoreApi<AgentServiceState>;
@@ -102,42 +63,6 @@ export interface AgentService extends Thread {
   stop(): Promise<void>;
 }
 
-export interface AgentServiceState {
-  isAnswering: boolean;
-  /** What is sent is being looked up. */
-  isPreparing: boolean;
-  /** Another window answers here. */
-  isElsewhere: boolean;
-  /** A request was left when its window closed, and can go on. */
-  hasUnfinished: boolean;
-}
-
-export interface AgentPlace {
-  projectId: string;
-  canvasId: string;
-  /** What the page hasn't saved yet. */
-  savePage(): Promise<void>;
-  /** What keeps the chosen model from being used. */
-  catalogProblem(chosen: ChosenProvider): Promise<string | undefined>;
-  /** With that conversation in sight. */
-  openCanvas(canvasId: string, conversationId: string): void;
-  /** Has media made; absent where nothing can be. */
-  media: MediaWork | undefined;
-  /** The chosen cards, where the canvas is in sight. */
-  selectedNodes(): readonly string[];
-  nodes(): readonly CanvasNode[];
-  /** While it is in sight. */
-  canvasSettings(): JsonObject | undefined;
-}
-
-interface RunningAnswer {
-  stop: AbortController;
-  /** As soon as the server knows of it. */
-  requestId?: string;
-  /** Has a request that is taken to a verified answer hear what is added meanwhile. */
-  steer?(text: string, context: string): Promise<void>;
-}
-
 export type AgentThreads = Threads<AgentService>;
 
 /** One for each canvas that was open in this window: an answer goes on while one looks elsewhere. */
@@ -164,125 +89,20 @@ export function createAgentServices(placeOf: (projectId: string, canvasId: strin
   };
 }
 
-const QUIET_MS = 1500;
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-
-const SYSTEM_PROMPT = [
-  'You are the agent of Fabrio, a workspace where people make pictures, films, sounds and texts as cards on a canvas. You work beside the open canvas.',
-  'Answer in the language of the user, briefly and in plain words, without naming tools, ids or other internals.',
-  'Change the canvas only when the user asks for it. Read it first when you need to know what is there, and say what you have done only after the result has confirmed it.',
-].join('\n');
-
-const children = createChildAgents(registerExitGuard);
-const toolbox = createToolbox(
-  (refresh) => agentMethods(refresh, editorSurfaceHost, children),
-  createConnectedTools(() => getLocalBackend()),
-);
-
-const writeCheckpoint = createCheckpointWriter(() => getLocalBackend());
-const ledger = createProviderRequestLedger({ backend: () => getLocalBackend(), recall, remember });
-
-async function holdServer(): Promise<() => void> {
-  const { runtimeEnsure, runtimeRelease } = getLocalBackend() ?? {};
-  await runtimeEnsure?.({ kind: 'agent-bridge' });
-  return () => void runtimeRelease?.({ kind: 'agent-bridge' })?.catch(() => {});
-}
-
 export function createAgentService(place: AgentPlace, conversation: ConversationStore): AgentService {
   const { projectId, canvasId } = place;
-  const state = createStore<AgentServiceState>(() => ({
-    isAnswering: false,
-    isPreparing: false,
-    isElsewhere: false,
-    hasUnfinished: false,
-  }));
-  const lock = createConversationLock(
-    globalThis.navigator?.locks,
-    `fabrio-agent:${projectId}:${conversation.id}`,
-  );
-  const transport = createAgentTransport({
-    fetch: bridgeFetch,
-    holdServer,
-    guardExit: registerExitGuard,
-    ledger,
-    catalogProblem: place.catalogProblem,
-  });
-  const actions = createActionRuntime({
-    ledger,
-    methods: toolbox.methods,
-    backend: ({ canvasId: scope }) => getLocalBackend({ projectId, canvasId: scope })!,
-    ...(place.media && { media: place.media }),
-    savePage: place.savePage,
-    guardExit: registerExitGuard,
-    isClosing: isPersistencePreparing,
-  });
   const backend = () => getLocalBackend({ projectId, canvasId });
-  const owner = { projectId, threadKey: conversation.id };
-  children.subscribe((child) => {
-    if (child.owner.projectId === projectId && child.owner.threadKey === conversation.id) {
-      showChild(conversation, child);
-    }
-  });
+  const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
   const mentionables = createMentionables({
     projectId,
     sessionId: conversation.id,
     backend,
     nodes: place.nodes,
-    messages: () => conversation.state.getState().conversation?.messages ?? [],
+    messages: messagesNow,
   });
   const composer = createComposerSession(conversation, projectId, (files) =>
     importAgentAttachments(projectId, canvasId, backend(), files),
   );
-  const userQuestions = createUserQuestions();
-  const learning = createLearning({
-    projectId,
-    canvasId,
-    backend,
-    canvasSettings: place.canvasSettings,
-    transport,
-    settings: () => readApplicationSettings({}),
-    async quiet() {
-      do await pause(QUIET_MS);
-      while (running);
-    },
-    tell: createLearningNotices(),
-  });
-  const toolsFor = createRequestTools(toolbox.catalog);
-  let running: RunningAnswer | undefined;
-  const forsaken = createForsakenWork({
-    projectId,
-    conversation,
-    lock,
-    ledger,
-    backend,
-    write: writeCheckpoint,
-  });
-
-  /** A name that a person gives meanwhile stays. */
-  function startTitle(prompt: string, chosen: ChosenProvider): void {
-    const titleNow = () => conversation.state.getState().conversation?.title;
-    if (!isDefaultConversationTitle(titleNow()) || forbidsConversationTitle(prompt)) return;
-    const source = conversationTitleSource(prompt);
-    const provisional = fallbackConversationTitle(source);
-    conversation.edit({ title: provisional });
-    // A title isn't worth the start of a program.
-    if (chosen.provider.endsWith('-cli')) return;
-    const asked = {
-      ...chosen,
-      prompt: source,
-      systemPrompt: CONVERSATION_TITLE_INSTRUCTION,
-      projectId,
-      threadKey: conversationTitleRequestId(conversation.id),
-    };
-    transport
-      .background(asked)
-      .then((answer) => {
-        if (titleNow() === provisional) conversation.edit({ title: cleanConversationTitle(answer, source) });
-      })
-      .catch(() => {});
-  }
-
-  const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
 
   async function prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage> {
     const open = backend();
@@ -298,157 +118,25 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     });
   }
 
-  /** One request at a time, in one window. */
-  async function atWork(work: (own: RunningAnswer) => Promise<void>): Promise<void> {
-    if (running) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
-    const own: RunningAnswer = { stop: new AbortController() };
-    running = own;
-    const release = await lock.take();
-    if (!release) {
-      running = undefined;
-      state.setState({ isElsewhere: true });
-      throw failure('AGENT_CONVERSATION_ELSEWHERE');
-    }
-    state.setState({ isAnswering: true, isPreparing: true, isElsewhere: false, hasUnfinished: false });
-    try {
-      await work(own);
-      await conversation.flush().catch(() => {});
-    } finally {
-      release();
-      running = undefined;
-      state.setState({ isAnswering: false, isPreparing: false });
-      // Another window may have connected others.
-      void toolbox.refresh().catch(() => {});
-    }
-  }
-
-  const helperOf = (chosen: ChosenProvider) =>
-    childExecutor({
-      chosen,
-      place: { projectId, canvasId, threadKey: conversation.id },
-      transport,
-      catalog: toolbox.catalog,
-      actions: (refusalOf) => actions.begin(refusalOf),
-    });
-
-  /** What every kind of answer needs. */
-  async function turnOf(own: RunningAnswer, said: SaidByUser, chosen: ChosenProvider) {
-    const text = said.userText;
-    const [skill, memory] = await Promise.all([skillInstructions(text, backend()), learning.recall(text)]);
-    const earlierText = messagesNow().findLast(({ role }) => role === 'user')?.text;
-    const tools = toolsFor({ userText: text, earlierText, provider: chosen.provider });
-    return {
-      chosen,
-      namesSkill: skill !== '',
-      systemPrompt: SYSTEM_PROMPT + skill + memory,
-      transport,
-      actions: actions.begin(tools.refusalOf, said, helperOf(chosen)),
-      tools,
-      signal: own.stop.signal,
-      onRequestId(requestId: string) {
-        own.requestId = requestId;
-      },
-    };
-  }
-
-  const answer = (
-    message: WrittenMessage,
-    chosen: ChosenProvider,
-    { queueItemId, onTaken }: { queueItemId?: string; onTaken?(): void } = {},
-  ) =>
-    atWork(async (own) => {
-      await Promise.all([forsaken.settleRest(), toolbox.ready()]);
-      await forsaken.giveUpUnfinished();
-      const { providerPrompt, references, media } = await prepared(message, queueItemId !== undefined);
-      const text = draftOf(message.tokens).trim();
-      const turn = { ...(await turnOf(own, { userText: text, providerPrompt }, chosen)), media };
-      startTitle(text || references.map(({ label }) => label).join(' '), chosen);
-      const at = { projectId, canvasId, threadKey: conversation.id };
-      const request =
-        needsVerifiedAnswer(text, turn.namesSkill) && newRequest(at, text, providerPrompt, turn.namesSkill);
-      const shown = showTurn(conversation, {
-        text,
-        ...(queueItemId && { data: { queueItemId } }),
-        ...(references.length > 0 && { references, promptTokens: message.tokens }),
-        ...(message.annotations.length > 0 && { annotations: message.annotations }),
-      });
-      const ended = request
-        ? verify(own, newControllerRun(request, chosen.provider, ROLE_TEXTS), { ...turn, shown })
-        : runPlainTurn({ ...turn, shown, prompt: providerPrompt, place: at, ledger });
-      onTaken?.();
-      state.setState({ isPreparing: false });
-      await ended;
-      const answered = newestAnswer(messagesNow());
-      if (answered) learning.learnFrom({ chosen, userText: text, ...answered });
-    });
-
-  function verify(
-    own: RunningAnswer,
-    run: AgentControllerRun,
-    turn: Omit<ControlledHost, 'texts' | 'questions' | 'write'>,
-  ): Promise<void> {
-    const host = { ...turn, texts: ROLE_TEXTS, questions: userQuestions, write: writeCheckpoint };
-    const { steer, ended } = controlRequest(run, host);
-    own.steer = steer;
-    return ended;
-  }
-
-  /** What is said at once belongs to the request at work. One that has just ended leaves it for the next. */
-  async function isHeard(message: WrittenMessage, hasWaited = false): Promise<boolean> {
-    const steer = running?.steer;
-    if (!steer) return false;
-    const { providerPrompt } = await prepared(message, hasWaited);
-    const text = draftOf(message.tokens).trim();
-    return steer(text, contextIn(providerPrompt, text)).then(
-      () => true,
-      () => false,
-    );
-  }
-
-  /** What was left when a window closed, from its last step on. */
-  async function resume(chosen: ChosenProvider): Promise<void> {
-    const left = running ? undefined : forsaken.takeUnfinished();
-    if (!left) return;
-    const { userText, executionContext = '', requestId } = left.run;
-    const said = { userText, providerPrompt: [userText, executionContext].filter(Boolean).join('\n\n') };
-    await atWork(async (work) => {
-      const shown = showAgain(conversation, requestId, userText);
-      state.setState({ isPreparing: false });
-      const run = await continuedWith(chosen.provider, left.run, writeCheckpoint);
-      const own = chosen.provider === run.provider ? chosen : { provider: run.provider };
-      await verify(work, run, { ...(await turnOf(work, said, own)), shown, receipts: left.receipts });
-    });
-  }
-
+  const answering = createAnswering({ place, conversation, prepared });
+  const { state, isRunning, answer, isHeard, questions, userQuestions } = answering;
   const waiting = createWaitingMessages<ChosenProvider>({
     conversation,
     composer,
-    isAnswering: () => running !== undefined,
+    isAnswering: isRunning,
     answer,
     isHeard: (message) => isHeard(message, true),
   });
 
-  async function endAnswer(): Promise<void> {
-    const stopped = running;
-    if (!stopped) return;
-    stopped.stop.abort();
-    children.cancelAll(owner);
-    if (stopped.requestId) await transport.cancel(stopped.requestId, projectId);
-  }
-
   return Object.freeze({
     conversation,
     state,
-    isBusy: () => running !== undefined,
-    isAsking: () =>
-      [actions.questions, userQuestions].some(
-        (questions) => questions.state.getState().waiting !== undefined,
-      ),
+    isBusy: isRunning,
+    isAsking: () => [questions, userQuestions].some((asked) => asked.state.getState().waiting !== undefined),
     async open() {
       if (conversation.state.getState().status === 'ready') return;
       await conversation.load();
-      const isOurs = await forsaken.settle();
-      state.setState({ isElsewhere: !isOurs, hasUnfinished: forsaken.hasUnfinished() });
+      await answering.settle();
       waiting.change((queue) => recoverClaimedQueue(queue, messagesNow()));
     },
     changeQueue: waiting.change,
@@ -472,7 +160,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
         return false;
       }
       try {
-        if (running) {
+        if (isRunning()) {
           // What is written from here on belongs to the next message.
           state.setState({ isPreparing: isNext });
           const isTaken =
@@ -504,17 +192,17 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     },
     pauseQueue(isPaused: boolean) {
       conversation.edit({ automaticPaused: isPaused || undefined });
-      if (isPaused) void endAnswer().catch(() => {});
+      if (isPaused) void answering.end().catch(() => {});
     },
     takeBack: waiting.takeBack,
     sendWaiting: waiting.send,
-    resume,
-    questions: actions.questions,
-    context: createContextMemory(transport, conversation.id),
+    resume: answering.resume,
+    questions,
+    context: answering.context,
     userQuestions,
     async stop() {
-      if (running) waiting.change(holdPendingQueue);
-      await endAnswer();
+      if (isRunning()) waiting.change(holdPendingQueue);
+      await answering.end();
     },
   });
 }

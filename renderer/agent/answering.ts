@@ -1,0 +1,323 @@
+// One conversation at work: what is said goes to a provider, whose answer and actions come back into it. One request at a time.
+import { createStore } from 'zustand/vanilla';
+import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
+import type { AgentControllerRun } from '../../config/contracts/agents/controller-runs.ts';
+import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
+import { failure } from '../../config/contracts/failure.ts';
+import type { JsonObject } from '../../config/contracts/json-values.ts';
+import { bridgeFetch } from '../backend/bridge-session.ts';
+import { getLocalBackend } from '../backend/local-backend.ts';
+import { recall, remember } from '../backend/stored-text.ts';
+import { readApplicationSettings } from '../model-routes/application-settings.ts';
+import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
+import { editorSurfaceHost } from '../plugins/page-plugins.ts';
+import { createActionRuntime } from './actions/action-runtime.ts';
+import { type ControlledHost, controlRequest } from './controller/controlled-request.ts';
+import { contextIn, newControllerRun, newRequest } from './controller/new-request.ts';
+import { continuedWith } from './controller/other-provider.ts';
+import { ROLE_TEXTS } from './controller/role-texts.ts';
+import { createUserQuestions } from './controller/user-questions.ts';
+import { createAutomaticTitle } from './conversations/automatic-title.ts';
+import { createContextMemory } from './conversations/context-memory.ts';
+import { createConversationLock } from './conversations/conversation-lock.ts';
+import type { ConversationStore } from './conversations/conversation-store.ts';
+import { createForsakenWork } from './conversations/forsaken-work.ts';
+import type { PreparedMessage, WrittenMessage } from './conversations/message-preparation.ts';
+import { skillInstructions } from './conversations/skill-instructions.ts';
+import { createChildAgents } from './delegation/child-agents.ts';
+import { childExecutor } from './delegation/child-executor.ts';
+import { showChild } from './delegation/shown-children.ts';
+import { needsVerifiedAnswer } from './intent/request-engine.ts';
+import { createRequestTools } from './intent/request-tools.ts';
+import { createCheckpointWriter } from './journal/controller-checkpoints.ts';
+import { createProviderRequestLedger } from './journal/provider-request-ledger.ts';
+import { newestAnswer } from './learning/answered-message.ts';
+import { createLearning } from './learning/learning.ts';
+import { createLearningNotices } from './learning/learning-notices.ts';
+import { agentMethods } from './methods/agent-methods.ts';
+import { createConnectedTools } from './methods/connector-tools.ts';
+import type { SaidByUser } from './methods/media-source.ts';
+import type { MediaWork } from './methods/media-work.ts';
+import { createToolbox } from './methods/toolbox.ts';
+import { type ChosenProvider, createAgentTransport } from './turns/agent-transport.ts';
+import { runPlainTurn } from './turns/plain-turn.ts';
+import { showAgain, showTurn } from './turns/shown-turn.ts';
+
+export interface AgentServiceState {
+  isAnswering: boolean;
+  /** What is sent is being looked up. */
+  isPreparing: boolean;
+  /** Another window answers here. */
+  isElsewhere: boolean;
+  /** A request was left when its window closed, and can go on. */
+  hasUnfinished: boolean;
+}
+
+export interface AgentPlace {
+  projectId: string;
+  canvasId: string;
+  /** What the page hasn't saved yet. */
+  savePage(): Promise<void>;
+  /** What keeps the chosen model from being used. */
+  catalogProblem(chosen: ChosenProvider): Promise<string | undefined>;
+  /** With that conversation in sight. */
+  openCanvas(canvasId: string, conversationId: string): void;
+  /** Has media made; absent where nothing can be. */
+  media: MediaWork | undefined;
+  /** The chosen cards, where the canvas is in sight. */
+  selectedNodes(): readonly string[];
+  nodes(): readonly CanvasNode[];
+  /** While it is in sight. */
+  canvasSettings(): JsonObject | undefined;
+}
+
+interface RunningAnswer {
+  stop: AbortController;
+  /** As soon as the server knows of it. */
+  requestId?: string;
+  /** Has a request that is taken to a verified answer hear what is added meanwhile. */
+  steer?(text: string, context: string): Promise<void>;
+}
+
+export interface AnsweringHost {
+  readonly place: AgentPlace;
+  readonly conversation: ConversationStore;
+  /** With all that it names. */
+  prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage>;
+}
+
+const QUIET_MS = 1500;
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+const SYSTEM_PROMPT = [
+  'You are the agent of Fabrio, a workspace where people make pictures, films, sounds and texts as cards on a canvas. You work beside the open canvas.',
+  'Answer in the language of the user, briefly and in plain words, without naming tools, ids or other internals.',
+  'Change the canvas only when the user asks for it. Read it first when you need to know what is there, and say what you have done only after the result has confirmed it.',
+].join('\n');
+
+const children = createChildAgents(registerExitGuard);
+const toolbox = createToolbox(
+  (refresh) => agentMethods(refresh, editorSurfaceHost, children),
+  createConnectedTools(() => getLocalBackend()),
+);
+
+const writeCheckpoint = createCheckpointWriter(() => getLocalBackend());
+const ledger = createProviderRequestLedger({ backend: () => getLocalBackend(), recall, remember });
+
+async function holdServer(): Promise<() => void> {
+  const { runtimeEnsure, runtimeRelease } = getLocalBackend() ?? {};
+  await runtimeEnsure?.({ kind: 'agent-bridge' });
+  return () => void runtimeRelease?.({ kind: 'agent-bridge' })?.catch(() => {});
+}
+
+export function createAnswering(host: AnsweringHost) {
+  const { place, conversation, prepared } = host;
+  const { projectId, canvasId } = place;
+  const state = createStore<AgentServiceState>(() => ({
+    isAnswering: false,
+    isPreparing: false,
+    isElsewhere: false,
+    hasUnfinished: false,
+  }));
+  const lock = createConversationLock(
+    globalThis.navigator?.locks,
+    `fabrio-agent:${projectId}:${conversation.id}`,
+  );
+  const transport = createAgentTransport({
+    fetch: bridgeFetch,
+    holdServer,
+    guardExit: registerExitGuard,
+    ledger,
+    catalogProblem: place.catalogProblem,
+  });
+  const actions = createActionRuntime({
+    ledger,
+    methods: toolbox.methods,
+    backend: ({ canvasId: scope }) => getLocalBackend({ projectId, canvasId: scope })!,
+    ...(place.media && { media: place.media }),
+    savePage: place.savePage,
+    guardExit: registerExitGuard,
+    isClosing: isPersistencePreparing,
+  });
+  const backend = () => getLocalBackend({ projectId, canvasId });
+  const owner = { projectId, threadKey: conversation.id };
+  children.subscribe((child) => {
+    if (child.owner.projectId === projectId && child.owner.threadKey === conversation.id) {
+      showChild(conversation, child);
+    }
+  });
+  const userQuestions = createUserQuestions();
+  const learning = createLearning({
+    projectId,
+    canvasId,
+    backend,
+    canvasSettings: place.canvasSettings,
+    transport,
+    settings: () => readApplicationSettings({}),
+    async quiet() {
+      do await pause(QUIET_MS);
+      while (running);
+    },
+    tell: createLearningNotices(),
+  });
+  const giveTitle = createAutomaticTitle(projectId, conversation, transport);
+  const toolsFor = createRequestTools(toolbox.catalog);
+  let running: RunningAnswer | undefined;
+  const forsaken = createForsakenWork({
+    projectId,
+    conversation,
+    lock,
+    ledger,
+    backend,
+    write: writeCheckpoint,
+  });
+
+  const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
+
+  /** One request at a time, in one window. */
+  async function atWork(work: (own: RunningAnswer) => Promise<void>): Promise<void> {
+    if (running) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
+    const own: RunningAnswer = { stop: new AbortController() };
+    running = own;
+    const release = await lock.take();
+    if (!release) {
+      running = undefined;
+      state.setState({ isElsewhere: true });
+      throw failure('AGENT_CONVERSATION_ELSEWHERE');
+    }
+    state.setState({ isAnswering: true, isPreparing: true, isElsewhere: false, hasUnfinished: false });
+    try {
+      await work(own);
+      await conversation.flush().catch(() => {});
+    } finally {
+      release();
+      running = undefined;
+      state.setState({ isAnswering: false, isPreparing: false });
+      // Another window may have connected others.
+      void toolbox.refresh().catch(() => {});
+    }
+  }
+
+  const helperOf = (chosen: ChosenProvider) =>
+    childExecutor({
+      chosen,
+      place: { projectId, canvasId, threadKey: conversation.id },
+      transport,
+      catalog: toolbox.catalog,
+      actions: (refusalOf) => actions.begin(refusalOf),
+    });
+
+  /** What every kind of answer needs. */
+  async function turnOf(own: RunningAnswer, said: SaidByUser, chosen: ChosenProvider) {
+    const text = said.userText;
+    const [skill, memory] = await Promise.all([skillInstructions(text, backend()), learning.recall(text)]);
+    const earlierText = messagesNow().findLast(({ role }) => role === 'user')?.text;
+    const tools = toolsFor({ userText: text, earlierText, provider: chosen.provider });
+    return {
+      chosen,
+      namesSkill: skill !== '',
+      systemPrompt: SYSTEM_PROMPT + skill + memory,
+      transport,
+      actions: actions.begin(tools.refusalOf, said, helperOf(chosen)),
+      tools,
+      signal: own.stop.signal,
+      onRequestId(requestId: string) {
+        own.requestId = requestId;
+      },
+    };
+  }
+
+  const answer = (
+    message: WrittenMessage,
+    chosen: ChosenProvider,
+    { queueItemId, onTaken }: { queueItemId?: string; onTaken?(): void } = {},
+  ) =>
+    atWork(async (own) => {
+      await Promise.all([forsaken.settleRest(), toolbox.ready()]);
+      await forsaken.giveUpUnfinished();
+      const { providerPrompt, references, media } = await prepared(message, queueItemId !== undefined);
+      const text = draftOf(message.tokens).trim();
+      const turn = { ...(await turnOf(own, { userText: text, providerPrompt }, chosen)), media };
+      giveTitle(text || references.map(({ label }) => label).join(' '), chosen);
+      const at = { projectId, canvasId, threadKey: conversation.id };
+      const request =
+        needsVerifiedAnswer(text, turn.namesSkill) && newRequest(at, text, providerPrompt, turn.namesSkill);
+      const shown = showTurn(conversation, {
+        text,
+        ...(queueItemId && { data: { queueItemId } }),
+        ...(references.length > 0 && { references, promptTokens: message.tokens }),
+        ...(message.annotations.length > 0 && { annotations: message.annotations }),
+      });
+      const ended = request
+        ? verify(own, newControllerRun(request, chosen.provider, ROLE_TEXTS), { ...turn, shown })
+        : runPlainTurn({ ...turn, shown, prompt: providerPrompt, place: at, ledger });
+      onTaken?.();
+      state.setState({ isPreparing: false });
+      await ended;
+      const answered = newestAnswer(messagesNow());
+      if (answered) learning.learnFrom({ chosen, userText: text, ...answered });
+    });
+
+  function verify(
+    own: RunningAnswer,
+    run: AgentControllerRun,
+    turn: Omit<ControlledHost, 'texts' | 'questions' | 'write'>,
+  ): Promise<void> {
+    const host = { ...turn, texts: ROLE_TEXTS, questions: userQuestions, write: writeCheckpoint };
+    const { steer, ended } = controlRequest(run, host);
+    own.steer = steer;
+    return ended;
+  }
+
+  /** What is said at once belongs to the request at work. One that has just ended leaves it for the next. */
+  async function isHeard(message: WrittenMessage, hasWaited = false): Promise<boolean> {
+    const steer = running?.steer;
+    if (!steer) return false;
+    const { providerPrompt } = await prepared(message, hasWaited);
+    const text = draftOf(message.tokens).trim();
+    return steer(text, contextIn(providerPrompt, text)).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  /** What was left when a window closed, from its last step on. */
+  async function resume(chosen: ChosenProvider): Promise<void> {
+    const left = running ? undefined : forsaken.takeUnfinished();
+    if (!left) return;
+    const { userText, executionContext = '', requestId } = left.run;
+    const said = { userText, providerPrompt: [userText, executionContext].filter(Boolean).join('\n\n') };
+    await atWork(async (work) => {
+      const shown = showAgain(conversation, requestId, userText);
+      state.setState({ isPreparing: false });
+      const run = await continuedWith(chosen.provider, left.run, writeCheckpoint);
+      const own = chosen.provider === run.provider ? chosen : { provider: run.provider };
+      await verify(work, run, { ...(await turnOf(work, said, own)), shown, receipts: left.receipts });
+    });
+  }
+
+  async function endAnswer(): Promise<void> {
+    const stopped = running;
+    if (!stopped) return;
+    stopped.stop.abort();
+    children.cancelAll(owner);
+    if (stopped.requestId) await transport.cancel(stopped.requestId, projectId);
+  }
+
+  return Object.freeze({
+    state,
+    questions: actions.questions,
+    userQuestions,
+    context: createContextMemory(transport, conversation.id),
+    isRunning: () => running !== undefined,
+    /** Whatever was left here by a window that has closed comes to its end, or can go on. */
+    async settle(): Promise<void> {
+      const isOurs = await forsaken.settle();
+      state.setState({ isElsewhere: !isOurs, hasUnfinished: forsaken.hasUnfinished() });
+    },
+    answer,
+    isHeard,
+    resume,
+    end: endAnswer,
+  });
+}

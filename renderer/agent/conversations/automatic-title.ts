@@ -1,0 +1,42 @@
+// A conversation is called after its first words until a provider has found a name for it.
+import {
+  CONVERSATION_TITLE_INSTRUCTION,
+  cleanConversationTitle,
+  conversationTitleRequestId,
+  conversationTitleSource,
+  fallbackConversationTitle,
+  forbidsConversationTitle,
+  isDefaultConversationTitle,
+} from '../../../config/contracts/agents/conversation-title.ts';
+import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
+import type { ConversationStore } from './conversation-store.ts';
+
+/** A name that a person gives meanwhile stays. */
+export function createAutomaticTitle(
+  projectId: string,
+  conversation: ConversationStore,
+  transport: Pick<AgentTransport, 'background'>,
+): (prompt: string, chosen: ChosenProvider) => void {
+  return (prompt, chosen) => {
+    const titleNow = () => conversation.state.getState().conversation?.title;
+    if (!isDefaultConversationTitle(titleNow()) || forbidsConversationTitle(prompt)) return;
+    const source = conversationTitleSource(prompt);
+    const provisional = fallbackConversationTitle(source);
+    conversation.edit({ title: provisional });
+    // A title isn't worth the start of a program.
+    if (chosen.provider.endsWith('-cli')) return;
+    const asked = {
+      ...chosen,
+      prompt: source,
+      systemPrompt: CONVERSATION_TITLE_INSTRUCTION,
+      projectId,
+      threadKey: conversationTitleRequestId(conversation.id),
+    };
+    transport
+      .background(asked)
+      .then((answer) => {
+        if (titleNow() === provisional) conversation.edit({ title: cleanConversationTitle(answer, source) });
+      })
+      .catch(() => {});
+  };
+}
