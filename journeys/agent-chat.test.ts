@@ -84,7 +84,10 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
   await say('hello again');
   await sees('make today?');
   // One writes on without looking for the field.
-  assert.ok(await page.$eval(FIELD, (field) => field === document.activeElement));
+  await until(
+    () => page.$eval(FIELD, (field) => field === document.activeElement),
+    'the cursor in the field',
+  );
 
   // Another conversation, while the first one is still being answered.
   endpoint.play({ pieces: ['Slowly', { wait: 3000 }, ' done'] }, { pieces: ['Quick'] });
