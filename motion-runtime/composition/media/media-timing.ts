@@ -7,9 +7,10 @@ export interface MediaTiming {
 }
 
 /** In seconds. */
-export function resolveVideoTime(
+export const resolveVideoTime = (
   time: number,
-  { startFrom = 0, playbackRate = 1, holdAt }: MediaTiming,
-): number {
-  return holdAt ?? startFrom + time * playbackRate;
-}
+  { startFrom = 0, playbackRate = 1, holdAt }: MediaTiming = {},
+): number => holdAt ?? startFrom + time * playbackRate;
+
+/** Always within the length, also before the beginning. */
+export const aroundLoop = (time: number, length: number): number => ((time % length) + length) % length;

@@ -1,6 +1,6 @@
 // A part of the scene as pixels, for the frame that is being drawn.
-export type BitmapSource =
-  HTMLImageElement | HTMLVideoElement | HTMLCanvasElement | ImageBitmap | OffscreenCanvas;
+import type { BitmapSource } from './bitmap-source.ts';
+
 export type TextureSource = Element | BitmapSource | null | undefined;
 
 export interface TextureOptions {
