@@ -1,8 +1,10 @@
 // What every step of an update does with files: it reads them as they lie on the disk, follows no link, and changes an
 // installation only while nobody else does.
-import { lstatSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { linkSync, lstatSync } from 'node:fs';
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { fail } from '../../config/contracts/release/fail.ts';
+import { discardFile, flushNames, writeFlushedFileSync } from '../../local-backend/files/atomic-file.ts';
 import { hashInBlocks } from '../../local-backend/files/metered-copy.ts';
 import { createLockMarkerRecovery } from '../../local-backend/processes/lock-markers.ts';
 
@@ -29,6 +31,18 @@ export function assertPlainAncestors(target: string): void {
     const above = dirname(path);
     if (above === path) return;
     path = above;
+  }
+}
+
+/** Puts a file in place whole, once: a second attempt fails with EEXIST, and the first content stays. */
+export function publishMarker(file: string, content: string): void {
+  const temporary = `${file}.${randomUUID()}.tmp`;
+  try {
+    writeFlushedFileSync(temporary, content, 'wx');
+    linkSync(temporary, file);
+    flushNames(dirname(file));
+  } finally {
+    discardFile(temporary);
   }
 }
 
