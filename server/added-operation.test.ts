@@ -22,7 +22,6 @@ import { createAgentProviders } from './agent-providers.ts';
 import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
 import { createLocalBackendFacade } from './composition/local-backend-facade.ts';
 import type { LocalBackendServices } from './composition/local-backend-services.ts';
-import { createRemoteMobileHttpController } from './controllers/remote-mobile-controller.ts';
 import { createLocalBackendHttpRouter } from './local-backend-router.ts';
 import { createRequestHandler, createRequestPipeline, type PipelineServices } from './request-pipeline.ts';
 
@@ -91,7 +90,7 @@ test('an operation is declared once and reached on every way', async (context) =
     backend,
     router: createLocalBackendHttpRouter(backend, routes),
     routes,
-    remoteMobile: createRemoteMobileHttpController({ publish: () => assert.fail() }),
+    remoteMobile: { claims: () => false, answer: async () => assert.fail() },
     mediaStreams: { claims: (path) => path === '/api/media/project-streams', answer: async () => {} },
     agentProviders: createAgentProviders(import.meta.dirname),
     agentRuns: {} as PipelineServices['agentRuns'],

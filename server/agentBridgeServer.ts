@@ -26,6 +26,7 @@ import { attachLocalBackendWebSocket } from './event-socket.ts';
 import { createIntegrationApiRouter } from './integration-api.ts';
 import { createLocalBackendHttpRouter } from './local-backend-router.ts';
 import { createPluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
+import { createRemoteMobileLifecycle } from './remote-mobile/lifecycle.ts';
 import { createRequestHandler, createRequestPipeline, PLUGIN_STATIC_PATH } from './request-pipeline.ts';
 import { readTarget } from './request-target.ts';
 
@@ -92,13 +93,21 @@ const workspace = createAgentWorkspace({
 });
 workspace.endLeftProcesses().catch((error) => console.error('[agent-bridge] left programs run on', error));
 
+const remoteMobileLifecycle = createRemoteMobileLifecycle({
+  bridgePort: PORT,
+  bridgeSessionToken: bridgeToken,
+  bridgeWorkspaceGrantToken: workspaceGrantToken,
+  projectRoot: PROJECT_ROOT,
+  pageRoot: PAGE_ROOT,
+});
+
 const pipeline = createRequestPipeline({
   host: HOST,
   port: PORT,
   boundary,
   backend: localBackend,
   router: createLocalBackendHttpRouter(localBackend),
-  remoteMobile: createRemoteMobileHttpController(localBackend.eventBus),
+  remoteMobile: createRemoteMobileHttpController(localBackend.eventBus, remoteMobileLifecycle),
   mediaStreams: createMediaStreamController(localBackend.mediaStreams, boundary.validBridgeToken),
   agentProviders,
   agentRuns,
@@ -123,7 +132,7 @@ startAgentBridgeServerLifecycle({
     isAllowedOrigin: boundary.isAllowedProjectEventOrigin,
     validateToken: boundary.validBridgeTokenValue,
   }),
-  remoteMobileLifecycle: { stop: async () => {} },
+  remoteMobileLifecycle,
   bridgeToken,
   workspaceGrantToken,
   stopCliSessions: async () => {

@@ -12,7 +12,7 @@ export interface AgentBridgeServerLifecycleOptions {
     runtimeService: Pick<LocalBackendFacade['runtimeService'], 'shutdown'>;
   };
   eventSocket: { close(): void };
-  remoteMobileLifecycle: { stop(): Promise<void> };
+  remoteMobileLifecycle: { stop(): Promise<unknown> };
   bridgeToken: string;
   workspaceGrantToken: string;
   stopCliSessions(): Promise<void>;

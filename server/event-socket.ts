@@ -22,7 +22,7 @@ interface Subscription {
   documentDeltas: boolean;
 }
 
-const TOKEN_PROTOCOL = 'ql-token.';
+export const TOKEN_PROTOCOL = 'ql-token.';
 const MAX_DELTA_BYTES = 65536;
 /** More than the largest canvas takes, so that a slow client gets any one whole. */
 const MAX_UNSENT_BYTES = 64 * 1024 * 1024;
@@ -35,7 +35,7 @@ export function attachLocalBackendWebSocket(
   const sockets = new WebSocketServer({
     noServer: true,
     perMessageDeflate: false,
-    handleProtocols: (offered) => [...offered].find((name) => name.startsWith(TOKEN_PROTOCOL)) ?? false,
+    handleProtocols: tokenProtocolOf,
   });
 
   const frames = createEventFrames(eventBus);
@@ -76,13 +76,17 @@ function admit(req: IncomingMessage, checks: EventSocketChecks): Subscription | 
 }
 
 /** A browser can't set headers on a socket and offers its token as a protocol. */
-function tokenOf({ headers }: IncomingMessage): unknown {
+export function tokenOf({ headers }: IncomingMessage): unknown {
   const offered = (headers['sec-websocket-protocol'] ?? '').split(',').map((name) => name.trim());
   return (
     headers['x-quillion-token'] ??
     offered.find((name) => name.startsWith(TOKEN_PROTOCOL))?.slice(TOKEN_PROTOCOL.length)
   );
 }
+
+/** The server has to name one of those that were offered. */
+export const tokenProtocolOf = (offered: ReadonlySet<string>): string | false =>
+  [...offered].find((name) => name.startsWith(TOKEN_PROTOCOL)) ?? false;
 
 /** Nothing can happen between these steps, so that every event after the cursor arrives once, and in order. */
 function serve(

@@ -1,6 +1,6 @@
 // The built page for a plain browser. It is public: a page has to load before it can hold a token.
 
-import { createReadStream, type Stats, statSync } from 'node:fs';
+import { createReadStream, realpathSync, type Stats, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { basename, extname, join, relative, resolve, sep } from 'node:path';
 import { refusal } from '../config/contracts/failure.ts';
@@ -42,7 +42,7 @@ export const MIME_TYPES: Readonly<Record<string, string>> = Object.freeze({
 
 /** A browser page talks to the server that it came from, and to services on this machine. */
 const LOOPBACK_HTTP = 'http://127.0.0.1:* http://localhost:*';
-const PAGE_POLICY = [
+export const PAGE_POLICY = [
   "default-src 'self'",
   "script-src 'self'",
   `connect-src 'self' blob: https: ${LOOPBACK_HTTP} ws://127.0.0.1:* ws://localhost:*`,
@@ -74,18 +74,21 @@ export function findPageFile(distDir: string, path: string): PageLookup {
   return describe(root, target) ?? describe(root, page) ?? 'not-built';
 }
 
-function sendFile(req: IncomingMessage, res: ServerResponse, file: PageFile): void {
+export function sendFile(req: IncomingMessage, res: ServerResponse, file: PageFile): void {
   res.setHeader('Content-Type', file.mimeType);
   res.setHeader('Content-Length', file.size);
   res.setHeader('Cache-Control', cacheControlOf(file));
-  // The page of motion scripts brings a stricter one, under which its own script runs.
-  if (file.isPage && basename(file.path) !== MOTION_PREVIEW_PAGE) {
+  if (isWorkspacePage(file)) {
     res.setHeader('Content-Security-Policy', PAGE_POLICY);
   }
   if (req.method === 'HEAD' || file.size === 0) res.end();
   // A build may replace the file meanwhile: no more may follow than was announced.
   else void sendContent(createReadStream(file.path, { end: file.size - 1 }), file.size, res);
 }
+
+/** The page of motion scripts brings a stricter policy, under which its own script runs. */
+export const isWorkspacePage = ({ path, isPage }: PageFile): boolean =>
+  isPage && basename(path) !== MOTION_PREVIEW_PAGE;
 
 function cacheControlOf({ isPage, isHashed }: PageFile): string {
   if (isPage) return 'no-store';
@@ -94,7 +97,7 @@ function cacheControlOf({ isPage, isHashed }: PageFile): string {
 
 function describe(root: string, path: string): PageFile | undefined {
   const found = statsOf(path);
-  if (!found?.isFile()) return undefined;
+  if (!found?.isFile() || !isInside(realpathSync(root), realpathSync(path))) return undefined;
   const extension = extname(path).toLowerCase();
   return {
     path,

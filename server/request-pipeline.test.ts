@@ -15,7 +15,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { callService } from '../config/contracts/operations/carry-out.ts';
 import { createAgentProviders } from './agent-providers.ts';
 import { createBridgeRequestBoundary } from './bridgeBrowserOrigins.ts';
-import { createRemoteMobileHttpController } from './controllers/remote-mobile-controller.ts';
 import { json } from './json-answer.ts';
 import { createPluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
 import { createRequestHandler, createRequestPipeline, type PipelineServices } from './request-pipeline.ts';
@@ -52,7 +51,7 @@ function pipeline(services: Partial<PipelineServices> = {}) {
     router: {
       route: async (_method, url) => ({ status: 200, body: { secret: url.pathname } }),
     },
-    remoteMobile: createRemoteMobileHttpController({ publish: (...told) => told as never }),
+    remoteMobile: { claims: (_method, path) => path.endsWith('/status'), answer: async () => {} },
     mediaStreams: { claims: (path) => path === '/api/media/project-streams', answer: async () => {} },
     agentProviders: createAgentProviders(import.meta.dirname),
     agentRuns: {} as PipelineServices['agentRuns'],
@@ -110,7 +109,6 @@ test('each request is answered by one row of the table', async () => {
     ['session-token', 'GET', '/api/projects', { 'x-quillion-token': 'b'.repeat(43) }],
     ['session-token', 'GET', '/api/projects', { 'x-quillion-token': 'a'.repeat(42) }],
     ['session-token', 'POST', '/anything'],
-    ['desktop-changes', 'POST', '/api/remote-mobile/canvas-changed', token],
     ['stream-content-type', 'POST', '/api/clip/finalize-rendered?projectId=p', { ...token, ...JSON_BODY }],
     ['stream', 'POST', '/api/director/finalize-rendered?projectId=p', { ...token, ...BYTES }],
     ['remote-mobile', 'GET', '/api/remote-mobile/status', token],

@@ -69,7 +69,7 @@ export const PLUGIN_STATIC_PATH = /^\/api\/plugins\/([^/]+)\/static\/(.+)$/;
 /** A plug-in's page gets no origin: as one of the server's own it could read whatever the workspace may. */
 const PLUGIN_PAGE_POLICY =
   'sandbox allow-scripts allow-forms allow-modals allow-downloads allow-pointer-lock';
-const BACKEND_PATH = /^\/(?:api|files|agent|workspace)\//;
+export const BACKEND_PATH = /^\/(?:api|files|agent|workspace)\//;
 
 /** Everything below the row "session-token" needs the token; what stands above it is public or has checks of its own. */
 export function createRequestPipeline(services: PipelineServices): readonly Stage[] {
@@ -146,14 +146,9 @@ export function createRequestPipeline(services: PipelineServices): readonly Stag
       answer: refuse(401, 'bridge_token_invalid'),
     },
     {
-      name: 'desktop-changes',
-      claims: ({ method, path }) => services.remoteMobile.claims(method, path),
-      answer: ({ req, res, path }) => services.remoteMobile.answer(req, res, path),
-    },
-    {
       name: 'remote-mobile',
-      claims: ({ path }) => path.startsWith('/api/remote-mobile/'),
-      answer: refuse(503, 'REMOTE_MOBILE_UNAVAILABLE'),
+      claims: ({ method, path }) => services.remoteMobile.claims(method, path),
+      answer: (request) => services.remoteMobile.answer(request),
     },
     {
       name: 'event-socket-path',

@@ -12,6 +12,7 @@ import type { MessageTable } from './message-table.ts';
 import { MODEL_PICTURE_MESSAGES } from './model-pictures.ts';
 import { MODEL_SETTING_MESSAGES } from './model-settings.ts';
 import { MOTION_MESSAGES } from './motion.ts';
+import { PHONE_MESSAGES } from './phone.ts';
 import { PICTURE_RESULT_MESSAGES } from './picture-results.ts';
 import { PICTURE_SETTING_MESSAGES } from './picture-settings.ts';
 import { SOUND_MAKING_MESSAGES } from './sound-making.ts';
@@ -33,6 +34,7 @@ export const SHARED_WORDS: readonly MessageTable[] = [
   MODEL_SETTING_MESSAGES,
   MODEL_PICTURE_MESSAGES,
   MOTION_MESSAGES,
+  PHONE_MESSAGES,
   PICTURE_RESULT_MESSAGES,
   PICTURE_SETTING_MESSAGES,
   SOUND_MAKING_MESSAGES,

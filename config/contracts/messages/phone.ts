@@ -1,0 +1,78 @@
+import type { MessageTable } from './message-table.ts';
+
+/** What a paired phone hears of the desktop, and the desktop of the way there. */
+export const PHONE_MESSAGES: MessageTable = {
+  remote_action_unclaimed: [
+    '桌面端尚未接收操作。请确认 Fabrio正在运行。',
+    'The desktop has not taken this up. Make sure that Fabrio is running.',
+  ],
+  remote_action_outcome_unknown: [
+    '桌面端操作状态未知。请先在电脑端核对结果。',
+    'It is not known how this ended. Look at the result on the computer first.',
+  ],
+  remote_action_record_gone: [
+    '桌面端操作记录已失效，请先核对画布和运行记录。',
+    'The desktop no longer knows of this. Look at the canvas and its runs first.',
+  ],
+  remote_action_failed: ['桌面端操作失败。', 'The desktop could not do this.'],
+  remote_actions_busy: [
+    '桌面端正在处理其他操作，请稍后再试。',
+    'The desktop is busy with other work. Try again in a moment.',
+  ],
+  phone_token_invalid: [
+    '远程控制会话令牌无效，请重新扫码或核对配对令牌',
+    'This phone is no longer paired. Scan the code on the computer again.',
+  ],
+  phone_request_refused: ['该操作不属于手机遥控功能', 'This can’t be done from a phone'],
+  phone_server_missing: [
+    '未检测到运行中的 Fabrio桌面端或本地后端，请先启动 Fabrio',
+    'Fabrio is not running. Start it on the computer first.',
+  ],
+  phone_upstream_failed: ['上游连接失败: {reason}', 'The computer did not answer: {reason}'],
+  pairing_route_invalid: ['手机连接方式无效', 'A phone can’t be connected this way'],
+  pairing_address_incomplete: [
+    '请输入完整的穿透地址，包括 http:// 或 https://',
+    'Enter the whole address, with http:// or https://',
+  ],
+  pairing_address_too_long: [
+    '穿透地址只填写协议、主机和端口',
+    'The address is only the protocol, the host and the port',
+  ],
+  pairing_address_local: [
+    '该地址属于局域网，请填写皎月连的远程映射地址',
+    'This address is of the local network. Enter the one under which it is reached from outside.',
+  ],
+  pairing_settings_invalid: ['手机连接配置格式无效', 'The settings for phones can’t be read'],
+  pairing_token_not_saved: [
+    '新的配对令牌无法保存，原令牌仍然有效：{reason}',
+    'The new pairing could not be saved, so the old one still holds: {reason}',
+  ],
+  natpierce_folder_invalid: ['请选择皎月连安装目录', 'Choose the folder in which Natpierce is installed'],
+  natpierce_files_missing: [
+    '皎月连目录缺少或无法读取：{names}',
+    'These files are missing from the Natpierce folder, or can’t be read: {names}',
+  ],
+  natpierce_folder_in_use: [
+    '已有远程设备连接，请断开后再切换皎月连目录',
+    'A phone is connected through Natpierce. Disconnect it before choosing another folder.',
+  ],
+  natpierce_not_windows: [
+    '皎月连桌面程序需要在 Windows 上启动',
+    'The Natpierce program only runs on Windows',
+  ],
+  natpierce_other_folder: [
+    '已有其他目录的皎月连正在运行，请选择正在使用的安装目录',
+    'Natpierce runs from another folder. Choose the one that is in use.',
+  ],
+  natpierce_signed_out: ['请先在皎月连登录', 'Sign in to Natpierce first'],
+  natpierce_service_off: ['请在皎月连开启服务', 'Start the service in Natpierce'],
+  natpierce_unverified: [
+    '请在皎月连管理页面完成访问验证',
+    'Complete the access check on the management page of Natpierce',
+  ],
+  natpierce_unconnected: [
+    '请在皎月连确认已开启远程连接，然后重试',
+    'Make sure that remote connections are on in Natpierce, then try again',
+  ],
+  natpierce_ended: ['皎月连已退出，请重新启动远程连接', 'Natpierce has ended. Connect again.'],
+};

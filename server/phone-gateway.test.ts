@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { connect } from 'node:net';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { freePort } from '../local-backend/processes/free-port.ts';
+import { startTestServer, type TestServer } from './test-server.ts';
+
+let server: TestServer;
+let port = 0;
+before(async () => {
+  port = await freePort();
+  server = await startTestServer({ QUILLION_REMOTE_HOST: '127.0.0.1', QUILLION_REMOTE_PORT: String(port) });
+});
+after(async () => {
+  await server.stop();
+  server.remove();
+});
+
+const pair = async (options: object = {}) => server.ask('/api/remote-mobile/open-pairing', options);
+
+/** Sends the bytes as they are, and answers what came back within the time. */
+async function raw(text: string, ms = 300): Promise<string> {
+  const socket = connect(port, '127.0.0.1');
+  let answer = '';
+  socket.on('data', (chunk) => (answer += chunk)).on('error', () => {});
+  socket.write(text);
+  await Promise.race([once(socket, 'close'), sleep(ms)]);
+  socket.destroy();
+  return answer;
+}
+
+const statusOf = (answer: string): number => Number(/^HTTP\/1\.1 (\d+)/.exec(answer)?.[1]);
+
+test('a phone reaches what the list names, with its own token only, and nothing odd ends the server', async () => {
+  const { token } = await pair();
+  const head = (line: string, more = '') => `${line} HTTP/1.1\r\nHost: phone.test:${port}\r\n${more}\r\n`;
+  const paired = `X-Quillion-Token: ${token}\r\n`;
+  const cases: [status: number, line: string, headers?: string][] = [
+    [200, 'GET /api/projects', paired],
+    [401, 'GET /api/projects'],
+    [401, 'GET /api/projects', `X-Quillion-Token: ${server.token}\r\n`],
+    [403, 'PATCH /api/projects', paired],
+    [403, 'GET /api/remote-mobile/status', paired],
+    [403, 'POST /api/remote-mobile/open-pairing', paired],
+    [403, 'GET /api/remote-mobile/node-action-host', paired],
+    [403, 'GET /workspace/permissions/audit', paired],
+    [403, 'POST /api/comfyui/runs/%2e%2e/cancel', paired],
+    [403, 'POST /api/comfyui/runs/a%2f..%2fb/cancel', paired],
+    [403, 'GET /api/models', paired],
+    [403, 'GET /api/models?view=node-picker&view=all', paired],
+    [200, 'GET /api/models?view=node-picker', paired],
+    [401, `GET /files/project-streams/${'0'.repeat(64)}?x`],
+    [404, `GET /files/project-streams/${'0'.repeat(64)}`],
+    [204, 'OPTIONS /api/projects'],
+    [200, 'GET /%E0%A4%A'],
+    [403, 'GET /..%2f..%2fpackage.json'],
+    [400, 'GET *'],
+    [400, 'GET http://evil.test/api/projects', paired],
+    // A body that says its length, and whose first byte never comes.
+    [403, 'POST /api/projects', `${paired}Content-Length: 99999999999\r\n`],
+  ];
+  for (const [status, line, headers] of cases) {
+    const answer = await raw(head(line, headers));
+    assert.equal(statusOf(answer), status, `${line}\n${answer.slice(0, 400)}`);
+  }
+  for (const odd of [
+    '\0\0\0',
+    'GET',
+    head('CONNECT evil.test:80'),
+    head('GET /x', 'Upgrade: h2c\r\nConnection: Upgrade\r\n'),
+  ]) {
+    await raw(odd, 50);
+  }
+  assert.equal((await server.ask('/api/remote-mobile/status')).running, true);
+});

@@ -1,0 +1,45 @@
+// The token that a phone gets with the pairing code. It outlives restarts, so that a phone stays paired.
+import { randomBytes } from 'node:crypto';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { failure, failureOf } from '../../config/contracts/failure.ts';
+import { replacePrivateFileSync } from '../../local-backend/files/atomic-file.ts';
+import { BRIDGE_TOKEN } from '../../local-backend/runtime/agent-bridge-credential.ts';
+
+export interface PairingTokenSource {
+  tokenFile?: string;
+  /** Used as it is, and written nowhere. */
+  suppliedToken?: string;
+  rotate?: boolean;
+}
+
+export const drawToken = (): string => randomBytes(32).toString('base64url');
+
+export const isToken = (value: unknown): value is string =>
+  typeof value === 'string' && BRIDGE_TOKEN.test(value);
+
+export function resolveRemoteSessionToken({ tokenFile, suppliedToken, rotate }: PairingTokenSource): string {
+  if (isToken(suppliedToken)) return suppliedToken;
+  const kept = rotate || !tokenFile ? undefined : readToken(tokenFile);
+  if (kept) return kept;
+  const token = drawToken();
+  if (tokenFile) {
+    try {
+      mkdirSync(dirname(tokenFile), { recursive: true, mode: 0o700 });
+      replacePrivateFileSync(tokenFile, `${token}\n`);
+    } catch (error) {
+      // Whoever renews the token wants a phone out: after a restart the old one would let it in again.
+      if (rotate) throw failure('pairing_token_not_saved', { reason: failureOf(error) }, { cause: error });
+    }
+  }
+  return token;
+}
+
+function readToken(path: string): string | undefined {
+  try {
+    const text = readFileSync(path, 'utf8').trim();
+    return isToken(text) ? text : undefined;
+  } catch {
+    return undefined;
+  }
+}
