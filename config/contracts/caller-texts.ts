@@ -28,7 +28,6 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   DESKTOP_CONFIGURATION_INVALID: '通用配置 JSON 无法读取，请更正文件内容后重试。',
   MEDIA_GRAPH_MODEL_VIEW_REQUIRED: '三维参考图自动渲染未完成：{reason} 尚未提交图片生成。',
   MEDIA_WORKFLOW_CONTROL_UNKNOWN: '当前工作流尚未确认这些模型参数，请刷新参数菜单后重试。',
-  PROJECT_METHOD_NOT_BUILT: 'PROJECT_METHOD_NOT_BUILT:{method}',
   REQUEST_BODY_TOO_LARGE: '请求体超过 {maxBytes} 字节安全限制',
   VOICE_LIBRARY_UNAVAILABLE: '音色库服务未连接。',
   WORKSPACE_ACCESS_UNCHANGED: '已取消更改本机访问设置',

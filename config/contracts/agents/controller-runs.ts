@@ -59,18 +59,50 @@ export interface ContinuedFrom {
   readonly sequence: number;
 }
 
-/** Leave to ask a verifier again, as the project granted it. */
+/** Leave to ask a verifier again, as the project granted it. It never changes. */
 export interface VerifierSupplementGrant {
   readonly schema: string;
   readonly id: string;
+  readonly previousAuthorizationId?: string;
+  /** Absent for one that goes by the texts on the canvas. */
   readonly mode?: 'within-original-budget' | 'settled-direct';
-  readonly requestId: string;
+  readonly requestId?: string;
+  /** The program that judges. */
+  readonly sourceBinding?: string;
+  readonly model?: string;
+  readonly modelSource?: 'trusted-user-selection';
+  readonly baseSequence?: number;
+  readonly authorizationSequence: number;
+  readonly basePhysicalHttp?: number;
+  readonly originalProviderHttp?: number;
   readonly additionalHttp: number;
   readonly dispatchLimit?: number;
-  readonly authorizationSequence: number;
+  readonly nodeIds?: readonly string[];
+  readonly nodeHashes?: readonly string[];
+  readonly canvasId?: string;
   readonly toolCount: number;
+  readonly claimHash?: string;
+  readonly toolHash?: string;
+  readonly canonicalRevision?: number;
+  readonly claimLedgerId?: number;
+  readonly claimProviderRequestId?: string;
+  readonly documentHash?: string;
+}
+
+/** Whether leave that was never used still holds; read with the run, and never stored. */
+export interface VerifierSupplementAdmission {
+  readonly eligible: boolean;
+  readonly grantId: string;
+  readonly currentSourceBinding: string;
+  readonly activeSourceBinding?: string;
+  readonly expectedRevision?: number;
   readonly basePhysicalHttp?: number;
-  readonly sourceBinding?: string;
+  readonly consumedPhysicalHttp?: number;
+  readonly grantDispatchCount?: 0;
+  readonly providerRecordsAfterAuthorization?: 0;
+  readonly remainingDispatches?: number;
+  /** Why it doesn't. */
+  readonly code?: string;
 }
 
 export interface AgentControllerRun {
@@ -108,6 +140,8 @@ export interface AgentControllerRun {
   readonly checkpointFailure?: CheckpointFailure;
   /** Added for whoever reads a failed run; never stored. */
   readonly verifierRecoverySourceBinding?: string;
+  /** Added likewise where leave to check again was never used. */
+  readonly verifierSupplementAdmission?: VerifierSupplementAdmission;
 }
 
 export const lastEvent = (events: readonly AgentControllerEvent[]): AgentControllerEvent | undefined =>

@@ -3,9 +3,11 @@ import type { AgentControllerRun } from '../../../config/contracts/agents/contro
 import type { ProviderRequestRecord } from '../../../config/contracts/agents/run-records.ts';
 import type { ProviderDispatchRoot } from '../../../config/contracts/agents/run-request.ts';
 import { isCount, isSameText } from '../../../config/contracts/json-values.ts';
+import { requireSnapshot } from '../canvases/snapshots.ts';
 import { savedWrite } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { storedRecord } from './controllers/controller-objects.ts';
+import { appendLedger } from '../writes/ledger.ts';
+import { type SupplementRecord, storedRecord } from './controllers/controller-objects.ts';
 import {
   budgetRoot,
   countedDispatches,
@@ -14,6 +16,7 @@ import {
 } from './controllers/controller-storage.ts';
 import { dispatchBudgetPolicy } from './dispatch-policy.ts';
 import { getAgentRun } from './stored-runs.ts';
+import { supplementAdmission } from './supplements/spend-supplement.ts';
 
 export interface DispatchRequest {
   requestId: string;
@@ -24,11 +27,20 @@ export interface DispatchRequest {
 }
 
 export type ProviderDispatchAdmission =
-  { bounded: false } | { bounded: true; rootRequestId: string; consumed: number; limit: number };
+  | { bounded: false }
+  | {
+      bounded: true;
+      rootRequestId: string;
+      consumed: number;
+      limit: number;
+      /** Where the user has given leave for more. */
+      supplementalLimit?: number;
+      supplementalConsumed?: number;
+    };
 
 export function admitAgentProviderDispatch(
   store: ProjectStore,
-  { requestId, dispatchRoot, provider, threadKey }: DispatchRequest,
+  { requestId, dispatchRoot, provider, threadKey, model }: DispatchRequest,
 ): ProviderDispatchAdmission {
   const record = getAgentRun(store, requestId) as ProviderRequestRecord | null;
   const binding = record?.dispatchRoot;
@@ -62,12 +74,49 @@ export function admitAgentProviderDispatch(
   const before =
     (owner.kind === 'provider-request' ? owner.providerHttpDispatches : countedDispatches(stored)) ?? 0;
   if (!isCount(before)) throw new Error('AGENT_DISPATCH_BUDGET_INVALID');
-  // Nobody can give leave for more yet, so none that stands there is one.
-  if (stored?.controllerStorage?.verifierSupplement) throw new Error('AGENT_VERIFIER_SUPPLEMENT_SCOPE');
-  if (before >= policy.providerHttp) throw new Error('AGENT_DISPATCH_BUDGET_EXHAUSTED');
+  const supplement =
+    stored && owner.kind === 'agent-controller'
+      ? supplementAdmission(store, { run: owner, index: stored, request: record, consumed: before, model })
+      : undefined;
+  if (!supplement && before >= policy.providerHttp) throw new Error('AGENT_DISPATCH_BUDGET_EXHAUSTED');
   const consumed = before + 1;
-  savedWrite(store, () => count(store, owner, consumed));
-  return { bounded: true, rootRequestId: owner.requestId, consumed, limit: policy.providerHttp };
+  savedWrite(store, () => {
+    count(store, owner, consumed, supplement);
+    if (supplement) noteSupplement(store, owner.requestId, requestId, consumed, supplement);
+  });
+  const supplemental = supplement && {
+    supplementalLimit: supplement.authorization.additionalHttp,
+    supplementalConsumed: supplement.dispatches.length,
+  };
+  return {
+    bounded: true,
+    rootRequestId: owner.requestId,
+    consumed,
+    limit: policy.providerHttp,
+    ...supplemental,
+  };
+}
+
+function noteSupplement(
+  store: ProjectStore,
+  requestId: string,
+  providerRequestId: string,
+  physicalConsumed: number,
+  { authorization, dispatches }: SupplementRecord,
+): void {
+  appendLedger(
+    store,
+    requireSnapshot(store).revision,
+    'agent.verifier.supplement.dispatch',
+    '追加核验请求消耗',
+    {
+      requestId,
+      grantId: authorization.id,
+      providerRequestId,
+      physicalConsumed,
+      supplementalConsumed: dispatches.length,
+    },
+  );
 }
 
 type PayingRun = ProviderRequestRecord | AgentControllerRun;
@@ -88,7 +137,12 @@ function ownerOf(store: ProjectStore, root: PayingRun): PayingRun {
   return owner;
 }
 
-function count({ image, payloadFiles }: ProjectStore, owner: PayingRun, consumed: number): void {
+function count(
+  { image, payloadFiles }: ProjectStore,
+  owner: PayingRun,
+  consumed: number,
+  verifierSupplement: SupplementRecord | undefined,
+): void {
   const now = Date.now();
   const { requestId } = owner;
   if (owner.kind === 'provider-request') {
@@ -104,6 +158,10 @@ function count({ image, payloadFiles }: ProjectStore, owner: PayingRun, consumed
   // Of an older project: it has its steps in itself.
   if (!storedRecord(image.db, requestId)?.controllerStorage) storeController(image.db, owner, owner, now);
   const record = storedRecord(image.db, requestId)!;
-  const controllerStorage = { ...record.controllerStorage, providerHttpDispatches: consumed };
+  const controllerStorage = {
+    ...record.controllerStorage,
+    providerHttpDispatches: consumed,
+    ...(verifierSupplement && { verifierSupplement }),
+  };
   writeRecord(image.db, requestId, { ...record, controllerStorage }, now);
 }

@@ -2,7 +2,6 @@
 // program (command table, IPC channels, routes) leads to one of these rows.
 import type { OwnedFileImport, SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failure } from '../../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject, type JsonObject, listOf, objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { CanvasTransaction, ProjectChangeEvent } from '../../../config/contracts/project-answers.ts';
@@ -21,7 +20,9 @@ import {
 import { type ModelRecovery, type RunWrite, upsertAgentRun } from '../agents/agent-runs.ts';
 import { checkpointAgentController } from '../agents/controllers/controller-checkpoint.ts';
 import { admitAgentProviderDispatch } from '../agents/dispatch-admission.ts';
-import { getAgentRun, listAgentRuns } from '../agents/stored-runs.ts';
+import { listAgentRuns } from '../agents/stored-runs.ts';
+import { readAgentRun } from '../agents/supplements/amend-supplement.ts';
+import { authorizeAgentVerifierSupplement } from '../agents/supplements/authorize-supplement.ts';
 import * as artifacts from '../assets/artifacts.ts';
 import * as dependencies from '../assets/asset-dependencies.ts';
 import * as folders from '../assets/asset-folders.ts';
@@ -371,11 +372,11 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
       const store = canvasView(access.accessProject(projectId), objectOf(run).action);
       return announce(store, upsertAgentRun(store, payload), 'agent-run', { whenIdempotent: false });
     },
-    authorizeAgentVerifierSupplement: notBuilt('authorizeAgentVerifierSupplement'),
+    authorizeAgentVerifierSupplement: onProject(authorizeAgentVerifierSupplement, 'requireExisting'),
     checkpointAgentController: onProject(checkpointAgentController),
     admitAgentProviderDispatch: onProject(admitAgentProviderDispatch, 'requireExisting'),
     listAgentRuns: reads(onProject(listAgentRuns)),
-    getAgentRun: reads(onProject(getAgentRun)),
+    getAgentRun: reads(onProject(readAgentRun)),
 
     pluginState: reads(onProject(pluginState)),
     setPluginEnabled: writes('plugin', setPluginEnabled, { whenIdempotent: false }),
@@ -435,13 +436,6 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     quarantine: async (projectId: string) => quarantineProject(access, projectId),
   };
   return Object.freeze(table);
-}
-
-/** Stands for an operation whose service is not part of the program yet. */
-export function notBuilt(method: string) {
-  return async (..._args: unknown[]): Promise<unknown> => {
-    throw failure('PROJECT_METHOD_NOT_BUILT', { method });
-  };
 }
 
 interface OnCanvas {

@@ -30,6 +30,7 @@ import type { ProjectStore } from '../../projects/project-store.ts';
 import { requireNotDeleted } from '../agent-conversations.ts';
 import { dispatchBudgetPolicy } from '../dispatch-policy.ts';
 import { rememberRun, storedRun } from '../stored-runs.ts';
+import { assertCanonicalSupplement } from '../supplements/canonical-basis.ts';
 import {
   assertHistoryPrefix,
   CONTINUATION,
@@ -88,7 +89,9 @@ export function checkpointAgentController(
   requireSameBasis(run, prior);
   assertHistoryPrefix(run, prior);
   assertControllerSteering(run);
-  assertSupplementCheckpoint(prior, run, supplement?.authorization as never);
+  assertSupplementCheckpoint(prior, run, supplement?.authorization);
+  if (supplement && run.status === 'completed')
+    assertCanonicalSupplement(store, supplement.authorization, { root: prior! });
   requireOpen(prior, run);
   savedWrite(store, () => {
     if (continuation) image.db.run('INSERT INTO meta (key, value) VALUES (?, ?)', continuation, requestId);

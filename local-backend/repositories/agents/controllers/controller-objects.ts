@@ -1,6 +1,7 @@
 // Values of an agent's run, cut into parts that never change: each large part is stored once, under the digest of its text. A
 // step that changes little of a run so writes little.
 import { hash } from 'node:crypto';
+import type { VerifierSupplementGrant } from '../../../../config/contracts/agents/controller-runs.ts';
 import { isDigest, isObject, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { ProjectDatabase } from '../../database/engine.ts';
 
@@ -105,8 +106,34 @@ export interface ControllerStorage {
 
 /** Leave for more verification, and what was spent of it. */
 export interface SupplementRecord {
-  readonly authorization: JsonObject;
-  readonly dispatches: readonly unknown[];
+  readonly authorization: VerifierSupplementGrant;
+  readonly dispatches: readonly SupplementDispatch[];
+  readonly amendments?: readonly SupplementAmendment[];
+}
+
+export interface SupplementDispatch {
+  readonly requestId: string;
+  /** Requests of the run so far, this one counted. */
+  readonly consumed: number;
+  readonly sequence: number;
+  /** At which the first answer was sent back. */
+  readonly correctionSequence?: number;
+  readonly at: number;
+}
+
+/** Leave that was never used holds for the program as it is now. */
+export interface SupplementAmendment {
+  readonly grantId: string;
+  readonly baseSequence: number;
+  readonly sequence: number;
+  readonly previousSourceBinding: string;
+  readonly sourceBinding: string;
+  readonly expectedRevision: number;
+  readonly model: string | undefined;
+  readonly additionalHttp: 0;
+  readonly consumedPhysicalHttp: number;
+  readonly grantDispatchCount: 0;
+  readonly providerRecordsAfterAuthorization: 0;
 }
 
 /** The row of a run as it stands, without what it refers to. */

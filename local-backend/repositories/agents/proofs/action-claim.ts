@@ -80,7 +80,7 @@ interface StoredRow {
 export function ledgerRow(
   { image, payloadFiles }: ProjectStore,
   condition: string,
-  ...values: readonly number[]
+  ...values: readonly (number | string)[]
 ): LedgerRow | undefined {
   const row = image.db.get<StoredRow>(
     `SELECT id, revision, action, payload_json, created_at FROM ledger WHERE ${condition} ORDER BY id LIMIT 1`,
