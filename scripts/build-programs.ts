@@ -45,6 +45,7 @@ export const buildPrograms = (): Promise<unknown> =>
         input: {
           desktop: join(root, 'desktop', 'main.ts'),
           agentBridge: join(root, 'server', 'agentBridge.ts'),
+          phoneGateway: join(root, 'server', 'phoneGateway.ts'),
         },
         output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
       },

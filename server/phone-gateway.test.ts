@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { connect } from 'node:net';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { freePort } from '../local-backend/processes/free-port.ts';
@@ -73,4 +75,38 @@ test('a phone reaches what the list names, with its own token only, and nothing 
     await raw(odd, 50);
   }
   assert.equal((await server.ask('/api/remote-mobile/status')).running, true);
+});
+
+test('as a program of its own it finds the server, and a server that started again', async (context) => {
+  const ownPort = await freePort();
+  const token = 'p'.repeat(43);
+  const state = join(server.credentialPath, '..', '..', '..');
+  const program = spawn(
+    process.execPath,
+    [join(import.meta.dirname, '..', 'dist/programs/phoneGateway.js')],
+    {
+      env: {
+        ...process.env,
+        HOME: join(state, '..', '..'),
+        LOCALAPPDATA: state,
+        QUILLION_AGENT_PORT: new URL(server.origin).port,
+        QUILLION_REMOTE_HOST: '127.0.0.1',
+        QUILLION_REMOTE_PORT: String(ownPort),
+        QUILLION_REMOTE_TOKEN: token,
+      },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    },
+  );
+  context.after(() => program.kill('SIGKILL'));
+  const [banner] = await once(program.stdout, 'data');
+  assert.match(String(banner), new RegExp(`已发现运行中的 Fabrio后端[\\s\\S]*#fabrio-session=${token}`));
+  const ask = () =>
+    fetch(`http://127.0.0.1:${ownPort}/api/projects`, { headers: { 'X-Quillion-Token': token } });
+  assert.equal((await ask()).status, 200);
+  await server.stop();
+  assert.equal((await ask()).status, 503);
+  await server.start();
+  assert.equal((await ask()).status, 200);
+  program.kill('SIGTERM');
+  assert.equal((await once(program, 'exit'))[0], 0);
 });

@@ -88,7 +88,7 @@ export interface CanvasCommands {
   show(nodeId: string): void;
   /** Gives an asset of the project a node. */
   placeAsset(assetId: string): void;
-  placeAssetOfNode(nodeId: string): Promise<void>;
+  placeAssetOfNode(nodeId: string): Promise<boolean>;
   offerConnectedNode(sourceId: string, client: Point, how?: 'drop' | 'click'): void;
   openContextMenu(client: Point, nodeId: string | undefined): void;
 }
@@ -252,9 +252,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       else if (!isLocked()) await fillNode(editing, under.id, kind, file!);
     },
     placeAsset: (assetId) => void (isLocked() || placeAsset(commands, editing, assetId)),
-    async placeAssetOfNode(nodeId) {
-      if (!isLocked()) await placeAssetOfNode(commands, editing, nodeId);
-    },
+    placeAssetOfNode: async (nodeId) => !isLocked() && placeAssetOfNode(commands, editing, nodeId),
     offerConnectedNode(sourceId, client, how = 'click') {
       const source = nodesById(editing.getDocument()).get(sourceId);
       if (!source || isLocked()) return;

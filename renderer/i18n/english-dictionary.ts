@@ -21,6 +21,7 @@ import { LOCAL_PROGRAMS_ENGLISH } from './english/local-programs.ts';
 import { MEDIA_TOOLS_ENGLISH } from './english/media-tools.ts';
 import { MOTION_ENGLISH } from './english/motion.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
+import { PHONE_ENGLISH } from './english/phone.ts';
 import { PLUGINS_ENGLISH } from './english/plugins.ts';
 import { PREVIEWS_ENGLISH } from './english/previews.ts';
 import { REFERENCES_ENGLISH } from './english/references.ts';
@@ -63,6 +64,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     TRACKING_ENGLISH,
     NODES_ENGLISH,
     FILES_ENGLISH,
+    PHONE_ENGLISH,
     PLUGINS_ENGLISH,
     STAGE_ENGLISH,
     PREVIEWS_ENGLISH,

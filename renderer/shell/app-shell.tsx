@@ -17,6 +17,7 @@ import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './layout/responsive
 import { WORKSPACE_SAVE_REQUEST_EVENT } from './layout/shortcuts.ts';
 import { useShellShortcuts } from './layout/use-shell-shortcuts.ts';
 import { useShellView } from './layout/use-shell-view.ts';
+import { PhonePairing, PhonePairingButton } from './phone/phone-pairing-button.tsx';
 import { ProjectDetailPage, type ProjectDetailTarget } from './project-detail/project-detail-page.tsx';
 import { CANVAS_OPEN_EVENT } from './projects/canvas-directory.ts';
 import { goToNode } from './projects/go-to-node.ts';
@@ -157,6 +158,7 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
           <IconButton icon={Search} label="搜索" tooltipSide="right" onClick={openSearch} />
           <SidebarPages view={view} isRail />
           <IconButton icon={Settings} label="设置" tooltipSide="right" onClick={openSettings} />
+          <PhonePairingButton tooltipSide="right" />
         </aside>
       )}
       {mode === 'full' && <SidebarEdge navigation={navigation} />}
@@ -231,6 +233,7 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
         onClose={() => setSearchOpen(false)}
       />
       <WorkspaceBrowserImport workspace={workspace} />
+      <PhonePairing />
       <FeedbackDialog request={feedbackRequest} onClose={() => setFeedbackRequest(null)} />
     </div>
   );

@@ -48,10 +48,11 @@ export async function placeAssetOfNode(
   places: Places,
   editing: CanvasEditing,
   nodeId: string,
-): Promise<void> {
+): Promise<boolean> {
   const assetId = dataOf(nodesById(editing.getDocument()).get(nodeId)).assetId;
-  if (assetId) await placeAsset(places, editing, assetId);
-  else void showAlert('该节点还没有可保存的资产。');
+  if (assetId) return placeAsset(places, editing, assetId);
+  void showAlert('该节点还没有可保存的资产。');
+  return false;
 }
 
 const sizeOf = ({ kind, width, height }: ProjectAsset): Size =>

@@ -1,7 +1,6 @@
 import { Play, Plus } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
@@ -14,11 +13,11 @@ import {
   soundLibrary,
   soundLibrarySource,
 } from '../../media/sound-library.ts';
-import { filesAt, fillEmptyNode } from '../../model/importing/imported-files.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
+import { addLibrarySound } from './add-library-sound.ts';
 import { useSoundPlayer } from './use-sound-player.ts';
 import './audio-trim.css';
 
@@ -72,12 +71,7 @@ export function AudioSoundLibraryDialog({ node, open, onClose }: AudioSoundLibra
         const payload = { soundId: sound.id };
         await askDesktop({ projectId, canvasId, nodeId: node.id, action: 'sound-library-add', payload });
       } else {
-        const content = await acquireLibrarySound(sound);
-        const file = new File([content], `${t(nameOf(sound))}.ogg`, { type: content.type });
-        const { x, y } = node.position;
-        const beside = { x: x + node.size.width + 80, y };
-        const files = dataOf(node).assetId ? filesAt([file], beside) : [fillEmptyNode(node, 'audio', file)];
-        await editing.importFiles!(files, canvasId);
+        await addLibrarySound(editing, node, sound.id, t(nameOf(sound)));
       }
       onClose();
     });

@@ -34,6 +34,7 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { askText, confirmAction } from '../../ui/notices/alerts.ts';
 import { Menu, pointAnchor } from '../../ui/surfaces/menu.tsx';
 import { BrandMark } from '../brand-mark.tsx';
+import { PhonePairingButton } from '../phone/phone-pairing-button.tsx';
 import type { ProjectDetailTarget } from '../project-detail/project-detail-page.tsx';
 import { BatchProjectDeleteDialog } from '../projects/batch-project-delete-dialog.tsx';
 import { ProjectGroupDialog } from '../projects/project-group-dialog.tsx';
@@ -419,6 +420,7 @@ export function Sidebar(props: SidebarProps) {
         <Button look="quiet" icon={Settings} actionId="shell.sidebar.settings" onClick={onOpenSettings}>
           {t('设置')}
         </Button>
+        <PhonePairingButton />
         <IconButton
           icon={History}
           label="更新日志"

@@ -31,6 +31,7 @@ import { useAwaitedRuns } from '../generation/use-awaited-runs.ts';
 import { createWorkspaceGeneration } from '../generation/workspace-generation.ts';
 import { useWorkspaceLayout } from '../layout/use-workspace-layout.ts';
 import { isPaneVisible } from '../layout/workspace-layout.ts';
+import { useDesktopNodeActions } from '../phone/use-remote-desktop-node-actions.ts';
 import { useStagePlugins } from '../plugins/use-stage-plugins.tsx';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
 import { StoryReviewPanel } from '../story/story-review-panel.tsx';
@@ -89,6 +90,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const [generation] = useState(() => createWorkspaceGeneration(workspace));
   const { cardHost, clips } = generation;
   const agents = useStageAgents(workspace, cardHost);
+  useDesktopNodeActions(workspace.open, cardHost);
   const isFilm = useFromCanvas(canvas, hasShots);
   const { storyView, storyReviewNodeId, setStoryView } = useStoryViewPreference(projectId);
   const [contextView, setContextView] = useState<ContextView | null>(null);

@@ -73,6 +73,12 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
       const backend = getLocalBackend({ projectId, canvasId });
       setMade(undefined);
       if (!backend) throw failure('comfy_unavailable_here');
+      const { remoteDesktopNodeAction: askDesktop } = backend;
+      if (askDesktop) {
+        const action = { projectId, canvasId, nodeId: node.id, action: 'comfy-node-run' };
+        setMade(Number(await askDesktop(action)));
+        return;
+      }
       const current = editing.getDocument().nodes.find(({ id }) => id === node.id) ?? node;
       const onRun = (comfyRunId: string) => update({ comfyRunId });
       publishMediaOperation(node.id, projectId, { ...pageUpdate(node.id, 'preparation'), canvasId });

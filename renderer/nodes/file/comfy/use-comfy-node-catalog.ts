@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import { type Failure, failure, failureOf } from '../../../../config/contracts/failure.ts';
+import { type Failure, failure, failureOf, thrown } from '../../../../config/contracts/failure.ts';
+import { DEFAULT_PROJECT_ID } from '../../../../config/contracts/identifiers.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import {
   type ComfyNodeCatalogEntry,
@@ -15,6 +16,11 @@ let known: ComfyNodes = {};
 let reading: Promise<ComfyNodes> | undefined;
 
 const askForNodes = async (): Promise<ComfyNodes> => {
+  const askDesktop = getLocalBackend()?.remoteDesktopNodeAction;
+  if (askDesktop) {
+    const catalog = await askDesktop({ projectId: DEFAULT_PROJECT_ID, action: 'comfy-node-catalog' });
+    return { catalog: catalog as readonly ComfyNodeCatalogEntry[] };
+  }
   const answer = await getLocalBackend()?.comfyProxyRequest?.({ path: '/object_info' });
   if (!answer) throw failure('comfy_unavailable_here');
   return { catalog: comfyNodeCatalog((answer as { json?: unknown }).json) };
@@ -46,6 +52,13 @@ function readNodes(mayStart: boolean): Promise<ComfyNodes> {
     });
   reading = read;
   return read;
+}
+
+/** For a phone that waits for them. */
+export async function readComfyNodes(): Promise<readonly ComfyNodeCatalogEntry[]> {
+  const { catalog, error } = await readNodes(false);
+  if (!catalog) throw thrown(error);
+  return catalog;
 }
 
 /** The classes of the ComfyUI in use, and the way to ask for them again. Only who really needs them has it started. */

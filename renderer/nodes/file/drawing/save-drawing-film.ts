@@ -1,6 +1,7 @@
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { DrawingScene } from '../../../../config/contracts/drawingAnimation.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { type CanvasCards, generationHere } from '../../../canvas-view/cards/canvas-cards.ts';
 import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
 import { toolFailure } from '../../media/generation-failure.ts';
@@ -13,7 +14,14 @@ export function drawingFilmOf(
   node: CanvasNode,
 ): ((scene: DrawingScene) => Promise<void>) | undefined {
   if (!cards.host.onGenerateMedia) return undefined;
+  const { projectId, canvasId } = cards.editing;
+  const askDesktop = getLocalBackend()?.remoteDesktopNodeAction;
   return async (scene) => {
+    if (askDesktop) {
+      // On the phone the drawing is only seen: the stored one is meant.
+      await askDesktop({ projectId, canvasId, nodeId: node.id, action: 'render-stored-motion' });
+      return;
+    }
     // Who has put it over a film means to see both.
     const over = dataOf(node).narrationSource;
     const editorSettings = { scene, ...(over && { over }) };

@@ -24,7 +24,10 @@ export const modelEntry = (onAdd: (node: CanvasNode) => void): MenuEntry => ({
 });
 
 /** The model is made from the picture, whose node leads to it. Answers its node. */
-export function createModelFromImage({ editing, edits }: CanvasCards, image: CanvasNode): string {
+export function createModelFromImage(
+  { editing, edits }: Pick<CanvasCards, 'editing' | 'edits'>,
+  image: CanvasNode,
+): string {
   const { node, edges } = nodeBeside(editing.getDocument(), image, 'file', newModelData());
   edits.addNodes([node], edges);
   return node.id;

@@ -1,0 +1,40 @@
+import { Smartphone } from 'lucide-react';
+import { lazy, Suspense, useEffect, useState } from 'react';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+
+const OPEN_EVENT = 'fabrio:open-phone-pairing';
+
+const DesktopMobilePairingModal = lazy(async () => ({
+  default: (await import('./desktop-mobile-pairing-modal.tsx')).DesktopMobilePairingModal,
+}));
+
+export const PhonePairingButton = ({ tooltipSide }: { tooltipSide?: 'right' }) => (
+  <IconButton
+    icon={Smartphone}
+    label="连接手机"
+    size="m"
+    tooltipSide={tooltipSide}
+    actionId="shell.sidebar.phone"
+    onClick={() => window.dispatchEvent(new Event(OPEN_EVENT))}
+  />
+);
+
+/** Stays while the sidebar with its button comes and goes. */
+export function PhonePairing() {
+  const [isOpen, setOpen] = useState(false);
+  const [wasOpened, setWasOpened] = useState(false);
+  useEffect(() => {
+    const open = () => {
+      setWasOpened(true);
+      setOpen(true);
+    };
+    window.addEventListener(OPEN_EVENT, open);
+    return () => window.removeEventListener(OPEN_EVENT, open);
+  }, []);
+  if (!wasOpened) return null;
+  return (
+    <Suspense>
+      <DesktopMobilePairingModal open={isOpen} onClose={() => setOpen(false)} />
+    </Suspense>
+  );
+}
