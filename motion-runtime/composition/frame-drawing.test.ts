@@ -1,47 +1,14 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, before, test } from 'node:test';
-import puppeteer, { type Browser, type Page } from 'puppeteer-core';
-import { installedBrowser } from '../../desktop/runtime/installed-browser.mjs';
-import { buildScript } from '../../scripts/build-bridge.ts';
-import type * as TestScene from './test-scene.ts';
+import { after, test } from 'node:test';
+import { openRuntimePage } from './test-runtime.ts';
 
-let browser: Browser;
-let page: Page;
+const held = openRuntimePage();
 const folder = mkdtempSync(join(tmpdir(), 'frames-'));
-// Decoding animated pictures needs a secure page.
-const server = createServer((_request, answer) =>
-  answer.setHeader('content-type', 'text/html').end('<body>'),
-);
-
-before(async () => {
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  browser = await puppeteer.launch({
-    executablePath: installedBrowser()!,
-    args: ['--enable-unsafe-swiftshader', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
-  });
-  page = await browser.newPage();
-  await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
-  await page.evaluate(
-    `${await buildScript('motion-runtime/composition/test-scene.ts')};window.parts = script`,
-  );
-});
-after(async () => {
-  await browser?.close();
-  server.close();
-  rmSync(folder, { recursive: true, force: true });
-});
-
-declare global {
-  interface Window {
-    parts: typeof TestScene;
-  }
-}
+after(() => rmSync(folder, { recursive: true, force: true }));
 
 function moving(name: string, colours: readonly [string, number][]): string {
   const inputs = colours.flatMap(([colour, duration]) => [
@@ -65,9 +32,10 @@ test('each time shows its own film, picture and shader, also backwards', async (
     ['lime', 0.1],
     ['blue', 0.2],
   ]);
-  const seen = await page.evaluate(
+  const seen = await held.page.evaluate(
     async (film, picture) => {
-      const { createElement: h, useRef, openTestScene, GpuCanvas, Video, Image } = window.parts;
+      const { React, openComposition, GpuCanvas, Video, Image } = window.runtime;
+      const { createElement: h, useRef } = React;
       const address = (type: string, base64: string) => `data:${type};base64,${base64}`;
       const found: Record<string, HTMLVideoElement & HTMLImageElement & HTMLCanvasElement> = {};
       const keep = (name: string) => (element: unknown) => {
@@ -80,34 +48,37 @@ test('each time shows its own film, picture and shader, also backwards', async (
         in vec2 vUv;
         out vec4 color;
         void main() { vec4 c = texture(title, vUv); color = vec4(c.rgb * strength, c.a); }`;
-      const scene = openTestScene(
-        () => {
-          const title = useRef(null);
-          const background = 'linear-gradient(rgb(255,0,0) 50%, rgb(0,0,255) 50%)';
-          const pass = {
-            id: 'darken',
-            fragmentShader: darken,
-            uniforms: { strength: 0.5 },
-            textures: { title: { input: 'title' } },
-            alphaMode: 'premultiplied' as const,
-          };
-          return h(
-            'div',
-            null,
-            h('div', { ref: title, style: { width: 40, height: 20, margin: 30, background } }),
-            h(GpuCanvas, {
-              width: 40,
-              height: 20,
-              ref: keep('shader'),
-              inputs: { title },
-              graph: { passes: [pass], output: { pass: 'darken' } },
-            }),
-            h(Video, { asset: 'film', ref: keep('film') }),
-            h(Image, { asset: 'picture', ref: keep('picture') }),
-          );
-        },
-        { film: address('video/mp4', film), picture: address('image/gif', picture) },
-      );
+      const assets: Record<string, string> = {
+        film: address('video/mp4', film),
+        picture: address('image/gif', picture),
+      };
+      const component = () => {
+        const title = useRef(null);
+        const background = 'linear-gradient(rgb(255,0,0) 50%, rgb(0,0,255) 50%)';
+        const pass = {
+          id: 'darken',
+          fragmentShader: darken,
+          uniforms: { strength: 0.5 },
+          textures: { title: { input: 'title' } },
+          alphaMode: 'premultiplied' as const,
+        };
+        return h(
+          'div',
+          null,
+          h('div', { ref: title, style: { width: 40, height: 20, margin: 30, background } }),
+          h(GpuCanvas, {
+            width: 40,
+            height: 20,
+            ref: keep('shader'),
+            inputs: { title },
+            graph: { passes: [pass], output: { pass: 'darken' } },
+          }),
+          h(Video, { asset: 'film', ref: keep('film') }),
+          h(Image, { asset: 'picture', ref: keep('picture') }),
+        );
+      };
+      const size = { width: 200, height: 100, fps: 10, duration: 2 };
+      const scene = await openComposition({ ...size, component }, window.newStage(), (path) => assets[path]!);
       const colourAt = (source: CanvasImageSource, y: number) => {
         const context = new OffscreenCanvas(40, 40).getContext('2d')!;
         context.drawImage(source, 0, 0);
@@ -116,13 +87,12 @@ test('each time shows its own film, picture and shader, also backwards', async (
       };
       const frames: string[] = [];
       for (const time of [0.05, 0.15, 1.5, 0.25, 0.05]) {
-        await scene.frame(time);
+        await scene.prepareFrame(time);
         const { shader, film, picture } = found;
         frames.push(
           `${colourAt(film!, 5)} ${colourAt(picture!, 5)} ${colourAt(shader!, 2)} ${colourAt(shader!, 17)}`,
         );
       }
-      scene.close();
       return frames;
     },
     film,
@@ -139,17 +109,18 @@ test('each time shows its own film, picture and shader, also backwards', async (
 });
 
 test('a frame says why an element or a graph of shaders cannot be drawn', async () => {
-  const said = await page.evaluate(async () => {
-    const { createElement: h, useRef, openTestScene, Canvas, GpuCanvas } = window.parts;
+  const said = await held.page.evaluate(async () => {
+    const { React, openComposition, Canvas, GpuCanvas } = window.runtime;
+    const { createElement: h, useRef } = React;
     type Options = Parameters<Parameters<Parameters<typeof Canvas>[0]['draw']>[0]['texture']>[1];
     const answers: Record<string, string> = {};
-    async function draw(name: string, view: Parameters<typeof openTestScene>[0]) {
-      const scene = openTestScene(view);
-      answers[name] = await scene.frame(0).then(
+    async function draw(name: string, component: () => React.ReactNode) {
+      const size = { width: 200, height: 100, fps: 10, duration: 2 };
+      const scene = await openComposition({ ...size, component }, window.newStage(), (path) => path);
+      answers[name] = await scene.prepareFrame(0).then(
         () => 'drawn',
         (error: Error) => error.message,
       );
-      scene.close();
     }
     const reading =
       (content: string | undefined, options: Options, isInside = false) =>

@@ -15,6 +15,11 @@ export interface ParameterTiming {
   offset?: number;
 }
 
+export interface ParameterAnimation {
+  keyframes: readonly ParameterKeyframe[];
+  loop?: unknown;
+}
+
 export interface ParameterSetting {
   kind: string;
   default?: unknown;
@@ -23,20 +28,22 @@ export interface ParameterSetting {
   min?: number;
   max?: number;
   step?: number;
-  options?: readonly { label: string; value: string }[];
-  defaultAnimation?: { keyframes: readonly ParameterKeyframe[]; loop?: unknown };
+  options?: readonly { label?: string; value: unknown }[];
+  defaultAnimation?: ParameterAnimation;
   /** Of one child, or of each child in a list. */
-  component?: ComponentDefinition;
+  component?: ComponentReference;
   initialProps?: Readonly<Record<string, unknown>>;
   initialItems?: readonly unknown[];
   timing?: ParameterTiming;
-  presets?: Readonly<Record<string, { values: Readonly<Record<string, unknown>> }>>;
+  presets?: Readonly<Record<string, { label?: string; values: Readonly<Record<string, unknown>> }>>;
   minItems?: number;
   maxItems?: number;
-  columns?: readonly unknown[];
-  identity?: unknown;
+  columns?: Readonly<Record<string, ParameterSetting>>;
+  identity?: string;
 }
 
+// biome-ignore lint/suspicious/noExplicitAny: each view names the props that its own parameters make
+export type ComponentView = ComponentType<any> | ((props: any) => ReactNode);
 export type InstanceProps = Record<string, unknown>;
 
 export interface ComputedParameter {
@@ -48,19 +55,23 @@ export interface ComputedParameter {
 }
 
 export interface ComponentDefinition {
+  /** Only what has one can be kept in the project's document. */
   id?: string;
   parameters: Readonly<Record<string, ParameterSetting>>;
-  component: ComponentType<InstanceProps> | ((props: InstanceProps) => ReactNode);
+  component: ComponentView;
   computed?: readonly ComputedParameter[];
   fonts?: readonly FontDefinition[];
 }
+
+/** A component as `defineComponent` made it, or a plain view without parameters. */
+export type ComponentReference = ComponentDefinition | ComponentView;
 
 export interface CompositionDefinition {
   width: number;
   height: number;
   fps: number;
   duration: number;
-  component: ComponentDefinition;
+  component: ComponentReference;
 }
 
 /** A component at its place in the tree, with what its parent gave it and what the project keeps of it. */
@@ -70,8 +81,11 @@ export interface InstanceBinding {
   path: string;
   $instance: string;
   saved?: MotionInstance;
-  defaultTiming: ParameterTiming;
+  defaultTiming: ParameterTiming & { start: number };
   start?: number;
   duration?: number;
   offset?: number;
 }
+
+export const isComponentParameter = ({ kind }: ParameterSetting): boolean =>
+  kind === 'component' || kind === 'componentList';

@@ -1,0 +1,43 @@
+// The parameters that most components have: where they stand, how they are turned, and how large they are.
+import type { CSSProperties } from 'react';
+import type { InstanceProps, ParameterAnimation, ParameterSetting } from './component-definition.ts';
+import { field } from './parameter-fields.ts';
+
+export interface BasicSetup {
+  /** By parameter: the keyframes that it has from the start. */
+  animations?: Readonly<Record<string, ParameterAnimation>>;
+}
+
+export const TRANSFORM_DEFAULTS = { x: 0, y: 0, rotation: 0, scale: 1, opacity: 1 } as const;
+const SIZE_DEFAULTS = { width: 100, height: 100 } as const;
+
+/** To be spread into the parameters of a component: x, y, rotation, scale and opacity. */
+export const basicTransformParameters = (setup?: BasicSetup) => numberParameters(TRANSFORM_DEFAULTS, setup);
+
+/** The same for width and height. */
+export const basicSizeParameters = (setup?: BasicSetup) => numberParameters(SIZE_DEFAULTS, setup);
+
+function numberParameters<Name extends string>(
+  defaults: Readonly<Record<Name, number>>,
+  { animations = {} }: BasicSetup = {},
+): Record<Name, ParameterSetting> {
+  const entries = Object.entries(defaults).map(([name, value]) => [
+    name,
+    field.number({ default: value, defaultAnimation: animations[name] }),
+  ]);
+  return Object.fromEntries(entries);
+}
+
+/** As styles, to be spread into the element that moves. */
+export function basicTransformValue(props: InstanceProps): CSSProperties {
+  const { x, y, rotation, scale, opacity } = { ...TRANSFORM_DEFAULTS, ...props };
+  return {
+    transform: `translate(${x}px, ${y}px) rotate(${rotation}deg) scale(${scale})`,
+    opacity: Number(opacity),
+  };
+}
+
+export function basicSizeValue(props: InstanceProps): CSSProperties {
+  const { width, height } = { ...SIZE_DEFAULTS, ...props };
+  return { width: Number(width), height: Number(height) };
+}

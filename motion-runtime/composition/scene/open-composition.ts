@@ -1,0 +1,88 @@
+// Opens a composition in the page and draws any of its frames: the same time gives the same picture, in whatever order.
+import { createElement } from 'react';
+import {
+  indexProControlState,
+  type ProControlRequest,
+  type ProControlStateEntry,
+  type ProControlsResult,
+} from '../../../config/contracts/motion/pro-controls.ts';
+import type { MotionProDocument } from '../../../config/contracts/motion/pro-document.ts';
+import type { MotionGeometry } from '../../../config/contracts/motion/render-geometry.ts';
+import type { CompositionDefinition } from '../instances/component-definition.ts';
+import { Instance } from '../instances/instance.ts';
+import { bindInstance } from '../instances/instance-binding.ts';
+import { createLibraryPlayer } from '../library/library-player.ts';
+import { createAnimatedImages } from '../media/animated-images.ts';
+import { createFontRegistry } from '../media/font-registry.ts';
+import { createTextureCapture } from '../textures/texture-capture.ts';
+import { type CompositionContext, SceneContext } from './scene-context.ts';
+import { createScenePictures } from './scene-pictures.ts';
+import { createSceneTree } from './scene-tree.ts';
+
+export interface CompositionScene {
+  geometry: MotionGeometry;
+  /** In seconds. Fails with the first error of the frame. */
+  prepareFrame(time: number): Promise<void>;
+  controls(request: ProControlRequest): Promise<ProControlsResult>;
+}
+
+export async function openComposition(
+  definition: CompositionDefinition,
+  root: HTMLElement,
+  resolveSceneAsset: (path: string) => string,
+  controlValues: readonly ProControlStateEntry[] = [],
+  document?: MotionProDocument,
+  usesLibrary = false,
+): Promise<CompositionScene> {
+  const { width, height, fps, duration } = document?.settings ?? definition;
+  const geometry = { width, height, fps, duration };
+  const value = bindInstance(definition.component, {}, 'root', undefined, document, document?.rootInstanceId);
+  const pictures = createScenePictures(resolveSceneAsset);
+  const tree = createSceneTree(root);
+  const player = usesLibrary ? createLibraryPlayer(geometry, tree.fail) : undefined;
+  const scene: Omit<CompositionContext, 'time'> = {
+    geometry,
+    asset: pictures.address,
+    controlValues: indexProControlState(controlValues),
+    document,
+    fonts: createFontRegistry(),
+    images: createAnimatedImages(),
+    tasks: new Set(),
+  };
+
+  async function draw(time: number): Promise<void> {
+    const content = createElement(
+      SceneContext,
+      { value: { ...scene, time } },
+      createElement(Instance, { value }),
+    );
+    player?.seek(time);
+    await tree.render(player ? player.render(content) : content);
+  }
+
+  let frames = 0;
+  async function drawFrame(time: number): Promise<void> {
+    await draw(time);
+    await scene.fonts.ready();
+    // Fonts of the project's own styles are asked for when the text is laid out.
+    root.getBoundingClientRect();
+    await Promise.all([pictures.ready(root), globalThis.document.fonts.ready]);
+    frames += 1;
+    const capture = createTextureCapture(root, scene.tasks, frames);
+    const drawing = [...scene.tasks].map((task) => capture.run(task));
+    try {
+      await Promise.all(drawing);
+    } finally {
+      capture.close();
+      // What still draws would draw into the next frame.
+      await Promise.allSettled(drawing);
+    }
+  }
+
+  await tree.guarded(() => draw(0));
+  return {
+    geometry,
+    prepareFrame: (time) => tree.guarded(() => drawFrame(time)),
+    controls: async () => ({ changed: false, panels: [] }),
+  };
+}
