@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
-import type { AgentConversation } from '../../config/contracts/agents/chat-message.ts';
+import type { AgentChatMessage, AgentConversation } from '../../config/contracts/agents/chat-message.ts';
 import { failureOf } from '../../config/contracts/failure.ts';
 import { isWholeNumber, textOf } from '../../config/contracts/json-values.ts';
 import type { AgentService, AgentThreads } from '../agent/agentService.ts';
@@ -19,7 +19,9 @@ import './agent-chat-panel.css';
 import { ApprovalCard } from './approval-card.tsx';
 import { Composer } from './composer.tsx';
 import { ModelMenu } from './composer-models.tsx';
-import { chosenModel, type OfferedModel, offeredModels } from './provider-choice.ts';
+import { GoalBar } from './goal-bar.tsx';
+import { ControllerRecoveryBanner } from './parts/notices.tsx';
+import { chosenModel, nameOfProvider, type OfferedModel, offeredModels } from './provider-choice.ts';
 import { QuestionCard } from './question-card.tsx';
 import { QueueList } from './queue-list.tsx';
 import { ReconnectBanner } from './reconnect-banner.tsx';
@@ -70,6 +72,7 @@ export function AgentChatPanel({ threads }: { threads: AgentThreads }) {
           key={active.conversation.id}
           service={active}
           chosen={chosen}
+          nameOf={(provider) => nameOfProvider(offered ?? [], provider)}
           isKnown={offered !== undefined}
           onFork={(messageId) => void threads.fork(messageId)}
         />
@@ -81,12 +84,14 @@ export function AgentChatPanel({ threads }: { threads: AgentThreads }) {
 interface OpenThreadProps {
   service: AgentService;
   chosen: OfferedModel | undefined;
+  /** Of a service, as the user knows it. */
+  nameOf(provider: string): string | undefined;
   /** Which models there are. */
   isKnown: boolean;
   onFork(messageId: string): void;
 }
 
-function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
+function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProps) {
   const t = useTranslate();
   // What is being written changes with each key, and none of this with it.
   const { status, saveFailure, isPaused } = useStore(
@@ -99,7 +104,7 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
     })),
   );
   const { conversation } = service.conversation.state.getState();
-  const { isAnswering, isElsewhere, hasUnfinished } = useStore(service.state);
+  const { isAnswering, isElsewhere, hasUnfinished, stopped, goal } = useStore(service.state);
   const messages = conversation?.messages ?? [];
   const queue = normalizeQueuedMessages(conversation?.queue);
   const isWaiting = waitingIn(queue).some(({ manualOnly }) => !manualOnly);
@@ -110,6 +115,12 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
     // After a restart, too: what was written is sent as soon as there is somebody to answer.
     if (chosen && isWaiting && !isAnswering && !isPaused) void service.sendWaiting(chosen).catch(() => {});
   }, [service, chosen, isWaiting, isAnswering, isPaused]);
+  useEffect(() => {
+    const isOwn = !stopped?.provider || stopped.provider === chosen?.provider;
+    // Other messages have come first, and are answered.
+    const mayGoOn = stopped?.way === 'goal' && isOwn && !isWaiting && !isAnswering && !isPaused;
+    if (chosen && mayGoOn) void service.goOn(chosen).catch(() => {});
+  }, [service, chosen, stopped, isWaiting, isAnswering, isPaused]);
   const onPlace = useCallback(
     (place: ReadingPlace) => {
       const known = placeOf(service.conversation.state.getState().conversation);
@@ -117,7 +128,9 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
     },
     [service],
   );
-  const retryPrompt = isAnswering ? undefined : retryPromptOf(messages);
+  const isOffered =
+    stopped !== undefined && stopped.way !== 'goal' && isLastAnswer(messages, stopped.requestId);
+  const retryPrompt = isAnswering || isOffered ? undefined : retryPromptOf(messages);
   const [retried, setRetried] = useState<string>();
   const retry = useCallback(() => {
     const prompt = retryPromptOf(service.conversation.state.getState().conversation?.messages ?? []);
@@ -171,6 +184,23 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
           )}
         </div>
       )}
+      {isOffered && !isAnswering && (
+        <ControllerRecoveryBanner
+          status={stopped.status}
+          available
+          sending={chosen === undefined}
+          verifierSupplement={stopped.way === 'more-leave'}
+          onRecover={() => chosen && void service.goOn(chosen, nameOf)}
+        />
+      )}
+      <GoalBar
+        goal={goal ?? stopped?.goal}
+        isPaused={isPaused}
+        isWorking={goal !== undefined}
+        onControl={(control) =>
+          chosen && void service.controlGoal(control, chosen).catch(service.composer.report)
+        }
+      />
       {isElsewhere && <p className="chat-note">{t('另一个窗口正在使用这段对话。')}</p>}
       {saveFailure !== undefined && status === 'ready' && (
         <p className="chat-note" data-trouble="">
@@ -192,6 +222,12 @@ function OpenThread({ service, chosen, isKnown, onFork }: OpenThreadProps) {
       <Composer service={service} projectId={textOf(conversation?.projectId)} chosen={chosen} />
     </>
   );
+}
+
+/** Nothing else was said since. */
+function isLastAnswer(messages: readonly AgentChatMessage[], requestId: string): boolean {
+  const last = messages.findLast(({ role, parentId }) => role === 'assistant' && !parentId);
+  return last?.requestId === requestId && last.status !== 'running';
 }
 
 function placeOf(conversation: AgentConversation | undefined): ReadingPlace {

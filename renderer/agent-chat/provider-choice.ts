@@ -3,7 +3,7 @@ import { isObject, listOf, objectOf, textOf } from '../../config/contracts/json-
 import type { ChosenProvider } from '../agent/turns/agent-transport.ts';
 import { readApplicationSettings } from '../model-routes/application-settings.ts';
 import { readSharedAgentProviderSettings } from '../settings/agent-provider-settings.ts';
-import { resolveAgentModel } from './agent-models.ts';
+import { resolveAgentModel, shortenModelLabel } from './agent-models.ts';
 
 export interface OfferedModel extends ChosenProvider {
   readonly label: string;
@@ -34,6 +34,11 @@ export function offeredModels(settings: unknown): OfferedModel[] {
           }))
         : [];
     });
+}
+
+export function nameOfProvider(offered: readonly OfferedModel[], provider: string): string | undefined {
+  const known = offered.find((each) => each.provider === provider);
+  return known && shortenModelLabel(known).provider;
 }
 
 /** Who answers in this installation; nobody where no service is ready. */

@@ -7,6 +7,8 @@ import { failure, finding } from '../../config/contracts/failure.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
 import { type AgentPlace, type AgentServiceState, createAnswering } from './answering.ts';
+import { type GoalControl, parseGoalCommand } from './controller/goal-loop.ts';
+import { createRequestControls } from './controller/request-controls.ts';
 import type { UserQuestions } from './controller/user-questions.ts';
 import { assetRecommendationRequest } from './conversations/asset-recommendation.ts';
 import { importAgentAttachments } from './conversations/attachments.ts';
@@ -51,6 +53,10 @@ export interface AgentService extends Thread {
   sendWaiting(chosen: ChosenProvider): Promise<void>;
   /** Takes up what was left unfinished when its window closed. */
   resume(chosen: ChosenProvider): Promise<void>;
+  /** Takes up what has stopped. It says in the conversation what keeps it. */
+  goOn(chosen: ChosenProvider, nameOf?: (provider: string) => string | undefined): Promise<void>;
+  /** Of the goal that is worked on, or pauses. */
+  controlGoal(control: GoalControl, chosen: ChosenProvider): Promise<void>;
   changeQueue(change: (queue: MessageQueue) => MessageQueue): void;
   /** To the request at work, else before all others that wait. */
   sendNow(itemId: string, revision: number): Promise<void>;
@@ -120,6 +126,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
 
   const answering = createAnswering({ place, conversation, prepared });
   const { state, isRunning, answer, isHeard, questions, userQuestions } = answering;
+  const controls = createRequestControls({ conversation, answering });
   const waiting = createWaitingMessages<ChosenProvider>({
     conversation,
     composer,
@@ -154,6 +161,12 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       if (unattached.length > 0 && !(await composer.attachAgain())) return false;
       const selection = { projectId, canvasId, nodeIds: place.selectedNodes() };
       const message = { ...composer.content(), selection };
+      const command = parseGoalCommand(draftOf(message.tokens));
+      if (command && 'control' in command) {
+        composer.clear();
+        await controls.control(command.control, chosen).catch(composer.report);
+        return true;
+      }
       const recommended = assetRecommendationRequest(draftOf(message.tokens), message.references);
       if (recommended.kind === 'invalid') {
         composer.report(finding(recommended.code));
@@ -192,11 +205,14 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     },
     pauseQueue(isPaused: boolean) {
       conversation.edit({ automaticPaused: isPaused || undefined });
-      if (isPaused) void answering.end().catch(() => {});
+      // A goal ends its round first.
+      if (isPaused && !state.getState().goal) void answering.end().catch(() => {});
     },
     takeBack: waiting.takeBack,
     sendWaiting: waiting.send,
     resume: answering.resume,
+    goOn: controls.goOn,
+    controlGoal: controls.control,
     questions,
     context: answering.context,
     userQuestions,

@@ -1,7 +1,11 @@
 // One conversation at work: what is said goes to a provider, whose answer and actions come back into it. One request at a time.
 import { createStore } from 'zustand/vanilla';
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
-import type { AgentControllerRun } from '../../config/contracts/agents/controller-runs.ts';
+import type {
+  AgentControllerRun,
+  GoalLoopState,
+  GoalPauseReason,
+} from '../../config/contracts/agents/controller-runs.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { failure } from '../../config/contracts/failure.ts';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
@@ -12,17 +16,20 @@ import { readApplicationSettings } from '../model-routes/application-settings.ts
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
 import { editorSurfaceHost } from '../plugins/page-plugins.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
+import { isUnchangedSince } from './actions/project-evidence.ts';
 import { type ControlledHost, controlRequest } from './controller/controlled-request.ts';
 import { contextIn, newControllerRun, newRequest } from './controller/new-request.ts';
 import { continuedWith } from './controller/other-provider.ts';
 import { ROLE_TEXTS } from './controller/role-texts.ts';
+import { createStoppedRequests, type StoppedRequest } from './controller/stopped-requests.ts';
 import { createUserQuestions } from './controller/user-questions.ts';
 import { createAutomaticTitle } from './conversations/automatic-title.ts';
 import { createContextMemory } from './conversations/context-memory.ts';
 import { createConversationLock } from './conversations/conversation-lock.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
-import { createForsakenWork } from './conversations/forsaken-work.ts';
+import { createForsakenWork, type UnfinishedRequest } from './conversations/forsaken-work.ts';
 import type { PreparedMessage, WrittenMessage } from './conversations/message-preparation.ts';
+import { normalizeQueuedMessages, waitingIn } from './conversations/message-queue.ts';
 import { skillInstructions } from './conversations/skill-instructions.ts';
 import { createChildAgents } from './delegation/child-agents.ts';
 import { childExecutor } from './delegation/child-executor.ts';
@@ -51,6 +58,10 @@ export interface AgentServiceState {
   isElsewhere: boolean;
   /** A request was left when its window closed, and can go on. */
   hasUnfinished: boolean;
+  /** The last request has stopped, and can go on if the user wants it. */
+  stopped?: StoppedRequest | undefined;
+  /** That is worked on. */
+  goal?: GoalLoopState | undefined;
 }
 
 export interface AgentPlace {
@@ -77,6 +88,8 @@ interface RunningAnswer {
   requestId?: string;
   /** Has a request that is taken to a verified answer hear what is added meanwhile. */
   steer?(text: string, context: string): Promise<void>;
+  /** What comes of the word to stop. */
+  told?: Promise<unknown>;
 }
 
 export interface AnsweringHost {
@@ -87,6 +100,7 @@ export interface AnsweringHost {
 }
 
 const QUIET_MS = 1500;
+const GOING_ON = '对话恢复仍在进行，请完成后重试退出。';
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 const SYSTEM_PROMPT = [
@@ -163,14 +177,9 @@ export function createAnswering(host: AnsweringHost) {
   const giveTitle = createAutomaticTitle(projectId, conversation, transport);
   const toolsFor = createRequestTools(toolbox.catalog);
   let running: RunningAnswer | undefined;
-  const forsaken = createForsakenWork({
-    projectId,
-    conversation,
-    lock,
-    ledger,
-    backend,
-    write: writeCheckpoint,
-  });
+  const records = { projectId, ledger, backend, write: writeCheckpoint };
+  const forsaken = createForsakenWork({ ...records, conversation, lock });
+  const stoppedRequests = createStoppedRequests({ ...records, threadKey: conversation.id });
 
   const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
 
@@ -185,14 +194,16 @@ export function createAnswering(host: AnsweringHost) {
       state.setState({ isElsewhere: true });
       throw failure('AGENT_CONVERSATION_ELSEWHERE');
     }
-    state.setState({ isAnswering: true, isPreparing: true, isElsewhere: false, hasUnfinished: false });
+    const isOurs = { isElsewhere: false, hasUnfinished: false, stopped: undefined };
+    state.setState({ isAnswering: true, isPreparing: true, ...isOurs });
     try {
       await work(own);
       await conversation.flush().catch(() => {});
     } finally {
+      const stopped = await stoppedRequests.offer().catch(() => undefined);
       release();
       running = undefined;
-      state.setState({ isAnswering: false, isPreparing: false });
+      state.setState({ isAnswering: false, isPreparing: false, stopped, goal: undefined });
       // Another window may have connected others.
       void toolbox.refresh().catch(() => {});
     }
@@ -248,9 +259,17 @@ export function createAnswering(host: AnsweringHost) {
         ...(references.length > 0 && { references, promptTokens: message.tokens }),
         ...(message.annotations.length > 0 && { annotations: message.annotations }),
       });
+      const { agentDispatchBudgetPolicy: policy } = readApplicationSettings({});
       const ended = request
-        ? verify(own, newControllerRun(request, chosen.provider, ROLE_TEXTS), { ...turn, shown })
-        : runPlainTurn({ ...turn, shown, prompt: providerPrompt, place: at, ledger });
+        ? verify(own, newControllerRun(request, chosen.provider, ROLE_TEXTS, policy), { ...turn, shown })
+        : runPlainTurn({
+            ...turn,
+            shown,
+            prompt: providerPrompt,
+            place: at,
+            ledger,
+            ...(policy && { policy }),
+          });
       onTaken?.();
       state.setState({ isPreparing: false });
       await ended;
@@ -258,15 +277,31 @@ export function createAnswering(host: AnsweringHost) {
       if (answered) learning.learnFrom({ chosen, userText: text, ...answered });
     });
 
-  function verify(
+  /** Other messages go before the next round of a goal. */
+  function goalPauseReason(): GoalPauseReason | undefined {
+    const { conversation: known } = conversation.state.getState();
+    if (known?.automaticPaused === true) return 'requested';
+    const isQueued = waitingIn(normalizeQueuedMessages(known?.queue)).some(({ manualOnly }) => !manualOnly);
+    return isQueued ? 'queued' : undefined;
+  }
+
+  async function verify(
     own: RunningAnswer,
     run: AgentControllerRun,
-    turn: Omit<ControlledHost, 'texts' | 'questions' | 'write'>,
+    turn: Pick<ControlledHost, 'shown' | 'receipts' | 'media'> & Awaited<ReturnType<typeof turnOf>>,
   ): Promise<void> {
-    const host = { ...turn, texts: ROLE_TEXTS, questions: userQuestions, write: writeCheckpoint };
-    const { steer, ended } = controlRequest(run, host);
+    const { steer, ended } = controlRequest(run, {
+      ...turn,
+      texts: ROLE_TEXTS,
+      questions: userQuestions,
+      write: writeCheckpoint,
+      goalPauseReason,
+      isUnchangedSince: (ledgerId) => isUnchangedSince(backend(), projectId, ledgerId),
+      told: () => own.told,
+      onRun: ({ goalLoop: goal }) => state.getState().goal !== goal && state.setState({ goal }),
+    });
     own.steer = steer;
-    return ended;
+    stoppedRequests.hold(await ended);
   }
 
   /** What is said at once belongs to the request at work. One that has just ended leaves it for the next. */
@@ -281,19 +316,50 @@ export function createAnswering(host: AnsweringHost) {
     );
   }
 
-  /** What was left when a window closed, from its last step on. */
+  /** With all that it has done, from its last step on. */
+  async function workOn(
+    work: RunningAnswer,
+    { run: left, receipts }: UnfinishedRequest,
+    chosen: ChosenProvider,
+  ): Promise<void> {
+    const { userText, executionContext = '', requestId } = left;
+    const said = { userText, providerPrompt: [userText, executionContext].filter(Boolean).join('\n\n') };
+    const shown = showAgain(conversation, requestId, userText);
+    state.setState({ isPreparing: false });
+    const run = await continuedWith(chosen.provider, left, writeCheckpoint);
+    const own = chosen.provider === run.provider ? chosen : { provider: run.provider };
+    await verify(work, run, { ...(await turnOf(work, said, own)), shown, receipts });
+  }
+
+  /** What was left when a window closed. */
   async function resume(chosen: ChosenProvider): Promise<void> {
     const left = running ? undefined : forsaken.takeUnfinished();
-    if (!left) return;
-    const { userText, executionContext = '', requestId } = left.run;
-    const said = { userText, providerPrompt: [userText, executionContext].filter(Boolean).join('\n\n') };
-    await atWork(async (work) => {
-      const shown = showAgain(conversation, requestId, userText);
-      state.setState({ isPreparing: false });
-      const run = await continuedWith(chosen.provider, left.run, writeCheckpoint);
-      const own = chosen.provider === run.provider ? chosen : { provider: run.provider };
-      await verify(work, run, { ...(await turnOf(work, said, own)), shown, receipts: left.receipts });
-    });
+    if (left) await atWork((work) => workOn(work, left, chosen));
+  }
+
+  /** What has stopped, since the user says so. */
+  async function goOn(chosen: ChosenProvider): Promise<void> {
+    const { stopped } = state.getState();
+    if (!stopped || running) return;
+    const release = registerExitGuard(GOING_ON);
+    try {
+      await atWork(async (work) => {
+        const taken = await stoppedRequests.take(stopped, chosen);
+        if (taken) await workOn(work, taken, chosen);
+      });
+    } finally {
+      release();
+    }
+  }
+
+  async function giveUp(): Promise<void> {
+    const { stopped } = state.getState();
+    if (!stopped) return;
+    await atWork(() => stoppedRequests.giveUp(stopped));
+    const left = messagesNow().filter((message) => message.requestId === stopped.requestId);
+    for (const { id, status } of left) {
+      if (status === 'pending') conversation.change(id, (message) => ({ ...message, status: 'cancelled' }));
+    }
   }
 
   async function endAnswer(): Promise<void> {
@@ -301,7 +367,8 @@ export function createAnswering(host: AnsweringHost) {
     if (!stopped) return;
     stopped.stop.abort();
     children.cancelAll(owner);
-    if (stopped.requestId) await transport.cancel(stopped.requestId, projectId);
+    if (stopped.requestId) stopped.told = transport.cancel(stopped.requestId, projectId);
+    await stopped.told;
   }
 
   return Object.freeze({
@@ -313,11 +380,14 @@ export function createAnswering(host: AnsweringHost) {
     /** Whatever was left here by a window that has closed comes to its end, or can go on. */
     async settle(): Promise<void> {
       const isOurs = await forsaken.settle();
-      state.setState({ isElsewhere: !isOurs, hasUnfinished: forsaken.hasUnfinished() });
+      const stopped = isOurs ? await stoppedRequests.offer().catch(() => undefined) : undefined;
+      state.setState({ isElsewhere: !isOurs, hasUnfinished: forsaken.hasUnfinished(), stopped });
     },
     answer,
     isHeard,
     resume,
+    goOn,
+    giveUp,
     end: endAnswer,
   });
 }

@@ -1,3 +1,4 @@
+import type { DispatchBudgetPolicy } from '../../config/contracts/agents/run-request.ts';
 import { failure } from '../../config/contracts/failure.ts';
 import { isMediaRouteMap, type MediaRouteMap } from '../../config/contracts/models/media-routes.ts';
 import { isPlainObject as isRecord } from '../../config/contracts/values/plain-json.ts';
@@ -5,6 +6,9 @@ import mediaKinds from '../../config/media-kinds.json' with { type: 'json' };
 
 export const DEFAULT_AUTO_SAVE_INTERVAL_MINUTES = 1;
 export const MAX_AUTO_SAVE_INTERVAL_MINUTES = 1440;
+
+/** For one task. */
+export const MAX_REQUESTS = 1000;
 
 const STORAGE_KEY = 'fabrio:application-settings:v1';
 
@@ -43,6 +47,8 @@ export type ApplicationSettings = {
   autoMemoryFeedback?: boolean;
   memoryCompactionEnabled?: boolean;
   autoSkillCrystallization?: boolean;
+  /** What one task may ask of a model at most; absent without a limit. */
+  agentDispatchBudgetPolicy?: DispatchBudgetPolicy;
   /** Owned by the route store; read through here, never written. */
   mediaRoutes?: MediaRouteMap;
 };
@@ -101,6 +107,7 @@ const RULES: Record<StoredKey, Rule> = {
   autoMemoryFeedback: flag,
   memoryCompactionEnabled: flag,
   autoSkillCrystallization: flag,
+  agentDispatchBudgetPolicy: (value) => isRecord(value) && wholeNumber(1, MAX_REQUESTS)(value.providerHttp),
 };
 
 export const APPLICATION_SETTINGS_KEYS = Object.keys(RULES) as readonly StoredKey[];

@@ -37,7 +37,13 @@ export interface GoalLoopState {
   readonly maxRounds?: number;
   readonly roundStartSequence: number;
   readonly lastClaim?: string;
+  /** Since when it waits: other messages come first, or the user wants it so. */
+  readonly pauseReason?: GoalPauseReason;
+  /** What its next round begins with. */
+  readonly resumePrompt?: string;
 }
+
+export type GoalPauseReason = 'queued' | 'requested';
 
 /** Why the project hasn't taken the last event. */
 export interface CheckpointFailure {
@@ -48,6 +54,7 @@ export interface CheckpointFailure {
 }
 
 export interface ControllerPlan {
+  readonly revision?: number;
   readonly status?: string;
   readonly activeStageId?: string;
   readonly stages?: readonly { readonly id: string; readonly status: string; readonly attempt?: number }[];

@@ -40,6 +40,62 @@ const NOT_VERIFIED: Sentence = [
   'What was done stays, but the final answer could not be verified.',
 ];
 
+const NOT_CHECKED: Sentence = [
+  '这次请求的结果已不能再单独核验，请发送新消息继续。',
+  'The result of this can no longer be checked by itself. Send a message to go on.',
+];
+
+/** What keeps a request from going on once it has stopped. */
+export const STOPPED_REQUEST_MESSAGES: MessageTable = {
+  AGENT_TASK_OF_OTHER_SERVICE: [
+    '当前任务使用 {own}，你现在选择的是 {chosen}，这次“继续”尚未发送。请切回 {own} 恢复原任务，或发送新的需求使用 {chosen}。各服务商的访问凭据分别保存。',
+    'This task uses {own}, and you have chosen {chosen}, so nothing was sent. Choose {own} again to go on with it, or send {chosen} something new. Each service has its own key.',
+  ],
+  AGENT_FIRST_SERVICE: ['原模型服务', 'the service that it began with'],
+  AGENT_CHOSEN_SERVICE: ['当前模型服务', 'another service'],
+  AGENT_CANCEL_UNCONFIRMED: [
+    '没能确认模型服务是否已经停止，已有结果会保留。',
+    'The model’s service has not said that it stopped. What was done stays.',
+  ],
+  AGENT_VERIFIER_SUPPLEMENT_CANONICAL_CHANGED: [
+    '画布在那之后有了改动，原来的结果不能再核验。请发送新消息继续。',
+    'The canvas has changed since, so this result can no longer be checked. Send a message to go on.',
+  ],
+  AGENT_VERIFIER_SUPPLEMENT_USER_INPUT_REQUIRED: [
+    '追加核验需要你在桌面版的窗口里亲自点击确认。',
+    'A further check needs your own click in the window of the application.',
+  ],
+  AGENT_VERIFIER_SUPPLEMENT_MODEL_REQUIRED: ['请先选择语言模型。', 'Choose a language model first.'],
+  AGENT_VERIFIER_SUPPLEMENT_MODEL_MISMATCH: [
+    '追加的核验只能使用同意时选择的模型，请切回那个模型。',
+    'The further check was allowed for another model. Choose that one again.',
+  ],
+  AGENT_VERIFIER_SUPPLEMENT_UNSETTLED: [
+    '这段对话里还有操作没有结束，请稍后再核验。',
+    'Something in this conversation has not ended yet. Check the result afterwards.',
+  ],
+  AGENT_VERIFIER_SUPPLEMENT_SOURCE_CHANGED: [
+    'Fabrio 在那之后更新过，请重新打开这段对话再核验。',
+    'Fabrio was updated since. Open this conversation anew, and check again.',
+  ],
+  AGENT_VERIFIER_SUPPLEMENT_EXHAUSTED: [
+    '追加的核验次数已用完，请发送新消息继续。',
+    'The further checks are used up. Send a message to go on.',
+  ],
+  AGENT_VERIFIER_SUPPLEMENT_INELIGIBLE: NOT_CHECKED,
+  AGENT_VERIFIER_SUPPLEMENT_INVALID: NOT_CHECKED,
+  AGENT_VERIFIER_SUPPLEMENT_IDENTITY: NOT_CHECKED,
+  AGENT_VERIFIER_SUPPLEMENT_SCOPE: NOT_CHECKED,
+  AGENT_VERIFIER_SUPPLEMENT_ALREADY_AUTHORIZED: NOT_CHECKED,
+  AGENT_VERIFIER_SUPPLEMENT_COMMIT_INVALID: NOT_CHECKED,
+  AGENT_VERIFIER_SUPPLEMENT_REFUSAL_REQUIRED: NOT_CHECKED,
+  AGENT_VERIFIER_SUPPLEMENT_CLAIM_BASIS_REQUIRED: NOT_CHECKED,
+  AGENT_VERIFIER_SUPPLEMENT_HISTORY_INVALID: NOT_CHECKED,
+  agent_goal_running: ['目标正在进行：第 {round} 轮', 'The goal is worked on: round {round}'],
+  agent_goal_pausing: ['目标会在第 {round} 轮结束后暂停', 'The goal pauses after round {round}'],
+  agent_goal_paused: ['目标已暂停：第 {round} 轮已结束', 'The goal pauses: round {round} has ended'],
+};
+
 /** A conversation with a program of this machine. */
 export const AGENT_TURN_MESSAGES: MessageTable = {
   AGENT_GOAL_INCOMPLETE: [

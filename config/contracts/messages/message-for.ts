@@ -2,7 +2,7 @@
 import { type Failure, failureOf, filledText } from '../failure.ts';
 import { AGENT_COMPOSER_MESSAGES } from './agent-composer.ts';
 import { AGENT_LEARNING_MESSAGES } from './agent-learning.ts';
-import { AGENT_TURN_MESSAGES } from './agent-turns.ts';
+import { AGENT_TURN_MESSAGES, STOPPED_REQUEST_MESSAGES } from './agent-turns.ts';
 import { ASSET_RECOVERY_MESSAGES } from './asset-recovery.ts';
 import { ASSET_MESSAGES } from './assets.ts';
 import { BROWSER_IMPORT_MESSAGES } from './browser-import.ts';
@@ -46,6 +46,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   AGENT_COMPOSER_MESSAGES,
   AGENT_LEARNING_MESSAGES,
   AGENT_TURN_MESSAGES,
+  STOPPED_REQUEST_MESSAGES,
   ASSET_MESSAGES,
   ASSET_RECOVERY_MESSAGES,
   BROWSER_IMPORT_MESSAGES,

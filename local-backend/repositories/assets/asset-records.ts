@@ -1,10 +1,11 @@
 // The catalogue of a project's media, one record an asset. The rows that mirror canvas nodes are not written here.
+
+import { isGeneratedOutputAuditAction } from '../../../config/contracts/audit-actions.ts';
 import { isNonBlank, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { RecordedWrite, RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { isGeneratedOutputAuditAction } from '../writes/generated-output-audit.ts';
 import { trackGeneratedAssetChange } from '../writes/generated-output-epochs.ts';
 import { recordedWrite } from '../writes/revisioned-write.ts';
 import { readAssetRow, writeAssetRow } from './asset-rows.ts';

@@ -1,8 +1,9 @@
 // What was written to a project since a revision, judged entry by entry of its ledger: whether a late result of a generation
 // still fits what it was made from.
+
+import { isGeneratedOutputAuditAction } from '../../../config/contracts/audit-actions.ts';
 import { isFiniteNumber, isObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { isGeneratedOutputAuditAction } from '../writes/generated-output-audit.ts';
 
 export interface LedgerWrite {
   readonly revision: number;

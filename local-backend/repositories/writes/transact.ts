@@ -10,6 +10,7 @@ import {
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import { onlyNotesWork } from '../../../config/canvas-model/document/work-notes.ts';
+import { isGeneratedOutputAuditAction } from '../../../config/contracts/audit-actions.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
 import type {
@@ -42,7 +43,6 @@ import {
   writesForNewTexts,
 } from '../texts/canvas-text-documents.ts';
 import { type TextDocumentWrite, writeTextDocument } from '../texts/text-document-storage.ts';
-import { isGeneratedOutputAuditAction } from './generated-output-audit.ts';
 import {
   auditAuthorization,
   CLIP_STATE_AUDIT_GUARD,

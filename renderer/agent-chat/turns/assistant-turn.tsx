@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
-import { finding } from '../../../config/contracts/failure.ts';
+import { type FailureValues, finding } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
@@ -44,10 +44,10 @@ export const AssistantTurn = memo(function AssistantTurn({ message, projectId }:
 });
 
 function Failure({ data, kind }: { data: JsonObject; kind: 'failure' | 'unknown-outcome' }) {
-  const { code: given, reason } = objectOf(data.errorReceipt ?? data.failure);
+  const { code: given, reason, values } = objectOf(data.errorReceipt ?? data.failure);
   const code = textOf(given) || (kind === 'unknown-outcome' ? 'AGENT_CONNECTION_INTERRUPTED' : '');
   if (!code && !reason) return null;
-  const told = ownReason(code) ?? textOf(reason);
+  const told = ownReason(code, objectOf(values) as FailureValues) ?? textOf(reason);
   const said =
     told === code ? '' : told || (kind === 'unknown-outcome' ? '连接中断，本次回复的结果未知。' : '');
   return <FailureNote code={code} reason={said} />;
@@ -69,7 +69,7 @@ function FailureNote({ code, reason }: { code: string; reason?: Said }) {
 }
 
 /** What went wrong in our own words, where there are some: a service tells it in its own. */
-function ownReason(code: string): Said | undefined {
-  const failed = finding(code);
+function ownReason(code: string, values: FailureValues): Said | undefined {
+  const failed = finding(code, values);
   return hasMessage(failed) ? failed : undefined;
 }

@@ -1,5 +1,7 @@
 // Whether the project has what an action was to do, whatever became of the answer: each write names its action in the ledger.
+
 import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
+import { isGeneratedOutputAuditAction } from '../../../config/contracts/audit-actions.ts';
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LedgerEntry } from '../../../config/contracts/project-answers.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
@@ -22,6 +24,17 @@ export async function readProjectEvidence(
     });
     return entry && provenStep(entry, projectId);
   };
+}
+
+/** Whether the project still holds what it held with that entry. */
+export async function isUnchangedSince(
+  backend: LocalBackend | undefined,
+  projectId: string,
+  ledgerId: number,
+): Promise<boolean> {
+  const entries = listOf(await backend?.projectLedger?.({ projectId, limit: ENTRIES })) as LedgerEntry[];
+  const later = entries.filter(({ id }) => id > ledgerId);
+  return later.length < entries.length && later.every(({ action }) => isGeneratedOutputAuditAction(action));
 }
 
 function provenStep({ id: ledgerId, revision, payload }: LedgerEntry, projectId: string): ActionStep {

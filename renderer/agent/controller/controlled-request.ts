@@ -9,11 +9,13 @@ import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-resul
 import { publicAgentFailure } from '../answers/public-failure.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import type { WriteCheckpoint } from '../journal/controller-checkpoints.ts';
+import { isOutcomeUnknown } from '../methods/agent-method.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import { STOPPED_TEXTS } from '../turns/plain-turn.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import { createTurnCalls } from '../turns/turn-calls.ts';
 import { createAgentController } from './controller.ts';
+import type { ControllerHost } from './provider-turns.ts';
 import type { RoleTexts } from './roles.ts';
 import { createRunLog } from './run-log.ts';
 import type { UserQuestions } from './user-questions.ts';
@@ -31,6 +33,12 @@ export interface ControlledHost {
   /** How actions ended that were under way when its window closed. */
   readonly receipts?: readonly ToolReceipt[];
   write: WriteCheckpoint;
+  goalPauseReason: ControllerHost['goalPauseReason'];
+  isUnchangedSince: ControllerHost['isUnchangedSince'];
+  /** With each step. */
+  onRun?(run: AgentControllerRun): void;
+  /** Once it is stopped: what comes of the word to its provider. */
+  told?(): Promise<unknown> | undefined;
   media?(): Promise<readonly ProviderToolResult[]>;
   onRequestId(requestId: string): void;
 }
@@ -38,14 +46,14 @@ export interface ControlledHost {
 export interface ControlledRequest {
   /** Fails when the request hears nothing more. */
   steer(text: string, context: string): Promise<void>;
-  /** Settles when it has ended, and reads so. */
-  readonly ended: Promise<void>;
+  /** Settles when it has ended, and reads so; with the run whose last step the project hasn't taken, if there is one. */
+  readonly ended: Promise<AgentControllerRun | undefined>;
 }
 
 export function controlRequest(first: AgentControllerRun, host: ControlledHost): ControlledRequest {
   const { shown, signal, actions, tools } = host;
   const { projectId, threadKey, requestId, provider, canvasId = projectId } = first;
-  const log = createRunLog(first, host.write);
+  const log = createRunLog(first, host.write, host.onRun);
   const asked = new Set<string>();
   const calls = createTurnCalls({
     shown,
@@ -60,7 +68,8 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
         .catch(() => {});
     },
   });
-  shown.change({ requestId });
+  // It may have read as failed before it was taken up again.
+  shown.change({ requestId, status: 'running', kind: 'message', error: false, data: undefined });
   const controller = createAgentController({
     ...host,
     log,
@@ -69,31 +78,47 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     onHeard: shown.heard,
   });
 
-  async function work(): Promise<void> {
+  async function work(): Promise<AgentControllerRun | undefined> {
     try {
       const run = await controller.work();
       if (signal.aborted) throw signal.reason;
       showEnd(run);
     } catch (error) {
       if (signal.aborted) {
-        await controller.stop().catch(() => {});
-        shown.change({ text: shown.words(), status: 'cancelled', data: undefined });
-      } else if (log.run().status === 'outcome-unknown') {
-        const data = { failure: { code: 'AGENT_CONTROLLER_CHECKPOINT_FAILED' } };
-        shown.change({ kind: 'unknown-outcome', status: 'outcome-unknown', error: true, data });
-      } else {
-        const { code, reason } = publicAgentFailure(error, 'AGENT_SEND_FAILED', requestId);
-        const detail = { code: code ?? failureOf(error).code, message: reason };
-        await log.event('run.failed', detail, { status: 'failed' }).catch(() => {});
-        shown.fail(error, requestId);
-      }
+        const stopped = await controller.stop(host.told?.()).catch(() => undefined);
+        if (stopped?.status === 'outcome-unknown') showOpen('AGENT_CANCEL_UNCONFIRMED');
+        else shown.change({ text: shown.words(), status: 'cancelled', data: undefined });
+      } else await endWith(error);
     }
+    return log.waiting();
   }
+
+  async function endWith(error: unknown): Promise<void> {
+    if (log.waiting()) return showOpen('AGENT_CONTROLLER_CHECKPOINT_FAILED');
+    const { code, reason } = publicAgentFailure(error, 'AGENT_SEND_FAILED', requestId);
+    const detail = { code: code ?? failureOf(error).code, message: reason };
+    const status = isOutcomeUnknown(error) ? 'outcome-unknown' : 'failed';
+    await log.event(`run.${status}`, detail, { status }).catch(() => {});
+    if (log.waiting()) showOpen('AGENT_CONTROLLER_CHECKPOINT_FAILED');
+    else if (status === 'failed') shown.fail(error, requestId);
+    else showOpen(detail.code, reason);
+  }
+
+  /** What was said stays; how it would have gone on, nobody knows. */
+  const showOpen = (code: string, reason?: string) =>
+    shown.change({
+      kind: 'unknown-outcome',
+      status: 'outcome-unknown',
+      error: true,
+      data: { failure: { code, ...(reason && { reason }) } },
+    });
 
   function showEnd({ status, finalText = '', events, toolResults = [] }: AgentControllerRun): void {
     const code = String(events.at(-1)?.detail?.code ?? '');
     const stopped = actions.stopped();
-    if (status === 'completed') {
+    // A goal between two rounds: below the conversation it says how it can go on.
+    if (status === 'waiting-question') shown.change({ status: 'pending', data: undefined });
+    else if (status === 'completed') {
       const text = appendMediaResultLinks(finalText, toolResults.flatMap(mediaResultLinks), projectId);
       shown.change({ text, status: 'completed', data: undefined });
     } else if (stopped) {

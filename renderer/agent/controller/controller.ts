@@ -6,19 +6,22 @@ import type {
 } from '../../../config/contracts/agents/controller-runs.ts';
 import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { parseWholeJsonObject } from '../../../config/contracts/agents/whole-json.ts';
+import { messageOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { NO_TEXT } from '../turns/plain-turn.ts';
 import { entryOf, type NormalizedToolCall, normalizeProviderToolCalls } from '../turns/tool-loop.ts';
 import { answerFor, contentFor } from '../turns/turn-calls.ts';
 import { createWrittenReplies, promptOfResults } from '../turns/written-replies.ts';
-import { verifierReviewPrompt } from './evidence/evidence-summary.ts';
 import { judgeVerdict } from './evidence/final-verdict.ts';
-import { goalRoundInstruction, nextGoalRound } from './goal-loop.ts';
+import { afterRound, nextRound } from './goal-loop.ts';
 import { type ControllerHost, takeTurn } from './provider-turns.ts';
 import { type QuestionReading, questionIn } from './questions.ts';
-import { type ControllerRolePolicy, controllerRoleForStage, roleAdmits } from './roles.ts';
+import { type ControllerRolePolicy, controllerRoleForStage, isOnlyChecked, roleAdmits } from './roles.ts';
+import { settledBefore } from './settled-results.ts';
 import { type ControllerSteeringInput, createSteering } from './steering.ts';
+import { reviewOf, takeUp } from './taking-up.ts';
+import { isPausedGoal, wayOn } from './ways-on.ts';
 
 export interface AgentController {
   run(): AgentControllerRun;
@@ -26,7 +29,8 @@ export interface AgentController {
   work(): Promise<AgentControllerRun>;
   /** Fails when the request hears nothing more. */
   steer(input: ControllerSteeringInput): Promise<void>;
-  stop(): Promise<void>;
+  /** With what comes of the word to its provider. */
+  stop(told?: Promise<unknown>): Promise<AgentControllerRun>;
 }
 
 type Call = NormalizedToolCall & Partial<ProviderToolCall>;
@@ -34,7 +38,6 @@ type Call = NormalizedToolCall & Partial<ProviderToolCall>;
 /** What the model is told next; nothing when the request has ended. */
 type Next = string | undefined;
 
-const RETRIES = { executor: 3, other: 1 };
 const SHOWN_REPLY = 500;
 const MAX_RECEIPT = 512 * 1024;
 const DEFERRED = {
@@ -66,7 +69,6 @@ export function createAgentController(host: ControllerHost): AgentController {
   const ending = new AbortController();
   /** For the calls of the last reply. */
   let results: { callId: string; content: string }[] = [];
-  let claim = '';
 
   const appended = (receipt: ToolReceipt) => (run: AgentControllerRun) => ({
     toolResults: [...(run.toolResults ?? []), resultOf(receipt)],
@@ -80,8 +82,13 @@ export function createAgentController(host: ControllerHost): AgentController {
   });
 
   async function callTool(call: Call, stillWaits?: AbortSignal): Promise<ToolReceipt> {
-    if (!roleAdmits(policy(), call.method)) return refusalOf(call, FORBIDDEN);
+    if (isOnlyChecked(log.run()) || !roleAdmits(policy(), call.method)) return refusalOf(call, FORBIDDEN);
     const { callId, method, params } = call;
+    const known = await settledBefore(log.run(), call, tools.isRead, host.isUnchangedSince);
+    if (known) {
+      await log.event('tool.repeat.reused', { method, callId, priorCallId: known.callId });
+      return { ...known, callId } as ToolReceipt;
+    }
     await log.event('tool.started', { callId, method, params });
     const receipt = await (stillWaits
       ? turnCalls.answer(call as unknown as HostToolRequest, stillWaits)
@@ -196,22 +203,29 @@ export function createAgentController(host: ControllerHost): AgentController {
 
   /** The work is done, as whoever did it says. */
   async function handOver(text: string): Promise<Next> {
-    claim = text;
     const isProse = parseWholeJsonObject(text)?.kind !== 'ready_for_verification';
     const type = isProse ? 'executor.completion.prose-normalized' : 'executor.completion.claimed';
     const run = await log.event(type, undefined, { stage: 'verifier' });
     return reviewOf(run);
   }
 
-  const reviewOf = (run: AgentControllerRun) =>
-    verifierReviewPrompt(run, claim) + (run.goalLoop ? goalRoundInstruction(run.goalLoop) : '');
-
   async function repair(missing: string): Promise<Next> {
     const run = log.run();
     const instruction = `The check found that this is still missing. Do it now, without repeating what has succeeded:\n${missing}`;
     if (run.goalLoop) {
-      const next = nextGoalRound(run, run.goalLoop);
-      if ('code' in next) return fail(next.code, next.message);
+      const goal = afterRound(run, run.goalLoop);
+      if ('code' in goal) return fail(goal.code, goal.message);
+      const reason = host.goalPauseReason();
+      if (reason) {
+        const detail = { round: goal.round, reason, feedback: missing };
+        await log.event('goal.paused', detail, {
+          status: 'waiting-question',
+          pending: { kind: 'goal-paused' },
+          goalLoop: { ...goal, pauseReason: reason, resumePrompt: instruction },
+        });
+        return undefined;
+      }
+      const next = nextRound(run, goal);
       await log.event('goal.round.started', { round: next.round }, { stage: 'executor', goalLoop: next });
     } else await log.event('verifier.repair.requested', { missing }, { stage: 'executor' });
     return instruction;
@@ -221,10 +235,9 @@ export function createAgentController(host: ControllerHost): AgentController {
   function createRetries() {
     const counts = new Map<string, number>();
     return async (code: string, reply: string, correction: string): Promise<Next> => {
-      const { stage, dispatchBudgetPolicy } = log.run();
+      const { stage } = log.run();
       const attempt = (counts.get(stage) ?? 0) + 1;
-      const allowed = stage === 'executor' ? RETRIES.executor : RETRIES.other;
-      if (attempt > (dispatchBudgetPolicy?.automaticRetries === 0 ? 0 : allowed)) return fail(code);
+      if (attempt > retriesOf(log.run())) return fail(code);
       counts.set(stage, attempt);
       await log.event('provider.response.invalid', { code, attempt, preview: reply.slice(0, SHOWN_REPLY) });
       return correction;
@@ -235,22 +248,22 @@ export function createAgentController(host: ControllerHost): AgentController {
     const run = log.run();
     const verdict = judgeVerdict(text, run.toolResults ?? [], run.projectId);
     if (verdict.kind === 'accepted') return end('completed', 'run.completed', undefined, verdict.text);
-    if (verdict.kind === 'unfinished') return repair(verdict.text);
+    if (verdict.kind === 'unfinished') {
+      // Leave to check again is none to go on working.
+      return run.verifierSupplement ? fail('VERIFICATION_FAILED', verdict.text) : repair(verdict.text);
+    }
     return retry(verdict.code, text, `${verdict.note}\n${reviewOf(run)}`);
   }
 
   /** Where a request is taken up again. */
   async function resumed(): Promise<Next> {
-    // Another provider has taken it over.
-    if (log.run().status === 'outcome-unknown')
-      await log.event('run.resumed', undefined, { status: 'running' });
     for (const receipt of host.receipts ?? []) {
       // What was never allowed is asked about again.
       if (receipt.status !== 'invalidated')
         await log.event('tool.result', { ...resultOf(receipt) }, appended(receipt));
     }
-    const { status, stage, pending } = log.run();
-    if (status === 'waiting-question') {
+    const { status, pending } = log.run();
+    if (status === 'waiting-question' && !isPausedGoal(log.run())) {
       const next = await hearAnswer(pending as never);
       if (next === undefined || !host.chosen.provider.endsWith('-cli')) return next;
       // The call that a program waited for went with it.
@@ -263,13 +276,7 @@ export function createAgentController(host: ControllerHost): AgentController {
       const { callId, method, params } = pending as unknown as Call;
       return carryOut([{ callId, method, params, argsDelta: '', validation: { ok: true } }]);
     }
-    const said = log
-      .run()
-      .events.findLast((event) => event.type === 'provider.turn.completed' && event.stage === 'executor');
-    claim = String(said?.detail?.text ?? '');
-    return stage === 'verifier'
-      ? reviewOf(log.run())
-      : 'Go on with this request from where it was left. Read the current state before you change anything.';
+    return takeUp(log);
   }
 
   async function pump(first: Next): Promise<void> {
@@ -324,16 +331,34 @@ export function createAgentController(host: ControllerHost): AgentController {
   return Object.freeze({
     run: log.run,
     async work() {
+      if (isEnded(log.run()) && !wayOn(log.run())) return log.run();
       const isNew = log.run().sequence === 0;
       if (isNew) await log.event('run.started', undefined, { stage: 'executor' });
       await pump(isNew ? '' : await resumed());
       return log.run();
     },
     steer: (input: ControllerSteeringInput) => steering.accept(input),
-    async stop() {
-      if (!isEnded(log.run())) await end('cancelled', 'run.cancelled');
+    async stop(told?: Promise<unknown>) {
+      const refused = await told?.then(
+        () => undefined,
+        (error: unknown) => ({ message: messageOf(error) }),
+      );
+      if (isEnded(log.run())) return log.run();
+      // Its model may go on all the same.
+      if (refused)
+        return log.event('run.outcome-unknown', refused, { status: 'outcome-unknown', pending: undefined });
+      await end('cancelled', 'run.cancelled');
+      return log.run();
     },
   });
+}
+
+/** How often a reply that can't be used may be given once more. */
+function retriesOf({ stage, verifierSupplement: leave, dispatchBudgetPolicy }: AgentControllerRun): number {
+  if (leave?.mode === 'settled-direct') return 0;
+  if (leave && leave.additionalHttp > 0 && stage === 'verifier') return 1;
+  if (dispatchBudgetPolicy?.automaticRetries === 0) return 0;
+  return stage === 'executor' ? 3 : 1;
 }
 
 const isEnded = ({ status }: AgentControllerRun) =>

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
-import { nextGoalRound, parseGoalCommand } from './goal-loop.ts';
+import { afterRound, nextRound, parseGoalCommand } from './goal-loop.ts';
 import { questionIn, validateQuestionParams } from './questions.ts';
 
 test('a goal says what it wants, and in how many rounds', () => {
@@ -22,14 +22,13 @@ test('a round that brings nothing new is the last one', () => {
   const claim = { at: 0, type: 'provider.turn.completed', stage: 'executor', detail: { text: 'The same' } };
   const events = [{ ...claim, sequence: 1 }];
   const run = { sequence: 1, events } as unknown as AgentControllerRun;
-  const second = nextGoalRound(run, { round: 1, roundStartSequence: 0 });
-  assert.ok('round' in second && second.round === 2);
-  const third = nextGoalRound(
-    { ...run, sequence: 2, events: [...events, { ...claim, sequence: 2 }] },
-    second,
-  );
-  assert.equal('code' in third && third.code, 'AGENT_GOAL_NO_PROGRESS');
-  const last = nextGoalRound(run, { ...second, maxRounds: 2 });
+  const first = afterRound(run, { round: 1, roundStartSequence: 0 });
+  assert.ok('round' in first);
+  const second = nextRound(run, { ...first, pauseReason: 'queued', resumePrompt: 'Go on' });
+  assert.deepEqual(second, { round: 2, roundStartSequence: 1, lastClaim: first.lastClaim });
+  const end = afterRound({ ...run, sequence: 2, events: [...events, { ...claim, sequence: 2 }] }, second);
+  assert.equal('code' in end && end.code, 'AGENT_GOAL_NO_PROGRESS');
+  const last = afterRound(run, { ...second, maxRounds: 2 });
   assert.equal('code' in last && last.code, 'AGENT_GOAL_ROUND_LIMIT');
 });
 

@@ -1,5 +1,6 @@
 // A goal is worked on in rounds: each is verified, and what is missing goes into the next one.
 import type { AgentControllerRun, GoalLoopState } from '../../../config/contracts/agents/controller-runs.ts';
+import { lastClaim } from './evidence/evidence-summary.ts';
 
 export type GoalControl = 'pause' | 'resume' | 'cancel' | 'status';
 export type GoalCommand =
@@ -35,9 +36,17 @@ export function parseGoalCommand(text: string): GoalCommand | undefined {
 export const goalRoundInstruction = ({ round, maxRounds }: GoalLoopState): string =>
   `\nGoal loop round ${round}${maxRounds ? ` of ${maxRounds}` : ''}. Judge the whole objective and its completion criteria against current evidence. When specific work is missing and can be done within this request, return outcome "completed" with verified false and only the actionable gap. Set verified true only when the entire objective is supported. Keep successful operations, and do not ask to repeat them.`;
 
-/** The state of the next round, or why there is none. */
-export function nextGoalRound(run: AgentControllerRun, loop: GoalLoopState): GoalLoopState | GoalEnd {
-  const { round, maxRounds, roundStartSequence, lastClaim } = loop;
+/** The goal with its next round, as it stands now. */
+export function nextRound(
+  { sequence }: AgentControllerRun,
+  { pauseReason: _, resumePrompt: _prompt, ...loop }: GoalLoopState,
+): GoalLoopState {
+  return { ...loop, round: loop.round + 1, roundStartSequence: sequence };
+}
+
+/** What is known of a goal after its round; or why there is no other one. */
+export function afterRound(run: AgentControllerRun, loop: GoalLoopState): GoalLoopState | GoalEnd {
+  const { round, maxRounds, roundStartSequence, lastClaim: claimedBefore } = loop;
   if (maxRounds !== undefined && round >= maxRounds) {
     const message = '已达到目标轮数上限。已完成的操作和核验记录已保留。';
     return { code: 'AGENT_GOAL_ROUND_LIMIT', message };
@@ -46,16 +55,13 @@ export function nextGoalRound(run: AgentControllerRun, loop: GoalLoopState): Goa
   const hasProgress = run.events
     .slice(roundStartSequence)
     .some(({ type, detail }) => type.startsWith('tool.') && detail?.status === 'succeeded');
-  if (round > 1 && !hasProgress && claim === lastClaim) {
+  if (round > 1 && !hasProgress && claim === claimedBefore) {
     return { code: 'AGENT_GOAL_NO_PROGRESS', message: '目标已停止。上一轮没有新增结果或交付内容。' };
   }
-  return { ...loop, round: round + 1, roundStartSequence: run.sequence, lastClaim: claim };
+  return { ...loop, lastClaim: claim };
 }
 
-function claimFingerprint({ events }: AgentControllerRun): string {
-  const last = events.findLast(
-    ({ type, stage }) => type === 'provider.turn.completed' && stage === 'executor',
-  );
-  const text = String(last?.detail?.text ?? '').trim();
+function claimFingerprint(run: AgentControllerRun): string {
+  const text = lastClaim(run).trim();
   return `${text.length}:${text.slice(0, SHOWN)}:${text.slice(-SHOWN)}`;
 }

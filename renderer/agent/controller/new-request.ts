@@ -1,5 +1,6 @@
 // How a request begins: whose words it is made of, what belongs to them, and which way it takes.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import type { DispatchBudgetPolicy } from '../../../config/contracts/agents/run-request.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { decideAgentRoute } from '../intent/route-decision.ts';
@@ -25,6 +26,7 @@ export function newControllerRun(
   { place, text, context, route, goal }: NewRequest,
   provider: string,
   texts: RoleTexts,
+  dispatchBudgetPolicy?: DispatchBudgetPolicy,
 ): AgentControllerRun {
   return {
     kind: 'agent-controller',
@@ -36,6 +38,7 @@ export function newControllerRun(
     workingLanguage: CHINESE.test(text) ? 'zh-CN' : 'en',
     configuration: agentControllerConfig(texts, Date.now()),
     ...(route && { route }),
+    ...(dispatchBudgetPolicy && { dispatchBudgetPolicy }),
     ...(goal && { goalLoop: { round: 1, roundStartSequence: 0, ...goal } }),
     status: 'running',
     stage: 'router',

@@ -1,4 +1,4 @@
-// A request that was left when its window closed, and that another provider goes on with: all that was done and said comes along,
+// A request that was left when its window closed, or has stopped, and that another provider goes on with: all that was done and said comes along,
 // under an id of its own.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { canContinueWithProvider } from '../../../config/contracts/agents/provider-threads.ts';
@@ -13,11 +13,12 @@ export async function continuedWith(
   write: WriteCheckpoint,
 ): Promise<AgentControllerRun> {
   const interrupted = { status: 'outcome-unknown' } as const;
-  const isOpen = run.status === 'running' && canContinueWithProvider({ ...run, ...interrupted });
+  const isLeft = run.status === 'running';
+  const isOpen = canContinueWithProvider(isLeft ? { ...run, ...interrupted } : run);
   if (provider === run.provider || !isOpen) return run;
   let source = run;
   try {
-    source = await createRunLog(run, write).event('run.interrupted', undefined, interrupted);
+    if (isLeft) source = await createRunLog(run, write).event('run.interrupted', undefined, interrupted);
     const next = takenOver(source, provider);
     await write(next, next.toolResults?.length ?? 0);
     return next;

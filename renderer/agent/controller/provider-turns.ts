@@ -6,6 +6,7 @@ import {
   controllerContextPrompt,
   FORMAT,
 } from '../../../config/contracts/agents/controller-context.ts';
+import type { GoalPauseReason } from '../../../config/contracts/agents/controller-runs.ts';
 import { AGENT_FINAL_OUTPUT_SCHEMA } from '../../../config/contracts/agents/final-verdict.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import { effectiveControllerUserText } from '../../../config/contracts/agents/steering.ts';
@@ -17,7 +18,13 @@ import type { AgentTransport, ChosenProvider, TurnAnswer, TurnRequest } from '..
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import type { createTurnCalls } from '../turns/turn-calls.ts';
 import { executionScopeBlock } from './evidence/evidence-summary.ts';
-import { type ControllerRolePolicy, controllerRoleForStage, type RoleTexts, roleAdmits } from './roles.ts';
+import {
+  type ControllerRolePolicy,
+  controllerRoleForStage,
+  isOnlyChecked,
+  type RoleTexts,
+  roleAdmits,
+} from './roles.ts';
 import type { RunLog } from './run-log.ts';
 import type { UserQuestions } from './user-questions.ts';
 
@@ -39,6 +46,10 @@ export interface ControllerHost {
   media?(): Promise<readonly ProviderToolResult[]>;
   /** So that it can be stopped at the provider. */
   onRequestId(requestId: string): void;
+  /** Why a goal waits after its round. */
+  goalPauseReason(): GoalPauseReason | undefined;
+  /** Whether the project holds what it held when that entry was written. */
+  isUnchangedSince(ledgerId: number): Promise<boolean>;
   /** Whether the user had to decide about a call. */
   wasAsked(callId: string): boolean;
   /** The model is told what the user has added. */
@@ -58,13 +69,16 @@ const CHECKING = '正在核验结果…';
 /** Nothing when the role has no steps left. */
 export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Promise<TurnAnswer | undefined> {
   const { log, tools, shown, chosen, signal, systemPrompt } = host;
-  const { stage, route, roleStepCounts = {}, providerTurnCount = 0, threadKey, projectId } = log.run();
+  const run = log.run();
+  const { stage, route, roleStepCounts = {}, providerTurnCount = 0, threadKey, projectId } = run;
+  const { requestId: rootRequestId, dispatchBudgetPolicy: policy } = run;
   const role = controllerRoleForStage(stage, route);
   const steps = (roleStepCounts[role] ?? 0) + 1;
   if (steps > turn.policy.maxSteps) return undefined;
   const isFirst = providerTurnCount === 0;
   // Where they can't be changed, what the role lacks is refused when it is called.
-  const offered = tools.offered().filter(({ method }) => tools.keepsTools || roleAdmits(turn.policy, method));
+  const isAdmitted = (method: string) => !isOnlyChecked(run) && roleAdmits(turn.policy, method);
+  const offered = tools.offered().filter(({ method }) => tools.keepsTools || isAdmitted(method));
   await log.event(
     'stage.prompt.selected',
     { stage, toolWhitelist: offered.map(({ method }) => method) },
@@ -86,8 +100,9 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     seedBeforeMessageId: shown.messageId,
     tools: offered,
     toolResults: [...media, ...turn.toolResults],
-    toolChoice: 'auto',
+    toolChoice: isOnlyChecked(run) ? 'none' : 'auto',
     controllerContext,
+    ...(policy && { budget: { rootRequestId, rootThreadKey: threadKey, policy } }),
     ...(isCheck && { outputSchema: AGENT_FINAL_OUTPUT_SCHEMA }),
     signal: AbortSignal.any([signal, turn.ending.signal]),
     onRequestId: host.onRequestId,

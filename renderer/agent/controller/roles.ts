@@ -90,5 +90,10 @@ export function agentControllerConfig(
   };
 }
 
+/** It is checked once more, and nothing else: who checks has all that he needs. */
+export const isOnlyChecked = ({ stage, verifierSupplement, events }: AgentControllerRun): boolean =>
+  verifierSupplement !== undefined ||
+  (stage === 'verifier' && events.some(({ type }) => type === 'verifier.retry.requested'));
+
 export const roleAdmits = ({ tools }: Pick<ControllerRolePolicy, 'tools'>, method: string): boolean =>
   tools.some((tool) => tool === '*' || tool === method || tool === `${method.split('.')[0]}.*`);

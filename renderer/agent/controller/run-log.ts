@@ -25,6 +25,8 @@ export interface RunLog {
   event(type: string, detail?: JsonObject, changes?: RunChanges | RunChange): Promise<AgentControllerRun>;
   /** What couldn't be written; false when it still can't. */
   retry(): Promise<boolean>;
+  /** The run as it would stand with the step that still waits to be written. */
+  waiting(): AgentControllerRun | undefined;
 }
 
 const FAILED = 'AGENT_CONTROLLER_CHECKPOINT_FAILED';
@@ -79,6 +81,7 @@ export function createRunLog(
 
   return Object.freeze({
     run: () => run,
+    waiting: () => pending,
     event(type: string, detail?: JsonObject, changes: RunChanges | RunChange = {}) {
       const taken = last.then(() => take(type, detail, changes));
       last = taken.catch(() => {});

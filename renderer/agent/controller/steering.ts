@@ -26,8 +26,10 @@ export function createSteering(
   let last: Promise<unknown> = Promise.resolve();
 
   async function accept(input: ControllerSteeringInput): Promise<void> {
-    const { requestId, status, steering } = log.run();
-    if (status !== 'running' && status !== 'waiting-approval') throw failure('AGENT_STEER_NO_ACTIVE_TURN');
+    const { requestId, status, steering, verifierSupplement } = log.run();
+    const isAtWork = status === 'running' || status === 'waiting-approval';
+    // Leave to check again holds for what was asked when it was given.
+    if (!isAtWork || verifierSupplement) throw failure('AGENT_STEER_NO_ACTIVE_TURN');
     if (!input.id || !isNonBlank(input.text)) throw failure('AGENT_STEER_INPUT_REQUIRED');
     const isKnown =
       steering?.appliedIds.includes(input.id) || steering?.pending.some(({ id }) => id === input.id);

@@ -6,6 +6,7 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { settleForsakenActions } from '../actions/forsaken-actions.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { createRunLog } from '../controller/run-log.ts';
+import { isPausedGoal } from '../controller/ways-on.ts';
 import type { WriteCheckpoint } from '../journal/controller-checkpoints.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { ConversationLock } from './conversation-lock.ts';
@@ -48,7 +49,12 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
   let unfinished: UnfinishedRequest | undefined;
 
   const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
-  const readRecords = () => ledger.underWay(projectId, conversation.id).catch(() => undefined);
+  const readRecords = () =>
+    ledger.underWay(projectId, conversation.id).then(
+      // A goal that pauses is neither left nor at work.
+      (records) => ({ ...records, controllers: records.controllers.filter((run) => !isPausedGoal(run)) }),
+      () => undefined,
+    );
 
   async function settleNow(): Promise<void> {
     const records = await readRecords();

@@ -348,7 +348,7 @@ function maySettle(stored: unknown, action: AgentAction): boolean {
 }
 
 /** As the project has it; a change that it has no proof of stays without its word. */
-function actionIn(run: unknown): AgentAction | undefined {
+export function actionIn(run: unknown): AgentAction | undefined {
   const { kind, action, settlement } = objectOf(run);
   if (kind !== 'agent-action' || !isWellFormed(action)) return undefined;
   return isProven(action, objectOf(settlement)) ? { ...action, ledgerAuthority: 'project' } : action;

@@ -26,6 +26,7 @@ import {
 import { eventFrames, readEventFrame } from '../../../config/contracts/values/event-frames.ts';
 import { nonRetryableProviderFailure, providerFailureError } from '../answers/public-failure.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
+import { outcomeUnknown } from '../methods/agent-method.ts';
 import { coalesceStreamEvents } from './stream-events.ts';
 
 /** Which of the user's providers answers, and with which model. */
@@ -195,25 +196,26 @@ export function createAgentTransport(host: TransportHost) {
       });
     } catch (error) {
       const detail = messageOf(error);
-      await settleFailure(requestId, projectId, error, isSent, signal?.aborted === true).catch(() => {});
+      const isAborted = signal?.aborted === true;
+      // What was sent and not refused may have arrived: nobody repeats it by himself.
+      const isOpen = !isAborted && isSent && !nonRetryableProviderFailure(error);
+      await settleFailure(requestId, projectId, error, isAborted, isOpen).catch(() => {});
       tell({ type: 'run.failed', detail });
-      throw error;
+      throw isOpen ? outcomeUnknown(error) : error;
     }
   }
 
-  /** What was sent and not refused may have arrived: nobody repeats it by himself. */
   async function settleFailure(
     requestId: string,
     projectId: string,
     error: unknown,
-    isSent: boolean,
     isAborted: boolean,
+    isOpen: boolean,
   ): Promise<void> {
     const message = messageOf(error);
     if (isAborted) await ledger.settleCancelledIfRunning(requestId, projectId);
-    else if (!isSent || nonRetryableProviderFailure(error)) {
-      await ledger.fail(requestId, message, projectId, error);
-    } else await ledger.unknown(requestId, `RUN_OUTCOME_UNKNOWN: ${message}`, projectId, error);
+    else if (isOpen) await ledger.unknown(requestId, `RUN_OUTCOME_UNKNOWN: ${message}`, projectId, error);
+    else await ledger.fail(requestId, message, projectId, error);
   }
 
   async function read(

@@ -1,7 +1,10 @@
 // One message of the user, answered: words as they come, actions as they happen, and one end.
 import type { ChatMessageStatus } from '../../../config/contracts/agents/chat-message.ts';
 import { validateAgentMediaContentItems } from '../../../config/contracts/agents/media-content.ts';
-import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
+import type {
+  DispatchBudgetPolicy,
+  ProviderToolResult,
+} from '../../../config/contracts/agents/run-request.ts';
 import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import { finalAnswerDisplayText } from '../answers/answer-text.ts';
@@ -31,6 +34,8 @@ export interface PlainTurn {
   readonly systemPrompt: string;
   readonly ledger: Pick<ProviderRequestLedger, 'beginNativeInlineAction'>;
   readonly signal: AbortSignal;
+  /** What it may cost at most. */
+  readonly policy?: DispatchBudgetPolicy;
   /** What there is to see of the media that the message names. */
   media?(): Promise<readonly ProviderToolResult[]>;
   /** So that it can be stopped at the provider. */
@@ -47,12 +52,14 @@ export const STOPPED_TEXTS = {
 } as const;
 
 export async function runPlainTurn(turn: PlainTurn): Promise<void> {
-  const { prompt, shown, chosen, actions, tools } = turn;
+  const { prompt, shown, chosen, actions, tools, policy } = turn;
   const { provider } = chosen;
   const ending = new AbortController();
   const signal = AbortSignal.any([turn.signal, ending.signal]);
   const { projectId, threadKey } = turn.place;
   let requestId = '';
+  /** The first one, which all others are counted with. */
+  let rootRequestId: string | undefined;
   const place = (): Place => ({ ...turn.place, requestId, provider });
   const turnCalls = createTurnCalls({ shown, actions, tools, place });
 
@@ -78,9 +85,13 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
       tools: tools.offered(),
       toolResults,
       toolChoice: 'auto',
+      ...(policy && {
+        budget: { ...(rootRequestId && { rootRequestId }), rootThreadKey: threadKey, policy },
+      }),
       signal,
       onRequestId(id) {
         requestId = id;
+        rootRequestId ??= id;
         shown.change({ requestId: id });
         turn.onRequestId(id);
       },
@@ -120,7 +131,7 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
       providerTurn: ({ modelMessages, turn: index }) => providerTurn(modelMessages, index === 0),
       execute: (call) => turnCalls.execute({ ...described.get(call.callId), ...call }, { signal }),
       isOver: () => actions.stopped() !== undefined || written.hasBatch(),
-      allowEmptyFinalRetry: true,
+      allowEmptyFinalRetry: policy?.automaticRetries !== 0,
       signal,
     });
     links.push(...outcomes.flatMap(({ receipt }) => mediaResultLinks(receipt)));

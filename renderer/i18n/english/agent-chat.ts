@@ -87,6 +87,9 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '与本地会话服务的连接已断开，正在第 {attempt} 次重试；期间已发生的对话不会丢失。':
     'The connection to the service on this computer broke off. This is attempt {attempt}; nothing that is said meanwhile gets lost.',
   开始目标任务: 'Pursue a goal',
+  继续目标: 'Go on with the goal',
+  暂停目标: 'Pause the goal',
+  结束目标: 'End the goal',
   继续自动发送: 'Send what waits by itself',
   暂停自动发送: 'Hold what waits',
   提前: 'Earlier',

@@ -133,6 +133,11 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   查看权限记录: 'Show',
   刷新权限记录: 'Refresh',
   收起记录: 'Hide',
+  任务用量: 'Use of models',
+  每个任务最多请求模型的次数: 'Most requests to a model for one task',
+  '达到上限后任务会停下，已有结果会保留；留空则不限制':
+    'A task stops there, and what it has done stays. Without a number there is no limit.',
+  不限制: 'No limit',
   '最多保留 {days} 天或 {size} MB，显示最近 30 项。':
     'Kept for {days} days or up to {size} MB; the latest 30 are shown.',
   暂无权限记录: 'Nothing yet',

@@ -30,6 +30,7 @@ import {
 import { createLanguageModels, type LanguageModels } from './language-models.ts';
 import './language-models.css';
 import { ProviderForm } from './provider-form.tsx';
+import { TaskLimit } from './task-limit.tsx';
 
 /** Who answers the agent: the list of them, or the form of one. */
 export function LanguageModelsSection() {
@@ -91,6 +92,7 @@ export function LanguageModelsSection() {
       >
         {cards('local-http')}
       </ModelGroup>
+      <TaskLimit />
       <RemoveQuestion models={models} provider={leaving} onClose={() => setLeaving(null)} />
     </div>
   );

@@ -9,12 +9,12 @@ import {
   sameSupplement,
   settledDirectClaim,
 } from '../../../../config/contracts/agents/verifier-supplement.ts';
+import { isGeneratedOutputAuditAction } from '../../../../config/contracts/audit-actions.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { objectOf } from '../../../../config/contracts/json-values.ts';
 import { requireSnapshot } from '../../canvases/snapshots.ts';
 import type { StoredSnapshot } from '../../canvases/stored-snapshot.ts';
 import type { ProjectStore } from '../../projects/project-store.ts';
-import { isGeneratedOutputAuditAction } from '../../writes/generated-output-audit.ts';
 import { recoverySourceBinding } from '../controllers/recovery-hints.ts';
 import { getAgentRun } from '../stored-runs.ts';
 import { amendmentSourceBinding } from './grant-chains.ts';

@@ -10,6 +10,7 @@ import {
   objectOf,
   parsedJson,
   pick,
+  textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { receiptIndexFacts, unresolvedFailures } from './receipt-facts.ts';
 
@@ -122,18 +123,42 @@ export function executionScopeBlock({ requestId, toolResults = [] }: AgentContro
   ].join('\n');
 }
 
+const TEMPLATE =
+  '{"kind":"final","outcome":"completed|blocked","verified":true|false,"text":"…","evidenceIndexes":[],"acknowledgedFailureIndexes":[]}';
+
+/** With which whoever did the work said that it is done. */
+export const lastClaim = ({ events }: AgentControllerRun): string => {
+  const said = events.findLast(
+    ({ type, stage }) => type === 'provider.turn.completed' && stage === 'executor',
+  );
+  return textOf(said?.detail?.text);
+};
+
+const recordedClaim = (claim: string): string =>
+  isObject(parsedJson(claim))
+    ? claim
+    : JSON.stringify({ kind: 'ready_for_verification', summary: claim.slice(0, CLAIM) || 'unavailable' });
+
+/** Only the check is made once more, of what there is. */
+export function verifierRetryPrompt(run: AgentControllerRun): string {
+  const { toolResults = [] } = run;
+  return [
+    'Retry the verifier only. Execute or repeat no stage and no host tool.',
+    `Return exactly one valid JSON object and nothing else: ${TEMPLATE}. Escape every double quote, backslash and line break inside strings.`,
+    'A reply that could not be read stands recorded as a failure, not as an accepted verdict. Judge the request of the user independently against the same receipts.',
+    `Recorded claim: ${recordedClaim(lastClaim(run))}`,
+    `Current-request index facts: ${JSON.stringify(receiptIndexFacts(toolResults))}`,
+    `Evidence summary: ${JSON.stringify(verifierEvidenceSummary(toolResults))}`,
+  ].join('\n');
+}
+
 /** Hands the work to the verifier. */
 export function verifierReviewPrompt({ toolResults = [] }: AgentControllerRun, claim: string): string {
-  const summary = isObject(parsedJson(claim))
-    ? claim
-    : JSON.stringify({ kind: 'ready_for_verification', summary: claim.slice(0, CLAIM) });
-  const template =
-    '{"kind":"final","outcome":"completed|blocked","verified":true|false,"text":"…","evidenceIndexes":[],"acknowledgedFailureIndexes":[]}';
   return [
     'Review the entire user request against the receipts of this request. This is a candidate for verification, not an accepted completion.',
-    `Return exactly one JSON object and nothing else: ${template}. User-facing prose belongs inside text. Reuse settled reads, and change nothing.`,
+    `Return exactly one JSON object and nothing else: ${TEMPLATE}. User-facing prose belongs inside text. Reuse settled reads, and change nothing.`,
     'Return verified false while requirements of the user remain.',
-    `Recorded claim: ${summary}`,
+    `Recorded claim: ${recordedClaim(claim)}`,
     `Current-request index facts: ${JSON.stringify(receiptIndexFacts(toolResults))}`,
     `Evidence summary: ${JSON.stringify(verifierEvidenceSummary(toolResults))}`,
   ].join('\n');

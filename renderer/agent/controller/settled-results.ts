@@ -1,0 +1,68 @@
+// A call that was made before, word for word, may have its answer already. Media are never made twice for one request; a change
+// is taken as made only while nothing has changed since, by the agent or by hand.
+import type {
+  AgentControllerRun,
+  ControllerToolResult,
+} from '../../../config/contracts/agents/controller-runs.ts';
+import { equalJson, objectOf } from '../../../config/contracts/json-values.ts';
+
+export interface RepeatedCall {
+  readonly method: string;
+  readonly params: unknown;
+}
+
+const EXPORT = 'project.export';
+/** Each run of these may mean something else. */
+const NEVER = ['workspace.shell', 'workspace.run_command', EXPORT, 'image.edit'];
+const MAKES_MEDIA = /^(?:image|video|audio|3d)\.(?:generate|edit|voice_change)$|^video\.render_motion$/;
+
+const succeeded = ({ toolResults = [] }: AgentControllerRun, isRead: (method: string) => boolean) =>
+  toolResults.filter(({ method, status }) => status === 'succeeded' && !isRead(method));
+
+function callsAlike({ events }: AgentControllerRun, { method, params }: RepeatedCall, before: number) {
+  return events
+    .filter(
+      ({ type, sequence, detail }) =>
+        type === 'tool.started' &&
+        sequence <= before &&
+        detail?.method === method &&
+        equalJson(detail.params, params),
+    )
+    .map(({ detail }) => detail?.callId);
+}
+
+/** From the second round of a goal on: what an earlier round has done. */
+function settledInRound(
+  run: AgentControllerRun,
+  call: RepeatedCall,
+  isRead: (method: string) => boolean,
+): ControllerToolResult | undefined {
+  const { round = 1, roundStartSequence = 0 } = run.goalLoop ?? {};
+  if (round < 2 || isRead(call.method) || NEVER.includes(call.method)) return undefined;
+  const alike = callsAlike(run, call, roundStartSequence);
+  const writes = succeeded(run, isRead);
+  if (MAKES_MEDIA.test(call.method)) return writes.find(({ callId }) => alike.includes(callId));
+  const last = writes.at(-1);
+  return last && alike.includes(last.callId) ? last : undefined;
+}
+
+/** The film that was exported last, if nothing was written since. */
+async function settledExport(
+  run: AgentControllerRun,
+  call: RepeatedCall,
+  isRead: (method: string) => boolean,
+  isUnchangedSince: (ledgerId: number) => Promise<boolean>,
+): Promise<ControllerToolResult | undefined> {
+  const last = call.method === EXPORT ? succeeded(run, isRead).at(-1) : undefined;
+  if (last?.method !== EXPORT || !callsAlike(run, call, run.sequence).includes(last.callId)) return undefined;
+  const ledgerId = Number(objectOf(last.data).ledgerId);
+  return (await isUnchangedSince(ledgerId)) ? last : undefined;
+}
+
+export const settledBefore = async (
+  run: AgentControllerRun,
+  call: RepeatedCall,
+  isRead: (method: string) => boolean,
+  isUnchangedSince: (ledgerId: number) => Promise<boolean>,
+): Promise<ControllerToolResult | undefined> =>
+  (await settledExport(run, call, isRead, isUnchangedSince)) ?? settledInRound(run, call, isRead);

@@ -1,0 +1,127 @@
+// The last request of a conversation, where it has stopped and can go on: what is offered for it, and how it is taken up once
+// the user says so.
+import type {
+  AgentControllerRun,
+  ControllerStatus,
+  GoalLoopState,
+} from '../../../config/contracts/agents/controller-runs.ts';
+import { canContinueWithProvider } from '../../../config/contracts/agents/provider-threads.ts';
+import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { lostOutcomes } from '../actions/lost-outcomes.ts';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import type { WriteCheckpoint } from '../journal/controller-checkpoints.ts';
+import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
+import type { ChosenProvider } from '../turns/agent-transport.ts';
+import { withLeave } from './leave-to-check.ts';
+import { createRunLog } from './run-log.ts';
+import { isRestorableControllerRun, needsLeave, type WayOn, wayOn } from './ways-on.ts';
+
+export interface StoppedRequest {
+  readonly requestId: string;
+  readonly status: ControllerStatus;
+  readonly way: WayOn;
+  /** Without which it can't go on. */
+  readonly provider?: string;
+  readonly goal?: GoalLoopState;
+}
+
+export interface StoppedRequestsHost {
+  readonly projectId: string;
+  readonly threadKey: string;
+  readonly ledger: ProviderRequestLedger;
+  readonly write: WriteCheckpoint;
+  backend(): LocalBackend | undefined;
+}
+
+const LATELY = 20;
+const FAILED = 'AGENT_CONTROLLER_CHECKPOINT_FAILED';
+
+export function createStoppedRequests({ projectId, threadKey, ledger, write, backend }: StoppedRequestsHost) {
+  /** With a step that the project hasn't taken yet. */
+  let held: AgentControllerRun | undefined;
+
+  const read = async (requestId: string) =>
+    ((await backend()?.projectAgentRun?.({ projectId, requestId })) ?? undefined) as
+      | AgentControllerRun
+      | undefined;
+
+  async function newest(): Promise<AgentControllerRun | undefined> {
+    const query = { projectId, kind: 'agent-controller', threadKey, limit: LATELY, summary: true };
+    const runs = listOf(await backend()?.projectAgentRuns?.(query)).map(objectOf);
+    // Whoever has asked for something else since has left a failed one behind, but not his goal.
+    const found = runs.find(
+      (run, at) =>
+        (at === 0 || run.status === 'waiting-question') && isRestorableControllerRun(run, threadKey),
+    );
+    return found && read(String(found.requestId));
+  }
+
+  /** Answers of which nobody knows the end, and for which nobody waits any more: the project gives no leave beside them. */
+  async function settleSilent(): Promise<void> {
+    const query = { projectId, kind: 'provider-request', threadKey, summary: 'identity' };
+    for (const { requestId, status } of listOf(await backend()?.projectAgentRuns?.(query)).map(objectOf)) {
+      if (status === 'outcome-unknown') await ledger.cancel(String(requestId), projectId);
+    }
+  }
+
+  /** Whatever waited is written before the next step is made. */
+  async function withHeldStep(run: AgentControllerRun): Promise<AgentControllerRun> {
+    const stored = await read(run.requestId);
+    await write(run, stored?.toolResults?.length ?? 0);
+    held = undefined;
+    if (run.status !== 'running') return run;
+    return createRunLog(run, write).event(
+      'run.outcome-unknown',
+      { code: FAILED },
+      { status: 'outcome-unknown' },
+    );
+  }
+
+  return Object.freeze({
+    /** Its last step waits to be written. */
+    hold(run: AgentControllerRun | undefined) {
+      held = run;
+    },
+    async offer(): Promise<StoppedRequest | undefined> {
+      const run = held ? ({ ...held, status: 'outcome-unknown' } as const) : await newest();
+      const way = wayOn(run);
+      const canAsk = backend()?.projectAuthorizeAgentVerifierSupplement !== undefined;
+      if (!run || !way || way === 'at-once' || (needsLeave(way) && !canAsk)) return undefined;
+      const { requestId, status, provider, goalLoop } = run;
+      return {
+        ...{ requestId, status, way },
+        ...(!canContinueWithProvider(run) && { provider }),
+        ...(way === 'goal' && goalLoop && { goal: goalLoop }),
+      };
+    },
+    /** A goal that pauses has no further round. */
+    async giveUp({ requestId }: StoppedRequest): Promise<void> {
+      const run = await read(requestId);
+      if (!run || wayOn(run) !== 'goal') return;
+      const end = { status: 'cancelled', pending: undefined } as const;
+      await createRunLog(run, write).event('run.cancelled', undefined, end);
+    },
+    /** Nothing where it has gone on meanwhile. */
+    async take(
+      { requestId }: StoppedRequest,
+      chosen: ChosenProvider,
+    ): Promise<{ run: AgentControllerRun; receipts: readonly ToolReceipt[] } | undefined> {
+      const wasHeld = held !== undefined;
+      const run = held ? await withHeldStep(held) : await read(requestId);
+      const way = wayOn(run);
+      // That was its end, and only its word was missing.
+      if (run && !way && wasHeld) return { run, receipts: [] };
+      if (!run || !way || way === 'at-once') return undefined;
+      if (needsLeave(way)) {
+        await settleSilent();
+        return {
+          run: await withLeave(backend(), run, way, chosen.model, () => read(requestId)),
+          receipts: [],
+        };
+      }
+      const mayHear = way === 'outcome' || way === 'goal';
+      return { run, receipts: mayHear ? await lostOutcomes(ledger, backend(), run) : [] };
+    },
+  });
+}
