@@ -136,6 +136,85 @@ export const MOTION_MESSAGES: MessageTable = {
     '尚不支持运行 Pro 动效工程；可以打开、编辑和保存。',
     'Pro motion projects can’t be run yet. They can be opened, edited and saved.',
   ],
+  motion_sdk_missing: [
+    'Fabrio动效运行时暂未实现该 Pro 接口 {specifier}',
+    'Fabrio doesn’t have {specifier}, which this motion project asks for',
+  ],
+  motion_package_specifier: [
+    '动效依赖需要有效的 npm 包名。',
+    'A motion project imports packages by their npm names.',
+  ],
+  motion_package_path: ['动效依赖路径无效 {specifier}', 'No package can be imported as {specifier}'],
+  motion_package_name: ['无效的动效依赖 {specifier}', '{specifier} is not the name of a package'],
+  motion_package_lock_name: [
+    '锁文件中的 npm 包名无效 {name}',
+    'The lock file names a package that can’t exist: {name}',
+  ],
+  motion_package_unpinned: [
+    '动效依赖缺少注册表版本或内容校验 {name}@{version}',
+    'The lock file lacks the version or the digest of {name}@{version}',
+  ],
+  motion_package_address: [
+    '动效依赖包地址与锁定的 npm 包不一致 {name}',
+    'The lock file takes {name} from another place than the registry',
+  ],
+  motion_package_pnpm_version: [
+    '该 pnpm 锁文件需要使用 v9 格式。',
+    'The lock file of pnpm has to be of version 9.',
+  ],
+  motion_package_npm_version: [
+    '该 npm 锁文件需要使用 v2 或 v3 格式。',
+    'The lock file of npm has to be of version 2 or 3.',
+  ],
+  motion_package_unlocked: ['工程锁文件缺少依赖 {name}', 'The lock file of the project lacks {name}'],
+  motion_package_version_missing: ['锁文件缺少依赖版本 {id}', 'The lock file lacks {id}'],
+  motion_package_pnpm_differs: [
+    '依赖声明与 pnpm 锁文件不一致 {name}',
+    'package.json and the lock file of pnpm differ about {name}',
+  ],
+  motion_package_npm_differs: [
+    '依赖声明与 npm 锁文件不一致 {name}',
+    'package.json and the lock file of npm differ about {name}',
+  ],
+  motion_package_json_missing: ['动效工程缺少 package.json。', 'The motion project has no package.json.'],
+  motion_package_undeclared: [
+    '请在工程 package.json 中声明依赖 {name}',
+    'The package.json of the project has to name {name}',
+  ],
+  motion_package_lock_missing: [
+    '动效工程需要 npm 或 pnpm 锁文件来还原依赖版本。',
+    'The motion project needs a lock file of npm or pnpm, which tells the versions of its packages.',
+  ],
+  motion_package_many: ['动效工程依赖图超过 200 个包。', 'The motion project needs more than 200 packages.'],
+  motion_package_identity: [
+    '动效依赖包标识不匹配 {name}',
+    'The package that came as {name} is another one, or of another version',
+  ],
+  motion_package_module_missing: [
+    '动效 npm 编译缺少模块 {path}',
+    'A part of the packages of this project is missing: {path}',
+  ],
+  motion_package_outside: [
+    '动效依赖不能读取工程依赖目录之外的文件。',
+    'A package of the motion project asks for files that aren’t its own.',
+  ],
+  motion_package_unread: [
+    '无法读取锁定的 npm 依赖 {name} · HTTP {status}',
+    'The package {name} could not be fetched: the registry answered {status}',
+  ],
+  motion_package_unreachable: [
+    '无法读取锁定的 npm 依赖 {name} · {reason}',
+    'The package {name} could not be fetched: {reason}',
+  ],
+  motion_package_large: ['动效依赖包大于 32 MB {name}', 'The package {name} takes more than 32 MB'],
+  motion_package_differs: [
+    '动效依赖内容与锁文件不一致 {name}',
+    'The content of the package {name} is not what the lock file names',
+  ],
+  motion_package_files: [
+    '动效 npm 压缩包包含无效的文件 {path}',
+    'An archive of a package holds a file that isn’t allowed: {path}',
+  ],
   motion_cancelled: ['动效处理已取消或超时。', 'The motion project was stopped, or took too long.'],
   motion_load_late: ['动画脚本载入超时。', 'The motion script didn’t load in time.'],
   motion_call_late: ['动画脚本渲染超时。', 'The motion script took too long for a picture.'],

@@ -34,7 +34,7 @@ interface SyntaxNode extends JsonObject {
   end: number;
 }
 
-interface Replacement {
+export interface Replacement {
   start: number;
   end: number;
   text: string;
@@ -191,10 +191,7 @@ export function compileMotionProject(
       if (reference !== undefined)
         replace(node, `new URL(${addressOf(resolveMotionMember(path, reference, files))})`);
     });
-    // From the end, so that the places before it stay true.
-    return replacements
-      .sort((one, other) => other.start - one.start)
-      .reduce((text, { start, end, text: next }) => text.slice(0, start) + next + text.slice(end), source);
+    return replacedParts(source, replacements);
   }
 
   function importedId(path: string, specifier: string): string {
@@ -221,8 +218,19 @@ export function compileMotionProject(
 
 const IMPORTING = ['ImportDeclaration', 'ExportNamedDeclaration', 'ExportAllDeclaration', 'ImportExpression'];
 
-const importedBy = ({ type, source }: SyntaxNode): SyntaxNode | undefined =>
+/** The text that names a module, in whatever imports one. */
+export const importedBy = ({ type, source }: SyntaxNode): SyntaxNode | undefined =>
   IMPORTING.includes(type) && isSyntaxNode(source) ? source : undefined;
+
+export function replacedParts(text: string, replacements: readonly Replacement[]): string {
+  const parts: string[] = [];
+  let end = 0;
+  for (const next of replacements.toSorted((one, other) => one.start - other.start)) {
+    parts.push(text.slice(end, next.start), next.text);
+    end = next.end;
+  }
+  return parts.concat(text.slice(end)).join('');
+}
 
 /** The text in `new URL('./file', import.meta.url)`. */
 function ownFileAddress({ type, callee, arguments: given }: SyntaxNode): string | undefined {

@@ -1,0 +1,10 @@
+// What the page and the host agree on about the runtime of Pro compositions.
+
+/** The module that holds it, in each program that needs it. */
+export const COMPOSITION_RUNTIME = 'fbo:composition-runtime';
+/** The file of the runtime, beside the page of the workspace. */
+export const COMPOSITION_RUNTIME_FILE = 'motion-composition-runtime.js';
+/** The package of whose interface the runtime supplies a part, for compositions that were written for it. */
+export const COMPOSITION_LIBRARY = 'remotion';
+
+export const suppliedModule = (specifier: string): string => `fbo-supplied:${specifier}`;

@@ -1,0 +1,99 @@
+// What Pro compositions and their packages import of Fabrio. All of it is the one runtime in the page, so that there is one React.
+import { createRequire } from 'node:module';
+import {
+  COMPOSITION_LIBRARY,
+  COMPOSITION_RUNTIME,
+  suppliedModule,
+} from '../../../config/contracts/motion/composition-runtime.ts';
+
+export const SDK = '@zolvar/sdk';
+export const THREE_ENTRY = `${SDK}/three`;
+export const THREE_PACKAGES = ['@react-three/fiber', 'three'] as const;
+
+/** Projects that people have stored import these names, and rely on what they do. */
+const SDK_PARTS: Readonly<Record<string, readonly string[]>> = {
+  sequence: ['sequenceItemProgress', 'validateSequenceTiming'],
+  fonts: ['defineFont'],
+  easing: ['cubicBezier', 'evaluateEasing', 'isParameterEasing', 'NAMED_EASINGS'],
+  effects: ['createEffect'],
+  'effect-stack': ['EffectStack'],
+  'control-panel': ['ControlPanel', 'ControlGroup'],
+  geometry: [
+    'geometryValue',
+    'isGeometryValue',
+    'geometryStyle',
+    'convertGeometryUnit',
+    'changeGeometryAnchor',
+    'resizeGeometry',
+    'geometryPointAtFraction',
+  ],
+  loop: ['isAnimationLoop', 'mapAnimationTime'],
+  'time-remap': ['evaluateTimeRemap', 'evaluateTimeRemapSegment'],
+  'basic-properties': [
+    'basicSizeParameters',
+    'basicSizeValue',
+    'basicTransformParameters',
+    'basicTransformValue',
+  ],
+};
+/** The packages of React, and the names under which the runtime has them. */
+const FRAMEWORK: Readonly<Record<string, string>> = {
+  react: 'React',
+  'react/jsx-runtime': 'ReactJsxRuntime',
+  'react-dom': 'ReactDOM',
+  'react-dom/client': 'ReactDOMClient',
+};
+const LIBRARY_NAMES = [
+  'AbsoluteFill',
+  'Easing',
+  'Freeze',
+  'interpolate',
+  'interpolateColors',
+  'random',
+  'Sequence',
+  'Series',
+  'spring',
+  'useCurrentFrame',
+  'useVideoConfig',
+];
+const IDENTIFIER = /^[a-z_$][\w$]*$/i;
+
+const RUNTIME = JSON.stringify(COMPOSITION_RUNTIME);
+const reExport = (names: readonly string[]): string => `export { ${names.join(', ')} } from ${RUNTIME};`;
+
+/** The texts of the modules, by the names under which they are imported. */
+export const sharedModules = (): Record<string, string> => ({
+  [SDK]: `export * from ${RUNTIME};`,
+  ...Object.fromEntries(
+    Object.entries(SDK_PARTS).map(([part, names]) => [`${SDK}/${part}`, reExport(names)]),
+  ),
+  [THREE_ENTRY]: [
+    ...THREE_PACKAGES.map(
+      (name, index) => `import * as $${index} from ${JSON.stringify(suppliedModule(name))};`,
+    ),
+    `import { bindFabrioThreeCanvas } from ${RUNTIME};`,
+    'export const ThreeCanvas = bindFabrioThreeCanvas($0, $1);',
+    reExport(['materialColor']),
+  ].join('\n'),
+  ...Object.fromEntries(
+    Object.entries(FRAMEWORK).map(([specifier, name]) => [
+      specifier,
+      spread(name, namesOf(specifier), '$all.default ?? $all'),
+    ]),
+  ),
+  [COMPOSITION_LIBRARY]: spread('FabrioRemotion', LIBRARY_NAMES),
+});
+
+function spread(object: string, names: readonly string[], usual?: string): string {
+  return [
+    `import { ${object} as $all } from ${RUNTIME};`,
+    ...names.map((name) => `export const ${name} = $all.${name};`),
+    usual ? `export default ${usual};` : '',
+  ].join('\n');
+}
+
+/** A module says beforehand what it exports; our own copy of the package knows. */
+function namesOf(specifier: string): string[] {
+  const exported = Object.keys(createRequire(import.meta.url)(specifier));
+  return exported.filter((name) => name !== 'default' && IDENTIFIER.test(name));
+}
