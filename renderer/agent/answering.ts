@@ -42,6 +42,7 @@ import { newestAnswer } from './learning/answered-message.ts';
 import { createLearning } from './learning/learning.ts';
 import { createLearningNotices } from './learning/learning-notices.ts';
 import { agentMethods } from './methods/agent-methods.ts';
+import { canvasNote } from './methods/canvas-summary.ts';
 import { createConnectedTools } from './methods/connector-tools.ts';
 import type { SaidByUser } from './methods/media-source.ts';
 import type { MediaWork } from './methods/media-work.ts';
@@ -221,13 +222,17 @@ export function createAnswering(host: AnsweringHost) {
   /** What every kind of answer needs. */
   async function turnOf(own: RunningAnswer, said: SaidByUser, chosen: ChosenProvider) {
     const text = said.userText;
-    const [skill, memory] = await Promise.all([skillInstructions(text, backend()), learning.recall(text)]);
+    const [skill, memory, canvas] = await Promise.all([
+      skillInstructions(text, backend()),
+      learning.recall(text),
+      canvasNote(backend(), { projectId, canvasId }),
+    ]);
     const earlierText = messagesNow().findLast(({ role }) => role === 'user')?.text;
     const tools = toolsFor({ userText: text, earlierText, provider: chosen.provider });
     return {
       chosen,
       namesSkill: skill !== '',
-      systemPrompt: SYSTEM_PROMPT + skill + memory,
+      systemPrompt: SYSTEM_PROMPT + skill + memory + canvas,
       transport,
       actions: actions.begin(tools.refusalOf, said, helperOf(chosen)),
       tools,

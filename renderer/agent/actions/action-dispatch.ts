@@ -4,6 +4,7 @@ import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { type AgentMethod, isOutcomeUnknown, type MethodCall } from '../methods/agent-method.ts';
 import type { ActionRecord, ActionStep } from './action-record.ts';
 import { readProjectEvidence } from './project-evidence.ts';
+import { readSurfaceEvidence } from './surface-evidence.ts';
 import type { ToolReceipt } from './tool-receipt.ts';
 
 export interface DispatchHost {
@@ -75,13 +76,15 @@ async function execute(
     if (mutates) await host.savePage(projectId);
     call.signal.throwIfAborted();
     const result = await method.execute(params, call);
-    const { data, historyRef, canonicalRevision, registrySettlement, contentItems } = result;
+    const { data, contentItems } = result;
     if (contentItems) show(contentItems);
+    const evidence = mutates ? readSurfaceEvidence(data, record.now()) : undefined;
+    const { historyRef, canonicalRevision, registrySettlement } = evidence ?? {};
     await record.advance({
       status: 'succeeded',
       canonicalState: 'completed',
       // A dry run has changed nothing, and needs no proof.
-      mutates: mutates && historyRef !== undefined,
+      mutates: evidence !== undefined,
       result: data,
       ...(historyRef && { surfaceHistoryRef: historyRef }),
       ...(canonicalRevision && { surfaceCanonicalRevision: canonicalRevision }),

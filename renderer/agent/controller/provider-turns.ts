@@ -76,9 +76,10 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
   const steps = (roleStepCounts[role] ?? 0) + 1;
   if (steps > turn.policy.maxSteps) return undefined;
   const isFirst = providerTurnCount === 0;
+  tools.noteRequest(effectiveControllerUserText(log.run()));
   // Where they can't be changed, what the role lacks is refused when it is called.
   const isAdmitted = (method: string) => !isOnlyChecked(run) && roleAdmits(turn.policy, method);
-  const offered = tools.offered().filter(({ method }) => tools.keepsTools || isAdmitted(method));
+  const offered = tools.offered(run).filter(({ method }) => tools.keepsTools || isAdmitted(method));
   await log.event(
     'stage.prompt.selected',
     { stage, toolWhitelist: offered.map(({ method }) => method) },
@@ -100,7 +101,7 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     seedBeforeMessageId: shown.messageId,
     tools: offered,
     toolResults: [...media, ...turn.toolResults],
-    toolChoice: isOnlyChecked(run) ? 'none' : 'auto',
+    toolChoice: isOnlyChecked(run) || !tools.allowsTools ? 'none' : 'auto',
     controllerContext,
     ...(policy && { budget: { rootRequestId, rootThreadKey: threadKey, policy } }),
     ...(isCheck && { outputSchema: AGENT_FINAL_OUTPUT_SCHEMA }),

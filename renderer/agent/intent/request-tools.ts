@@ -1,5 +1,10 @@
 // The tools of one message: what the model is offered at each turn, and what it may not use whatever it is offered.
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { DeclaredTool } from '../../../config/contracts/agents/run-request.ts';
+import { nativeToolSelection, providerToolDescriptors } from './native-tools.ts';
+import { decideAgentRoute } from './route-decision.ts';
+import { refineRouteCapabilities } from './route-refinement.ts';
+import { isOutsideRoute } from './route-scope.ts';
 import { forbidsToolUse, isInspectionOnlyRequest } from './tool-refusals.ts';
 import { type CatalogTool, toolSearchResultMethods } from './tool-selection.ts';
 import { selectToolSurface } from './tool-surface.ts';
@@ -10,9 +15,12 @@ export interface RequestTools {
   /** A conversation with this provider keeps the tools that it began with. */
   readonly keepsTools: boolean;
   isRead(method: string): boolean;
-  offered(): readonly DeclaredTool[];
+  /** With a run, what has served it stays at hand. */
+  offered(run?: AgentControllerRun): readonly DeclaredTool[];
   /** What a call has found is offered from the next turn on. */
   noteResult(method: string, result: unknown): void;
+  /** The request with all that the user has added to it: his last word counts. */
+  noteRequest(userText: string): void;
   /** Why a call isn't carried out, though the model knows the tool. */
   refusalOf(method: string): { readonly code: string; readonly message: string } | undefined;
 }
@@ -26,32 +34,63 @@ export interface ToolRequest {
 
 const READ_ONLY = { code: 'AGENT_USER_MUTATION_FORBIDDEN', message: '本次用户要求只读，不能执行修改。' };
 const NO_TOOLS = { code: 'AGENT_TOOLS_FORBIDDEN', message: '本次用户要求不使用工具。' };
+const OTHER_TASK = {
+  code: 'AGENT_TASK_TOOL_FORBIDDEN',
+  message:
+    'This request is about settings or models, and this tool changes something else. Where the user has asked for that too, find the tool with tool.search first.',
+};
 const KEEPS_TOOLS = ['codex-cli'];
 const MAX_DISCOVERED = 24;
 
 /** What was found stays known for the conversation. */
 export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
   const discovered = new Set<string>();
-  const declared = ({ method, description, inputSchema }: CatalogTool) => ({
+  const declared = ({ method, description, inputSchema }: DeclaredTool): DeclaredTool => ({
     method,
-    description,
+    ...(description !== undefined && { description }),
     inputSchema,
   });
 
-  return ({ userText, earlierText = '', provider }: ToolRequest): RequestTools => {
-    const isWithout = forbidsToolUse(userText);
-
-    const query = `${userText}\n${earlierText}`.trim();
+  return ({ userText: first, earlierText = '', provider }: ToolRequest): RequestTools => {
+    let userText = first;
+    let isWithout = forbidsToolUse(userText);
+    const decision = decideAgentRoute({ userText });
+    let route = decision.kind === 'owned-route' ? decision.route : undefined;
+    const query = () => `${userText}\n${earlierText}`.trim();
     const keepsTools = KEEPS_TOOLS.includes(provider);
     const isRead = (method: string) => catalogNow().find((tool) => tool.method === method)?.nature === 'read';
+
+    function offeredTo(run: AgentControllerRun): DeclaredTool[] {
+      const catalog = catalogNow();
+      const registered = catalog.map(({ method, description, inputSchema, nature }) => ({
+        name: method,
+        description,
+        inputSchema,
+        mutates: nature !== 'read',
+      }));
+      const searched = { searchText: query(), requestText: userText };
+      return providerToolDescriptors({
+        provider,
+        registered,
+        selected: nativeToolSelection({ run, registered, catalog, ...searched }),
+        extra: ['agent.question', ...discovered],
+        withholdsTools: isWithout,
+        isReadOnly: isInspectionOnlyRequest(userText),
+      });
+    }
+
     return {
-      allowsTools: !isWithout,
+      get allowsTools() {
+        return !isWithout;
+      },
       keepsTools,
       isRead,
-      offered() {
+      offered(run) {
         const catalog = catalogNow();
         if (keepsTools) return catalog.map(declared);
-        return selectToolSurface({ query, userText, discovered: [...discovered] }, catalog).map(declared);
+        if (run) return offeredTo(run).map(declared);
+        const found = [...discovered];
+        return selectToolSurface({ query: query(), userText, discovered: found }, catalog).map(declared);
       },
       noteResult(method, result) {
         if (method !== 'tool.search') return;
@@ -61,9 +100,18 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
         }
         for (const oldest of [...discovered].slice(0, -MAX_DISCOVERED)) discovered.delete(oldest);
       },
+      noteRequest(text) {
+        if (text === userText) return;
+        userText = text;
+        isWithout = forbidsToolUse(text);
+        route = route && refineRouteCapabilities(route, text);
+      },
       refusalOf(method) {
         if (isWithout) return NO_TOOLS;
-        return isInspectionOnlyRequest(userText, method, !isRead(method)) ? READ_ONLY : undefined;
+        const mutates = !isRead(method);
+        if (isInspectionOnlyRequest(userText, method, mutates)) return READ_ONLY;
+        const isOther = !discovered.has(method) && isOutsideRoute(method, mutates, route?.artifact);
+        return isOther ? OTHER_TASK : undefined;
       },
     };
   };

@@ -51,14 +51,10 @@ export interface MethodPreview {
 export type ApprovalWord = 'once' | 'always' | 'deny';
 
 export interface MethodResult {
+  /** Names the proof of a change as well. */
   readonly data: unknown;
   /** What there is to see. It goes to the model, and is kept nowhere. */
   readonly contentItems?: readonly AgentMediaContentItem[];
-  /** Where the project has the change. */
-  readonly historyRef?: string;
-  readonly canonicalRevision?: number;
-  /** Of a kind of card, which the page keeps: what it has saved. */
-  readonly registrySettlement?: object;
 }
 
 export interface AgentMethod {

@@ -29,7 +29,7 @@ const refuse = (what: string) => failure('INVALID_PARAMS', { text: `INVALID_PARA
 function written(data: JsonObject, { ledgerId, revision }: { ledgerId?: unknown; revision: number }) {
   const historyRef = `project-ledger:${ledgerId}`;
   const proof = { ledgerId, canonicalRevision: revision, historyRef };
-  return { data: { ok: true, ...data, ...proof }, historyRef, canonicalRevision: revision };
+  return { data: { ok: true, ...data, ...proof } };
 }
 
 async function readFile({ assetId }: JsonObject, { place: { projectId }, backend }: MethodCall) {

@@ -79,7 +79,7 @@ const importSelection: AgentMethod = {
     // What the project had already needs no proof.
     if (ledgerId === undefined) return { data: { ...answer, canonicalRevision } };
     const historyRef = `project-ledger:${ledgerId}`;
-    return { data: { ...answer, canonicalRevision, historyRef }, historyRef, canonicalRevision };
+    return { data: { ...answer, canonicalRevision, historyRef } };
   },
 };
 

@@ -13,6 +13,7 @@ import { createProjectStoreManager } from '../../../local-backend/repositories/m
 import { createCanvasService } from '../../../local-backend/services/projects/canvas-service.ts';
 import { createProjectEventBus } from '../../../local-backend/services/projects/project-event-bus.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { readSurfaceEvidence } from '../actions/surface-evidence.ts';
 import type { AgentMethod, MethodCall } from './agent-method.ts';
 import { applyCanvasOperations } from './apply-operations.ts';
 import { CANVAS_METHODS } from './canvas-methods.ts';
@@ -93,12 +94,12 @@ async function openTestCanvas(context: TestContext, document: CanvasDocument) {
       const { signal } = new AbortController();
       const { actionId } = sent;
       const answer = await method.execute(params, { place: PLACE, actionId, signal, backend, ...members });
-      const { data, historyRef, canonicalRevision } = answer;
-      const isChange = mutates && historyRef !== undefined;
-      const settled = { status: 'succeeded', canonicalState: 'completed', mutates: isChange } as const;
-      const proof = isChange && {
-        surfaceHistoryRef: historyRef,
-        surfaceCanonicalRevision: canonicalRevision,
+      const { data } = answer;
+      const evidence = mutates ? readSurfaceEvidence(data, sent) : undefined;
+      const settled = { status: 'succeeded', canonicalState: 'completed', mutates: !!evidence } as const;
+      const proof = evidence && {
+        surfaceHistoryRef: evidence.historyRef,
+        surfaceCanonicalRevision: evidence.canonicalRevision,
       };
       await record({ ...sent, ...settled, result: data, ...proof });
       return data as JsonObject;

@@ -73,11 +73,7 @@ export const canvasTextEdits: AgentMethod = {
         const historyRef = `project-ledger:${ledgerId}`;
         const canonicalRevision = Number(revision);
         const proof = { ledgerId, revision, canonicalRevision, historyRef, contentHash };
-        return {
-          data: { ok: true, projectId, nodeId, ...proof },
-          historyRef,
-          canonicalRevision,
-        };
+        return { data: { ok: true, projectId, nodeId, ...proof } };
       }
       if (answer.error !== 'revision_conflict') {
         const { error, results } = answer;

@@ -68,8 +68,6 @@ export async function writeCanvas(change: CanvasChange, call: MethodCall): Promi
       const result = change.resultOf(answer.document, changes, document);
       return {
         data: { ok: true, projectId, canonicalRevision, ledgerId, historyRef, ...result },
-        historyRef,
-        canonicalRevision,
       };
     }
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));

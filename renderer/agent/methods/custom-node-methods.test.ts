@@ -4,6 +4,7 @@ import type { CanvasDocument } from '../../../config/contracts/canvas-document.t
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { canvas, textNode } from '../../../local-backend/repositories/database/test-project.ts';
 import { customNodeRegistry } from '../../canvas-engine/custom-nodes/custom-node-registry.ts';
+import { readSurfaceEvidence } from '../actions/surface-evidence.ts';
 import type { MethodCall } from './agent-method.ts';
 import { applyCanvasOperations } from './apply-operations.ts';
 import { createCustomNodeMethods } from './custom-node-methods.ts';
@@ -11,11 +12,9 @@ import { createCustomNodeMethods } from './custom-node-methods.ts';
 const methods = createCustomNodeMethods(customNodeRegistry);
 const call = async (name: string, params: JsonObject) => {
   const method = methods.find(({ declaration }) => declaration.method === `custom_node.${name}`)!;
-  return (await method.execute(params, { actionId: 'a1' } as MethodCall)) as {
-    data: JsonObject;
-    historyRef?: string;
-  };
+  return (await method.execute(params, { actionId: 'a1' } as MethodCall)) as { data: JsonObject };
 };
+const ACTION = { actionId: 'a1', pluginId: 'core-canvas', projectId: 'film' };
 const SHOTS = {
   name: 'Shots',
   description: 'A list of shots',
@@ -48,7 +47,12 @@ test('a kind of card says what it is for before it is saved, and is never saved 
   const saved = await call('save', SHOTS);
   const definition = saved.data.definition as { id: string; formats: string[] };
   assert.deepEqual(definition.formats, ['csv', 'txt']);
-  assert.equal(saved.historyRef, `custom-node-registry:${definition.id}:a1`);
+  const action = { ...ACTION, method: 'custom_node.save' };
+  assert.equal(
+    readSurfaceEvidence(saved.data, action)?.historyRef,
+    `custom-node-registry:${definition.id}:a1`,
+  );
+  assert.equal(readSurfaceEvidence(saved.data, { ...action, actionId: 'a2' }), undefined);
   const again = await call('save', { ...SHOTS, name: 'Other' });
   assert.deepEqual([again.data.reused, (again.data.definition as JsonObject).name], [true, 'Shots']);
   await call('save', { id: definition.id, enabled: false });

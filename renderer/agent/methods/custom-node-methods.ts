@@ -192,8 +192,6 @@ export function createCustomNodeMethods(registry: CustomNodeRegistry): readonly 
         persistence: { registry: 'local-browser-registry', readBackVerified: true },
         registryReceipt,
       },
-      historyRef: `custom-node-registry:${definition.id}:${actionId}`,
-      registrySettlement: registryReceipt,
     };
   }
 

@@ -1,7 +1,9 @@
 // Calls that only the editor of a card can answer: it is opened where it isn't yet, and shows what changes.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
 import { openPluginNode } from '../../plugins/editor-host/open-plugin-node.ts';
 import type { EditorSurfaceHost } from '../../plugins/editor-surface-host.ts';
 import { nodeMatchesPlugin } from '../../plugins/plugin-identity.ts';
@@ -23,25 +25,31 @@ export const NO_EDITORS: EditorHost = {
 };
 
 export function createEditorCalls(host: EditorHost, pluginId: string) {
-  const openEditors = ({ projectId, canvasId }: Place) => host.list(pluginId, projectId, canvasId);
+  const cardsIn = ({ nodes }: CanvasDocument) => nodes.filter((node) => nodeMatchesPlugin(node, pluginId));
 
-  /** The card whose editor answers. Of several, one has to be named. */
-  function cardOf({ surfaceNodeId }: JsonObject, place: Place): string | undefined {
+  /** The card whose editor answers, or will once it is opened. Of several, one has to be named. */
+  async function cardOf(
+    { surfaceNodeId }: JsonObject,
+    { projectId, canvasId }: Place,
+    backend: LocalBackend,
+  ): Promise<string | undefined> {
     if (isNonEmptyText(surfaceNodeId)) return surfaceNodeId;
-    const [only, ...others] = openEditors(place);
-    return others.length === 0 ? only?.nodeId : undefined;
+    const open = host.list(pluginId, projectId, canvasId);
+    if (open.length > 0) return open.length === 1 ? open[0]!.nodeId : undefined;
+    const opened = await backend.projectOpen?.({ projectId, canvasId });
+    const [only, ...others] = opened ? cardsIn(opened.document) : [];
+    return others.length === 0 ? only?.id : undefined;
   }
 
   async function openedCard(params: JsonObject, call: MethodCall): Promise<string> {
     const { documentHash: _, ...anyCanvas } = call;
-    const { place, signal } = call;
-    const known = cardOf(params, place);
-    const isOpen = () => openEditors(place).some(({ nodeId }) => nodeId === wanted);
+    const { place, signal, backend } = call;
+    const wanted = await cardOf(params, place, backend);
+    const isOpen = () =>
+      host.list(pluginId, place.projectId, place.canvasId).some(({ nodeId }) => nodeId === wanted);
     const { document } = await openCanvas(anyCanvas);
-    const cards = document.nodes.filter((node) => nodeMatchesPlugin(node, pluginId));
-    const wanted = known ?? (cards.length === 1 ? cards[0]!.id : undefined);
     if (!wanted || !nodesById(document).has(wanted)) {
-      throw failure(cards.length > 1 ? 'AMBIGUOUS_SURFACE' : 'SURFACE_NOT_ATTACHED');
+      throw failure(cardsIn(document).length > 1 ? 'AMBIGUOUS_SURFACE' : 'SURFACE_NOT_ATTACHED');
     }
     if (isOpen()) return wanted;
     const { promise, resolve, reject } = Promise.withResolvers<string>();

@@ -35,5 +35,5 @@ function receipted(
   }
   const invocationId = randomUUID();
   const hostReceipt = { type, invocationId, ...own, pluginId, method, acknowledged: true };
-  return { data: { ...answer, hostReceipt }, historyRef: `${type}:${pluginId}:${invocationId}` };
+  return { data: { ...answer, hostReceipt } };
 }

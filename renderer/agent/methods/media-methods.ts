@@ -256,13 +256,8 @@ function settled(
   { preview: _, writebackTiming: _timing, ...result }: MediaGenerationResult,
   facts: JsonObject,
 ): MethodResult {
-  const { historyRef, canonicalRevision } = result;
-  if (!historyRef) throw outcomeUnknown(failure('MEDIA_RESULT_UNCONFIRMED'));
-  return {
-    data: { ok: true, ...result, ...facts },
-    historyRef,
-    ...(canonicalRevision !== undefined && { canonicalRevision }),
-  };
+  if (!result.historyRef) throw outcomeUnknown(failure('MEDIA_RESULT_UNCONFIRMED'));
+  return { data: { ok: true, ...result, ...facts } };
 }
 
 const GENERATION: Schema = {

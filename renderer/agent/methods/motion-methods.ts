@@ -77,8 +77,6 @@ async function renderAgentMotion(params: JsonObject, call: MethodCall) {
       ledgerId,
       historyRef,
     },
-    historyRef,
-    ...(revision !== undefined && { canonicalRevision: revision }),
   };
 }
 

@@ -114,7 +114,7 @@ export const PLUGIN_NODE_METHODS: readonly AgentMethod[] = [
       const { ledgerId, revision } = answer;
       const historyRef = `project-ledger:${ledgerId}`;
       const canonicalRevision = Number(revision);
-      return { data: { ...answer, canonicalRevision, historyRef }, historyRef, canonicalRevision };
+      return { data: { ...answer, canonicalRevision, historyRef } };
     },
   }),
 ];

@@ -2,7 +2,7 @@
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { validateAgentMediaContentItems } from '../../../config/contracts/agents/media-content.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isNonEmptyText, isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { resolveSceneEntity } from '../../../config/contracts/plugins/director/entities.ts';
 import type { DirectorScene } from '../../../config/contracts/plugins/director/scene.ts';
 import { DIRECTOR_STAGE_METHODS } from '../../../config/contracts/plugins/director-stage-methods.ts';
@@ -48,7 +48,7 @@ export function createStageMethods(host: EditorHost = NO_EDITORS): readonly Agen
         pluginId: PLUGIN,
         mutates,
         declaration: { method, description, inputSchema },
-        nodeOf: (params, place) => editor.cardOf(params, place),
+        nodeOf: editor.cardOf,
         ...(method === 'scene.edit' && {
           async preview(params, call) {
             const { scene, hash } = await stageOf(params, call);
@@ -70,13 +70,10 @@ export function createStageMethods(host: EditorHost = NO_EDITORS): readonly Agen
           const answer = await editor.ask(method, params, call, mutates ? basisOf : undefined);
           const { contentItems, ...data } = answer;
           requireDone(data);
-          const { historyRef, canonicalRevision } = data;
           const { projectId } = call.place;
           return {
-            data: { ...data, ...(historyRef !== undefined && { projectId }) },
+            data: { ...data, ...(data.historyRef !== undefined && { projectId }) },
             ...(contentItems !== undefined && { contentItems: validateAgentMediaContentItems(contentItems) }),
-            ...(isNonEmptyText(historyRef) && { historyRef }),
-            ...(typeof canonicalRevision === 'number' && { canonicalRevision }),
           };
         },
       }),

@@ -1,6 +1,6 @@
 // The agent works in the editor of ComfyUI workflows, as a person does.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import { isNonEmptyText, isObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { COMFY_WORKFLOW_METHODS } from '../../../config/contracts/plugins/comfy-workflow-methods.ts';
 import type { PluginMethod } from '../../../config/contracts/plugins/method-table.ts';
@@ -22,7 +22,7 @@ export function createWorkflowMethods(host: EditorHost = NO_EDITORS): readonly A
         pluginId: PLUGIN,
         mutates,
         declaration: { method, description, inputSchema },
-        nodeOf: (params, place) => editor.cardOf(params, place),
+        nodeOf: editor.cardOf,
         ...(method === ASKED && {
           isAlwaysAsked: true,
           async preview(params, call) {
@@ -47,14 +47,10 @@ export function createWorkflowMethods(host: EditorHost = NO_EDITORS): readonly A
             call,
             method === 'workflow.edit' ? basisOf : undefined,
           );
-          const { historyRef, canonicalRevision, graph } = data;
+          const { graph } = data;
           // What a run answers besides can be long.
           const told = isObject(graph) && method !== 'workflow.edit' ? { ...data, graph: undefined } : data;
-          return {
-            data: told,
-            ...(isNonEmptyText(historyRef) && { historyRef }),
-            ...(typeof canonicalRevision === 'number' && { canonicalRevision }),
-          };
+          return { data: told };
         },
       }),
   );

@@ -84,7 +84,7 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
       seedBeforeMessageId: shown.messageId,
       tools: tools.offered(),
       toolResults,
-      toolChoice: 'auto',
+      toolChoice: tools.allowsTools ? 'auto' : 'none',
       ...(policy && {
         budget: { ...(rootRequestId && { rootRequestId }), rootThreadKey: threadKey, policy },
       }),

@@ -107,7 +107,7 @@ export async function writeClipCard(
         const { revision, ledgerId } = answer;
         const historyRef = `project-ledger:${ledgerId}`;
         const proof = { projectId, revision, canonicalRevision: revision, ledgerId, historyRef };
-        return { data: { ...result, ...proof }, historyRef, canonicalRevision: revision };
+        return { data: { ...result, ...proof } };
       }
       const refused = failureOf(answer);
       if (refused.code !== 'revision_conflict') throw failure(refused.code, refused.values);

@@ -72,11 +72,7 @@ export async function exportClipTimeline(params: JsonObject, call: MethodCall): 
       const told = { assetId: answer.assetId, nodeId: answer.nodeId, sourceNodeId: nodeId, sha256 };
       const proof = { projectId, canonicalRevision, ledgerId, historyRef };
       const data = { ok: true, format: 'mp4', outputPath: artifactPath, size: made.size, sourceCount };
-      return {
-        data: { ...data, ...told, probe: { ...probe, ...shape }, ...proof },
-        historyRef,
-        canonicalRevision,
-      };
+      return { data: { ...data, ...told, probe: { ...probe, ...shape }, ...proof } };
     }
     const refused = failureOf(answer);
     if (refused.code !== 'revision_conflict') throw failure(refused.code, refused.values);
