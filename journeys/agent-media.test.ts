@@ -34,10 +34,8 @@ after(async () => {
 });
 
 const sees = (text: string) => seenInChat(page, text);
-const choose = async (actionId: string) => {
-  await page.locator('[data-action-ui-id="agent-approval-trigger"]:enabled').click();
-  await page.locator(`[data-action-ui-id="${actionId}"]`).click();
-};
+const choose = (answer: string) =>
+  page.locator(`[data-action-ui-id="chat.approval-${answer}"]:enabled`).click();
 const asked = async () => {
   await page.waitForSelector(CARD);
   return page.$$eval(`${CARD} li`, (items) => items.map(({ textContent }) => textContent).join());
@@ -115,13 +113,13 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   endpoint.play(shoot('declined'));
   await sayInChat(page, '生成一段船航行的视频');
   assert.match(await asked(), /^Sailing：.*gen4/i);
-  await choose('agent-approval-deny');
+  await choose('deny');
   await sees('工具操作未完成');
   assert.equal(orders(), 1);
   endpoint.play(shoot('film'), { pieces: ['The film is there.'] });
   await sayInChat(page, '还是生成这段视频吧');
   await asked();
-  await choose('agent-approval-once');
+  await choose('once');
   await sees('The film is there.');
   assert.ok(heardOf(endpoint, 'film').ok, JSON.stringify(heardOf(endpoint, 'film')));
   assert.equal(orders(), 2);

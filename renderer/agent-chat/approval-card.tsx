@@ -2,17 +2,26 @@ import { useId, useState } from 'react';
 import { useStore } from 'zustand';
 import type { ActionRuntime } from '../agent/actions/action-runtime.ts';
 import type { WaitingApproval } from '../agent/actions/approval-questions.ts';
+import { type IntentEdits, intentConfirmationParams } from '../agent/methods/canvas-intents.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/controls/button.tsx';
 import { Icon } from '../ui/controls/icon.tsx';
 import './approval-card.css';
 import { ApprovalControl, ApprovalIcon } from './approval-control.tsx';
+import { ConfirmationParamEditor } from './decisions/intent-form.tsx';
 import { RemovedFilesList, type RemovedPlace } from './decisions/removed-files-list.tsx';
 
 export interface ApprovalCardProps {
   questions: ActionRuntime['questions'];
   projectId: string;
 }
+
+/** Where there is nothing to allow but this very action, its button says what it does. */
+const YES: Readonly<Record<string, string>> = {
+  'video.generate': '确认生成',
+  'canvas.add-node': '确认添加',
+  'canvas.split-script': '确认拆分',
+};
 
 /** What the agent may only do when the user says so, with everything that it would change. The canvas stays at hand. */
 export function ApprovalCard({ questions, projectId }: ApprovalCardProps) {
@@ -28,9 +37,22 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
   const t = useTranslate();
   const id = useId();
   const [preview, setPreview] = useState<RemovedPlace>();
-  const { actionId, targets, files, isDeletion, mayAllowAll, mayAllowForGood, isDecided = false } = waiting;
-  const decide = (choice: Parameters<typeof questions.decide>[1]) => questions.decide(actionId, choice);
+  const {
+    actionId,
+    method,
+    targets,
+    files,
+    isDeletion,
+    mayAllowAll,
+    mayAllowForGood,
+    isDecided = false,
+  } = waiting;
+  const [edits, setEdits] = useState<IntentEdits>({});
+  const { intent } = waiting;
+  const decide = (choice: Parameters<typeof questions.decide>[1]) =>
+    questions.decide(actionId, choice, intent && edits);
   const count = targets.length;
+  const yes = isDeletion ? '确认删除' : YES[method];
   return (
     <section
       className="chat-approval"
@@ -43,6 +65,14 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
         <Icon icon={ApprovalIcon} size="menu" />
         {isDeletion ? (count > 0 ? t('确认删除 {count} 项', { count }) : t('确认删除')) : t('等待确认')}
       </h3>
+      {intent && <p>{intent.summary}</p>}
+      {intent && (
+        <ConfirmationParamEditor
+          params={intentConfirmationParams(intent, edits)}
+          disabled={isDecided}
+          onChange={(key, value) => setEdits({ ...edits, [key]: value })}
+        />
+      )}
       {files.length > 0 && (
         <RemovedFilesList files={files} projectId={projectId} preview={preview} onPreview={setPreview} />
       )}
@@ -60,7 +90,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
         </p>
       )}
       <footer>
-        {isDeletion ? (
+        {yes ? (
           <>
             <Button
               size="s"
@@ -72,13 +102,13 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
             </Button>
             <Button
               size="s"
-              look="danger"
+              look={isDeletion ? 'danger' : 'primary'}
               busy={isDecided}
-              disabled={count === 0 || preview !== undefined}
+              disabled={isDeletion && (count === 0 || preview !== undefined)}
               onClick={() => decide('once')}
               actionId="chat.approval-once"
             >
-              {t('确认删除')}
+              {t(yes)}
             </Button>
           </>
         ) : (

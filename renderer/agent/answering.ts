@@ -79,6 +79,8 @@ export interface AgentPlace {
   /** The chosen cards, where the canvas is in sight. */
   selectedNodes(): readonly string[];
   nodes(): readonly CanvasNode[];
+  /** On the canvas, where that is in sight. */
+  showNodes(nodeIds: readonly string[]): void;
   /** While it is in sight. */
   canvasSettings(): JsonObject | undefined;
 }
@@ -278,6 +280,7 @@ export function createAnswering(host: AnsweringHost) {
       onTaken?.();
       state.setState({ isPreparing: false });
       await ended;
+      if (!own.stop.signal.aborted) place.showNodes(turn.actions.changedNodeIds());
       const answered = newestAnswer(messagesNow());
       if (answered) learning.learnFrom({ chosen, userText: text, ...answered });
     });

@@ -8,6 +8,8 @@ export const AGENT_SETTLEMENT_METHODS = Object.freeze({
   project: Object.freeze([
     'canvas.edit',
     'canvas.arrange',
+    'canvas.add-node',
+    'canvas.split-script',
     'scene.edit',
     'scene.history',
     'model.generate',

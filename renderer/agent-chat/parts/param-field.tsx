@@ -1,5 +1,5 @@
 import { Check, ChevronDown, type LucideIcon } from 'lucide-react';
-import { type CSSProperties, useId, useRef, useState } from 'react';
+import { type CSSProperties, type ReactNode, useId, useRef, useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { SettingsSwitch } from '../../ui/controls/switch.tsx';
@@ -103,13 +103,19 @@ function ParamText({ paramKey, value, disabled, onChange, label, isLong }: Param
     'data-action-ui-id': uiId(paramKey),
   };
   return isLong ? (
-    <textarea {...shared} rows={3} onChange={({ target }) => onChange(target.value)} />
+    <textarea
+      {...shared}
+      className="ui-input ui-textarea"
+      rows={3}
+      onChange={({ target }) => onChange(target.value)}
+    />
   ) : (
     <input {...shared} type="text" onChange={({ target }) => onChange(target.value)} />
   );
 }
 
 export interface ParamSliderProps {
+  id?: string | undefined;
   min: number;
   max: number;
   step: number;
@@ -120,6 +126,7 @@ export interface ParamSliderProps {
 }
 
 export function ParamSlider({
+  id,
   min,
   max,
   step,
@@ -135,8 +142,8 @@ export function ParamSlider({
       type="range"
       className={`param-slider ${className}`}
       style={filled}
-      {...{ min, max, step, value, disabled }}
-      aria-label={t('参数取值')}
+      {...{ id, min, max, step, value, disabled }}
+      {...(!id && { 'aria-label': t('参数取值') })}
       onChange={({ target }) => onValueChange(target.valueAsNumber)}
     />
   );
@@ -147,9 +154,17 @@ export interface ParamSwitchProps {
   disabled?: boolean;
   onCheckedChange: (checked: boolean) => void;
   label?: string;
+  /** Beside it, in place of its label. */
+  children?: ReactNode;
 }
 
-export function ParamSwitch({ checked, disabled, onCheckedChange, label = '' }: ParamSwitchProps) {
+export function ParamSwitch({
+  checked,
+  disabled,
+  onCheckedChange,
+  label = '',
+  children = label,
+}: ParamSwitchProps) {
   return (
     <>
       <SettingsSwitch
@@ -158,7 +173,7 @@ export function ParamSwitch({ checked, disabled, onCheckedChange, label = '' }: 
         label={label}
         onChange={onCheckedChange}
       />
-      {label && <span>{label}</span>}
+      {children && <span>{children}</span>}
     </>
   );
 }
@@ -166,12 +181,22 @@ export function ParamSwitch({ checked, disabled, onCheckedChange, label = '' }: 
 export interface ParamOptionsProps {
   paramKey: string;
   values: readonly string[];
+  /** What is shown for a value; the value itself where it has none. */
+  labels?: Readonly<Record<string, string>>;
   value: string;
   disabled?: boolean;
   onChange: (value: string) => void;
 }
 
-export function ParamEnumOptions({ paramKey, values, value, disabled, onChange }: ParamOptionsProps) {
+export function ParamEnumOptions({
+  paramKey,
+  values,
+  labels = {},
+  value,
+  disabled,
+  onChange,
+}: ParamOptionsProps) {
+  const t = useTranslate();
   return values.map((each) => (
     <button
       key={each}
@@ -183,7 +208,7 @@ export function ParamEnumOptions({ paramKey, values, value, disabled, onChange }
       onClick={() => onChange(each)}
     >
       {each === value && <Icon icon={Check} size="menu" />}
-      {each}
+      {labels[each] === undefined ? each : t(labels[each])}
     </button>
   ));
 }
@@ -194,7 +219,9 @@ export interface ParamSelectPopoverProps extends ParamOptionsProps {
 }
 
 export function ParamSelectPopover(props: ParamSelectPopoverProps) {
-  const { paramKey, paramLabel, description, values, value, disabled, onChange } = props;
+  const { paramKey, paramLabel, description, values, labels = {}, value, disabled, onChange } = props;
+  const t = useTranslate();
+  const shown = (each: string) => (labels[each] === undefined ? each : t(labels[each]));
   const [isOpen, setOpen] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
   const list = useId();
@@ -211,7 +238,7 @@ export function ParamSelectPopover(props: ParamSelectPopoverProps) {
         data-action-ui-id={uiId(paramKey)}
         onClick={() => setOpen(!isOpen)}
       >
-        {value}
+        {values.includes(value) ? shown(value) : '—'}
         <Icon icon={ChevronDown} size="menu" />
       </button>
       <Popover open={isOpen} onClose={() => setOpen(false)} anchor={trigger} label={paramLabel} align="start">
@@ -232,7 +259,7 @@ export function ParamSelectPopover(props: ParamSelectPopoverProps) {
               }}
             >
               {each === value && <Icon icon={Check} size="menu" />}
-              {each}
+              {shown(each)}
             </button>
           ))}
         </div>

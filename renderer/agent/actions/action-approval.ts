@@ -7,6 +7,7 @@ import { startedPrograms } from '../../../config/contracts/agents/started-progra
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MethodPreview } from '../methods/agent-method.ts';
+import type { IntentEdits } from '../methods/canvas-intents.ts';
 import type { ActionWork } from './action-dispatch.ts';
 import type { ActionStep } from './action-record.ts';
 import type { ApprovalGrants } from './approval-grants.ts';
@@ -23,7 +24,11 @@ export type ApprovalWord =
   /** Nobody was asked: it could not be done anyway. */
   | { readonly refused: ReceiptError }
   /** If not allowed, the action's record says why. */
-  | { readonly isAllowed: boolean; readonly documentHash?: string | undefined };
+  | {
+      readonly isAllowed: boolean;
+      readonly documentHash?: string | undefined;
+      readonly edits?: IntentEdits | undefined;
+    };
 
 export const STOPPED_BY_USER = { code: 'AGENT_REQUEST_CANCELLED', message: '用户已取消当前请求。' };
 const DECLINED = { code: 'APPROVAL_DECLINED', message: 'user declined the tool call' };
@@ -56,16 +61,21 @@ export async function askUser(
   if ('code' in seen) return { refused: seen };
   const { documentHash, targets = namedTargets(method, params), files = [], mayAllowForGood = false } = seen;
   if (seen.isAllowed) return { isAllowed: true, documentHash };
+  let edits: IntentEdits | undefined;
 
   async function decided(): Promise<ActionStep> {
     if (host.isClosing()) return withdrawn(CLOSING);
     const isDeletion = productDeletionRequired(method, params);
     const mayAllowAll = grants.isGrantable(method, params);
-    const question = { actionId, callId, method, targets, files, isDeletion, mayAllowAll, mayAllowForGood };
+    const { intent } = seen as Partial<MethodPreview>;
+    const asked = { targets, files, ...(intent && { intent }) };
+    const question = { actionId, callId, method, ...asked, isDeletion, mayAllowAll, mayAllowForGood };
     const waits = askWithinMs
       ? AbortSignal.any([call.signal, AbortSignal.timeout(askWithinMs)])
       : call.signal;
-    const choice = await questions.ask(question, waits);
+    const decision = await questions.ask(question, waits);
+    const choice = decision?.choice;
+    edits = decision?.edits;
     if (choice === 'deny') {
       await passedOn(work, choice);
       return cancelled(DECLINED);
@@ -91,7 +101,11 @@ export async function askUser(
   if (!isAsked) return { isAllowed: false };
   work.onQuestion?.();
   const step = await decided();
-  return { isAllowed: (await record.advance(step)) && step.canonicalState === 'approved', documentHash };
+  return {
+    isAllowed: (await record.advance(step)) && step.canonicalState === 'approved',
+    documentHash,
+    edits,
+  };
 }
 
 /** Why whoever carries it out didn't take the user's word. */

@@ -2,7 +2,7 @@
 // What is refused anyway is never put to him.
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
 import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ChildExecutor } from '../delegation/child-agents.ts';
@@ -34,6 +34,8 @@ export interface CallOptions extends Pick<ActionWork, 'askWithinMs' | 'onQuestio
 /** The calls of one request: what the user allowed for it, and what was asked too often, ends with it. */
 export interface RequestActions {
   invoke(place: Place, call: NormalizedToolCall, options: CallOptions): Promise<ToolReceipt>;
+  /** The cards that it has added or changed. */
+  changedNodeIds(): readonly string[];
   /** Why no further call is carried out. */
   stopped(): 'approval' | 'repetition' | undefined;
 }
@@ -78,9 +80,9 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     try {
       const word = await askUser(host, questions, work, grants);
       if ('refused' in word) return word;
-      const { isAllowed, documentHash } = word;
+      const { isAllowed, documentHash, edits } = word;
       if (!isAllowed) return work.record.receipt();
-      const call = documentHash ? { ...work.call, documentHash } : work.call;
+      const call = { ...work.call, ...(documentHash && { documentHash }), ...(edits && { edits }) };
       return await dispatchAction(host, { ...work, call });
     } finally {
       isAsking = false;
@@ -104,6 +106,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     const guard = createToolLoopGuard();
     const grants = createApprovalGrants();
     const repeated = new Set<string>();
+    const changed = new Set<string>();
     let stopped: ReturnType<RequestActions['stopped']>;
 
     /** Why it can't be done, whatever the user says. */
@@ -166,7 +169,11 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       grants.settle(call.method, params, status);
       // Against the user's word nothing more is tried.
       if (wasAsked && status !== 'succeeded') stopped = 'approval';
-      if (method.mutates && status === 'succeeded') guard.noteStateChange(readsAfter(call.method));
+      if (method.mutates && status === 'succeeded') {
+        guard.noteStateChange(readsAfter(call.method));
+        const { addedNodeIds, updatedNodeIds } = objectOf(ended.data);
+        for (const id of [...listOf(updatedNodeIds), ...listOf(addedNodeIds)]) changed.add(String(id));
+      }
       return ended;
     }
 
@@ -185,6 +192,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
           underWay.delete(key);
         }
       },
+      changedNodeIds: () => [...changed],
       stopped: () => stopped,
     });
   }

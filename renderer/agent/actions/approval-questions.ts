@@ -2,8 +2,15 @@
 // asked for it: whoever answers later answers nobody.
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { ApprovalWord, MethodPreview } from '../methods/agent-method.ts';
+import type { CanvasIntent, IntentEdits } from '../methods/canvas-intents.ts';
 
 export type ApprovalChoice = ApprovalWord;
+
+export interface UserDecision {
+  readonly choice: ApprovalChoice;
+  /** What he has changed of what was proposed. */
+  readonly edits?: IntentEdits;
+}
 
 /** What is shown of an action that waits. */
 export interface WaitingApproval {
@@ -12,6 +19,7 @@ export interface WaitingApproval {
   readonly method: string;
   readonly targets: NonNullable<MethodPreview['targets']>;
   readonly files: NonNullable<MethodPreview['files']>;
+  readonly intent?: CanvasIntent;
   readonly isDeletion: boolean;
   /** Whether it can be allowed for the rest of the request, with all of its kind. */
   readonly mayAllowAll: boolean;
@@ -24,16 +32,16 @@ export interface WaitingApproval {
 export interface ApprovalQuestions {
   readonly state: StoreApi<{ readonly waiting?: WaitingApproval | undefined }>;
   /** Nothing when the call ended before there was an answer. */
-  ask(question: WaitingApproval, signal: AbortSignal): Promise<ApprovalChoice | undefined>;
+  ask(question: WaitingApproval, signal: AbortSignal): Promise<UserDecision | undefined>;
   /** A second answer changes nothing. */
-  decide(actionId: string, choice: ApprovalChoice): void;
+  decide(actionId: string, choice: ApprovalChoice, edits?: IntentEdits): void;
   /** Takes the question away, when the answer was carried out. */
   close(actionId: string): void;
 }
 
 export function createApprovalQuestions(): ApprovalQuestions {
   const state = createStore<{ waiting?: WaitingApproval | undefined }>(() => ({}));
-  let answer: ((choice?: ApprovalChoice) => void) | undefined;
+  let answer: ((decision?: UserDecision) => void) | undefined;
   const isAbout = (actionId: string) => state.getState().waiting?.actionId === actionId;
   const close = (actionId: string) => {
     if (isAbout(actionId)) state.setState({ waiting: undefined });
@@ -41,22 +49,22 @@ export function createApprovalQuestions(): ApprovalQuestions {
   return Object.freeze({
     state,
     async ask(question: WaitingApproval, signal: AbortSignal) {
-      const { promise, resolve } = Promise.withResolvers<ApprovalChoice | undefined>();
+      const { promise, resolve } = Promise.withResolvers<UserDecision | undefined>();
       const end = () => resolve(undefined);
       answer = resolve;
       signal.addEventListener('abort', end, { once: true });
       if (signal.aborted) end();
       else state.setState({ waiting: question });
-      const choice = await promise;
+      const decision = await promise;
       signal.removeEventListener('abort', end);
-      if (choice === undefined || choice === 'deny') close(question.actionId);
-      return choice;
+      if (!decision || decision.choice === 'deny') close(question.actionId);
+      return decision;
     },
-    decide(actionId: string, choice: ApprovalChoice) {
+    decide(actionId: string, choice: ApprovalChoice, edits?: IntentEdits) {
       const { waiting } = state.getState();
       if (!waiting || !isAbout(actionId) || waiting.isDecided) return;
       state.setState({ waiting: { ...waiting, isDecided: true } });
-      answer?.(choice);
+      answer?.({ choice, ...(edits && { edits }) });
     },
     close,
   });

@@ -123,10 +123,10 @@ export function createAgentController(host: ControllerHost): AgentController {
     if (actions.stopped()) return endStopped(receipts.findLast(({ status }) => status !== 'succeeded'));
     // A batch is all that a model without tools has to say: nobody could ask it for a verdict.
     if (written.hasBatch()) {
-      const fault = written.failureText(receipts.map((receipt) => ({ receipt })));
-      return fault
-        ? fail('CANVAS_OPERATIONS_INVALID', fault)
-        : end('completed', 'run.completed', undefined, NO_TEXT);
+      const batch = written.batchEnd(receipts);
+      return batch?.hasFailed
+        ? fail('CANVAS_OPERATIONS_INVALID', batch.text)
+        : end('completed', 'run.completed', undefined, batch?.text ?? NO_TEXT);
     }
     const entries = receipts.map(entryOf);
     results = entries

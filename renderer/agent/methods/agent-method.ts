@@ -5,6 +5,7 @@ import type { DeclaredTool } from '../../../config/contracts/agents/run-request.
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { RemovedFile } from '../answers/removed-files.ts';
 import type { ChildExecutor } from '../delegation/child-agents.ts';
+import type { CanvasIntent, IntentEdits } from './canvas-intents.ts';
 import type { SaidByUser } from './media-source.ts';
 import type { MediaWork } from './media-work.ts';
 
@@ -30,12 +31,16 @@ export interface MethodCall {
   readonly helper?: ChildExecutor;
   /** The canvas as it stood when the call was allowed: another one is not what the user agreed to. */
   readonly documentHash?: string;
+  /** What the user has chosen when he agreed. */
+  readonly edits?: IntentEdits;
 }
 
 /** What a call would do. It names everything that goes or moves with it, members of groups too. */
 export interface MethodPreview {
   readonly data: unknown;
   readonly targets?: readonly { readonly id: string; readonly title: string }[];
+  /** What the user may choose before he agrees. */
+  readonly intent?: CanvasIntent;
   /** The targets that are files of this machine, with their folders. */
   readonly files?: readonly RemovedFile[];
   /** Of what it was looked up on: the user agrees to nothing else. */

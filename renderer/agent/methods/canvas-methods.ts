@@ -2,6 +2,7 @@
 import { type AgentMethod, withOwnParamsOnly } from './agent-method.ts';
 import { canvasArrange } from './canvas-arrange.ts';
 import { canvasEdit } from './canvas-edit.ts';
+import { CANVAS_PROPOSALS } from './canvas-proposals.ts';
 import { CANVAS_READS } from './canvas-reads.ts';
 import { canvasTextEdits } from './canvas-text-edits.ts';
 
@@ -10,4 +11,5 @@ export const CANVAS_METHODS: readonly AgentMethod[] = [
   canvasEdit,
   canvasTextEdits,
   canvasArrange,
+  ...CANVAS_PROPOSALS,
 ].map(withOwnParamsOnly);

@@ -142,7 +142,8 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
     }
     const hasFailed = outcomes.some(({ receipt }) => receipt.status !== 'succeeded');
     const isSilent = text.trim() === '';
-    const silence = hasFailed ? (written.failureText(outcomes) ?? NO_TEXT_AFTER_FAILURE) : NO_TEXT;
+    const batch = written.batchEnd(outcomes.map(({ receipt }) => receipt));
+    const silence = batch?.text ?? (hasFailed ? NO_TEXT_AFTER_FAILURE : NO_TEXT);
     const isFailure = isSilent && hasFailed;
     const status: ChatMessageStatus = cancelled ? 'cancelled' : 'completed';
     shown.change({

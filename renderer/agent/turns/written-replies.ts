@@ -15,10 +15,29 @@ interface Reply {
   readonly toolCalls: readonly Partial<ProviderToolCall>[];
 }
 
-const BATCH_FAILURES: Readonly<Record<string, string>> = {
-  STALE_PROJECT_AUTHORITY: '工程画布内容已变化；Agent 操作未写入，请基于最新画布重新生成。',
-  CANVAS_OPERATIONS_INVALID: '画布操作校验未通过。项目内容没有改变，请检查操作目标后重试。',
-  CANVAS_LOCKED: '画布编辑已锁定；未应用画布操作。',
+const STALE = '工程画布内容已变化；Agent 操作未写入，请基于最新画布重新生成。';
+const BUSY = '工程版本持续变化；Agent 操作未写入，请稍后重试。';
+/** By the tool that a batch is for. */
+const BATCH_TEXTS: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  'canvas.edit': {
+    done: '画布操作已应用。',
+    STALE_PROJECT_AUTHORITY: STALE,
+    CANVAS_BUSY: BUSY,
+    CANVAS_OPERATIONS_INVALID: '画布操作校验未通过。项目内容没有改变，请检查操作目标后重试。',
+    CANVAS_LOCKED: '画布编辑已锁定；未应用画布操作。',
+  },
+  'project.edit': {
+    done: '时间线操作已应用。',
+    STALE_PROJECT_AUTHORITY: STALE,
+    CANVAS_BUSY: BUSY,
+    CANVAS_LOCKED: '画布编辑已锁定；未应用时间线操作。',
+  },
+  'scene.edit': {
+    done: '导演台操作已应用。',
+    STALE_PROJECT_AUTHORITY: STALE,
+    CANVAS_BUSY: BUSY,
+    CANVAS_LOCKED: '画布编辑已锁定；未应用导演台操作。',
+  },
 };
 
 export function createWrittenReplies(tools: Pick<RequestTools, 'isRead' | 'allowsTools'>) {
@@ -36,10 +55,14 @@ export function createWrittenReplies(tools: Pick<RequestTools, 'isRead' | 'allow
     isWritten: ({ callId }: ToolResultEntry) => written.has(callId),
     /** A batch is all that the model had to say. */
     hasBatch: () => batch !== undefined,
-    /** Why the batch wasn't carried out, in words. */
-    failureText(outcomes: readonly { receipt: ToolReceipt }[]): string | undefined {
-      const receipt = outcomes.find((outcome) => outcome.receipt.callId === batch)?.receipt;
-      return receipt?.error && (BATCH_FAILURES[receipt.error.code] ?? receipt.error.message);
+    /** How the batch ended, in words: the model says none. */
+    batchEnd(receipts: readonly ToolReceipt[]): { text: string; hasFailed: boolean } | undefined {
+      const receipt = receipts.find(({ callId }) => callId === batch);
+      if (!receipt) return undefined;
+      const { error, method } = receipt;
+      const texts = BATCH_TEXTS[method] ?? {};
+      const text = error ? (texts[error.code] ?? error.message) : texts.done;
+      return text ? { text, hasFailed: error !== undefined } : undefined;
     },
   };
 

@@ -11,6 +11,7 @@ import { readSharedAgentProviderSettings } from '../../settings/agent-provider-s
 import { createAgentMedia } from '../generation/agent-media.ts';
 import { CANVAS_OPEN_EVENT } from '../projects/canvas-directory.ts';
 import type { Workspace } from '../workspace.ts';
+import { bringIntoSight } from './bring-into-sight.ts';
 
 export type StageAgents = (projectId: string, canvasId: string) => AgentThreads;
 
@@ -61,6 +62,10 @@ const createStageAgents = (workspace: Workspace, cardHost: CardHostOperations): 
       canvasSettings() {
         const canvas = ownCanvas();
         return canvas && objectOf(canvas.getDocument().settings);
+      },
+      showNodes(nodeIds) {
+        const canvas = ownCanvas();
+        if (canvas) bringIntoSight(canvas, nodeIds);
       },
       openCanvas(wanted, threadId) {
         const detail = { projectId, canvasId: wanted, threadId };
