@@ -17,8 +17,8 @@ declare global {
 
 const STYLE = 'body { margin: 0 } #stage { position: relative; width: 200px; height: 100px }';
 
-/** The page is there when the tests run. */
-export function openRuntimePage(): { page: Page } {
+/** The page is there when the tests run, with what they prepared in it. */
+export function openRuntimePage(prepare: () => void = () => {}): { page: Page } {
   const held = {} as { page: Page };
   let browser: Browser | undefined;
   // Decoding animated pictures needs a secure page.
@@ -44,6 +44,7 @@ export function openRuntimePage(): { page: Page } {
         return stage;
       };
     });
+    await held.page.evaluate(prepare);
   });
   after(async () => {
     await browser?.close();

@@ -111,6 +111,9 @@ const PRESETS: Readonly<Record<string, Layers>> = {
   }),
 };
 
+export const isPresetEffect = (type: unknown): type is string =>
+  typeof type === 'string' && Object.hasOwn(PRESETS, type);
+
 /** From 0 to 1; what is no number shows nothing. */
 export function effectStrength({ intensity = 1 }: Pick<PresetEffect, 'intensity'>): number {
   const strength = Math.min(1, Math.max(0, Number(intensity)));
@@ -126,7 +129,7 @@ export function effectLayers(
   const strength = effectStrength(effect);
   if (effect.enabled === false || strength === 0) return undefined;
   const { type, params = {} } = effect;
-  if (!Object.hasOwn(PRESETS, type)) {
+  if (!isPresetEffect(type)) {
     throw new Error(`Fabrio暂不能执行预设特效 ${type}。可在工程中使用自定义 CSS、SVG 或 Canvas 实现该效果。`);
   }
   const image = () => {

@@ -23,8 +23,8 @@ export function instanceProps(
   controlValues: ControlValues,
   document?: MotionProDocument,
 ): InstanceProps {
-  const { definition } = binding;
-  const props: InstanceProps = { ...binding.props };
+  const { definition, saved } = binding;
+  const props: InstanceProps = { ...saved?.values, ...binding.props };
   for (const [name, setting] of Object.entries(definition.parameters)) {
     if (isComponentParameter(setting)) {
       const children = childBindings(binding, name, setting, document);
@@ -72,7 +72,7 @@ export function staticValue(binding: InstanceBinding, name: string): unknown {
 /** Older packages keep their own keyframes over those of the source: one of the same time takes its place. */
 export function keptAnimation(
   setting: ParameterSetting | undefined,
-  kept: ProControlStateEntry | undefined,
+  kept?: ProControlStateEntry,
 ): ParameterAnimation {
   const { keyframes = [], loop } = setting?.defaultAnimation ?? {};
   const byTime = new Map(keyframes.map((keyframe) => [keyframe.time, keyframe]));

@@ -6,7 +6,8 @@ import { atFrame } from './library-frame.ts';
 export interface LibraryPlayer {
   /** The content at the frame that was last sought. */
   render(content: ReactNode): ReactNode;
-  seek(time: number): void;
+  /** Goes to the nearest frame there is, and answers its time. */
+  seek(time: number): number;
 }
 
 export function createLibraryPlayer(
@@ -17,15 +18,24 @@ export function createLibraryPlayer(
   const config = { width, height, fps, durationInFrames };
   const style = { position: 'relative', width: '100%', height: '100%' } as const;
   let frame = 0;
+  let failures = 0;
+  function fail(error: unknown): void {
+    failures += 1;
+    onError(error);
+  }
   return {
-    render: (content) =>
-      createElement(
+    render(content) {
+      // One that failed draws nothing any more: the next frame gets another.
+      const props = { key: failures, onError: fail };
+      return createElement(
         'div',
         { style },
-        createElement(Fallback, { onError }, atFrame({ frame, config }, content)),
-      ),
+        createElement(Fallback, props, atFrame({ frame, config }, content)),
+      );
+    },
     seek(time) {
       frame = Math.min(durationInFrames - 1, Math.max(0, Math.round(time * fps)));
+      return frame / fps;
     },
   };
 }
@@ -35,19 +45,14 @@ interface FallbackProps {
   children?: ReactNode;
 }
 
-interface FallbackState {
-  /** What failed to be drawn. */
-  broken?: ReactNode;
-}
-
-/** Nothing is drawn in place of a frame that fails; the next one is tried again. */
-class Fallback extends Component<FallbackProps, FallbackState> {
-  override state: FallbackState = {};
-  static getDerivedStateFromError = (): FallbackState => ({ broken: null });
+/** Nothing is drawn in place of a frame that fails. */
+class Fallback extends Component<FallbackProps, { hasFailed: boolean }> {
+  override state = { hasFailed: false };
+  static getDerivedStateFromError = () => ({ hasFailed: true });
   override componentDidCatch(error: unknown): void {
     this.props.onError(error);
   }
   override render(): ReactNode {
-    return 'broken' in this.state ? null : this.props.children;
+    return this.state.hasFailed ? null : this.props.children;
   }
 }

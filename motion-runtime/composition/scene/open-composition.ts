@@ -8,6 +8,8 @@ import {
 } from '../../../config/contracts/motion/pro-controls.ts';
 import type { MotionProDocument } from '../../../config/contracts/motion/pro-document.ts';
 import type { MotionGeometry } from '../../../config/contracts/motion/render-geometry.ts';
+import { answerControls } from '../controls/answer-controls.ts';
+import { type ControlSession, ControlSessionContext } from '../controls/control-session.ts';
 import type { CompositionDefinition } from '../instances/component-definition.ts';
 import { Instance } from '../instances/instance.ts';
 import { bindInstance } from '../instances/instance-binding.ts';
@@ -15,7 +17,7 @@ import { createLibraryPlayer } from '../library/library-player.ts';
 import { createAnimatedImages } from '../media/animated-images.ts';
 import { createFontRegistry } from '../media/font-registry.ts';
 import { createTextureCapture } from '../textures/texture-capture.ts';
-import { type CompositionContext, SceneContext } from './scene-context.ts';
+import { type CompositionContext, type FrameTask, SceneContext } from './scene-context.ts';
 import { createScenePictures } from './scene-pictures.ts';
 import { createSceneTree } from './scene-tree.ts';
 
@@ -36,28 +38,33 @@ export async function openComposition(
 ): Promise<CompositionScene> {
   const { width, height, fps, duration } = document?.settings ?? definition;
   const geometry = { width, height, fps, duration };
-  const value = bindInstance(definition.component, {}, 'root', undefined, document, document?.rootInstanceId);
+  const { component } = definition;
   const pictures = createScenePictures(resolveSceneAsset);
   const tree = createSceneTree(root);
   const player = usesLibrary ? createLibraryPlayer(geometry, tree.fail) : undefined;
-  const scene: Omit<CompositionContext, 'time'> = {
+  const scene = {
     geometry,
     asset: pictures.address,
-    controlValues: indexProControlState(controlValues),
-    document,
     fonts: createFontRegistry(),
     images: createAnimatedImages(),
-    tasks: new Set(),
+    tasks: new Set<FrameTask>(),
   };
+  const kept = { document, controlValues: indexProControlState(controlValues) };
+  const rootOf = (held?: MotionProDocument) =>
+    bindInstance(component, {}, 'root', undefined, held, held?.rootInstanceId);
+  const rootInstance = rootOf(document);
 
-  async function draw(time: number): Promise<void> {
-    const content = createElement(
-      SceneContext,
-      { value: { ...scene, time } },
-      createElement(Instance, { value }),
-    );
-    player?.seek(time);
-    await tree.render(player ? player.render(content) : content);
+  async function draw(
+    time: number,
+    session?: ControlSession,
+    state: Pick<CompositionContext, 'document' | 'controlValues'> = kept,
+  ): Promise<void> {
+    const value = session ? rootOf(state.document) : rootInstance;
+    const instance = createElement(Instance, { value });
+    const at = { ...scene, ...state, time: player ? player.seek(time) : time };
+    const content = createElement(SceneContext, { value: at }, instance);
+    const shown = player ? player.render(content) : content;
+    await tree.render(createElement(ControlSessionContext, { value: session }, shown));
   }
 
   let frames = 0;
@@ -83,6 +90,7 @@ export async function openComposition(
   return {
     geometry,
     prepareFrame: (time) => tree.guarded(() => drawFrame(time)),
-    controls: async () => ({ changed: false, panels: [] }),
+    controls: (request) =>
+      tree.guarded(() => answerControls({ component, geometry, ...kept, draw }, request)),
   };
 }

@@ -1,0 +1,289 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openRuntimePage } from './test-runtime.ts';
+
+const held = openRuntimePage();
+
+test('the same time gives the same picture, in whatever order it is asked for', async () => {
+  await held.page.evaluate(async () => {
+    const { React, defineComponent, defineComposition, field, basicTransformParameters, ...sdk } =
+      window.runtime;
+    const { createElement: h } = React;
+    const linear = (values: [number, number][]) => ({
+      keyframes: values.map(([time, value]) => ({ time, value, easing: 'linear' })),
+    });
+    const card = defineComponent({
+      id: 'card',
+      parameters: {
+        ...basicTransformParameters({
+          animations: {
+            x: linear([
+              [0, 0],
+              [1, 100],
+            ]),
+          },
+        }),
+        label: field.text({ default: 'card' }),
+        color: field.color({ default: '#ff0000' }),
+      },
+      component: ({ label, color }) => h('div', { style: { width: 40, background: color } }, label),
+    });
+    const root = defineComponent({
+      id: 'root',
+      parameters: {
+        cards: field.componentList({
+          component: card,
+          initialItems: [
+            { label: 'one' },
+            { props: { label: 'two', color: '#0000ff' }, start: 0.5, duration: 1 },
+          ],
+        }),
+      },
+      component: ({ cards }) => {
+        const waves = (frame: Parameters<Parameters<typeof sdk.Canvas>[0]['draw']>[0]) => {
+          const context = frame.context as CanvasRenderingContext2D;
+          context.clearRect(0, 0, frame.width, frame.height);
+          context.fillRect(frame.time * 40, 0, 10, 10);
+        };
+        return h(
+          'div',
+          null,
+          cards.map((value: never, index: number) => h(sdk.Instance, { key: index, value })),
+          h(sdk.Sequence, { start: 1 }, h(sdk.Graphic, { shape: 'star', width: 20, height: 20 })),
+          h(sdk.Canvas, { width: 100, height: 10, draw: waves }),
+        );
+      },
+    });
+    const definition = defineComposition({ width: 200, height: 100, fps: 10, duration: 2, component: root });
+    const scene = await sdk.openComposition(definition, window.newStage(), (path) => path);
+    Object.assign(window, { scene });
+  });
+  const seen = new Map<number, Buffer[]>();
+  for (const time of [1, 2, 0.5, 1, 0, 2, 0.5]) {
+    const text = await held.page.evaluate(async (time) => {
+      await (
+        window as unknown as { scene: { prepareFrame(time: number): Promise<void> } }
+      ).scene.prepareFrame(time);
+      const cards = [...document.querySelectorAll<HTMLElement>('#stage div[style*=translate]')];
+      return cards.map((card) => `${card.textContent} ${card.style.transform.split(' ')[0]}`).join(', ');
+    }, time);
+    const expected: Record<number, string> = {
+      0: 'one translate(0px,',
+      0.5: 'one translate(50px,, two translate(0px,',
+      1: 'one translate(100px,, two translate(50px,',
+      2: 'one translate(100px,',
+    };
+    assert.equal(text, expected[time]);
+    const picture = Buffer.from(
+      await held.page.screenshot({ clip: { x: 0, y: 0, width: 200, height: 100 } }),
+    );
+    seen.set(time, [...(seen.get(time) ?? []), picture]);
+  }
+  for (const [time, pictures] of seen) {
+    assert.ok(
+      pictures.every((picture) => picture.equals(pictures[0]!)),
+      `at ${time} s`,
+    );
+  }
+  assert.equal(new Set([...seen.values()].map(([picture]) => picture!.toString('base64'))).size, 4);
+});
+
+test('what the project keeps of a component holds over its source, and older controls over both', async () => {
+  const texts = await held.page.evaluate(async () => {
+    const { React, defineComponent, field, Instance, openComposition } = window.runtime;
+    const { createElement: h } = React;
+    const title = defineComponent({
+      id: 'title',
+      parameters: {
+        text: field.text({ default: 'source' }),
+        size: field.number({ default: 1, defaultAnimation: { keyframes: [{ time: 0, value: 5 }] } }),
+      },
+      computed: [
+        { parameter: 'later', evaluate: (_values, { time, sampleNumber }) => sampleNumber('size', time + 1) },
+      ],
+      component: ({ text, size, later, extra }) => h('i', null, [text, size, later, extra].join(' ')),
+    });
+    const root = defineComponent({
+      id: 'root',
+      parameters: { title: field.component({ component: title, initialProps: { extra: '+' } }) },
+      component: ({ title: value }) => h(Instance, { value }),
+    });
+    const definition = { width: 1, height: 1, fps: 1, duration: 1, component: root };
+    const keyframes = [
+      { id: 'a', time: 0, value: 10 },
+      { id: 'b', time: 10, value: 20 },
+    ];
+    const instance = (componentId: string, more: object) => ({
+      componentId,
+      values: {},
+      tracks: {},
+      timing: { start: 0 },
+      ...more,
+    });
+    const document = (remap?: object) => ({
+      version: 2 as const,
+      revision: 1,
+      compositionId: 'root',
+      rootInstanceId: 'r',
+      settings: { width: 200, height: 100, fps: 10, duration: 20 },
+      instances: {
+        r: instance('root', { values: { title: { $instance: 't' } } }),
+        t: instance('title', { values: { text: 'kept' }, tracks: { size: { keyframes } }, ...remap }),
+      },
+    });
+    const half = {
+      timeRemap: {
+        keyframes: [
+          { id: 'a', time: 0, value: 0 },
+          { id: 'b', time: 10, value: 5 },
+        ],
+      },
+    };
+    const older = [{ instance: 'root/title', definition: 'title', parameter: 'text', value: 'older' }];
+    const shown = async (...[controls, kept]: [typeof older, ReturnType<typeof document>?]) => {
+      const stage = window.newStage();
+      const scene = await openComposition(definition, stage, (path) => path, controls, kept);
+      await scene.prepareFrame(4);
+      return `${scene.geometry.duration} ${stage.textContent}`;
+    };
+    return [
+      await shown([]),
+      await shown([], document()),
+      await shown([], document(half)),
+      await shown(older, document()),
+      await shown([], document({ componentId: 'other' })).catch((error) => error.message),
+    ];
+  });
+  assert.deepEqual(texts, [
+    '1 source 5 5 +',
+    '20 kept 14 15 +',
+    '20 kept 12 13 +',
+    '20 older 14 15 +',
+    'Pro 工程的实例与源码组件不匹配 t',
+  ]);
+});
+
+test('a frame that fails says why and where, and the next one is drawn', async () => {
+  const said = await held.page.evaluate(async () => {
+    const { React, defineComponent, openComposition, useNumberSampler, useTime } = window.runtime;
+    const { createElement: h } = React;
+    const answers: string[] = [];
+    const views: (() => React.ReactNode)[] = [
+      () => h('b', null, (useTime() > 1 ? (undefined as never) : { text: 'fine' }).text),
+      () => {
+        useNumberSampler('speed');
+        return null;
+      },
+      () => {
+        throw new Error('No data for this year');
+      },
+    ];
+    for (const usesLibrary of [false, true]) {
+      for (const component of views) {
+        const definition = {
+          width: 200,
+          height: 100,
+          fps: 10,
+          duration: 2,
+          component: defineComponent({ id: 'chart', component }),
+        };
+        const stage = window.newStage();
+        const frames = async () => {
+          const scene = await openComposition(definition, stage, (path) => path, [], undefined, usesLibrary);
+          const broken = await scene.prepareFrame(1.5).catch((error) => error.message);
+          await scene.prepareFrame(0.5);
+          return `${broken} | ${stage.textContent}`;
+        };
+        answers.push(await frames().catch((error) => error.message));
+      }
+    }
+    return answers;
+  });
+  const expected = [
+    "Cannot read properties of undefined (reading 'text')（组件 chart） | fine",
+    '动效实例没有对应的数值参数 speed',
+    'No data for this year',
+  ];
+  assert.deepEqual(said, [...expected, ...expected]);
+});
+
+test('a composition that counts in frames is shown at the frame that belongs to the time', async () => {
+  const shown = await held.page.evaluate(async () => {
+    const { React, openComposition, FabrioRemotion } = window.runtime;
+    const { createElement: h } = React;
+    const { useCurrentFrame, useVideoConfig, Sequence, Series, Freeze, AbsoluteFill, interpolate } =
+      FabrioRemotion;
+    const frame = ({ name }: { name: string }) =>
+      `${name}${useCurrentFrame()}/${useVideoConfig().durationInFrames} `;
+    const component = () =>
+      h(
+        AbsoluteFill,
+        null,
+        h(frame, { name: 'all' }),
+        h(Sequence, { from: 5, durationInFrames: 10 }, h(frame, { name: 'part' })),
+        h(Freeze, { frame: 3 }, h(frame, { name: 'still' })),
+        h(
+          Series,
+          null,
+          h(Series.Sequence, { durationInFrames: 8 }, h(frame, { name: 'first' })),
+          h(Series.Sequence, { durationInFrames: 20, offset: -2 }, h(frame, { name: 'second' })),
+        ),
+        interpolate(useCurrentFrame(), [0, 10, 20], [0, 100, 50], { extrapolateRight: 'clamp' }),
+      );
+    const stage = window.newStage();
+    const definition = { width: 200, height: 100, fps: 10, duration: 2.55, component };
+    const scene = await openComposition(definition, stage, (path) => path, [], undefined, true);
+    const texts: (string | null)[] = [];
+    for (const time of [0.74, -1, 2.55]) {
+      await scene.prepareFrame(time);
+      texts.push(stage.textContent);
+    }
+    return texts;
+  });
+  assert.deepEqual(shown, [
+    'all7/26 part2/10 still3/26 first7/8 second1/20 70',
+    'all0/26 still3/26 first0/8 0',
+    'all25/26 still3/26 second19/20 50',
+  ]);
+});
+
+test('paths are measured, trimmed and written', async () => {
+  const found = await held.page.evaluate(() => {
+    const { createPathSampler, pathData, trimPath, bindPathEndpoints } = window.runtime;
+    const corner = [
+      { x: 0, y: 0 },
+      { x: 10, y: 0 },
+      { x: 10, y: 10 },
+    ];
+    const sampler = createPathSampler(pathData(corner));
+    const at = (fraction: number) => {
+      const { x, y, rotation } = sampler.sample(fraction);
+      return [x, y, rotation].map(Math.round).join(' ');
+    };
+    const gap = createPathSampler(trimPath('M 0 0 L 10 0 M 50 0 L 50 10', 0.25, 0.75));
+    let refused = '';
+    try {
+      pathData([...corner, ...corner].slice(1), { kind: 'cubic' });
+    } catch (error) {
+      refused = (error as Error).message;
+    }
+    return {
+      closed: pathData(corner, { closed: true }),
+      bound: pathData(bindPathEndpoints(corner, { end: { x: 3, y: 4 } })),
+      cubic: pathData([...corner, { x: 0, y: 9 }], { kind: 'cubic' }),
+      empty: [pathData([], { closed: true }), createPathSampler('').sample(1).x],
+      refused,
+      places: [-1, 0.49, 0.51, 1, Number.NaN].map(at),
+      gap: [gap.length, gap.sample(0).x, gap.sample(1).x, gap.sample(0.499).rotation].map(Math.round),
+    };
+  });
+  assert.deepEqual(found, {
+    closed: 'M 0 0 L 10 0 L 10 10 Z',
+    bound: 'M 0 0 L 10 0 L 3 4',
+    cubic: 'M 0 0 C 10 0 10 10 0 9',
+    empty: ['', 0],
+    refused: '三次曲线每段需要两个控制点和一个终点。',
+    places: ['0 0 0', '10 0 0', '10 0 90', '10 10 90', '0 0 0'],
+    gap: [10, 5, 50, 0],
+  });
+});
