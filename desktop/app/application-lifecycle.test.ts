@@ -36,6 +36,7 @@ test('an end that is taken back late opens again what it has closed', async () =
     createWindow: async () => {},
     reopen: () => events.push('reopen'),
     relaunch() {},
+    async cancelUpdateDownload() {},
     dispose() {},
   });
   lifecycle.prepareShutdown();

@@ -38,6 +38,7 @@ export interface ApplicationLifecycleOptions {
   reopen(): void;
   /** The next process starts as this one did. */
   relaunch(): void;
+  cancelUpdateDownload(): Promise<void>;
   dispose(): void;
 }
 
@@ -97,6 +98,7 @@ export function createDesktopApplicationLifecycle(
         },
         async stopOwned() {
           hasStopped = true;
+          await options.cancelUpdateDownload();
           return services.runtimeAuthority?.stopOwned();
         },
         beforeCommit() {

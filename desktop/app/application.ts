@@ -14,12 +14,13 @@ import { DESKTOP_CONFIGURATION_FILE } from '../../local-backend/files/desktop-co
 import { readAgentBridgeCredential } from '../../local-backend/runtime/agent-bridge-credential.ts';
 import { createBrowserImportAuthority } from '../../local-backend/services/browser-import/browser-import-authority.ts';
 import { createConnectorCredentialSettings } from '../configuration/connector-credentials.ts';
+import { observeUpdatedDesktopStartup } from '../release/windowsRuntimeStartup.ts';
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import { createLoginItem } from '../runtime/system/login-item.ts';
 import { createNetwork } from '../runtime/system/network.ts';
 import { createDesktopPreferences, syncDesktopProxyMode } from '../shared/desktop-preferences.ts';
 import { createDesktopProxyResolver } from '../shared/proxy-resolver.ts';
-import { usualModelFolder } from './application-folders.ts';
+import { explicitUserDataDirectory, installedResources, usualModelFolder } from './application-folders.ts';
 import {
   createDesktopApplicationLifecycle,
   type DesktopApplicationLifecycle,
@@ -33,6 +34,7 @@ import {
 import { registerImportScheme } from './browser-import/import-scheme.ts';
 import { createBrowserImportProtocolLifecycle } from './browser-import/protocol-lifecycle.ts';
 import { createDesktopShellLifecycle } from './desktop-shell.ts';
+import { createDesktopUpdates } from './desktop-updates.ts';
 import { type Speaking, saidOver } from './dialog-texts.ts';
 import { registerDesktopAgentBridgeIpc } from './ipc/agent-bridge-ipc.ts';
 import { registerDesktopApplicationIpc } from './ipc/application-ipc.ts';
@@ -71,6 +73,14 @@ export async function startDesktopApplication({
   const proxyResolver = createDesktopProxyResolver(network.resolveProxy);
   app.on('final-quit', proxyResolver.close);
 
+  const updates = createDesktopUpdates({
+    app,
+    network,
+    resources: installedResources(app.path('app')),
+    explicitProfile: explicitUserDataDirectory(args),
+    getPersistence,
+  });
+
   const workspace = createDesktopWorkspaceWindows({
     runtime,
     bridgeScript: app.hasDisplay
@@ -88,6 +98,7 @@ export async function startDesktopApplication({
       userLanguage.follow,
       (window) => attachPersistenceWindow(window, getPersistence, console.error),
       (window) => browserImports.attachWindow(window),
+      (window) => observeUpdatedDesktopStartup({ app, window }),
     ],
   });
   const desktopShell = createDesktopShellLifecycle({
@@ -195,6 +206,7 @@ export async function startDesktopApplication({
         desktopShell,
         agentProviderSettings,
         connectorCredentialSettings,
+        updates,
         env,
         app,
         createWindow: workspace.createWindow,
@@ -212,6 +224,7 @@ export async function startDesktopApplication({
       startServer();
     },
     relaunch: () => app.relaunch(ownArguments()),
+    cancelUpdateDownload: updates.cancelDownload,
     dispose: requests.dispose,
   });
 

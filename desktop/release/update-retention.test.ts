@@ -135,6 +135,6 @@ test('older deployments go once a newer one is installed, with what was rolled b
   await prunePriorDeployments(parent, retained);
   assert.deepEqual(
     left(),
-    all.filter((name) => !name.startsWith('update-candidate-old')),
+    all.filter((name) => !/^update-candidate-(old|broken)/.test(name)),
   );
 });

@@ -6,7 +6,13 @@ import { failureOf } from '../../config/contracts/failure.ts';
 import { fail } from '../../config/contracts/release/fail.ts';
 import { isSamePath } from '../../local-backend/files/contained-path.ts';
 import { errorCode } from '../../local-backend/files/error-code.ts';
-import { CANDIDATE_RUNTIME, DEPLOYMENTS, PENDING_RECOVERY, VERIFIED_LAUNCHER } from './runtime-layout.ts';
+import {
+  CANDIDATE_RUNTIME,
+  DEPLOYMENTS,
+  PENDING_RECOVERY,
+  RECEIPT,
+  VERIFIED_LAUNCHER,
+} from './runtime-layout.ts';
 import {
   candidateFolders,
   HANDOFF_FILE,
@@ -93,7 +99,9 @@ export async function prunePriorDeployments(root: string, retained: string): Pro
       const path = join(deployments, name);
       if (!deployment || isSamePath(path, retained)) continue;
       await reported(['ENOENT'], async () => {
-        const time = deploymentTime(join(deployments, deployment));
+        // Without a record the copy was never finished, or never taken.
+        const isFinished = isThere(join(deployments, deployment, RECEIPT));
+        const time = isFinished ? deploymentTime(join(deployments, deployment)) : lstatSync(path).mtimeMs;
         if (time !== undefined && time < cutoff) await removeOwnedUpdatePath(deployments, path);
       });
     }
@@ -102,7 +110,7 @@ export async function prunePriorDeployments(root: string, retained: string): Pro
 
 const isPayload = (name: string) => INSTALLER.test(name) || PAYLOADS.includes(name.toLowerCase());
 
-const deploymentTime = (folder: string) => readSmallRecord(join(folder, 'deployment.json'))?.time;
+const deploymentTime = (folder: string) => readSmallRecord(join(folder, RECEIPT))?.time;
 
 /** A missing path is no failure. */
 async function removeOwnedUpdatePath(parent: string, path: string): Promise<void> {

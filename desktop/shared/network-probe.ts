@@ -91,5 +91,7 @@ async function readBounded(answer: Response, maxBytes: number): Promise<string> 
 
 /** "fetch failed" tells nobody anything; its cause does. */
 function reasonOf(error: unknown): unknown {
-  return error instanceof TypeError && error.cause instanceof Error ? error.cause : error;
+  if (!(error instanceof TypeError) || !(error.cause instanceof Error)) return error;
+  const { cause } = error;
+  return cause.message === 'unexpected redirect' ? new Error('DESKTOP_NETWORK_REDIRECTED', { cause }) : cause;
 }

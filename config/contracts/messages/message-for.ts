@@ -36,6 +36,7 @@ import { SHARED_WORDS } from './shared-words.ts';
 import { STORY_MESSAGES } from './story.ts';
 import { SYSTEM_MESSAGES } from './system.ts';
 import { TEXT_MESSAGES } from './texts.ts';
+import { UPDATE_MESSAGES } from './updates.ts';
 import { VOICE_PROGRAM_MESSAGES } from './voice-programs.ts';
 import { VOICE_MESSAGES } from './voices.ts';
 import { WINDOW_SAVING_MESSAGES } from './window-saving.ts';
@@ -78,6 +79,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   SETTINGS_MESSAGES,
   SYSTEM_MESSAGES,
   TEXT_MESSAGES,
+  UPDATE_MESSAGES,
   VOICE_MESSAGES,
   VOICE_PROGRAM_MESSAGES,
   WINDOW_SAVING_MESSAGES,

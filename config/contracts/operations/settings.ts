@@ -1,5 +1,6 @@
 // The program's own settings, its folders, its updates and its reports.
 import type { JsonObject } from '../json-values.ts';
+import type { UpdateStatus } from '../release/update-status.ts';
 import { loose, object, optional, record } from '../schema.ts';
 import { given, nothing } from './inputs.ts';
 import { answers, operation } from './operation.ts';
@@ -46,11 +47,31 @@ export const SETTINGS = {
     input: given(MOVE),
   }),
 
-  updateStatus: operation({ channel: 'settings:update:status', input: nothing }),
-  checkForUpdates: operation({ channel: 'settings:update:check', input: nothing }),
-  downloadUpdateArtifact: operation({ channel: 'settings:update:download', input: nothing }),
-  revealUpdateArtifact: operation({ channel: 'settings:update:reveal', input: nothing }),
-  applyUpdateArtifact: operation({ channel: 'settings:update:apply', input: nothing }),
+  updateStatus: operation({
+    channel: 'settings:update:status',
+    input: nothing,
+    answer: answers<UpdateStatus>(),
+  }),
+  checkForUpdates: operation({
+    channel: 'settings:update:check',
+    input: nothing,
+    answer: answers<UpdateStatus>(),
+  }),
+  downloadUpdateArtifact: operation({
+    channel: 'settings:update:download',
+    input: nothing,
+    answer: answers<UpdateStatus>(),
+  }),
+  revealUpdateArtifact: operation({
+    channel: 'settings:update:reveal',
+    input: nothing,
+    answer: answers<UpdateStatus>(),
+  }),
+  applyUpdateArtifact: operation({
+    channel: 'settings:update:apply',
+    input: nothing,
+    answer: answers<UpdateStatus>(),
+  }),
 
   openRuntimeDiagnosticsFolder: operation({ channel: 'diagnostics:open-folder', input: nothing }),
   exportRuntimeDiagnostics: operation({ channel: 'diagnostics:export', input: nothing }),

@@ -53,6 +53,7 @@ import { type RuntimeIpcCollaborators, registerDesktopRuntimeIpc } from './runti
 import { createPreferenceSave, registerSettingsIpc, type SettingsIpcCollaborators } from './settings-ipc.ts';
 import { registerSoundLibraryIpc } from './sound-library-ipc.ts';
 import { registerDesktopSupportIpc } from './support-ipc.ts';
+import { registerUpdateIpc, type UpdateIpcCollaborators } from './update-ipc.ts';
 import { registerWebPageIpc } from './web-page-ipc.ts';
 import { registerWindowIpc, type WindowIpcCollaborators } from './window-ipc.ts';
 
@@ -69,6 +70,7 @@ export interface ApplicationIpcCollaborators
   requests: Pick<AgentBridgeRequestAuthority, 'invoke' | 'getSessionToken'>;
   services: Required<DesktopApplicationServices>;
   browserImports: Pick<BrowserImportProtocolLifecycle, 'registerIpc'>;
+  updates: UpdateIpcCollaborators['updates'];
   env: NodeJS.ProcessEnv;
 }
 
@@ -116,6 +118,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   ipc.handle(CHANNELS.followedProjects, (_sender, projects) => followProjects(projects));
   registerWindowIpc({ ...collaborators, shell: runtime.shell });
   registerSettingsIpc({ ...collaborators, shell: collaborators.desktopShell });
+  registerUpdateIpc({ ...collaborators, shell: runtime.shell });
   registerStorageIpc(ipc, services.storage);
   registerDesktopSupportIpc({ ...runtime, ipc, crashRecovery: services.crashRecovery });
   const reportCompletion = createTaskCompletionNotifications();

@@ -19,12 +19,13 @@ import { HostApplicationSettings } from '../../settings/sections/host-applicatio
 import { NetworkSection } from '../../settings/sections/network-section.tsx';
 import { PermissionRecordList } from '../../settings/sections/permission-record-list.tsx';
 import { SaveSection } from '../../settings/sections/save-section.tsx';
+import { SoftwareUpdateSection } from '../../settings/sections/software-update-section.tsx';
 import { StorageSection } from '../../settings/sections/storage-section.tsx';
-import { UnsupportedSection } from '../../settings/sections/unsupported-section.tsx';
 import { VoiceDirectoryList } from '../../settings/sections/voice-directory-list.tsx';
 import { createSettingsStore } from '../../settings/settings-store.ts';
 import { CanvasAppearanceSettings, type CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
 import { BrowserExtensionSettings } from '../browser-import/browser-extension-settings.tsx';
+import releases from '../catalog/changelog/changelog.json' with { type: 'json' };
 import { WORKSPACE_SAVE_REQUEST_EVENT } from '../layout/shortcuts.ts';
 import { HELD_SAVE_RECEIPT_EVENT } from '../stage/save-toast.ts';
 import type { Workspace } from '../workspace.ts';
@@ -90,7 +91,7 @@ export function WorkspaceSettings({
         ),
         comfyui: <ComfyUiSection />,
         hostApps: <HostApplicationSettings />,
-        softwareUpdate: <UnsupportedSection text="当前运行方式不支持软件更新。" />,
+        softwareUpdate: <SoftwareUpdateSection releases={releases} />,
       }}
     />
   );

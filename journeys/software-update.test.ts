@@ -1,0 +1,81 @@
+// Where the application looks for newer versions of itself, and what it says of them.
+import assert from 'node:assert/strict';
+import type { RequestListener } from 'node:http';
+import { after, before, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
+import { openReleaseFeed, type ReleaseFeed, releaseManifest } from '../stand-ins/releases/release-feed.ts';
+import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+
+let setup: ApplicationSetup;
+let feed: ReleaseFeed;
+let announce: RequestListener;
+
+const announced = (manifest: object) => () => {
+  announce = (_request, response) => response.end(JSON.stringify(manifest));
+};
+
+before(async () => {
+  setup = await openApplicationSetup();
+  feed = await openReleaseFeed((request, response) => announce(request, response));
+  setup.environment.NODE_EXTRA_CA_CERTS = LOOPBACK_CERTIFICATE;
+});
+after(async () => {
+  feed.close();
+  await setup.close();
+});
+
+async function openUpdates(page: Page): Promise<void> {
+  await page.keyboard.down('Control');
+  await page.keyboard.press(',');
+  await page.keyboard.up('Control');
+  await page.locator('[data-action-ui-id="settings-softwareUpdate"]').click();
+}
+const told = (page: Page, text: string) => page.waitForSelector(`.software-update ::-p-text(${text})`);
+
+test('a newer version is offered, the same one is current, and a wrong announcement is told', async () => {
+  setup.environment.FABRIO_UPDATE_FEED_URL = feed.url;
+  const page = await setup.start();
+  await openUpdates(page);
+  await told(page, '尚未检查更新');
+  const look = '[data-action-ui-id="settings.softwareUpdate.check"]';
+  const cases: [() => void, string, string][] = [
+    [announced(releaseManifest('99.0.0')), '有新版本可用', '发布版本 99.0.0'],
+    [announced(releaseManifest('0.1.0')), '已是最新版本', '发布版本 0.1.0'],
+    [announced({ ...releaseManifest('99.0.0'), more: 1 }), '无法检查更新', '更新信息无法识别'],
+    [
+      () => {
+        announce = (request, response) => {
+          if (request.url === '/elsewhere') return response.end(JSON.stringify(releaseManifest('99.0.0')));
+          return response.writeHead(302, { location: '/elsewhere' }).end();
+        };
+      },
+      '无法检查更新',
+      '更新地址转向了别处',
+    ],
+  ];
+  for (const [prepare, state, more] of cases) {
+    prepare();
+    await page.locator(`${look}:enabled`).click();
+    await told(page, state);
+    await told(page, more);
+  }
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/software-update.png` });
+
+  // Only Windows can be updated from here, whoever asks.
+  announced(releaseManifest('99.0.0'))();
+  await page.locator(`${look}:enabled`).click();
+  await told(page, '有新版本可用');
+  assert.equal(await page.$('[data-action-ui-id="settings.softwareUpdate.download"]'), null);
+  const answer = await page.evaluate(() => window.localBackend?.downloadUpdateArtifact?.());
+  assert.equal(answer?.error, 'UPDATE_ARTIFACT_DOWNLOAD_UNAVAILABLE');
+  assert.equal(answer?.status, 'available');
+  await setup.kill();
+});
+
+test('with a wrong address for updates the application starts, and says so where one looks for them', async () => {
+  setup.environment.FABRIO_UPDATE_FEED_URL = feed.url.replace('https', 'http');
+  const page = await setup.start();
+  await openUpdates(page);
+  await told(page, 'UPDATE_FEED_URL_INVALID');
+});
