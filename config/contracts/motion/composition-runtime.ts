@@ -1,5 +1,11 @@
 // What the page and the host agree on about the runtime of Pro compositions.
 
+/** What the scripts of a project import of Fabrio. */
+export const MOTION_SDK = '@zolvar/sdk';
+/** The parameters that most components have, and their usual values. */
+export const BASIC_TRANSFORM = { x: 0, y: 0, rotation: 0, scale: 1, opacity: 1 } as const;
+export const BASIC_SIZE = { width: 100, height: 100 } as const;
+
 /** The module that holds it, in each program that needs it. */
 export const COMPOSITION_RUNTIME = 'fbo:composition-runtime';
 /** The file of the runtime, beside the page of the workspace. */

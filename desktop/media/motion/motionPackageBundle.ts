@@ -6,7 +6,7 @@ import { parse } from '@babel/parser';
 import { type BuildFailure, build, type OutputFile, type Plugin } from 'esbuild';
 import { failure, isFailure } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { suppliedModule } from '../../../config/contracts/motion/composition-runtime.ts';
+import { MOTION_SDK, suppliedModule } from '../../../config/contracts/motion/composition-runtime.ts';
 import type { MotionFiles } from '../../../config/contracts/motion/motion-archive.ts';
 import {
   importedBy,
@@ -17,7 +17,6 @@ import {
 import { isInside } from '../../../local-backend/files/contained-path.ts';
 import { type LockedArchives, lockedArchive } from './locked-archives.ts';
 import { type LockedPackageRecord, readMotionPackageGraph } from './motionPackageLock.ts';
-import { SDK } from './shared-modules.ts';
 import { unpackPackage } from './unpack-package.ts';
 
 export interface MotionPackageRequest extends LockedArchives {
@@ -130,12 +129,12 @@ function lockedModules(stage: string, shared: (name: string) => boolean, knownSh
           knownShared.add(path);
           return { path, namespace: SHARED };
         }
-        if (path.startsWith(`${SDK}/`)) throw failure('motion_sdk_missing', { specifier: path });
+        if (path.startsWith(`${MOTION_SDK}/`)) throw failure('motion_sdk_missing', { specifier: path });
         return undefined;
       });
       bundler.onLoad({ filter: /.*/, namespace: SHARED }, ({ path }) => {
         const source = JSON.stringify(SUPPLIED + path);
-        const isOwn = path === SDK || path.startsWith(`${SDK}/`);
+        const isOwn = path === MOTION_SDK || path.startsWith(`${MOTION_SDK}/`);
         return { contents: `export * from ${source};${isOwn ? '' : `export { default } from ${source};`}` };
       });
       bundler.onLoad({ filter: /.*/, namespace: 'file' }, async ({ path }) => {

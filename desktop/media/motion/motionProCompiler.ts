@@ -2,7 +2,11 @@
 import { join } from 'node:path';
 import { transformSync } from 'esbuild';
 import { failure } from '../../../config/contracts/failure.ts';
-import { COMPOSITION_RUNTIME, suppliedModule } from '../../../config/contracts/motion/composition-runtime.ts';
+import {
+  COMPOSITION_RUNTIME,
+  MOTION_SDK,
+  suppliedModule,
+} from '../../../config/contracts/motion/composition-runtime.ts';
 import type { MotionFiles } from '../../../config/contracts/motion/motion-archive.ts';
 import { compileMotionProject, type MotionProgram } from '../../../config/contracts/motion/motion-program.ts';
 import {
@@ -11,7 +15,7 @@ import {
 } from '../../../config/contracts/motion/pro-controls.ts';
 import { type MotionProDocument, readProDocument } from '../../../config/contracts/motion/pro-document.ts';
 import { bundleMotionPackages, type MotionPackageRequest } from './motionPackageBundle.ts';
-import { SDK, sharedModules, THREE_ENTRY, THREE_PACKAGES } from './shared-modules.ts';
+import { sharedModules, THREE_ENTRY, THREE_PACKAGES } from './shared-modules.ts';
 
 export interface ProProgram extends MotionProgram {
   controlValues: ProControlStateEntry[];
@@ -41,7 +45,7 @@ export function compileProProject(
     transform: plainScript,
     ...(external && {
       external(specifier) {
-        if (specifier.startsWith(`${SDK}/`)) throw failure('motion_sdk_missing', { specifier });
+        if (specifier.startsWith(`${MOTION_SDK}/`)) throw failure('motion_sdk_missing', { specifier });
         external(specifier);
       },
     }),

@@ -3,11 +3,11 @@ import { createRequire } from 'node:module';
 import {
   COMPOSITION_LIBRARY,
   COMPOSITION_RUNTIME,
+  MOTION_SDK,
   suppliedModule,
 } from '../../../config/contracts/motion/composition-runtime.ts';
 
-export const SDK = '@zolvar/sdk';
-export const THREE_ENTRY = `${SDK}/three`;
+export const THREE_ENTRY = `${MOTION_SDK}/three`;
 export const THREE_PACKAGES = ['@react-three/fiber', 'three'] as const;
 
 /** Projects that people have stored import these names, and rely on what they do. */
@@ -63,9 +63,9 @@ const reExport = (names: readonly string[]): string => `export { ${names.join(',
 
 /** The texts of the modules, by the names under which they are imported. */
 export const sharedModules = (): Record<string, string> => ({
-  [SDK]: `export * from ${RUNTIME};`,
+  [MOTION_SDK]: `export * from ${RUNTIME};`,
   ...Object.fromEntries(
-    Object.entries(SDK_PARTS).map(([part, names]) => [`${SDK}/${part}`, reExport(names)]),
+    Object.entries(SDK_PARTS).map(([part, names]) => [`${MOTION_SDK}/${part}`, reExport(names)]),
   ),
   [THREE_ENTRY]: [
     ...THREE_PACKAGES.map(

@@ -1,4 +1,4 @@
-import { ArrowDown, ArrowUp, Film, ImageDown, Pause, Play, Redo2, Repeat, Trash2, Undo2 } from 'lucide-react';
+import { ArrowDown, ArrowUp, Pause, Play, Repeat, Trash2 } from 'lucide-react';
 import { type ReactNode, useCallback, useDeferredValue, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { type DrawingScene, normalizeDrawingScene } from '../../../config/contracts/drawingAnimation.ts';
@@ -8,9 +8,10 @@ import { DownloadAgainst } from '../../downloads/download-control.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { ImageSourceOption } from '../../media/connected-input-index.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
-import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
+import { confirmAction } from '../../ui/notices/alerts.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
 import { useFocusTrap, useRestoreFocus, useSurface } from '../../ui/surfaces/focus.ts';
 import { surfaceRoot } from '../../ui/surfaces/surface-root.ts';
 import { MotionProjectPanel } from '../motion/motion-project-panel.tsx';
@@ -21,6 +22,7 @@ import { useDrawingSceneImages, useDrawingScenePlayback } from '../preview/drawi
 import { DrawingStage, type DrawingTool, type MarkShape } from './drawing-stage.tsx';
 import { drawingStill } from './drawing-still.ts';
 import { DrawingTimeline } from './drawing-timeline.tsx';
+import { EditorHeader } from './editor-header.tsx';
 import { EditorTools } from './editor-tools.tsx';
 import type { FilmUnderDrawing } from './film-below.tsx';
 import { layerUnder } from './layer-hit.ts';
@@ -168,6 +170,27 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
       return { text: '视频已保存在绘图旁边。', isError: false };
     });
 
+  /** What a motion project was turned into takes the place of the drawing. */
+  const takeLayers = async (converted: DrawingScene): Promise<boolean> => {
+    const isMeant =
+      latest.layers.length === 0 ||
+      (await confirmAction({
+        title: '转换为图层',
+        text: '用转换结果替换本节点的图层？VMG 文件会保留。',
+        confirmLabel: '替换图层',
+      }));
+    if (!isMeant) return false;
+    await motion.keep();
+    if (!editing.apply(() => converted)) return false;
+    seek(0);
+    revision.clear();
+    setTool('select');
+    setSelected(converted.layers.at(-1)?.id ?? '');
+    setPanel('layer');
+    showToast('已转换为Fabrio图层，可在时间线继续编辑。');
+    return true;
+  };
+
   useEffect(
     () =>
       registerPersistenceParticipant({
@@ -219,51 +242,17 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
       aria-label={`${t('绘图动画')} ${t(title)}`}
       tabIndex={-1}
     >
-      <header className="drawing-editor-header">
-        <h2 dir="auto">{t(title)}</h2>
-        {disabled && <span className="drawing-editor-locked">{t('画布已锁定')}</span>}
-        <div>
-          <IconButton
-            icon={Undo2}
-            label="撤销"
-            disabled={isLocked || !props.onUndo}
-            actionId="canvas.drawing.undo"
-            onClick={undo}
-          />
-          <IconButton
-            icon={Redo2}
-            label="重做"
-            disabled={isLocked || !props.onRedo}
-            actionId="canvas.drawing.redo"
-            onClick={props.onRedo}
-          />
-          <Button
-            size="s"
-            icon={ImageDown}
-            busy={isSaving}
-            disabled={disabled || !areImagesReady}
-            actionId="canvas.drawing.still"
-            onClick={() => void saveStill()}
-          >
-            {t('保存当前画面')}
-          </Button>
-          {props.onSaveFilm && (
-            <Button
-              size="s"
-              icon={Film}
-              busy={isSaving}
-              disabled={disabled || latest.layers.length === 0}
-              actionId="canvas.drawing.film"
-              onClick={() => void saveFilm()}
-            >
-              {t('保存为视频')}
-            </Button>
-          )}
-          <Button look="primary" size="s" actionId="canvas.drawing.close" onClick={onClose}>
-            {t('完成')}
-          </Button>
-        </div>
-      </header>
+      <EditorHeader
+        title={title}
+        isReadOnly={disabled}
+        isSaving={isSaving}
+        onUndo={props.onUndo && undo}
+        onRedo={props.onRedo}
+        onSaveStill={areImagesReady ? saveStill : undefined}
+        onSaveFilm={props.onSaveFilm && saveFilm}
+        isEmpty={latest.layers.length === 0}
+        onClose={onClose}
+      />
       <DrawingSounds projectId={props.projectId} scene={scene} time={time} isPlaying={isPlaying} />
       <EditorTools
         tool={tool}
@@ -349,7 +338,12 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
             />
           )}
           {panel === 'motion' && (
-            <MotionProjectPanel place={props.place} motion={motion} disabled={disabled} />
+            <MotionProjectPanel
+              place={props.place}
+              motion={motion}
+              disabled={disabled}
+              onLayers={takeLayers}
+            />
           )}
           {panel === 'marks' && (
             <MarkPanel

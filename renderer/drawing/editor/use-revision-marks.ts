@@ -12,6 +12,7 @@ export interface RevisionMarks {
   /** Keeps the one that is being placed. */
   place(layerId: string | undefined): void;
   remove(mark: DrawingRevisionMark): void;
+  clear(): void;
 }
 
 /** The marks of one drawing, as long as it is the drawing that they were made on. */
@@ -40,5 +41,9 @@ export function useRevisionMarks(scene: DrawingScene): RevisionMarks {
       setPlaced(null);
     },
     remove: (mark) => setMarks(marks.filter((other) => other !== mark)),
+    clear() {
+      setMarks([]);
+      setPlaced(null);
+    },
   };
 }

@@ -1,13 +1,14 @@
-import { Clapperboard, FolderOpen, Play, Save } from 'lucide-react';
+import { Clapperboard, FolderOpen, Layers, Play, Save, SlidersHorizontal } from 'lucide-react';
 import { useRef, useState } from 'react';
+import type { DrawingScene } from '../../../config/contracts/drawing/drawing-scene.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isMotionTextMember } from '../../../config/contracts/motion/motion-archive.ts';
-import type { MotionRenderCall } from '../../../config/contracts/motion/render-call.ts';
+import type { ProControlRequest, ProControlsResult } from '../../../config/contracts/motion/pro-controls.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
-import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
+import { motionDesktopOf } from './ask-motion-desktop.ts';
 import { MotionPreviewVideo } from './motion-preview-video.tsx';
 import {
   type DescribedMotionProject,
@@ -16,9 +17,11 @@ import {
   readMotionProjectFile,
   readMotionProjectText,
   replaceMotionProjectAsset,
+  replaceProDocument,
   writeMotionProjectText,
 } from './motion-project.ts';
 import { MotionScriptPreviewFrame } from './motion-script-preview-frame.tsx';
+import { ProControlPanel } from './pro-control-panel.tsx';
 import type { MotionPlace } from './save-motion-project.ts';
 import type { MotionProjectState } from './use-motion-project.ts';
 import './motion-project-panel.css';
@@ -29,33 +32,35 @@ export interface MotionProjectPanelProps {
   place: MotionPlace;
   motion: MotionProjectState;
   disabled: boolean;
+  /** Takes layers over in place of those of the drawing; false when the user thinks better of it. */
+  onLayers: (scene: DrawingScene) => Promise<boolean>;
 }
 
 /** The scripts of a drawing: written or opened here, shown without a risk, and made into a film beside it. */
-export function MotionProjectPanel({ place, motion, disabled }: MotionProjectPanelProps) {
+export function MotionProjectPanel({ place, motion, disabled, onLayers }: MotionProjectPanelProps) {
   const t = useTranslate();
   const { project, isUnsaved, isBusy, problem, notice, change, work, save } = motion;
   const [preview, setPreview] = useState<Preview | null>(null);
+  const [controls, setControls] = useState<ProControlsResult | null>(null);
   const [chosen, setChosen] = useState('');
+  const previewTime = useRef(0);
   const packageInput = useRef<HTMLInputElement>(null);
-  const { projectId, canvasId, nodeId } = place;
-  const { renderMotionScript } = getLocalBackend({ projectId, canvasId }) ?? {};
+  const ask = motionDesktopOf(place);
   const isLocked = disabled || isBusy;
+  const hasControls = project?.type === 'pro' && ask !== undefined;
 
-  const ask = async (archive: File, more: Partial<MotionRenderCall>) =>
-    renderMotionScript!({
-      archive: new Uint8Array(await archive.arrayBuffer()),
-      projectId,
-      canvasId,
-      sourceNodeId: nodeId,
-      ...more,
-    });
+  /** What the scripts say may have changed what they declare. */
+  const edit = (next: DescribedMotionProject) => {
+    setControls(null);
+    change(next);
+  };
   const show = () =>
     work(async (current, archive) => {
       const described = describeMotionProject(current);
-      if (renderMotionScript) {
+      if (ask) {
         const { previewBytes } = await ask(await archive(), { preview: true });
         if (!previewBytes) throw failure('motion_preview_missing');
+        previewTime.current = 0;
         setPreview({ film: new Blob([previewBytes as Uint8Array<ArrayBuffer>], { type: 'video/mp4' }) });
         return null;
       }
@@ -68,13 +73,34 @@ export function MotionProjectPanel({ place, motion, disabled }: MotionProjectPan
     });
   const makeFilm = () =>
     work(async (_current, archive) => {
-      await ask(await archive(), {});
+      await ask!(await archive());
       return '视频已保存在绘图旁边。';
+    });
+  const operate = (request: ProControlRequest) =>
+    work(async (current, archive) => {
+      const control = { ...request, time: previewTime.current };
+      const { controls: answered } = await ask!(await archive(), { control });
+      if (!answered) throw failure('motion_controls_missing');
+      if (answered.document) {
+        change(replaceProDocument(current, answered.document));
+        setPreview(null);
+      }
+      setControls(answered);
+      return null;
+    });
+  const toLayers = () =>
+    work(async (current) => {
+      const { importMotionProScene } = await import(
+        '../../../config/contracts/motion/pro-scene/import-pro-scene.ts'
+      );
+      const { files, entry } = describeMotionProject(current);
+      const isTaken = await onLayers(importMotionProScene(files, entry));
+      return isTaken ? '已转换为Fabrio图层。' : null;
     });
   const openPackage = (file: File | undefined) =>
     file &&
     work(async () => {
-      change(await readMotionProjectFile(file, file.name));
+      edit(await readMotionProjectFile(file, file.name));
       setChosen('');
       setPreview(null);
       return null;
@@ -87,7 +113,12 @@ export function MotionProjectPanel({ place, motion, disabled }: MotionProjectPan
     <div className="motion-panel">
       {preview &&
         ('film' in preview ? (
-          <MotionPreviewVideo film={preview.film} />
+          <MotionPreviewVideo
+            film={preview.film}
+            onTime={(seconds) => {
+              previewTime.current = seconds;
+            }}
+          />
         ) : (
           <MotionScriptPreviewFrame
             key={preview.revision}
@@ -105,7 +136,7 @@ export function MotionProjectPanel({ place, motion, disabled }: MotionProjectPan
         >
           {t('预览')}
         </Button>
-        {renderMotionScript && (
+        {ask && (
           <Button
             size="s"
             icon={Clapperboard}
@@ -119,12 +150,34 @@ export function MotionProjectPanel({ place, motion, disabled }: MotionProjectPan
         <Button
           size="s"
           icon={Save}
-          disabled={isLocked || !isUnsaved}
+          disabled={isLocked || !(isUnsaved || motion.isOlder)}
           actionId="canvas.drawing.motion-save"
           onClick={() => void save()}
         >
           {t('保存')}
         </Button>
+        {hasControls && !controls && (
+          <Button
+            size="s"
+            icon={SlidersHorizontal}
+            disabled={isLocked}
+            actionId="canvas.drawing.motion-controls"
+            onClick={() => void operate({ type: 'inspect' })}
+          >
+            {t('控件')}
+          </Button>
+        )}
+        {project.type === 'pro' && (
+          <Button
+            size="s"
+            icon={Layers}
+            disabled={isLocked}
+            actionId="canvas.drawing.motion-layers"
+            onClick={() => void toLayers()}
+          >
+            {t('转换为图层')}
+          </Button>
+        )}
         <Button
           size="s"
           look="quiet"
@@ -148,6 +201,9 @@ export function MotionProjectPanel({ place, motion, disabled }: MotionProjectPan
       </div>
       {problem && <p role="alert">{t(problem)}</p>}
       {notice && <p role="status">{t(notice)}</p>}
+      {controls && (
+        <ProControlPanel result={controls} busy={isLocked} operate={(request) => void operate(request)} />
+      )}
       {members.length > 1 && (
         <SettingsSelect
           compact
@@ -168,7 +224,7 @@ export function MotionProjectPanel({ place, motion, disabled }: MotionProjectPan
           onKeyDown={(event) => event.stopPropagation()}
           onChange={(event) => {
             const text = event.target.value;
-            change(writeMotionProjectText(project, member, text));
+            edit(writeMotionProjectText(project, member, text));
           }}
         />
       ) : (
@@ -181,7 +237,7 @@ export function MotionProjectPanel({ place, motion, disabled }: MotionProjectPan
               const [file] = files ?? [];
               if (!file) return;
               void work(async (current) => {
-                change(await replaceMotionProjectAsset(current, member, file));
+                edit(await replaceMotionProjectAsset(current, member, file));
                 return null;
               });
             }}

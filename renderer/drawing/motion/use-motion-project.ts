@@ -1,8 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import { controlStatePath } from '../../../config/contracts/motion/pro-controls.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
+import { motionDesktopOf, withControlsInDocument } from './ask-motion-desktop.ts';
 import {
   type DescribedMotionProject,
   packMotionProjectArchive,
@@ -16,6 +18,8 @@ export interface MotionProjectState {
   project: DescribedMotionProject | null;
   isUnsaved: boolean;
   isBusy: boolean;
+  /** It keeps the values of its controls as older packages do. */
+  isOlder: boolean;
   problem: Said | null;
   notice: Said | null;
   change(project: DescribedMotionProject): void;
@@ -24,6 +28,8 @@ export interface MotionProjectState {
     task: (project: DescribedMotionProject, archive: () => Promise<File>) => Promise<Said | null>,
   ): Promise<void>;
   save(): Promise<void>;
+  /** Stores what was changed, within another task. */
+  keep(): Promise<void>;
 }
 
 /** The motion project of a drawing. What was changed is kept when the editor closes, and before the window does. */
@@ -71,15 +77,25 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
     return file;
   }, []);
 
-  const store = useCallback(async () => {
-    const saving = now.current.project;
-    if (!saving || !now.current.isUnsaved) return;
-    await saveMotionProject({ projectId, canvasId, nodeId }, await packed(), { canSave: () => true });
-    // What was written meanwhile still waits.
-    if (now.current.project !== saving) return;
-    now.current.isUnsaved = false;
-    setUnsaved(false);
-  }, [projectId, canvasId, nodeId, packed]);
+  const store = useCallback(
+    async (migrates: boolean) => {
+      const saving = now.current.project;
+      const isMigrated = migrates && saving !== null && isOlderProject(saving);
+      if (!saving || !(now.current.isUnsaved || isMigrated)) return;
+      const place = { projectId, canvasId, nodeId };
+      let saved = { project: saving, archive: await packed() };
+      if (isMigrated) saved = await withControlsInDocument(saving, saved.archive, motionDesktopOf(place));
+      await saveMotionProject(place, saved.archive, { canSave: () => true });
+      // What was written meanwhile still waits.
+      if (now.current.project !== saving) return;
+      Object.assign(now.current, saved, { isUnsaved: false });
+      setProject(saved.project);
+      setUnsaved(false);
+    },
+    [projectId, canvasId, nodeId, packed],
+  );
+  /** The composition isn't asked: the application may be closing. */
+  const keep = useCallback(() => store(false), [store]);
 
   const work = useCallback<MotionProjectState['work']>(
     async (task) => {
@@ -102,7 +118,7 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
   const save = useCallback(
     () =>
       work(async () => {
-        await store();
+        await store(true);
         return '已保存到当前Fabrio工程。';
       }),
     [work, store],
@@ -113,14 +129,18 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
       scope: { projectId },
       label: '动效脚本',
       dirty: () => now.current.isUnsaved,
-      flush: store,
+      flush: keep,
     });
     return () => {
-      void store()
+      void keep()
         .catch((error) => console.error('[drawing] the motion project was not saved', error))
         .finally(unregister);
     };
-  }, [projectId, store]);
+  }, [projectId, keep]);
 
-  return { project, isUnsaved, isBusy, problem, notice, change, work, save };
+  const isOlder = project !== null && isOlderProject(project);
+  return { project, isUnsaved, isBusy, isOlder, problem, notice, change, work, save, keep };
 }
+
+const isOlderProject = ({ type, files }: DescribedMotionProject): boolean =>
+  type === 'pro' && files.has(controlStatePath);

@@ -14,6 +14,15 @@ export const MOTION_ENGLISH: Readonly<Record<string, string>> = {
   暂停脚本动画: 'Pause',
   播放脚本动画: 'Play',
   预览定位: 'Time in the preview',
+  控件: 'Controls',
+  'Pro 控件': 'Controls of the composition',
+  '此工程没有声明控件。': 'This project has no controls.',
+  替换图层: 'Replace the layers',
+  转换为图层: 'Turn into layers',
+  '已转换为Fabrio图层。': 'Turned into layers.',
+  '已转换为Fabrio图层，可在时间线继续编辑。': 'Turned into layers. Go on with them in the timeline.',
+  '用转换结果替换本节点的图层？VMG 文件会保留。':
+    'Replace the layers of this drawing? The motion project itself is kept.',
   // Said by the page in which scripts run.
   '入口需要 export default 函数。': 'The script needs a function as its "export default".',
   '入口需要返回 prepareFrame(time)。':
