@@ -39,7 +39,8 @@ const announcedApplication: Plugin = {
         tag: 'link',
         // Behind the script that sets the page's policy.
         injectTo: 'head' as const,
-        attrs: { rel, crossorigin: true, href: `./${file}` },
+        // A phone has an application of its own, and leaves these out.
+        attrs: { rel, crossorigin: true, href: `./${file}`, 'data-desktop': true },
       });
       const styles = [...(application.viteMetadata?.importedCss ?? [])];
       return [link('modulepreload', application.fileName), ...styles.map((file) => link('stylesheet', file))];

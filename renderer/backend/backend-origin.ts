@@ -3,7 +3,9 @@ import { assertLoopbackUrl, isLoopbackHost } from '../../config/contracts/values
 
 const DEFAULT_ORIGIN = 'http://127.0.0.1:17331';
 
-export function backendOrigin(pageOrigin: string, configured?: string): string {
+export function backendOrigin(pageOrigin: string, configured?: string, isPhone = false): string {
+  // A phone has no server but the one that it got the page from, whatever that is called.
+  if (isPhone) return new URL(pageOrigin).origin;
   if (configured) return assertLoopbackUrl(configured, 'local_backend_origin');
   return isPrivateNetworkOrigin(pageOrigin) ? new URL(pageOrigin).origin : DEFAULT_ORIGIN;
 }

@@ -10,6 +10,7 @@ import { bridgeRequestTimeoutMs } from '../../config/contracts/operations/media-
 import { modelCatalogPath } from '../../config/contracts/operations/model-catalog-path.ts';
 import { queryOf } from '../../config/contracts/operations/routes.ts';
 import type { ProjectSnapshot } from '../../config/contracts/project-answers.ts';
+import type { RemoteNodeActionCommand } from '../../config/contracts/remote/remote-node-actions.ts';
 import { webPageFrameAddress } from '../../config/contracts/web-page.ts';
 import { agentStreamConnectionState } from './agent-stream-connection.ts';
 import { backendOrigin } from './backend-origin.ts';
@@ -26,7 +27,9 @@ import {
 } from './http-transport.ts';
 import { type LocalBackendRequest, routeFor, WEB_OPERATIONS } from './local-backend-routes.ts';
 import { onPageLeaving } from './page-leaving.ts';
+import { PHONE_OPERATIONS, PHONE_VIEWS } from './phone-operations.ts';
 import { createProjectEventStreams, type ProjectNotice } from './project-event-streams.ts';
+import { remoteDesktopNodeAction } from './remote-node-action.ts';
 import { serverFetch } from './server-fetch.ts';
 import { importWebFiles, type WebFileImport } from './web-file-import.ts';
 
@@ -46,10 +49,10 @@ export interface LocalBackendClientOptions {
 export async function createLocalBackendClient(
   options: LocalBackendClientOptions = {},
 ): Promise<LocalBackend> {
-  const { operations = WEB_OPERATIONS } = options;
-  const origin = backendOrigin(location.origin, import.meta.env?.VITE_LOCAL_BACKEND_ORIGIN);
-  const request = createAuthenticatedRequest(origin);
   const fromPhone = options.remoteNodePicker === true;
+  const { operations = fromPhone ? PHONE_OPERATIONS : WEB_OPERATIONS } = options;
+  const origin = backendOrigin(location.origin, import.meta.env?.VITE_LOCAL_BACKEND_ORIGIN, fromPhone);
+  const request = createAuthenticatedRequest(origin);
   const isPageLeaving = watchPageLeaving();
   const changes = createProjectChanges(origin, request.newestToken, (projectId) =>
     invokeRoutedMethod('projectOpen', { projectId }).then((answer) => answer as ProjectSnapshot),
@@ -115,7 +118,8 @@ export async function createLocalBackendClient(
     ...Object.fromEntries(
       Object.keys(operations).map((method) => [
         method,
-        (payload?: unknown) => invokeRoutedMethod(method, payload),
+        (payload?: unknown) =>
+          invokeRoutedMethod(method, fromPhone ? withPhoneView(method, payload) : payload),
       ]),
     ),
     onProjectChanged: (listener: Listener, projectId = activeProjectId) =>
@@ -158,8 +162,38 @@ export async function createLocalBackendClient(
     webPageCreate: noting('webPageCreate'),
     webPageExtractSelection: noting('webPageExtractSelection'),
     projectFileContentWrite: noting('projectFileContentWrite'),
+    ...(fromPhone && phoneMembers(requestLocalBackendJson)),
   }) as unknown as LocalBackend;
 }
+
+/** What the door for phones lets through in a form of its own, and what only they have; the rest is not theirs. */
+function phoneMembers(ask: (sent: LocalBackendRequest) => Promise<unknown>) {
+  const absent = [
+    'webPageCreate',
+    'webPageExtractSelection',
+    'webPagePrepareFrame',
+    'projectFileContentWrite',
+  ];
+  return {
+    ...Object.fromEntries([...absent, ...FILM_MEMBERS].map((name) => [name, undefined])),
+    remoteDesktopNodeAction: (command: RemoteNodeActionCommand) => remoteDesktopNodeAction(command),
+    canvasFocus: (body: Fields) => ask({ method: 'POST', path: '/api/canvas/focus', body }),
+    audioVoiceCatalog: ({ modelId }: Fields) =>
+      ask({ method: 'GET', path: `/api/media/voices${queryOf({ view: 'node-picker', modelId })}` }),
+    voiceLibraryList: () =>
+      ask({ method: 'GET', path: `/api/media/voice-library${queryOf({ view: 'node-picker' })}` }),
+  };
+}
+
+const FILM_MEMBERS = [
+  'directorFinalizeRendered',
+  'clipFinalizeRendered',
+  'pluginCommitState',
+  'enqueueBrowserImport',
+];
+
+const withPhoneView = (method: string, payload: unknown): unknown =>
+  Object.hasOwn(PHONE_VIEWS, method) ? { ...objectOf(payload), ...PHONE_VIEWS[method] } : payload;
 
 /** Requests with the session token; one that the server no longer knows is looked up again once. */
 function createAuthenticatedRequest(origin: string) {

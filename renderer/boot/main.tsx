@@ -1,4 +1,5 @@
 import { createRoot } from 'react-dom/client';
+import { isMobileRemoteLocation } from '../backend/bridge-session.ts';
 import { ensureLocalBackend, getLocalBackend } from '../backend/local-backend.ts';
 import { keepPressesSteady } from '../ui/surfaces/steady-press.ts';
 import { installTooltipListeners } from '../ui/surfaces/tooltip.ts';
@@ -12,6 +13,18 @@ async function bootRenderer(): Promise<void> {
   keepPressesSteady(window);
   const root = createRoot(document.getElementById('root')!);
   try {
+    if (isMobileRemoteLocation(location)) {
+      const [{ MobileRemoteApp }] = await Promise.all([
+        import('../mobile/mobile-remote-app.tsx'),
+        ensureLocalBackend(true),
+      ]);
+      root.render(
+        <PageBoundary>
+          <MobileRemoteApp />
+        </PageBoundary>,
+      );
+      return;
+    }
     const [{ App }] = await Promise.all([import('../shell/app.tsx'), ensureLocalBackend()]);
     void readVoices();
     root.render(

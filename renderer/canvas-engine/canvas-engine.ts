@@ -81,6 +81,9 @@ const EDGE_HIT_RADIUS = 18;
 
 type Insets = ReturnType<typeof canvasInsets>;
 const FIT_MARGIN = 64;
+/** On a phone, that would be a third of the screen. */
+const NARROW = { width: 600, margin: 16 };
+const marginOf = ({ width }: Size): number => (width < NARROW.width ? NARROW.margin : FIT_MARGIN);
 /** A card that was only drawn is mounted within a few frames. */
 const FOCUS_PATIENCE_MS = 500;
 
@@ -179,7 +182,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     const view = { left: x, top: y, right: x + width, bottom: y + height };
     if (width <= 0 || height <= 0 || scene.query(view).length > 0) return;
     const box = boxAround(scene.cards.map((card) => ({ ...card, x: card.left, y: card.top })));
-    camera.change(viewportFitting(box, size, FIT_MARGIN, first.zoomLimits?.minZoom), false);
+    camera.change(viewportFitting(box, size, marginOf(size), first.zoomLimits?.minZoom), false);
   }
 
   const go = (next: CanvasViewport) => {
@@ -227,7 +230,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     go(
       isRoomy
         ? viewportRevealing(rect, live, size, insets)
-        : viewportFitting(box, size, FIT_MARGIN, first.zoomLimits?.minZoom),
+        : viewportFitting(box, size, marginOf(size), first.zoomLimits?.minZoom),
     );
   }
 
@@ -254,7 +257,10 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     }
     const { left, top, right, bottom } = card;
     const box = { x: left, y: top, width: right - left, height: bottom - top };
-    camera.change(viewportFitting(box, freeView()[0], FIT_MARGIN, first.zoomLimits?.minZoom), true);
+    camera.change(
+      viewportFitting(box, freeView()[0], marginOf(camera.surfaceSize), first.zoomLimits?.minZoom),
+      true,
+    );
     camera.commit();
   }
 

@@ -2,6 +2,7 @@
 // on to the local server, whose own token no phone learns.
 import { Agent, createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { isMediaStreamId, mediaStreamIdOf } from '../../config/contracts/media/media-streams.ts';
+import { allowsMobileBackendRequest } from '../../config/contracts/remote/allowed-requests.ts';
 import { WEB_PAGE_FRAME_PATH } from '../../config/contracts/web-page.ts';
 import {
   type AgentBridgeCredential,
@@ -12,7 +13,6 @@ import { json } from '../json-answer.ts';
 import { MIME_TYPES } from '../page-files.ts';
 import { BACKEND_PATH, PLUGIN_STATIC_PATH } from '../request-pipeline.ts';
 import { type RequestTarget, readTarget } from '../request-target.ts';
-import { allowsMobileBackendRequest } from './allow-list.ts';
 import { drawToken, isToken } from './pairing-token.ts';
 import { createPhoneClients, type PhoneClientChange, type PhoneClientStats } from './phone-clients.ts';
 import { WEB_APP_MANIFEST } from './phone-page.ts';

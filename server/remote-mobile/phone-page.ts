@@ -24,10 +24,13 @@ const APP_TAGS = [
   '<meta name="theme-color" content="#0f1117" />',
 ].join('');
 const VIEWPORT_TAG = /<meta\b[^>]*\bname=["']viewport["'][^>]*>/i;
+const DESKTOP_FILES = /<link\b[^>]*\bdata-desktop\b[^>]*>\s*/gi;
 const POLICY_TAG = /<meta\b[^>]*\bhttp-equiv=["']Content-Security-Policy["'][^>]*>/i;
 
 export function patchHtmlForMobileGateway(html: string, host: string | undefined): string {
-  const withPolicy = html.replace(POLICY_TAG, (tag) => policyForPhone(tag, host));
+  const withPolicy = html
+    .replaceAll(DESKTOP_FILES, '')
+    .replace(POLICY_TAG, (tag) => policyForPhone(tag, host));
   const hasViewport = VIEWPORT_TAG.test(withPolicy);
   // The page may be asked for under any path, such as "/mobile/".
   const shown = withPolicy.replace(VIEWPORT_TAG, VIEWPORT).replaceAll(/\b(src|href)="\.\//g, '$1="/');

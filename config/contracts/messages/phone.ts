@@ -10,6 +10,10 @@ export const PHONE_MESSAGES: MessageTable = {
     '桌面端操作状态未知。请先在电脑端核对结果。',
     'It is not known how this ended. Look at the result on the computer first.',
   ],
+  remote_action_unanswered: [
+    '桌面端操作状态未知。请先核对画布和运行记录。',
+    'It is not known how this ended. Look at the canvas and its runs first.',
+  ],
   remote_action_record_gone: [
     '桌面端操作记录已失效，请先核对画布和运行记录。',
     'The desktop no longer knows of this. Look at the canvas and its runs first.',
@@ -19,6 +23,10 @@ export const PHONE_MESSAGES: MessageTable = {
     '桌面端正在处理其他操作，请稍后再试。',
     'The desktop is busy with other work. Try again in a moment.',
   ],
+  mobile_canvas_unreadable: ['无法读取画布', 'The canvas could not be read'],
+  mobile_canvas_mismatch: ['返回的画布与所选画布不一致', 'Another canvas came than the one that was chosen'],
+  mobile_canvas_not_opened: ['打开画布失败：{reason}', 'The canvas could not be opened: {reason}'],
+  mobile_canvas_list_unread: ['无法读取画布列表', 'The list of canvases could not be read'],
   remote_canvas_not_opened: [
     '桌面端无法打开该画布，请确认当前工程可以保存。',
     'The desktop could not open this canvas. Make sure that its open project can be saved.',

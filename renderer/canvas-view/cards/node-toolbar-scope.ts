@@ -17,6 +17,8 @@ export const NodeToolbarScopeContexts = {
   docked: createContext(false),
   /** The dock also has room for the actions of an empty node. */
   dockedEmptyActions: createContext(false),
+  /** Where a composer shows its choice of models; in place where there is none. */
+  modelPicker: createContext<Element | null>(null),
   /** The default deletion of the toolbar's node. */
   nodeActions: createContext<{ onDelete?: () => void; disabled?: boolean } | null>(null),
   /** Where the toolbar draws its dialogs. */

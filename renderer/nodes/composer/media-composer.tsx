@@ -1,6 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import { ArrowUp, ChevronDown } from 'lucide-react';
 import { type ReactNode, type Ref, useContext, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
 import { finding } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import {
@@ -9,6 +10,7 @@ import {
   type ConnectedReference,
   DockedComposerLayout,
 } from '../../canvas-view/cards/connected-inputs.tsx';
+import { NodeToolbarScopeContexts } from '../../canvas-view/cards/node-toolbar-scope.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -117,7 +119,9 @@ export function MediaComposer(props: MediaComposerProps) {
         }
         controls={
           <>
-            <ModelChoice {...props} actionId={`${prefix}.model`} />
+            <InModelPlace>
+              <ModelChoice {...props} actionId={`${prefix}.model`} />
+            </InModelPlace>
             {props.choices}
             {settings && !props.inlineSettings && (
               <FoldedSettings summary={props.settingsSummary ?? '设置'} actionId={`${prefix}.settings`}>
@@ -170,6 +174,11 @@ export function MediaComposer(props: MediaComposerProps) {
       {props.children}
     </div>
   );
+}
+
+function InModelPlace({ children }: { children: ReactNode }) {
+  const place = useContext(NodeToolbarScopeContexts.modelPicker);
+  return place ? createPortal(children, place) : children;
 }
 
 const hasInputs = (inputs: ConnectedNodeInputs | undefined): inputs is ConnectedNodeInputs =>

@@ -1,7 +1,8 @@
-import { type ReactNode, type RefObject, useEffect, useRef } from 'react';
+import { type ReactNode, type RefObject, useContext, useEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
+import { NodeToolbarScopeContexts } from '../../canvas-view/cards/node-toolbar-scope.ts';
 import { type CanvasSurfaceScope, useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useFollowedPlacement } from '../../canvas-view/tools/followed-placement.ts';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
@@ -9,8 +10,19 @@ import type { FloatingRect } from '../frame/floating-rect.ts';
 import { composerPlace } from './composer-placement.ts';
 import './composer.css';
 
-/** Stands below the card of the selected node, and as large at every zoom. */
-export function NodeComposer({ node, children }: { node: ProjectedNode; children: ReactNode }) {
+export interface NodeComposerProps {
+  node: ProjectedNode;
+  children: ReactNode;
+}
+
+/** Stands below the card of the selected node, and as large at every zoom; in a dock simply after the card. */
+export function NodeComposer(props: NodeComposerProps) {
+  const isDocked = useContext(NodeToolbarScopeContexts.docked);
+  if (isDocked) return <div className="node-composer-docked">{props.children}</div>;
+  return <FloatingComposer {...props} />;
+}
+
+function FloatingComposer({ node, children }: NodeComposerProps) {
   const { projectId } = useCanvasCards().editing;
   const surface = useCanvasSurface();
   const canvas = useRef<HTMLElement | null>(null);

@@ -33,7 +33,10 @@ export function useStageAgents(workspace: Workspace, cardHost: CardHostOperation
   return agents;
 }
 
-const createStageAgents = (workspace: Workspace, cardHost: CardHostOperations): StageAgents =>
+export const createStageAgents = (
+  workspace: Pick<Workspace, 'open'>,
+  cardHost: CardHostOperations,
+): StageAgents =>
   createAgentServices((projectId, canvasId) => {
     /** While it is in sight. */
     const ownCanvas = () => {

@@ -1,5 +1,6 @@
-// What a paired phone may ask of the local server. Whatever no row names stays on this machine.
-import { MEDIA_STREAM_HANDLES } from '../../config/contracts/media/media-streams.ts';
+// What a paired phone may ask of the local server. Whatever no row names stays on this machine, and the phone's page doesn't
+// offer it.
+import { MEDIA_STREAM_HANDLES } from '../media/media-streams.ts';
 
 export interface AllowedRequest {
   readonly methods: readonly string[];
@@ -20,6 +21,7 @@ export const ALLOWED_REQUESTS: readonly AllowedRequest[] = Object.freeze([
     '/api/local-backend/status',
     '/api/projects',
     '/api/projects/<project>',
+    '/api/projects/<project>/open',
     '/api/projects/<project>/canvases',
     '/api/projects/<project>/read-models',
     '/api/projects/<project>/diagnostics',
@@ -82,7 +84,8 @@ export const ALLOWED_REQUESTS: readonly AllowedRequest[] = Object.freeze([
 
 /** An id may hold escaped characters, but none that another reader could take for the end of a segment. */
 const PLACES: Readonly<Record<string, string>> = {
-  '<project>': '[A-Za-z0-9_-]+',
+  // The list of deleted projects stands where a project of that name would.
+  '<project>': '(?!deleted$)[A-Za-z0-9_-]+',
   '<id>': '(?:(?!%2[fF]|%5[cC])[^/\\\\])+',
 };
 

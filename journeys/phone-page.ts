@@ -1,0 +1,52 @@
+// A phone in the same network: a browser of its own, with a small screen and a thumb. Its page comes over plain HTTP from an
+// address that is not this machine's own, so it has to do without what browsers keep for secure pages.
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import type { RemoteMobileStatus } from '../config/contracts/remote/remote-mobile-status.ts';
+import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
+import { showTextChanges } from './text-changes.ts';
+import { PATIENCE_MS } from './until.ts';
+
+export const PHONE_HOST = 'phone.test';
+
+export interface Phone {
+  browser: Browser;
+  /** Opens what the pairing code says. */
+  open(link: string): Promise<Page>;
+  close(): Promise<void>;
+}
+
+const SCREEN = { width: 390, height: 844, deviceScaleFactor: 2, isMobile: true, hasTouch: true };
+
+export async function openPhone(language = 'zh-CN'): Promise<Phone> {
+  const browser = await puppeteer.launch({
+    executablePath: installedBrowser()!,
+    args: [
+      '--no-sandbox',
+      '--force-prefers-reduced-motion',
+      `--accept-lang=${language}`,
+      `--host-resolver-rules=MAP ${PHONE_HOST} 127.0.0.1`,
+    ],
+  });
+  return {
+    browser,
+    async open(link) {
+      const page = await browser.newPage();
+      page.setDefaultTimeout(PATIENCE_MS);
+      await page.setViewport(SCREEN);
+      await showTextChanges(page);
+      await page.goto(atPhoneHost(link));
+      return page;
+    },
+    close: () => browser.close(),
+  };
+}
+
+/** The door listens on this machine alone, and the phone's name for it leads there. */
+export function atPhoneHost(link: string): string {
+  const url = new URL(link);
+  url.hostname = PHONE_HOST;
+  return url.href;
+}
+
+export const pairingLink = ({ port, token }: RemoteMobileStatus): string =>
+  `http://${PHONE_HOST}:${port}/?mode=mobile#fabrio-session=${token}`;

@@ -1,0 +1,49 @@
+import { useStore } from 'zustand';
+import { withNodeData } from '../../config/canvas-model/edits/node-data-patch.ts';
+import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
+import { useCanvasCards } from '../canvas-view/cards/canvas-cards.ts';
+import { useTranslate } from '../i18n/language.tsx';
+import type { CanvasStore } from '../model/canvas-store.ts';
+import { Button } from '../ui/controls/button.tsx';
+import { mobileNodeTextField } from './mobile-node-readers.ts';
+import type { SerialDraftQueue } from './serial-draft-queue.ts';
+
+/** The words of a text card. They reach the desktop while one still types. */
+export function MobileTextEditor({
+  node,
+  canvas,
+  drafts,
+}: {
+  node: CanvasNode;
+  canvas: CanvasStore;
+  drafts: SerialDraftQueue<string>;
+}) {
+  const t = useTranslate();
+  const { locked } = useCanvasCards();
+  const { field, value } = mobileNodeTextField(node);
+  const key = `${canvas.projectId}:${canvas.canvasId}:${node.id}`;
+  const draft = useStore(drafts.drafts, (all) => all.get(key));
+  const intent = { action: 'canvas.node.update', summary: '更新节点内容', payload: { nodeId: node.id } };
+  const write = (text: string) =>
+    canvas.commitCanonicalDocument(withNodeData(canvas.getDocument(), node.id, { [field]: text }), intent);
+  const isUnsaved = draft !== undefined && drafts.pending(key) === false;
+  return (
+    <div className="mobile-text">
+      <textarea
+        aria-label={t('文本')}
+        value={draft ?? value}
+        readOnly={locked}
+        placeholder={t('写点什么…')}
+        onChange={({ target }) => void drafts.enqueue(key, target.value, write)}
+      />
+      {isUnsaved && (
+        <p role="alert">
+          {t('还没有保存到电脑。')}
+          <Button size="s" onClick={() => void drafts.enqueue(key, draft, write)}>
+            {t('重试')}
+          </Button>
+        </p>
+      )}
+    </div>
+  );
+}
