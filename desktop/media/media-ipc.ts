@@ -8,10 +8,12 @@ import { CHANNELS } from '../../config/contracts/ipc-channels.ts';
 import { listOf, objectOf } from '../../config/contracts/json-values.ts';
 import type { Sentence } from '../../config/contracts/messages/message-table.ts';
 import type { ModelProductRegistrySnapshot } from '../../config/contracts/models/registry/registry-snapshot.ts';
+import { COMPOSITION_RUNTIME_FILE } from '../../config/contracts/motion/composition-runtime.ts';
 import { MOTION_PAGE_SCRIPT } from '../../config/contracts/motion/script-page.ts';
 import { MEDIA, MEDIA_ROUTES } from '../../config/contracts/operations/media.ts';
 import { modelCatalogPath } from '../../config/contracts/operations/model-catalog-path.ts';
 import { MODELS } from '../../config/contracts/operations/models.ts';
+import packageRegistry from '../../config/package-registry.json' with { type: 'json' };
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
 import { createCaptionFonts } from '../../local-backend/media/timeline/caption-fonts.ts';
 import type { WorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
@@ -21,6 +23,7 @@ import { answerOperation } from '../app/ipc/answer-operation.ts';
 import { askServer } from '../app/server-process/ask-server.ts';
 import type { AgentBridgeRequestAuthority } from '../app/server-process/server-requests.ts';
 import type { DesktopRuntime, IpcRegistry, Sender } from '../runtime/desktop-runtime.ts';
+import type { Network } from '../runtime/system/network.ts';
 import { createMediaAnalysis } from './media-analysis.ts';
 import { createMediaTools } from './media-tools.ts';
 import {
@@ -37,6 +40,7 @@ export interface DesktopMediaIpcCollaborators {
   /** The persistence-aware one: no new render begins while the application quits. */
   ipc: Pick<IpcRegistry, 'handle'>;
   runtime: Pick<DesktopRuntime, 'app' | 'dialogs'>;
+  network: Pick<Network, 'fetch'>;
   requests: Pick<AgentBridgeRequestAuthority, 'invoke'>;
   services: {
     readonly projectStore: WorkerProjectStoreManager;
@@ -79,7 +83,7 @@ const MOST_ATTACHMENTS = 30;
 const MAX_ATTACHMENT_BYTES = 64 * 1024 ** 2;
 
 export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborators): void {
-  const { ipc, runtime, requests, services, hostApplications, documents } = collaborators;
+  const { ipc, runtime, network, requests, services, hostApplications, documents } = collaborators;
   const { projectStore, projectsRoot, resourceLayout } = services;
   const { resourceRoot } = resourceLayout;
   const closing = new AbortController();
@@ -128,12 +132,19 @@ export function registerDesktopMediaIpc(collaborators: DesktopMediaIpcCollaborat
   answerOperation(ipc, MEDIA.renderMaster, ({ inputs }) => renderMaster(rendering, inputs));
   answerOperation(ipc, MEDIA.renderTimeline, (request) => renderTimeline({ ...rendering, fonts }, request));
 
+  const built = (file: string) => readFileSync(join(runtime.app.path('app'), 'dist', file), 'utf8');
   registerMotionScriptIpc({
     ipc,
     projectStore,
     storage: createProjectFileStorage(undefined, { projectsRoot }),
     ffmpeg: () => tools.binary('ffmpeg'),
-    pageScript: () => readFileSync(join(runtime.app.path('app'), 'dist', MOTION_PAGE_SCRIPT), 'utf8'),
+    pageScript: () => built(MOTION_PAGE_SCRIPT),
+    compositionRuntime: () => built(COMPOSITION_RUNTIME_FILE),
+    packages: {
+      registry: process.env.FABRIO_PACKAGE_REGISTRY || packageRegistry.address,
+      cache: join(runtime.app.path('userData'), 'motion-package-cache'),
+      fetch: network.fetch,
+    },
     closing: closing.signal,
   });
 

@@ -10,6 +10,8 @@ export interface HiddenPageOptions {
   height: number;
   /** The text of the page. */
   document: string;
+  /** An https address that the page takes itself to be at. Only then may it decode pictures and films by itself. */
+  address?: string;
   /** Holds the profile of its browser. Whoever made the folder removes it. */
   folder: string;
   signal: AbortSignal;
@@ -36,6 +38,7 @@ const ABOUT_BLANK = 'about:blank';
 
 export async function openHiddenPage(options: HiddenPageOptions): Promise<HiddenPage> {
   const { document, folder, signal, width, height } = options;
+  const address = options.address ?? `data:text/html;charset=utf-8,${encodeURIComponent(document)}`;
   signal.throwIfAborted();
   const child = spawn(installedBrowser()!, browserArguments(folder), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -68,14 +71,14 @@ export async function openHiddenPage(options: HiddenPageOptions): Promise<Hidden
     const page = await attached(pipe, (reason) => lose(reason));
     await page.send('Page.enable');
     await page.send('Page.addScriptToEvaluateOnNewDocument', { source: WITHOUT_PEERS });
-    await locked(page);
+    await locked(page, address, document);
     const resize = async (nextWidth: number, nextHeight: number) => {
       const size = { width: nextWidth, height: nextHeight, deviceScaleFactor: 1, mobile: false };
       await page.send('Emulation.setDeviceMetricsOverride', size);
     };
     await resize(width, height);
     const loaded = new Promise<void>((resolve) => page.on('Page.loadEventFired', () => resolve()));
-    await page.send('Page.navigate', { url: `data:text/html;charset=utf-8,${encodeURIComponent(document)}` });
+    await page.send('Page.navigate', { url: address });
     await Promise.race([loaded, lost]);
     page.on('Page.frameNavigated', ({ frame }) => {
       if (!frame.parentId) lose(new HiddenPageLeft('The hidden page has gone elsewhere'));
@@ -168,10 +171,17 @@ async function attached(
 }
 
 /** Only what the page holds itself is loaded, and nothing waits for an answer of a person. */
-async function locked(page: BrowserSession): Promise<void> {
+async function locked(page: BrowserSession, address: string, document: string): Promise<void> {
   page.on('Fetch.requestPaused', ({ requestId, request: { url } }) => {
     if (/^(?:data:|blob:|about:blank$)/.test(url)) page.send('Fetch.continueRequest', { requestId });
-    else page.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+    else if (url === address) {
+      page.send('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: 200,
+        responseHeaders: [{ name: 'Content-Type', value: 'text/html; charset=utf-8' }],
+        body: Buffer.from(document).toString('base64'),
+      });
+    } else page.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
   });
   await page.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
   page.on('Page.javascriptDialogOpening', () => page.send('Page.handleJavaScriptDialog', { accept: false }));

@@ -1,4 +1,5 @@
 // Loads the modules and media of a program into the page, and makes its scene.
+import { COMPOSITION_LIBRARY, suppliedModule } from '../../config/contracts/motion/composition-runtime.ts';
 import type { MotionGeometry } from '../../config/contracts/motion/render-geometry.ts';
 import type { MotionAsset, MotionOpenPayload } from '../../config/contracts/motion/script-page.ts';
 
@@ -15,6 +16,7 @@ interface CompositionRuntime {
     resolveSceneAsset: (path: string) => string,
     controlValues: unknown,
     proDocument: unknown,
+    usesLibrary: boolean,
   ): Promise<ScriptScene>;
 }
 
@@ -45,6 +47,7 @@ export async function openProgram(payload: MotionOpenPayload, nonce: string): Pr
       resolveSceneAsset,
       controlValues,
       proDocument,
+      Object.hasOwn(modules ?? {}, suppliedModule(COMPOSITION_LIBRARY)),
     );
     Object.assign(size, scene.geometry);
     fit(size);

@@ -132,10 +132,6 @@ export const MOTION_MESSAGES: MessageTable = {
   ],
   motion_settings_missing: ['工程缺少动效配置。', 'The motion project has no settings.'],
   motion_settings_invalid: ['无效的动效工程配置。', 'The settings of the motion project aren’t valid.'],
-  motion_pro_unavailable: [
-    '尚不支持运行 Pro 动效工程；可以打开、编辑和保存。',
-    'Pro motion projects can’t be run yet. They can be opened, edited and saved.',
-  ],
   motion_sdk_missing: [
     'Fabrio动效运行时暂未实现该 Pro 接口 {specifier}',
     'Fabrio doesn’t have {specifier}, which this motion project asks for',

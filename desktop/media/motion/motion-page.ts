@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { MotionProgram } from '../../../config/contracts/motion/motion-program.ts';
+import type { ProControlRequest } from '../../../config/contracts/motion/pro-controls.ts';
 import {
   createMotionScriptDocument,
   type MotionAsset,
@@ -12,8 +13,13 @@ import {
   type MotionPageApi,
 } from '../../../config/contracts/motion/script-page.ts';
 import { HiddenPageLeft, openHiddenPage } from '../../runtime/hidden-page.ts';
+import type { ProProgram } from './motionProCompiler.ts';
 
 export interface MotionPage {
+  /** What the program says of its own size and length. */
+  geometry: unknown;
+  resize(width: number, height: number): Promise<void>;
+  controls(request: ProControlRequest): Promise<unknown>;
   seek(time: number): Promise<void>;
   frame(): Promise<Uint8Array>;
   close(): Promise<void>;
@@ -22,7 +28,9 @@ export interface MotionPage {
 export interface MotionPageOptions {
   /** The script of the page, as it was built. */
   script: string;
-  program: { source: string } | MotionProgram;
+  program: { source: string } | MotionProgram | ProProgram;
+  /** Only its controls are wanted, and no picture. */
+  controlOnly?: boolean;
   size: { width: number; height: number };
   renderId: string;
   folder: string;
@@ -32,6 +40,8 @@ export interface MotionPageOptions {
 const LOAD_MS = 10_000;
 const CALL_MS = 6000;
 const MESSAGE_LENGTH = 350;
+/** A name that nobody can have. */
+const SECURE_HOST = 'https://motion.invalid';
 
 /** Fails with the code when the work takes longer. */
 export async function within<Value>(
@@ -52,9 +62,10 @@ export async function within<Value>(
 }
 
 export async function openMotionPage(options: MotionPageOptions): Promise<MotionPage> {
-  const { script, program, size, renderId, folder, signal } = options;
+  const { script, program, size, controlOnly = false, renderId, folder, signal } = options;
   const document = createMotionScriptDocument(script, renderId, true);
-  const opening = openHiddenPage({ ...size, document, folder, signal });
+  const secure = 'compositionRuntime' in program && { address: `${SECURE_HOST}/${renderId}/` };
+  const opening = openHiddenPage({ ...size, ...secure, document, folder, signal });
   const page = await within(opening, LOAD_MS, 'motion_load_late').catch(async (error) => {
     // It may still come.
     opening.then((late) => late.close()).catch(() => {});
@@ -79,28 +90,32 @@ export async function openMotionPage(options: MotionPageOptions): Promise<Motion
     throw text ? failure('motion_script_failed', { text }) : failure('motion_script_failed');
   }
 
+  let geometry: unknown;
   try {
     let payload: MotionOpenPayload = { ...size };
     if ('source' in program) payload = { ...size, source: program.source };
     else {
-      const { entry, modules } = program;
+      const { assets: held, ...rest } = program;
       const files: string[] = [];
       const assets: Record<string, MotionAsset> = {};
-      for (const [path, { mime, bytes }] of program.assets) {
+      for (const [path, { mime, bytes }] of held) {
         const file = join(folder, `asset-${files.length}`);
         await writeFile(file, bytes, { flag: 'wx' });
         assets[path] = { mime, file: files.length };
         files.push(file);
       }
       if (files.length > 0) await page.lendFiles(files);
-      payload = { ...size, entry, modules, assets };
+      payload = { ...size, ...rest, assets, controlOnly };
     }
-    await call('open', payload);
+    geometry = await call('open', payload);
   } catch (error) {
     await page.close();
     throw error;
   }
   return Object.freeze({
+    geometry,
+    resize: (width: number, height: number) => answered(page.resize(width, height)),
+    controls: (request: ProControlRequest) => call('controls', request),
     seek: async (time: number) => void (await call('seek', time)),
     frame: () => answered(page.capture()),
     close: page.close,

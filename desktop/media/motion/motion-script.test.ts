@@ -1,94 +1,29 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { zipSync } from 'fflate';
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { DRAWING_ANIMATION_PRESET } from '../../../config/contracts/drawing/drawing-scene.ts';
-import { sha256BytesHexNow } from '../../../config/contracts/values/sha256.ts';
 import { createTestMedia } from '../../../local-backend/media/test-media.ts';
 import { buildScript } from '../../../scripts/build-bridge.ts';
-import { registerMotionScriptIpc } from './motionScriptIpc.ts';
+import { colourAt, openTestMotionHost, packMotion, textBytes } from './test-motion-host.ts';
 
 const media = createTestMedia({ after });
-const text = (value: string) => new TextEncoder().encode(value);
 const closing = new AbortController();
 let script = '';
 before(async () => {
   script = await buildScript('motion-runtime/page/motion-page.ts');
 });
 
-const drawing = {
-  id: 'drawing',
-  type: 'file',
-  position: { x: 10, y: 20 },
-  size: { width: 100, height: 80 },
-  data: { customNodeTypeId: DRAWING_ANIMATION_PRESET.id },
-} as CanvasNode;
-const place = { projectId: 'film', canvasId: 'film', sourceNodeId: 'drawing' };
-
-/** One window, and a store that keeps what comes in. */
 function openHost() {
-  const imports: { path: string; items: { sourcePath: string; position: object }[] }[] = [];
-  let handle: (sender: never, request: unknown) => Promise<Record<string, unknown>> = async () => ({});
-  const nodes = [drawing];
-  registerMotionScriptIpc({
-    ipc: {
-      handle(_channel, answer) {
-        handle = answer as typeof handle;
-        return () => {};
-      },
-    },
-    projectStore: {
-      openProject: async () => ({ document: { nodes, edges: [] } }),
-      getAsset: async () => null,
-      async importAssets(_id: string, { items }: never) {
-        const [item] = items as { sourcePath: string; position: object }[];
-        const path = join(media.folder, `film-${imports.length}.mp4`);
-        copyFileSync(item!.sourcePath, path);
-        imports.push({ path, items });
-        return { ok: true, revision: 2, ledgerId: 3, placements: [] };
-      },
-    } as never,
-    storage: { resolveAsset: () => '' } as never,
-    ffmpeg: () => 'ffmpeg',
-    pageScript: () => script,
-    closing: closing.signal,
-  });
-  const listeners: (() => void)[] = [];
-  const page = {
-    destroyed: false,
-    on(_name: string, listener: () => void) {
-      listeners.push(listener);
-      return () => {};
-    },
-  };
-  return {
-    imports,
-    nodes,
-    render: (request: object) => handle({ page } as never, { ...place, ...request }),
-    leave() {
-      for (const listener of listeners) listener();
-    },
-  };
-}
-
-function pack(members: Record<string, Uint8Array>, projectType = 'standard'): Uint8Array {
-  const files = Object.entries(members).map(([path, bytes]) => ({
-    path,
-    size: bytes.length,
-    sha256: sha256BytesHexNow(bytes),
-  }));
-  const manifest = { format: 'fabrio-motion-project', version: 2, projectType, files };
-  return zipSync({ ...members, 'manifest.json': text(JSON.stringify(manifest)) });
+  const host = openTestMotionHost({ pageScript: () => script, closing: closing.signal });
+  after(host.close);
+  return host;
 }
 
 const settings = { width: 320, height: 180, fps: 10, duration: 2 };
 const config = (more: object = {}) =>
-  text(
+  textBytes(
     JSON.stringify({
       version: 3,
       runtimeVersion: 1,
@@ -98,11 +33,6 @@ const config = (more: object = {}) =>
       ...more,
     }),
   );
-const colourAt = (film: string, time: number, x = 160, y = 90): number[] => {
-  const filters = `crop=1:1:${x}:${y},format=rgb24`;
-  const args = ['-v', 'error', '-ss', String(time), '-i', film, '-frames:v', '1', '-vf', filters];
-  return [...execFileSync('ffmpeg', [...args, '-f', 'rawvideo', '-'])];
-};
 const leftBehind = () =>
   readdirSync(tmpdir()).filter((name) => name.startsWith(`Fabrio-motion-render-${process.pid}-`));
 
@@ -123,9 +53,9 @@ test('a package with a picture, a film and a sound becomes a film beside its dra
       }
       return { prepareFrame: (time) => video.prepareFrame(time) };
     };`;
-  const archive = pack({
+  const archive = packMotion({
     'work/zv.json': config({ audio: [{ src: 'src/beep.wav', start: 1, fadeOut: 0.5 }] }),
-    'work/src/motion.js': text(source),
+    'work/src/motion.js': textBytes(source),
     'work/src/red.png': make('red.png', '-f', 'lavfi', '-i', 'color=red:s=64x64', '-frames:v', '1'),
     'work/src/blue.mp4': make(
       'blue.mp4',

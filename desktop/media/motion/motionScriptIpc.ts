@@ -18,6 +18,10 @@ import {
   type MotionProgram,
   motionAudioTracks,
 } from '../../../config/contracts/motion/motion-program.ts';
+import {
+  type ProControlRequest,
+  validateProControlsResult,
+} from '../../../config/contracts/motion/pro-controls.ts';
 import { type MotionGeometry, renderGeometry } from '../../../config/contracts/motion/render-geometry.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { MEDIA } from '../../../config/contracts/operations/media.ts';
@@ -28,6 +32,7 @@ import { filmMotion, framesOf } from './film-motion.ts';
 import { openMotionPage } from './motion-page.ts';
 import { motionScriptAudioArguments } from './motion-sound.ts';
 import { openWorkFolder, removeForsakenWork, removeWorkFolder } from './motion-work.ts';
+import type { ProProgram } from './motionProCompiler.ts';
 import { type MotionRenderRequest, renderInput } from './render-input.ts';
 
 export interface MotionScriptHost {
@@ -37,21 +42,35 @@ export interface MotionScriptHost {
   ffmpeg(): string;
   /** The script of the page in which programs run. */
   pageScript(): string;
+  /** The module on which Pro compositions run. */
+  compositionRuntime(): string;
+  /** Where the packages of Pro compositions come from, and the folder that keeps them. */
+  packages: { registry: string; cache: string; fetch: typeof fetch };
   /** Ends what still runs. */
   closing: AbortSignal;
 }
 
 interface Prepared {
-  program: { source: string } | MotionProgram;
-  geometry: MotionGeometry;
+  program: { source: string } | MotionProgram | ProProgram;
+  /** Nothing where only the running composition knows it. */
+  geometry?: MotionGeometry;
+  control?: ProControlRequest;
   files: MotionFiles;
   tracks: readonly MotionAudioTrack[];
+}
+
+interface Run {
+  folder: string;
+  signal: AbortSignal;
+  onFrame(): void;
 }
 
 /** Without a new picture for so long, a script will never end. */
 const IDLE_MS = 300_000;
 const MAX_PREVIEW_BYTES = 48 * 1024 * 1024;
 const GAP = 40;
+/** Of the page in which a composition says how large it is. */
+const FIRST_SIZE = { width: 640, height: 360 };
 
 export function registerMotionScriptIpc(host: MotionScriptHost): void {
   const { ipc, projectStore } = host;
@@ -108,7 +127,7 @@ export function registerMotionScriptIpc(host: MotionScriptHost): void {
     return isMotionArchiveSize(size) ? readFile(path) : unusable();
   }
 
-  async function prepared(request: MotionRenderRequest): Promise<Prepared> {
+  async function prepared(request: MotionRenderRequest, { folder, signal }: Run): Promise<Prepared> {
     if (request.form === 'script') {
       const { source, geometry } = request;
       return { program: { source }, geometry, files: new Map(), tracks: [] };
@@ -123,32 +142,47 @@ export function registerMotionScriptIpc(host: MotionScriptHost): void {
     const config = motionConfigOf(written, manifest.projectType);
     if (!config) throw failure('motion_settings_invalid');
     const isPro = manifest.projectType === 'pro';
-    if (request.form === 'package' && request.control && !isPro) throw failure('motion_without_controls');
-    if (isPro) throw failure('motion_pro_unavailable');
+    const control = request.form === 'package' ? request.control : undefined;
+    if (control && !isPro) throw failure('motion_without_controls');
+    const tracks = control ? [] : motionAudioTracks(files, config);
+    if (isPro) {
+      // What bundles packages is large, and few ever need it.
+      const { prepareProProject } = await import('./motionProCompiler.ts');
+      const preparation = { ...host.packages, stage: join(folder, 'modules'), signal };
+      const program = await prepareProProject(files, config, host.compositionRuntime(), preparation);
+      return { program, files, tracks, ...(control && { control }) };
+    }
     const geometry = renderGeometry(config);
-    const program = compileStandardProject(files, config);
-    return { program, geometry, files, tracks: motionAudioTracks(files, config) };
+    return { program: compileStandardProject(files, config), geometry, files, tracks };
   }
 
-  async function run(
-    request: MotionRenderRequest,
-    { folder, signal, onFrame }: { folder: string; signal: AbortSignal; onFrame(): void },
-  ) {
+  async function run(request: MotionRenderRequest, running: Run) {
+    const { folder, signal, onFrame } = running;
     if (!(await target(request))) throw failure('motion_node_missing');
-    const { program, geometry, files, tracks } = await prepared(request);
+    const { program, control, files, tracks, geometry: known } = await prepared(request, running);
     signal.throwIfAborted();
     const renderId = randomUUID();
-    const length = framesOf(geometry) / geometry.fps;
     const output = join(folder, 'motion-script.mp4');
     const page = await openMotionPage({
       script: host.pageScript(),
       program,
-      size: geometry,
+      controlOnly: control !== undefined,
+      size: known ?? FIRST_SIZE,
       renderId,
       folder,
       signal,
     });
+    let geometry: MotionGeometry;
+    let length: number;
     try {
+      if (control) {
+        const controls = validateProControlsResult(await page.controls(control));
+        signal.throwIfAborted();
+        return { ok: true, controls };
+      }
+      geometry = known ?? renderGeometry(page.geometry);
+      if (!known) await page.resize(geometry.width, geometry.height);
+      length = framesOf(geometry) / geometry.fps;
       const sound = await motionScriptAudioArguments(folder, files, tracks, length);
       await filmMotion({ ffmpeg: host.ffmpeg(), page, geometry, sound, output, signal, onFrame });
     } finally {
