@@ -93,3 +93,74 @@ test('three films become one with a title, and a cut is taken back', async () =>
   assert.deepEqual(timesIn('again'), timesIn('read'));
   await until(async () => (await shown()).length === 3, 'the editor without the title');
 });
+
+test('pauses are cut out of a recording, and frames show what the film will show', async () => {
+  const tone = (seconds: number) => `sine=440:d=${seconds}`;
+  const silence = 'anullsrc=r=44100:cl=mono,atrim=duration=1';
+  const parts = [tone(2), silence, tone(1), silence, tone(1)];
+  const inputs = parts.flatMap((part) => ['-f', 'lavfi', '-i', part]);
+  const joined = ['-filter_complex', `concat=n=${parts.length}:v=0:a=1`];
+  const sourcePath = media.make('speech.wav', ...inputs, ...joined);
+  await page.evaluate(async (path) => {
+    const { revision: expectedRevision } = await window.localBackend!.projectOpen!({ projectId: 'default' });
+    const item = { kind: 'audio' as const, nodeId: 'speech', sourcePath: path, position: { x: 0, y: 400 } };
+    await window.localBackend!.projectImportAssets!({
+      projectId: 'default',
+      items: [item],
+      expectedRevision,
+    });
+  }, sourcePath);
+  const placed = { op: 'import_media', assetId: 'node:speech', trackId: 'a1', atSec: 0 };
+  endpoint.play(toolCall('project.edit', { description: '放入录音', operations: [placed] }, 'voice'), {
+    pieces: ['It is there.'],
+  });
+  await sayInChat(page, '把录音放到时间线上');
+  await seenInChat(page, 'It is there.');
+  const [clipId] = heard('voice').affectedClipIds;
+  const cut = { op: 'cut_silences', clipId, trackIds: ['a1'] };
+  endpoint.play(
+    toolCall('project.edit', { description: '剪掉停顿', operations: [cut] }, 'paced'),
+    toolCall('project.get', { trackId: 'a1' }, 'pieces'),
+    toolCall('project.snapshot', { times: [0, 99], maxDim: 320 }, 'frames'),
+    { pieces: ['No pause is left.'] },
+  );
+  await sayInChat(page, '把停顿剪掉，再看看开头和结尾的画面');
+  await seenInChat(page, 'No pause is left.');
+  assert.match(heard('paced').results[0].detail, /^cut 2 silence/);
+  const lengths = heard('pieces').clips.map(({ fromSec, toSec }: Told) => Math.round(toSec - fromSec));
+  assert.deepEqual(lengths, [2, 1, 1]);
+  const { frames } = heard('frames');
+  assert.deepEqual(
+    frames.map(({ atSec, width }: { atSec: number; width: number }) => [atSec, width]),
+    [
+      [0, 320],
+      [5.999, 320],
+    ],
+  );
+});
+
+test('what the user trims while an edit waits for his word stands, and the edit is refused', async () => {
+  const [clip] = heard('again').clips;
+  const operations = [{ op: 'delete_clip', clipId: clip.clipId }];
+  endpoint.play(toolCall('project.edit', { description: '删掉第一段', operations }, 'late'));
+  await sayInChat(page, '删掉时间线上的第一段');
+  await page.waitForSelector('[data-action-ui-id="chat.approval-once"]:enabled');
+  await page.evaluate(async () => {
+    const backend = window.localBackend!;
+    const { document } = await backend.projectOpen!({ projectId: 'default' });
+    const card = (document.nodes as CanvasNode[]).find(({ data }) => data.pluginId === 'clip-studio')!;
+    const state = structuredClone(card.data.legacyPluginState) as { tracks: { v1: { duration: number }[] } };
+    state.tracks.v1[0]!.duration = 0.5;
+    const place = { projectId: 'default', pluginId: 'clip-studio', nodeId: card.id };
+    const baseline = await backend.pluginStateBaseline!(place);
+    await backend.pluginCommitState!({ ...place, baseline, state });
+  });
+  await page.click('[data-action-ui-id="chat.approval-once"]');
+  await seenInChat(page, '工具操作未完成');
+  endpoint.play(toolCall('project.get', { view: 'clips', trackId: 'v1' }, 'kept'), {
+    pieces: ['As you left it.'],
+  });
+  await sayInChat(page, '时间线现在怎么样？');
+  await seenInChat(page, 'As you left it.');
+  assert.deepEqual(timesIn('kept')[0], [0, 0.5]);
+});

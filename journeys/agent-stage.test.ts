@@ -59,3 +59,30 @@ test('a figure is moved and looked at, and taken away only when its user agrees'
   heard('gone');
   assert.deepEqual((await scene()).actors, []);
 });
+
+test('a model is built and looked at from four sides, and compared with nothing but what was taken of it', async () => {
+  const leg = { id: 'leg', primitive: 'cylinder', dimensions: [0.1, 1] };
+  const plate = { id: 'plate', primitive: 'box', dimensions: [1, 0.1, 1], position: [0, 0.5, 0] };
+  const code = JSON.stringify({ id: 'table', label: '桌子', parts: [leg, plate] });
+  const renderPath = '.vesk/.tmp/uploads/elsewhere.jpg';
+  endpoint.play(
+    toolCall('model.generate', { code }, 'built'),
+    toolCall('model.capture', { id: 'table' }, 'sheet'),
+    toolCall('model.compare', { renderPath, referencePath: 'assets/table.jpg' }, 'compared'),
+    { pieces: ['It has one leg.'] },
+  );
+  await sayInChat(page, '在导演台做一张桌子，从四面看看');
+  await seenInChat(page, 'It has one leg.');
+  heard('built');
+  heard('sheet');
+  const { width, height, grid } = JSON.parse(heardOf(endpoint, 'sheet').result);
+  assert.deepEqual([width, height, grid.length], [1536, 1536, 4]);
+  assert.match(JSON.stringify(heardOf(endpoint, 'compared')), /separate capture artifact/);
+  const pictures = endpoint.requests.map(({ body }) =>
+    JSON.stringify(body.messages).match(/data:image\/jpeg/g),
+  );
+  assert.ok(
+    pictures.some((found) => found),
+    'the model sees the sheet',
+  );
+});

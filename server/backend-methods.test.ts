@@ -110,6 +110,7 @@ const TESTED_ELSEWHERE = [
   'comfyOutputPromote',
   'canvasExecutionRun',
   'clipExport',
+  'clipFrame',
   'mediaInspect',
   'mediaDeriveLastFrame',
   'mediaAnalyzeVideo',

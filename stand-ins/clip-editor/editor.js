@@ -11,6 +11,7 @@ const editor = {
   exports: [],
   /** The number of projects that it was given. */
   loads: 0,
+  preview: { playheadSec: 0, playbackState: 'paused' },
   faults: { silent: false, withoutState: false, refuses: false },
 
   /** Changes the project as a user would. */
@@ -98,8 +99,18 @@ const ANSWERS = {
       draw();
       report('host.call:project.edit');
     }
-    const isKnown = method === 'project.edit' || method === 'project.get';
-    const result = { clips: editor.clips() };
+    const { preview } = editor;
+    if (method === 'project.view') {
+      if (params.action === 'seek') preview.playheadSec = params.toSec;
+      else preview.playbackState = params.action === 'play' ? 'playing' : 'paused';
+    }
+    const { playheadSec } = preview;
+    const results = {
+      'preview.state': preview,
+      'project.view': { ok: true, action: params.action, playheadSec, detail: `at ${playheadSec}s` },
+    };
+    const isKnown = method in results || method === 'project.edit' || method === 'project.get';
+    const result = results[method] ?? { clips: editor.clips() };
     send({
       type: 'editor.result',
       callId,

@@ -33,3 +33,17 @@ export function validateAgentMediaContentItems(value: unknown): AgentMediaConten
     return { type, imageUrl };
   });
 }
+
+/** As many of the pictures as may travel: a sheet of many large views is too much to look at, and stays a file. */
+export function agentPictures(addresses: readonly string[]): AgentMediaContentItem[] {
+  const { maxItems, maxItemChars, maxTotalChars } = AGENT_MEDIA_CONTENT_LIMITS;
+  let total = 0;
+  return addresses
+    .filter((address) => {
+      const fits = address.length <= maxItemChars && total + address.length <= maxTotalChars;
+      if (fits) total += address.length;
+      return fits;
+    })
+    .slice(0, maxItems)
+    .map((imageUrl) => ({ type: 'inputImage', imageUrl }));
+}

@@ -5,6 +5,7 @@ import {
   anything,
   coded,
   loose,
+  number,
   type Of,
   oneOf,
   optional,
@@ -12,6 +13,7 @@ import {
   textLike,
   textUpTo,
   where,
+  wholeBetween,
 } from '../schema.ts';
 
 /** Anything else means "mp4". */
@@ -30,6 +32,25 @@ export const CLIP_EXPORT = record({
   installJianyingDraft: optional(loose<boolean>()),
 });
 export type ClipExportRequest = { projectId: string } & Of<typeof CLIP_EXPORT>;
+
+export const CLIP_FRAME = record({
+  ...NODE,
+  atSec: coded(
+    'clip_frame_invalid',
+    where(number, (value) => value >= 0),
+  ),
+  width: coded('clip_frame_invalid', wholeBetween(2, 4096)),
+  height: coded('clip_frame_invalid', wholeBetween(2, 4096)),
+});
+export type ClipFrameRequest = { projectId: string } & Of<typeof CLIP_FRAME>;
+
+/** One picture of the film that the timeline makes. */
+export interface ClipFrame {
+  /** A JPEG. */
+  dataUrl: string;
+  width: number;
+  height: number;
+}
 
 const REQUEST_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 /** What the page has rendered, on its way. */

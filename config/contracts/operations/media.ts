@@ -14,8 +14,8 @@ import type { Failure } from '../failure.ts';
 import { NODE_CLAIM } from '../generation-claim.ts';
 import { hasOnly, isObject, objectOf } from '../json-values.ts';
 import type { AudioVoiceCatalog, AudioVoiceQuery } from '../media/audio-voice-catalog.ts';
-import type { ClipExportResult, ClipRenderedReceipt } from '../media/clip-export.ts';
-import { CLIP_EXPORT, RENDERED_CLIP, RENDERED_DIRECTOR_FILM } from '../media/clip-export.ts';
+import type { ClipExportResult, ClipFrame, ClipRenderedReceipt } from '../media/clip-export.ts';
+import { CLIP_EXPORT, CLIP_FRAME, RENDERED_CLIP, RENDERED_DIRECTOR_FILM } from '../media/clip-export.ts';
 import type { CodexImageReceipt, CodexImageRecovery, CodexImageRequest } from '../media/codex-image.ts';
 import type {
   CapturedFrame,
@@ -318,6 +318,15 @@ export const MEDIA = {
     answer: answers<ClipExportResult>(),
     service: 'clipExportService.export',
     timeout: 'long-media',
+  }),
+  clipFrame: operation({
+    channel: 'clip:frame',
+    route: 'POST /api/clip/frame',
+    scope: 'canvas',
+    input: inNamedProject(CLIP_FRAME),
+    answer: answers<ClipFrame>(),
+    service: 'clipExportService.frame',
+    timeout: 120_000,
   }),
   openAvatarWorkbench: operation({
     channel: 'avatar-workbench:open',

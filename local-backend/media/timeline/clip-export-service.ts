@@ -7,6 +7,8 @@ import type {
   ClipExportFormat,
   ClipExportRequest,
   ClipExportResult,
+  ClipFrame,
+  ClipFrameRequest,
   ClipRenderedReceipt,
   RenderedStream,
 } from '../../../config/contracts/media/clip-export.ts';
@@ -23,12 +25,19 @@ import { firstPictureOf } from '../recipes/webp-file.ts';
 import type { Execute } from '../tools/transcoder.ts';
 import { type CaptionFonts, createCaptionFonts } from './caption-fonts.ts';
 import { exportJianyingDraft } from './draft-export.ts';
-import type { ClipExportPlan } from './export-plan.ts';
+import type { ClipExportPlan, RenderPlan } from './export-plan.ts';
 import { type ExportSources, type SourceFiles, sourcesOf } from './export-sources.ts';
 import { captionItemsOf, type NormalizedClipTimeline, normalizeTimeline } from './export-timeline.ts';
 import { buildFcpxml } from './fcpxml.ts';
 import { buildPremiereXml } from './premiere-xml.ts';
-import { buildAudioPlan, buildPlan, type PictureSettings, type RenderPlaces } from './render-plan.ts';
+import {
+  buildAudioPlan,
+  buildFramePlan,
+  buildPlan,
+  type PictureSettings,
+  type RenderPlaces,
+  seenAt,
+} from './render-plan.ts';
 import {
   type Convert,
   removeLostExports,
@@ -122,39 +131,11 @@ export function createClipExportService({
     target: { exportRoot: string; projectId: string; format: FileFormat; settings: PictureSettings },
   ) {
     const { exportRoot, projectId, format, settings } = target;
-    const id = randomUUID();
     const extension = format === 'premiere' ? 'xml' : format;
-    const hidden = (ending: string) => join(exportRoot, `.${id}.${ending}`);
-    const temporary = hidden(`tmp.${extension}`);
-    const working = new Set([temporary]);
-    const outputPath = join(exportRoot, `clip-${id}.${extension}`);
-    try {
-      const placed = (extension: string) => {
-        const path = hidden(`${working.size}.tmp.${extension}`);
-        working.add(path);
-        return path;
-      };
-      const assetPaths =
-        format === 'mp4' ? await readablePictures(sources.assetPaths, placed) : sources.assetPaths;
-      const places = {
-        ...sources,
-        assetPaths,
-        assetFolder: storage.roots(projectId).assets,
-        outputPath: temporary,
-        temporaryAss: hidden('ass'),
-        temporaryGraph: hidden('graph'),
-      };
-      const plan = planOf(sources.timeline, format, places, settings, fonts);
-      if ('content' in plan) await writeFile(temporary, plan.content, { flag: 'wx' });
-      else {
-        for (const { path, content } of plan.files) {
-          working.add(path);
-          await writeFile(path, content, { flag: 'wx' });
-        }
-        const options = { signal: closing.signal, cwd: places.assetFolder };
-        await runFirstAble(ffmpegCandidates, plan.args, exec, options);
-      }
-      await requireContent(temporary);
+    const planFor = (places: RenderPlaces) => planOf(sources.timeline, format, places, settings, fonts);
+    const place = { exportRoot, projectId, extension, hasPictures: format === 'mp4' };
+    return withResult(sources, place, planFor, async (temporary, plan) => {
+      const outputPath = join(exportRoot, `clip-${randomUUID()}.${extension}`);
       renameSyncWithSharingRetry(temporary, outputPath);
       const { sourceCount, captions, duration, approximatedTransitions, renderedTransitions } = plan;
       const identity = await hashInBlocks(outputPath);
@@ -171,9 +152,69 @@ export function createClipExportService({
         approximatedTransitions,
         renderedTransitions,
       };
+    });
+  }
+
+  /** Carries a plan out, and takes away whatever lies in the folder for it alone. */
+  async function withResult<Answer>(
+    sources: ExportSources,
+    place: { exportRoot: string; projectId: string; extension: string; hasPictures: boolean },
+    planFor: (places: RenderPlaces) => ClipExportPlan,
+    use: (file: string, plan: ClipExportPlan) => Promise<Answer>,
+  ): Promise<Answer> {
+    const { exportRoot, projectId, extension, hasPictures } = place;
+    const id = randomUUID();
+    const hidden = (ending: string) => join(exportRoot, `.${id}.${ending}`);
+    const temporary = hidden(`tmp.${extension}`);
+    const working = new Set([temporary]);
+    try {
+      const placed = (extension: string) => {
+        const path = hidden(`${working.size}.tmp.${extension}`);
+        working.add(path);
+        return path;
+      };
+      const assetPaths = hasPictures
+        ? await readablePictures(sources.assetPaths, placed)
+        : sources.assetPaths;
+      const places = {
+        ...sources,
+        assetPaths,
+        assetFolder: storage.roots(projectId).assets,
+        outputPath: temporary,
+        temporaryAss: hidden('ass'),
+        temporaryGraph: hidden('graph'),
+      };
+      const plan = planFor(places);
+      if ('content' in plan) await writeFile(temporary, plan.content, { flag: 'wx' });
+      else {
+        for (const { path, content } of plan.files) {
+          working.add(path);
+          await writeFile(path, content, { flag: 'wx' });
+        }
+        const options = { signal: closing.signal, cwd: places.assetFolder };
+        await runFirstAble(ffmpegCandidates, plan.args, exec, options);
+      }
+      await requireContent(temporary);
+      return await use(temporary, plan);
     } finally {
       for (const path of working) discardFile(path);
     }
+  }
+
+  /** As the film would show it. */
+  async function frameOf({ projectId, canvasId, nodeId, ...wanted }: ClipFrameRequest): Promise<ClipFrame> {
+    const { document } = await openCanvas(repository, projectId, canvasId);
+    const flat = normalizeTimeline(document, nodeId);
+    const items = [...seenAt(flat, wanted.atSec), ...captionItemsOf(flat.items)];
+    const { timeline, ...sources } = await sourcesOf(files, projectId, { ...flat, items }, 'mp4');
+    const exportRoot = await makeFolderIn(storage.roots(projectId).project, 'exports');
+    const place = { exportRoot, projectId, extension: 'jpg', hasPictures: true };
+    const planFor = (places: RenderPlaces) => buildFramePlan(timeline, places, wanted, fonts);
+    return withResult({ timeline, ...sources }, place, planFor, async (file, plan) => {
+      const { width = 0, height = 0 } = plan as RenderPlan;
+      const dataUrl = `data:image/jpeg;base64,${await readFile(file, 'base64')}`;
+      return { dataUrl, width, height };
+    });
   }
 
   /** Some pictures can't be read by ffmpeg, or not as people see them: it is given others in their place. */
@@ -228,6 +269,7 @@ export function createClipExportService({
 
   return Object.freeze({
     export: (request: ClipExportRequest) => tracked(exportTimeline(request)),
+    frame: (request: ClipFrameRequest) => tracked(frameOf(request)),
     finalizeRendered: (request: RenderedStream) => tracked(storeRendered(request)),
     /** Ends what still runs, with its processes and files. */
     async dispose(): Promise<void> {

@@ -6,7 +6,7 @@ import { pixelsOf, samplesOf } from '../recipes/test-recipe.ts';
 import { createTestMedia } from '../test-media.ts';
 import { clipEffectFilters } from './clip-picture.ts';
 import { atempoFilters } from './clip-sound.ts';
-import { buildAudioPlan, buildPlan } from './render-plan.ts';
+import { buildAudioPlan, buildFramePlan, buildPlan } from './render-plan.ts';
 import { assetPathsOf, testTimeline } from './test-timeline.ts';
 
 const places = (timeline: ReturnType<typeof testTimeline>) => ({
@@ -65,6 +65,43 @@ test('while only the sound of a clip goes on, its last picture stands', (t) => {
   execFileSync('ffmpeg', ['-v', 'error', ...args]);
   const shown = [0.2, 0.9, 1, 1.4, 1.7].map((time) => pixelsOf(outputPath, time).at(320, 180)[0]! > 128);
   assert.deepEqual(shown, [true, true, false, false, true]);
+});
+
+test('a single picture is the one that the film shows at that time', (t) => {
+  const media = createTestMedia(t);
+  const film = (name: string, color: string) =>
+    media.make(name, '-f', 'lavfi', '-i', `color=${color}:s=64x36:d=3:r=10`);
+  const files = { 'v-red': film('red.mp4', 'red'), 'v-blue': film('blue.mp4', 'blue') };
+  const clips = [
+    { id: 'one', mediaId: 'v-red', startTime: 0, duration: 2 },
+    { id: 'two', mediaId: 'v-blue', startTime: 2, duration: 2 },
+    { id: 'three', mediaId: 'v-red', startTime: 4, duration: 1 },
+  ];
+  const transitions = [{ clipAId: 'one', clipBId: 'two', type: 'crossfade', duration: 1 }];
+  const timeline = testTimeline(
+    { v1: clips, v2: [{ ...clips[1], id: 'top', startTime: 4.5 }] },
+    { transitions, fps: 10 },
+  );
+  const assetPaths = new Map(Object.entries(files).map(([id, path]) => [`asset:${id}`, path]));
+  const planned = (name: string) => ({
+    ...places(timeline),
+    assetPaths,
+    outputPath: join(media.folder, name),
+  });
+  const size = { width: 320, height: 180 };
+  const whole = planned('whole.mp4');
+  execFileSync('ffmpeg', ['-v', 'error', ...buildPlan(timeline, whole, { ...size, fps: 10 }, fonts).args]);
+  for (const atSec of [0, 1.5, 2.4, 4.2, 6.1]) {
+    const still = planned(`at-${atSec}.jpg`);
+    const { args, sourceCount } = buildFramePlan(timeline, still, { ...size, atSec }, fonts);
+    execFileSync('ffmpeg', ['-v', 'error', ...args]);
+    assert.ok(sourceCount <= 2, `${sourceCount} files are read for ${atSec} s`);
+    const [seen, shown] = [pixelsOf(still.outputPath, 0), pixelsOf(whole.outputPath, atSec)].map((picture) =>
+      picture.at(160, 90),
+    );
+    const differs = seen!.some((value, channel) => Math.abs(value - shown![channel]!) > 12);
+    assert.ok(!differs, `${atSec} s: ${seen} instead of ${shown}`);
+  }
 });
 
 test('every picture stands as long as its clip, and what lies on a track of another kind is no obstacle', (t) => {

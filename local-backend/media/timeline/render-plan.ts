@@ -5,11 +5,12 @@ import { WRITTEN_COLORS } from '../recipes/film-colors.ts';
 import { filterPath, plain } from '../recipes/filter-text.ts';
 import type { CaptionFonts } from './caption-fonts.ts';
 import { createAss } from './caption-script.ts';
-import { type FilmColors, frameAt } from './clip-picture.ts';
+import { clipLength, clipStart, type FilmColors, frameAt } from './clip-picture.ts';
 import { type AudioStreams, buildAudioFilters, hasAudioStream, type SoundBinding } from './clip-sound.ts';
 import type { RenderPlan } from './export-plan.ts';
 import {
   assetIdOf,
+  type ClipTimelineItem,
   captionItemsOf,
   clipProjectCanvasSize,
   createExportTrackPolicy,
@@ -19,6 +20,7 @@ import {
   pathOfAsset,
   VIDEO_TRACK,
 } from './export-timeline.ts';
+import { byStart } from './interchange.ts';
 import { layeredTracks } from './video-layers.ts';
 
 /** Where a run finds and leaves its files. */
@@ -47,59 +49,132 @@ export const BOUNDED_DECODER = ['-threads', '1'];
 export const BOUNDED_FILTERS = ['-filter_complex_threads', '1'];
 const MOVING_PICTURES: ReadonlySet<string> = new Set(['.gif', '.avif', '.png']);
 const USUAL = { width: 640, height: 360, fps: 24 };
+/** A time that was added up may lie just before its frame. */
+const SAME_FRAME = 1e-6;
+
+type Fonts = Pick<CaptionFonts, 'resolveCaptionFont' | 'nativeCaptionFontDirectory'>;
 
 export function buildPlan(
   timeline: NormalizedClipTimeline,
   places: RenderPlaces,
   settings: PictureSettings,
-  fonts: Pick<CaptionFonts, 'resolveCaptionFont' | 'nativeCaptionFontDirectory'>,
+  fonts: Fonts,
 ): RenderPlan {
-  const { state, items, duration } = timeline;
-  const width = evenSide(finite(settings.width) || USUAL.width);
-  const height = evenSide(finite(settings.height) || USUAL.height);
+  const { state, duration } = timeline;
   const fps = finite(settings.fps) || USUAL.fps;
-  const tracks = createExportTrackPolicy(state);
-  const media = mediaItemsOf(items);
-  if (!media.some(({ track }) => VIDEO_TRACK.test(track))) throw new Error('clip_video_track_empty');
-
-  const inputs = media
+  const { audible } = createExportTrackPolicy(state);
+  const isVisible = visibleIn(timeline);
+  const inputs = filmedItems(timeline)
     .map((item) => ({
       item,
-      isVisible: VIDEO_TRACK.test(item.track) && item.media?.type !== 'audio' && tracks.visible(item.track),
-      isAudible: tracks.audible(item.track) && hasAudioStream(item, places.audioStreams),
+      isVisible: isVisible(item),
+      isAudible: audible(item.track) && hasAudioStream(item, places.audioStreams),
     }))
-    .filter(({ isVisible, isAudible }) => isVisible || isAudible)
+    .filter((input) => input.isVisible || input.isAudible)
     .map((input, inputIndex) => ({ ...input, inputIndex }));
-  const frame = { width, height, fps, colors: places.colors };
-  const frames = Math.max(1, frameAt(duration, fps));
-  const base = `color=c=black:s=${width}x${height}:r=${plain(fps)},trim=end_frame=${frames},format=rgb24[base]`;
-  const shown = inputs.filter(({ isVisible }) => isVisible);
-  const layers = layeredTracks(shown, state, frame, tracks);
-  const captions = captionItemsOf(items).filter(({ track }) => tracks.visible(track));
-  const canvas = clipProjectCanvasSize(state, width, height);
-  const script = captions.length > 0 && createAss(captions, canvas.width, canvas.height, fonts);
-  const drawn = script
-    ? `subtitles=filename='${filterPath(places.temporaryAss)}'` +
-      `:fontsdir='${filterPath(fonts.nativeCaptionFontDirectory())}',`
-    : '';
-  const film = `[${layers.picture}]${drawn}${WRITTEN_COLORS}[film]`;
+  const shown = inputs.filter((input) => input.isVisible);
+  const frames = `trim=end_frame=${Math.max(1, frameAt(duration, fps))}`;
+  const drawn = drawnTimeline(shown, timeline, places, { ...settings, fps, frames }, fonts);
   const heard = inputs.filter(({ isAudible }) => isAudible);
   const sound = heard.length > 0 ? buildAudioFilters(heard, duration, places.audioStreams) : [];
-  const graph = [base, ...layers.filters, film, ...sound];
-  const run = runOf(inputs, graph, places);
-  const picture = ['-map', '[film]'];
+  const run = runOf(inputs, [...drawn.filters, `${drawn.picture}${WRITTEN_COLORS}[film]`, ...sound], places);
   const withSound = heard.length > 0 ? ['-map', '[aout]', '-c:a', 'aac', '-b:a', '192k'] : [];
   const form = ['-r', plain(fps), '-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-movflags', '+faststart'];
+  const { files, captions, width, height, transitions: renderedTransitions } = drawn;
   return {
-    args: [...run.args, ...picture, ...withSound, '-t', plain(duration), ...form, places.outputPath],
-    files: [...run.files, ...(script ? [{ path: places.temporaryAss, content: script }] : [])],
+    args: [...run.args, '-map', '[film]', ...withSound, '-t', plain(duration), ...form, places.outputPath],
+    files: [...run.files, ...files],
     sourceCount: inputs.length,
-    captions: captions.length,
+    captions,
     duration,
     width,
     height,
     approximatedTransitions: [],
-    renderedTransitions: layers.transitions,
+    renderedTransitions,
+  };
+}
+
+/** One picture of the film that `buildPlan` makes: only what can be seen at that time is read. */
+export function buildFramePlan(
+  timeline: NormalizedClipTimeline,
+  places: RenderPlaces,
+  { atSec, ...settings }: PictureSettings & { readonly atSec: number },
+  fonts: Fonts,
+): RenderPlan {
+  const fps = finite(timeline.state.fps) || USUAL.fps;
+  const at = Math.min(Math.floor(atSec * fps + SAME_FRAME), Math.max(0, frameAt(timeline.duration, fps) - 1));
+  const inputs = seenAt(timeline, at / fps).map((item, inputIndex) => ({ item, inputIndex }));
+  const frames = `trim=end_frame=1,setpts=${at}/${plain(fps)}/TB`;
+  const drawn = drawnTimeline(inputs, timeline, places, { ...settings, fps, frames }, fonts);
+  const run = runOf(inputs, [...drawn.filters, `${drawn.picture}format=rgb24[film]`], places);
+  const { files, captions, width, height, transitions: renderedTransitions } = drawn;
+  return {
+    args: [...run.args, '-map', '[film]', '-frames:v', '1', '-q:v', '3', '-update', '1', places.outputPath],
+    files: [...run.files, ...files],
+    sourceCount: inputs.length,
+    captions,
+    duration: 0,
+    width,
+    height,
+    approximatedTransitions: [],
+    renderedTransitions,
+  };
+}
+
+/** The clips over that time, and of each track the one that may come in meanwhile. */
+export function seenAt(timeline: NormalizedClipTimeline, time: number): ClipTimelineItem[] {
+  const tracks = Map.groupBy(filmedItems(timeline).filter(visibleIn(timeline)), ({ track }) => track);
+  return [...tracks.values()].flatMap((items) => {
+    const left = items.toSorted(byStart).filter((item) => clipStart(item) + clipLength(item) > time);
+    return left.length > 0 && clipStart(left[0]!) <= time ? left.slice(0, 2) : [];
+  });
+}
+
+function filmedItems({ items }: NormalizedClipTimeline): ClipTimelineItem[] {
+  const media = mediaItemsOf(items);
+  if (!media.some(({ track }) => VIDEO_TRACK.test(track))) throw new Error('clip_video_track_empty');
+  return media;
+}
+
+function visibleIn({ state }: NormalizedClipTimeline): (item: ClipTimelineItem) => boolean {
+  const { visible } = createExportTrackPolicy(state);
+  return ({ track, media }) => VIDEO_TRACK.test(track) && media?.type !== 'audio' && visible(track);
+}
+
+interface DrawnFrames extends PictureSettings {
+  readonly fps: number;
+  /** The filter that leaves of an endless black film the frames to draw on. */
+  readonly frames: string;
+}
+
+function drawnTimeline(
+  shown: readonly SoundBinding[],
+  { state, items }: NormalizedClipTimeline,
+  places: RenderPlaces,
+  { fps, frames, ...settings }: DrawnFrames,
+  fonts: Fonts,
+) {
+  const width = evenSide(finite(settings.width) || USUAL.width);
+  const height = evenSide(finite(settings.height) || USUAL.height);
+  const tracks = createExportTrackPolicy(state);
+  const base = `color=c=black:s=${width}x${height}:r=${plain(fps)},${frames},format=rgb24[base]`;
+  const layers = layeredTracks(shown, state, { width, height, fps, colors: places.colors }, tracks);
+  const captions = captionItemsOf(items).filter(({ track }) => tracks.visible(track));
+  const canvas = clipProjectCanvasSize(state, width, height);
+  const script = captions.length > 0 && createAss(captions, canvas.width, canvas.height, fonts);
+  const written = script
+    ? `subtitles=filename='${filterPath(places.temporaryAss)}'` +
+      `:fontsdir='${filterPath(fonts.nativeCaptionFontDirectory())}',`
+    : '';
+  return {
+    filters: [base, ...layers.filters],
+    /** Begins the last chain of filters. */
+    picture: `[${layers.picture}]${written}`,
+    files: script ? [{ path: places.temporaryAss, content: script }] : [],
+    captions: captions.length,
+    transitions: layers.transitions,
+    width,
+    height,
   };
 }
 

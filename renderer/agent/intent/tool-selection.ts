@@ -187,7 +187,19 @@ const CUTTING = [
   'project.export',
   'project.history',
   'project.diagnostics',
+  'project.snapshot',
 ];
+const STAGING = [
+  'scene.get',
+  'scene.edit',
+  'scene.snapshot',
+  'model.generate',
+  'model.capture',
+  'model.compare',
+  'scene.history',
+  'scene.diagnostics',
+];
+const ABOUT_STAGE = /导演台|(?:3D|三维)\s*(?:场景|舞台|模型)|\b(?:director|3d) (?:stage|scene|model)\b/iu;
 const ABOUT_CONNECTION =
   /(?:连接|地址|端口|服务|后端|接口|密钥|API).{0,24}(?:模型|ComfyUI|生成)|(?:模型|ComfyUI|生成).{0,24}(?:连接|地址|端口|服务|后端|接口|密钥|API)|\b(?:connection|endpoint|backend|port|api key)\b/iu;
 const AUDIO_NODE = /(?:音频|语音|配音|TTS)节点|\baudio node\b/iu;
@@ -233,6 +245,7 @@ export function selectAgentTools(
       .map(({ method }) => method)
       .filter((method) => method === media || (isOfDialogue && method.startsWith('audio.dialogue.'))),
     ...(isOfFilm ? CUTTING : []),
+    ...(ABOUT_STAGE.test(text) ? STAGING : []),
   ]);
   const discovered = take(found.toReversed());
   const mayConfigure = kind === 'application.configuration' || isConfiguring;

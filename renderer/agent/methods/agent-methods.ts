@@ -7,7 +7,7 @@ import { ASSET_METHODS } from './asset-methods.ts';
 import { BROWSER_SELECTION_METHODS } from './browser-selection-methods.ts';
 import { CANVAS_METHODS } from './canvas-methods.ts';
 import { createChildAgentMethods } from './child-agent-methods.ts';
-import { CLIP_METHODS } from './clip-studio/clip-methods.ts';
+import { createClipMethods } from './clip-studio/clip-methods.ts';
 import { COMFY_STATUS_METHODS } from './comfy-status.ts';
 import { createConfigurationMethods } from './configuration-methods.ts';
 import { CONNECTION_METHODS } from './connection-methods.ts';
@@ -51,7 +51,7 @@ export const agentMethods = (
   ...createWorkspaceMethods(),
   ...createWorkflowMethods(editors),
   ...createStageMethods(editors),
-  ...CLIP_METHODS,
+  ...createClipMethods(editors),
   ...ASSET_METHODS,
   ...CONNECTION_METHODS,
   ...COMFY_STATUS_METHODS,

@@ -12,8 +12,6 @@ import { openCanvas, requireUnlocked } from './canvas-write.ts';
 import { createEditorCalls, type EditorHost, NO_EDITORS } from './editor-calls.ts';
 
 const PLUGIN = 'plugin:3d-director-stage';
-/** Their pictures stay in a folder that no model can look into. */
-const NOT_OFFERED = ['model.capture', 'model.compare'];
 
 const isRemoval = ({ type }: JsonObject) => type === 'remove';
 
@@ -42,40 +40,39 @@ export function createStageMethods(host: EditorHost = NO_EDITORS): readonly Agen
     return { scene: scene as unknown as DirectorScene, hash };
   }
 
-  return DIRECTOR_STAGE_METHODS.filter(({ name }) => !NOT_OFFERED.includes(name)).map(
-    ({ name: method, description, mutates, inputSchema }) =>
-      withOwnParamsOnly({
-        pluginId: PLUGIN,
-        mutates,
-        declaration: { method, description, inputSchema },
-        nodeOf: editor.cardOf,
-        ...(method === 'scene.edit' && {
-          async preview(params, call) {
-            const { scene, hash } = await stageOf(params, call);
-            requireDone(await editor.ask(method, { ...params, validateOnly: true }, call));
-            const gone = listOf(params.operations).filter(isObject).filter(isRemoval);
-            const targets = gone.map((operation) => {
-              const { id, label } = resolveSceneEntity(scene, operation);
-              return { id, title: label || id };
-            });
-            return { data: { status: 'validation_only' }, targets, documentHash: hash };
-          },
-        }),
-        async execute(params, call) {
-          if (mutates) await stageOf(params, call);
-          const basisOf = (expectedRevision: number) => ({
-            expectedRevision,
-            __agentActionId: call.actionId,
+  return DIRECTOR_STAGE_METHODS.map(({ name: method, description, mutates, inputSchema }) =>
+    withOwnParamsOnly({
+      pluginId: PLUGIN,
+      mutates,
+      declaration: { method, description, inputSchema },
+      nodeOf: editor.cardOf,
+      ...(method === 'scene.edit' && {
+        async preview(params, call) {
+          const { scene, hash } = await stageOf(params, call);
+          requireDone(await editor.ask(method, { ...params, validateOnly: true }, call));
+          const gone = listOf(params.operations).filter(isObject).filter(isRemoval);
+          const targets = gone.map((operation) => {
+            const { id, label } = resolveSceneEntity(scene, operation);
+            return { id, title: label || id };
           });
-          const answer = await editor.ask(method, params, call, mutates ? basisOf : undefined);
-          const { contentItems, ...data } = answer;
-          requireDone(data);
-          const { projectId } = call.place;
-          return {
-            data: { ...data, ...(data.historyRef !== undefined && { projectId }) },
-            ...(contentItems !== undefined && { contentItems: validateAgentMediaContentItems(contentItems) }),
-          };
+          return { data: { status: 'validation_only' }, targets, documentHash: hash };
         },
       }),
+      async execute(params, call) {
+        if (mutates) await stageOf(params, call);
+        const basisOf = (expectedRevision: number) => ({
+          expectedRevision,
+          __agentActionId: call.actionId,
+        });
+        const answer = await editor.ask(method, params, call, mutates ? basisOf : undefined);
+        const { contentItems, ...data } = answer;
+        requireDone(data);
+        const { projectId } = call.place;
+        return {
+          data: { ...data, ...(data.historyRef !== undefined && { projectId }) },
+          ...(contentItems !== undefined && { contentItems: validateAgentMediaContentItems(contentItems) }),
+        };
+      },
+    }),
   );
 }

@@ -18,6 +18,7 @@ import {
   type HostMessageBody,
   isBrevloEditorMessage,
 } from '../../../config/contracts/plugins/clip-editor-messages.ts';
+import { checkViewAck } from '../../../config/contracts/plugins/clip-preview.ts';
 import {
   BREVLO_SCHEMA,
   clipStateFromBrevloProject,
@@ -52,8 +53,9 @@ import {
   importBrevloEditorAsset,
   withImportedMedia,
 } from './media-exchange.ts';
-import { createMethodRelay } from './method-relay.ts';
+import { createMethodRelay, createPreviewView, ownParams } from './method-relay.ts';
 import { createPersistenceExchange } from './persistence-exchange.ts';
+import { snapshotTimeline } from './timeline-snapshot.ts';
 
 export interface BrevloEditorState {
   readonly boot: 'loading' | 'ready' | 'error';
@@ -393,8 +395,18 @@ export function createBrevloEditor(host: BrevloEditorHost) {
 
   /** For agents. What the editor has changed for them is stored before they are told. */
   async function execute({ method, params, signal }: SurfaceCall): Promise<SurfaceAcknowledgement> {
+    if (method === 'project.snapshot') {
+      await flush();
+      const state = { ...defaultClipState(), ...nodeState() };
+      const place = { projectId, canvasId: canvas.canvasId, nodeId };
+      const view = createPreviewView(relay.call);
+      const wanted = { backend, place, state, params: ownParams(params), signal, view };
+      return { ok: true, data: await snapshotTimeline(wanted) };
+    }
     const answer = await relay.call(method, params, signal);
-    const isEdit = answer.ok && RELAYED_EDITS.includes(`host.call:${method}`) && params.validateOnly !== true;
+    if (!answer.ok) return answer;
+    if (method === 'project.view') return { ok: true, data: checkViewAck(params, answer.data) };
+    const isEdit = RELAYED_EDITS.includes(`host.call:${method}`) && params.validateOnly !== true;
     if (!isEdit || !pending.has(STATE)) return answer;
     const { __agentActionId: actionId } = params;
     const payload = { method, ...(typeof actionId === 'string' && { actionId }) };

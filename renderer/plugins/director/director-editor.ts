@@ -1,7 +1,9 @@
 // The editor of a stage without its looks: the scene of its card, what is done to it, and the methods by which agents do the same.
+
 import { Box3 } from 'three';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { agentPictures } from '../../../config/contracts/agents/media-content.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
@@ -266,8 +268,28 @@ export function createDirectorEditor(host: DirectorEditorHost) {
     const captures: SnapshotCapture[] = takeSnapshots({ scene, resources, viewport, wanted, signal, maxDim });
     signal.throwIfAborted();
     const staged = await stageSnapshotCaptures(captures, revision, staging());
-    const contentItems = captures.map(({ dataUrl: imageUrl }) => ({ type: 'inputImage', imageUrl }));
-    return { ...staged, contentItems };
+    return { ...staged, contentItems: agentPictures(captures.map(({ dataUrl }) => dataUrl)) };
+  }
+
+  /** Whoever asks gets to see what was put into the files. */
+  async function capture(params: JsonObject, signal: AbortSignal): Promise<JsonObject> {
+    const authority = staging();
+    const taken: string[] = [];
+    const answer = await captureCodeModels({
+      data: state.getState().scene,
+      params,
+      capture: renderCodeModelViews,
+      composeSheets: composeModelContactSheets,
+      currentRevision: canvas.getRevision(),
+      authority: authority && {
+        stage(batch) {
+          taken.push(...batch.captures.map(({ dataUrl }) => dataUrl));
+          return authority.stage(batch);
+        },
+      },
+      signal,
+    });
+    return { ...answer, contentItems: agentPictures(taken) };
   }
 
   type Method = (call: SurfaceCall) => Promise<JsonObject> | JsonObject;
@@ -345,16 +367,7 @@ export function createDirectorEditor(host: DirectorEditorHost) {
         ...(isWritten && proofOf(revision as number, ledgerId as number)),
       };
     },
-    'model.capture': (call) =>
-      captureCodeModels({
-        data: state.getState().scene,
-        params: own(call),
-        capture: renderCodeModelViews,
-        composeSheets: composeModelContactSheets,
-        currentRevision: canvas.getRevision(),
-        authority: staging(),
-        signal: call.signal,
-      }),
+    'model.capture': (call) => capture(own(call), call.signal),
     'model.compare': async (call) => {
       const compared = await compareModelCapture({ ...own(call), projectId }, call.signal, {
         compare: backend?.directorModelCompare,

@@ -2,7 +2,7 @@
 // follows by itself; what its user has made there is stored first.
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
-import { isNonEmptyText, type JsonObject } from '../../../../config/contracts/json-values.ts';
+import { clone, isNonEmptyText, type JsonObject } from '../../../../config/contracts/json-values.ts';
 import {
   type ClipState,
   defaultClipState,
@@ -11,7 +11,7 @@ import { createJSONDelta } from '../../../../config/contracts/transfer/json-delt
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
 import { pluginStateHash, readPluginNodeState } from '../../../plugins/editing/plugin-node-state.ts';
 import { nodeMatchesPlugin } from '../../../plugins/plugin-identity.ts';
-import type { MethodCall, MethodResult } from '../agent-method.ts';
+import { type MethodCall, type MethodResult, outcomeUnknown } from '../agent-method.ts';
 import { openCanvas, requireUnlocked } from '../canvas-write.ts';
 import { withEditorProject } from './editor-project.ts';
 import { workingCopy } from './timeline.ts';
@@ -104,7 +104,11 @@ export async function writeClipCard(
         audit,
       });
       if (answer.ok) {
-        const { revision, ledgerId } = answer;
+        const { revision, ledgerId, stateBaseline } = answer;
+        // What stands there now isn't what was written: done again, it might be done twice.
+        if (stateBaseline.pluginStateHash !== (await pluginStateHash(clone(next)))) {
+          throw outcomeUnknown(failure('PROJECT_AUTHORITY_ACK_MISMATCH'));
+        }
         const historyRef = `project-ledger:${ledgerId}`;
         const proof = { projectId, revision, canonicalRevision: revision, ledgerId, historyRef };
         return { data: { ...result, ...proof } };

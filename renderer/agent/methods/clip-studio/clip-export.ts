@@ -6,23 +6,28 @@ import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-s
 import { defaultNodeSize } from '../../../../config/canvas-model/kinds/kinds.ts';
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import {
+  isCount,
+  isDigest,
   isFiniteNumber,
   type JsonObject,
   listOf,
-  objectOf,
   pick,
+  textOf,
 } from '../../../../config/contracts/json-values.ts';
+import { exportDimensions, sizesIn } from '../../../../config/contracts/plugins/clip-project/export-size.ts';
 import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
 import type { MethodCall, MethodResult } from '../agent-method.ts';
 import { requireUnlocked } from '../canvas-write.ts';
 import { instantiatePlugin } from '../plugin-nodes.ts';
 import { hasClipCard, openClipCard } from './clip-card.ts';
-import { exportDimensions } from './export-size.ts';
 
 const FPS = { least: 1, usual: 24, most: 60 };
 const ATTEMPTS = 12;
 const PAUSE_MS = 50;
+const LONGEST_SEC = 86_400;
+const WIDEST = 32_768;
+const CODEC = /^[\w.-]{1,32}$/;
 
 export async function exportClipTimeline(params: JsonObject, call: MethodCall): Promise<MethodResult> {
   const { place, actionId, backend, signal } = call;
@@ -32,13 +37,7 @@ export async function exportClipTimeline(params: JsonObject, call: MethodCall): 
   const { nodeId, state, document } = await openClipCard(await withTimeline(params, call), call);
   requireUnlocked(document);
   const models = await backend.projectReadModels?.({ projectId });
-  const assets: JsonObject = models?.assets ?? {};
-  const size = exportDimensions(params, state, ({ assetId }) => {
-    const asset = objectOf(assets[String(assetId)]);
-    const { width, height } = { ...objectOf(asset.metadata), ...pick(asset, ['width', 'height']) };
-    const isKnown = isFiniteNumber(width) && isFiniteNumber(height) && width > 0 && height > 0;
-    return isKnown ? { width, height } : undefined;
-  });
+  const size = exportDimensions(params, state, sizesIn(models?.assets));
   const fps = isFiniteNumber(params.fps)
     ? Math.min(FPS.most, Math.max(FPS.least, Math.round(params.fps)))
     : FPS.usual;
@@ -46,8 +45,8 @@ export async function exportClipTimeline(params: JsonObject, call: MethodCall): 
   const made = await backend.clipExport({ projectId, canvasId, nodeId, format: 'mp4', ...size, fps });
   signal.throwIfAborted();
   const { outputPath, sha256, sourceCount, probe } = made;
-  const provenance = { producer: 'clip-studio', format: 'mp4', sha256, renderMode: 'ffmpeg', actionId };
   const shape = { ...size, ...pick(probe as JsonObject, ['width', 'height']) };
+  const { provenance, ...told } = exportAssetMetadata('mp4', sha256, 'ffmpeg', { ...probe, ...shape });
   const film = {
     kind: 'video' as const,
     assetId: `asset:agent-clip-export:${randomUUID()}`,
@@ -56,7 +55,7 @@ export async function exportClipTimeline(params: JsonObject, call: MethodCall): 
     sourceNodeId: nodeId,
     forceCopy: true,
     size: computeNodeSize(shape.width, shape.height) ?? defaultNodeSize('video'),
-    metadata: { ...shape, ...pick(probe, ['duration', 'codec']), provenance },
+    metadata: { ...told, provenance: { ...provenance, actionId } },
   };
   // The film has taken its time: others may write as long as they like.
   for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
@@ -69,10 +68,10 @@ export async function exportClipTimeline(params: JsonObject, call: MethodCall): 
     if (answer.ok) {
       const { revision: canonicalRevision, ledgerId, artifactPath } = answer;
       const historyRef = `project-ledger:${ledgerId}`;
-      const told = { assetId: answer.assetId, nodeId: answer.nodeId, sourceNodeId: nodeId, sha256 };
+      const ids = { assetId: answer.assetId, nodeId: answer.nodeId, sourceNodeId: nodeId, sha256 };
       const proof = { projectId, canonicalRevision, ledgerId, historyRef };
       const data = { ok: true, format: 'mp4', outputPath: artifactPath, size: made.size, sourceCount };
-      return { data: { ...data, ...told, probe: { ...probe, ...shape }, ...proof } };
+      return { data: { ...data, ...ids, probe: { ...probe, ...shape }, ...proof } };
     }
     const refused = failureOf(answer);
     if (refused.code !== 'revision_conflict') throw failure(refused.code, refused.values);
@@ -95,4 +94,20 @@ async function withTimeline(
   }
   const { nodeId } = await instantiatePlugin({ pluginId: 'clip-studio', sourceNodeIds }, call);
   return { surfaceNodeId: nodeId };
+}
+
+/** What the canvas is told of a film: nothing that no film can have. */
+export function exportAssetMetadata(format: string, digest: string, renderMode: string, probe: JsonObject) {
+  const sha256 = digest.toLowerCase();
+  if (!isDigest(sha256)) throw failure('CLIP_EXPORT_IDENTITY_INVALID');
+  const { duration, width, height, codec } = probe;
+  const isSide = (value: unknown) => isCount(value) && value >= 1 && value <= WIDEST;
+  const isLength = isFiniteNumber(duration) && duration > 0 && duration <= LONGEST_SEC;
+  return {
+    ...(isLength && { duration }),
+    ...(isSide(width) && { width }),
+    ...(isSide(height) && { height }),
+    ...(CODEC.test(textOf(codec)) && { codec }),
+    provenance: { producer: 'clip-studio', format, sha256, renderMode },
+  };
 }

@@ -18,7 +18,7 @@ import { canvas } from '../../../../local-backend/repositories/database/test-pro
 import { createProjectStoreManager } from '../../../../local-backend/repositories/manager/manager.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
 import type { MethodCall } from '../agent-method.ts';
-import { CLIP_METHODS } from './clip-methods.ts';
+import { createClipMethods } from './clip-methods.ts';
 import { TIMELINE_OPERATIONS } from './timeline-operations.ts';
 
 const PLACE = { projectId: 'film', canvasId: 'film', threadKey: 't', requestId: 'r', provider: 'local' };
@@ -75,7 +75,7 @@ async function openCards(context: TestContext, nodes: CanvasNode[], members: obj
     const { signal } = new AbortController();
     return { place: PLACE, actionId: `action_${calls}`, signal, backend, ...more };
   };
-  const named = (name: string) => CLIP_METHODS.find(({ declaration }) => declaration.method === name)!;
+  const named = (name: string) => createClipMethods().find(({ declaration }) => declaration.method === name)!;
   return {
     manager,
     callOf,
@@ -209,14 +209,14 @@ test('whatever takes clips away is confirmed, on the canvas that the user saw', 
 
 test('silences are cut where the clip lies after the edits before', async (context) => {
   const heard: JsonObject[] = [];
+  const silent = [
+    { fromSec: 3, toSec: 4, durationSec: 1 },
+    { fromSec: 6, toSec: 6.5, durationSec: 0.5 },
+  ];
   const analyzeSilences = async (request: JsonObject) => {
     heard.push(request);
-    return {
-      ranges: [
-        { fromSec: 3, toSec: 4 },
-        { fromSec: 6, toSec: 6.5 },
-      ],
-    };
+    const { videoUrl: path, thresholdDb, minSilenceSec, padSec } = request;
+    return { path, thresholdDb, minSilenceSec, padSec, ranges: silent };
   };
   const cards = await openCards(context, [film('fox', 8), editor('cut')], { analyzeSilences });
   const { affectedClipIds } = await cards.edit({ op: 'import_media', assetId: 'fox', atSec: 10 });
@@ -235,10 +235,23 @@ test('silences are cut where the clip lies after the edits before', async (conte
     ['fox', 15, 1.5, 6.5],
   ]);
   assert.deepEqual(timesOf(cut, 't1'), [['Howl', 15, 1, 0]], 'it stays where the fox howls');
+
+  // What was measured elsewhere, or with other settings, cuts nothing.
+  silent[1] = { fromSec: 3.5, toSec: 5, durationSec: 1.5 };
+  await assert.rejects(cards.edit({ op: 'cut_silences', clipId }), /ranges\[0\]/);
+  await assert.rejects(cards.edit({ op: 'cut_silences', clipId, thresholdDb: 0 }), /ACK_INVALID/);
+  assert.deepEqual((await cards.state()).tracks, cut.tracks);
+  const trial = { description: 'Try', operations: [{ op: 'cut_silences', clipId }], validateOnly: true };
+  const { length } = heard;
+  assert.ok((await cards.call('project.edit', trial)).ok);
+  assert.equal(heard.length, length);
 });
 
 test('of several clip editors one is named, and what is wrong with a timeline is told', async (context) => {
-  const cards = await openCards(context, [film('fox', 8), editor('first-cut'), editor('second-cut')]);
+  const checkMediaReadability = async (inputs: string[]) =>
+    inputs.map((input) => ({ input, readable: true, bytes: 9 }));
+  const nodes = [film('fox', 8), editor('first-cut'), editor('second-cut')];
+  const cards = await openCards(context, nodes, { checkMediaReadability });
   await assert.rejects(cards.call('project.get'), /surfaceNodeId/);
   const surfaceNodeId = 'second';
   const operations = [

@@ -32,11 +32,12 @@ export interface EditOutcome {
 
 export function clipTimelineSummary(state: ClipState): JsonObject {
   return {
-    projectName: textOf(state.title),
+    projectName: textOf(state.title) || 'Dezu Dezuru',
     durationSec: rounded(durationOf(state)),
     trackCount: Object.keys(state.tracks).length,
     clipCount: allClips(state).length,
     mediaCount: state.mediaLibrary.length,
+    playheadSec: rounded(finite(state.currentTime)),
   };
 }
 
@@ -56,7 +57,10 @@ export function refusedBatch(given: JsonObject, operations: readonly unknown[]):
   });
   const failed = results.filter(({ ok }) => !ok).length;
   const summary = clipTimelineSummary(workingCopy(given));
-  return { result: { ok: false, applied: 0, failed, results, summary, note: faults.join('; ') } };
+  const note = faults.join('; ');
+  return {
+    result: { ok: false, validateOnly: true, applied: 0, failed, rolledBack: false, results, summary, note },
+  };
 }
 
 export function runClipEditBatch(
@@ -80,7 +84,7 @@ export function runClipEditBatch(
       const note = index > 0 ? ROLLED_BACK : NOTHING_DONE;
       const summary = clipTimelineSummary(old);
       return {
-        result: { ok: false, applied: 0, failed: 1, rolledBack: index > 0, results, summary, note },
+        result: { ok: false, applied: index, failed: 1, rolledBack: index > 0, results, summary, note },
       };
     }
     const ids = affectedClips({ tracks }, state, operation);
@@ -104,6 +108,7 @@ export function runClipEditBatch(
       ok: true,
       applied: operations.length,
       failed: 0,
+      rolledBack: false,
       results,
       summary: clipTimelineSummary(state),
       affectedClipIds: [...affected],

@@ -1,9 +1,19 @@
 // What an agent gets to know of a timeline: as much of it as it asks for, and what is wrong with it.
-import { isText, type JsonObject, listOf, objectOf, pick } from '../../../../config/contracts/json-values.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
+import {
+  hasOnly,
+  isBoolean,
+  isCount,
+  isText,
+  type JsonObject,
+  objectOf,
+  pick,
+} from '../../../../config/contracts/json-values.ts';
 import {
   captionText,
   finiteTimelineNumber as finite,
 } from '../../../../config/contracts/media/clip-caption-presentation.ts';
+import type { ReadabilityObservation } from '../../../../config/contracts/media/desktop-media.ts';
 import type { ClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { clipTimelineSummary, rounded } from './edit-batch.ts';
 import { allClips, clipNamed, endOf, type FoundClip, isLocked } from './timeline.ts';
@@ -89,7 +99,7 @@ function inputOf({ mediaLibrary }: ClipState, { mediaId, videoUrl, audioUrl }: J
   );
 }
 
-export function timelineDiagnostics(state: ClipState, unreadable: ReadonlySet<string>): JsonObject[] {
+export function timelineDiagnostics(state: ClipState, observations: Observations): JsonObject[] {
   const found: JsonObject[] = [];
   const pictures = Object.entries(state.tracks).filter(([key]) => !key.startsWith('t'));
   const end = Math.max(0, ...pictures.flatMap(([, clips]) => clips.map(endOf)));
@@ -111,7 +121,8 @@ export function timelineDiagnostics(state: ClipState, unreadable: ReadonlySet<st
       if (finite(clip.duration) < SHORTEST) found.push({ kind: 'tiny_clip', ...place });
       if (isCaptions && endOf(clip) > end + SLACK) found.push({ kind: 'caption_out_of_range', ...place });
       const input = isCaptions || clip.graphic ? '' : inputOf(state, clip);
-      if (input === undefined || unreadable.has(input)) found.push({ kind: 'missing_media', ...place });
+      if (input === undefined || observations.get(input)?.readable === false)
+        found.push({ kind: 'missing_media', ...place });
       if (isCaptions && captionText(clip) === '') found.push({ kind: 'empty_caption', ...place });
       if (endOf(clip) >= last) before = clip;
       last = Math.max(last, endOf(clip));
@@ -120,10 +131,28 @@ export function timelineDiagnostics(state: ClipState, unreadable: ReadonlySet<st
   return found;
 }
 
-export const unreadableOf = (observations: unknown): ReadonlySet<string> =>
-  new Set(
-    listOf(observations)
-      .map(objectOf)
-      .filter(({ readable }) => readable === false)
-      .map(({ input }) => String(input)),
-  );
+type Observations = ReadonlyMap<string, ReadabilityObservation>;
+
+/** An answer about other files, or about some of them only, says nothing of a timeline. */
+export function checkMediaObservations(inputs: readonly string[], observations: unknown): Observations {
+  const refused = (text: string) =>
+    failure('INVALID_MEDIA_AUTHORITY_ACK', { text: `INVALID_MEDIA_AUTHORITY_ACK: ${text}` });
+  if (!Array.isArray(observations) || observations.length !== inputs.length) {
+    throw refused('observation count mismatch');
+  }
+  const found = new Map<string, ReadabilityObservation>();
+  for (const [index, observation] of observations.entries()) {
+    if (!hasOnly(observation, ['input', 'readable', 'path', 'bytes', 'reason'])) {
+      throw refused(`observations[${index}]`);
+    }
+    const { input, readable, bytes } = observation;
+    if (!isText(input) || !inputs.includes(input) || found.has(input) || !isBoolean(readable)) {
+      throw refused(`observations[${index}] identity`);
+    }
+    if (readable && !(isCount(bytes) && bytes > 0)) {
+      throw refused(`observations[${index}] has no byte evidence`);
+    }
+    found.set(input, observation as unknown as ReadabilityObservation);
+  }
+  return found;
+}

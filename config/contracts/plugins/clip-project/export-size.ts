@@ -1,9 +1,9 @@
 // How large a film is to be that nobody has given a size for: as its editor has it, else in the shape that most of it was filmed in.
-import { failure } from '../../../../config/contracts/failure.ts';
-import { isFiniteNumber, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
-import { finiteTimelineNumber as finite } from '../../../../config/contracts/media/clip-caption-presentation.ts';
-import type { ClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
-import { FRAME } from '../../../../config/contracts/plugins/clip-project/editor-records.ts';
+import { failure } from '../../failure.ts';
+import { isFiniteNumber, type JsonObject, objectOf, pick } from '../../json-values.ts';
+import { finiteTimelineNumber as finite } from '../../media/clip-caption-presentation.ts';
+import type { ClipState } from './clip-timeline.ts';
+import { FRAME } from './editor-records.ts';
 
 export interface FilmedPart {
   readonly width: number;
@@ -37,11 +37,19 @@ export function dominantAspectRatio(parts: readonly FilmedPart[]): number {
   return distance(nearest!, mean) <= NEAR ? nearest! : mean;
 }
 
-export function exportDimensions(
-  { width, height }: JsonObject,
-  state: ClipState,
-  sizeOf: (media: JsonObject) => Omit<FilmedPart, 'duration'> | undefined,
-) {
+type SizeOf = (media: JsonObject) => Omit<FilmedPart, 'duration'> | undefined;
+
+/** As the project knows its media. */
+export const sizesIn =
+  (assets: JsonObject = {}): SizeOf =>
+  ({ assetId }) => {
+    const asset = objectOf(assets[String(assetId)]);
+    const { width, height } = { ...objectOf(asset.metadata), ...pick(asset, ['width', 'height']) };
+    const isKnown = isFiniteNumber(width) && isFiniteNumber(height) && width > 0 && height > 0;
+    return isKnown ? { width, height } : undefined;
+  };
+
+export function exportDimensions({ width, height }: JsonObject, state: ClipState, sizeOf: SizeOf) {
   const side = (value: number) => 2 * Math.round(Math.min(MOST, Math.max(LEAST, value)) / 2);
   if (isFiniteNumber(width) && isFiniteNumber(height)) return { width: side(width), height: side(height) };
   const saved = objectOf(objectOf(state.brevloProject).settings);
@@ -57,10 +65,7 @@ export function exportDimensions(
 }
 
 /** The films of the first track that is seen. */
-function filmedParts(
-  { tracks, trackStates, mediaLibrary }: ClipState,
-  sizeOf: (media: JsonObject) => Omit<FilmedPart, 'duration'> | undefined,
-): FilmedPart[] {
+function filmedParts({ tracks, trackStates, mediaLibrary }: ClipState, sizeOf: SizeOf): FilmedPart[] {
   const isSeen = (key: string) => /^v\d+$/i.test(key) && objectOf(objectOf(trackStates)[key]).hidden !== true;
   const clips = Object.keys(tracks)
     .filter(isSeen)

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../json-values.ts';
 import { exportDimensions } from './export-size.ts';
 
 const SIZES: Readonly<Record<string, [width: number, height: number]>> = {

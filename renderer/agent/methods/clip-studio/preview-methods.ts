@@ -1,0 +1,71 @@
+// The agent looks at the film that a timeline makes, and moves the preview of the open editor.
+import { validateAgentMediaContentItems } from '../../../../config/contracts/agents/media-content.ts';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import {
+  checkViewParams,
+  FRAME_SIDE,
+  MOST_FRAMES,
+} from '../../../../config/contracts/plugins/clip-preview.ts';
+import {
+  choice,
+  closed,
+  listed,
+  surfaceNodeId,
+  whole,
+} from '../../../../config/contracts/plugins/method-table.ts';
+import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
+import { snapshotTimeline } from '../../../plugins/clip-studio/timeline-snapshot.ts';
+import type { AgentMethod, MethodCall, MethodResult } from '../agent-method.ts';
+import { createEditorCalls, type EditorHost } from '../editor-calls.ts';
+import { CLIP_PLUGIN, openClipCard } from './clip-card.ts';
+
+const seconds: JsonObject = { type: 'number', minimum: 0 };
+const maxDim = whole(FRAME_SIDE.least, FRAME_SIDE.most);
+
+/** Editors may declare more: an agent is offered what is answered. */
+export const PREVIEW_SCHEMAS: Readonly<Record<string, JsonObject>> = Object.freeze({
+  'project.view': {
+    oneOf: [
+      closed({ action: choice('seek'), toSec: seconds, surfaceNodeId }, 'action', 'toSec'),
+      closed({ action: choice('play'), fromSec: seconds, toSec: seconds, surfaceNodeId }, 'action'),
+      closed({ action: choice('pause'), surfaceNodeId }, 'action'),
+    ],
+  },
+  'project.snapshot': {
+    oneOf: [
+      closed({ times: listed(seconds, 1, MOST_FRAMES), maxDim, surfaceNodeId }, 'times'),
+      closed({ fromSec: seconds, toSec: seconds, count: whole(1, MOST_FRAMES), maxDim, surfaceNodeId }),
+    ],
+  },
+});
+
+export function createPreviewMethods(
+  editors: EditorHost,
+): Readonly<Record<string, Pick<AgentMethod, 'execute'>>> {
+  const editor = createEditorCalls(editors, CLIP_PLUGIN);
+
+  /** Of the timeline as it is stored. The editor's own preview stands still meanwhile, where it is open. */
+  async function snapshot(params: JsonObject, call: MethodCall): Promise<MethodResult> {
+    const { place, backend, signal } = call;
+    const { projectId, canvasId } = place;
+    await flushPersistenceScope({ projectId });
+    const { nodeId, state } = await openClipCard(params, call);
+    const { surfaceNodeId: _, ...wanted } = params;
+    const isOpen = editors.list(CLIP_PLUGIN, projectId, canvasId).some((each) => each.nodeId === nodeId);
+    const where = { projectId, canvasId, nodeId };
+    const { contentItems, ...data } = isOpen
+      ? await editor.ask('project.snapshot', { ...wanted, surfaceNodeId: nodeId }, call)
+      : await snapshotTimeline({ backend, place: where, state, params: wanted, signal });
+    return { data, contentItems: validateAgentMediaContentItems(contentItems) };
+  }
+
+  return {
+    'project.view': {
+      async execute({ surfaceNodeId: nodeId, ...wanted }, call) {
+        const asked = { ...checkViewParams(wanted), ...(nodeId !== undefined && { surfaceNodeId: nodeId }) };
+        return { data: await editor.ask('project.view', asked, call) };
+      },
+    },
+    'project.snapshot': { execute: snapshot },
+  };
+}
