@@ -104,6 +104,9 @@ const TEST_TOOLS = [
     found: () => existsSync('/usr/share/doc/python3-dbusmock'),
     apt: 'python3-dbusmock',
   },
+  { label: 'a maker of installers', found: () => programOnPath('makensis'), apt: 'nsis' },
+  { label: 'a signer of programs', found: () => programOnPath('osslsigncode'), apt: 'osslsigncode' },
+  { label: '7-Zip', found: () => programOnPath('7zz'), apt: '7zip' },
   { label: 'xdotool', found: () => programOnPath('xdotool'), apt: 'xdotool' },
   {
     label: 'Chinese fonts',

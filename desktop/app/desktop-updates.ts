@@ -6,6 +6,7 @@ import type { LastInstall } from '../../config/contracts/release/update-status.t
 import { errorCode } from '../../local-backend/files/error-code.ts';
 import { EXTRACTOR_FOLDER, verifyWindowsInstallerExtractor } from '../release/installer-extractor.ts';
 import { extractWindowsInstallerPayload } from '../release/installer-payload.ts';
+import type { WindowsReleaseTrust } from '../release/release-trust.ts';
 import { prepareWindowsRuntimeApply, readLastWindowsRuntimeUpdate } from '../release/update-apply.ts';
 import {
   createFailedUpdateAuthority,
@@ -38,6 +39,9 @@ export interface DesktopUpdatesOptions {
   getPersistence(): Pick<DesktopPersistenceLifecycle, 'requestUpdate' | 'isUpdateCommitted'> | undefined;
   env?: NodeJS.ProcessEnv;
   platform?: string;
+  /** What only the maker and Windows can say of files; tests have a maker of their own. */
+  trust?: WindowsReleaseTrust;
+  extractorSha256?: Readonly<Record<string, string>>;
 }
 
 /** A wrong address of the announcements is told where one looks for updates, and keeps nobody from working. */
@@ -51,6 +55,7 @@ export function createDesktopUpdates(options: DesktopUpdatesOptions): UpdateAuth
       directory,
       installedExecutable,
       request: network.fetch,
+      ...(options.trust && { trust: options.trust }),
       prepareInstallation: createInstallationPreparation(options, () => authority),
     });
   let authority: UpdateAuthority;
@@ -113,7 +118,7 @@ function createLastInstallReading(
 }
 
 function createInstallationPreparation(
-  { app, resources, explicitProfile, getPersistence }: DesktopUpdatesOptions,
+  { app, resources, explicitProfile, getPersistence, extractorSha256 }: DesktopUpdatesOptions,
   getAuthority: () => UpdateAuthority,
 ): (request: InstallationRequest) => Promise<void> {
   /** Called back at the end of the quit that was for the update; another quit is none. */
@@ -139,7 +144,8 @@ function createInstallationPreparation(
   }
 
   return async (request) => {
-    const extractor = await verifyWindowsInstallerExtractor(join(resources ?? '', EXTRACTOR_FOLDER));
+    const folder = join(resources ?? '', EXTRACTOR_FOLDER);
+    const extractor = await verifyWindowsInstallerExtractor(folder, extractorSha256);
     const { version } = request.manifest;
     const runtime = await extractWindowsInstallerPayload({ ...request, arch: app.arch, version, extractor });
     await prepareWindowsRuntimeApply({

@@ -160,10 +160,12 @@ async function killedAt(step: string): Promise<void> {
     fs.renameSync = (from, to) => {
       const isSwap = /current$/.test(from);
       renameSync(from, to);
+      if (from.endsWith('candidate-launcher.exe')) stop('launcher');
       if (isSwap) stop('rename ' + ++renames);
     };
     fs.linkSync = (from, to) => {
       linkSync(from, to);
+      if (to.endsWith('.deployment.lock')) stop('lock');
       if (to.endsWith('.pending')) stop('marker');
       if (to.endsWith('runtime-promoted')) stop('promoted');
     };
@@ -182,16 +184,18 @@ async function killedAt(step: string): Promise<void> {
   await once(child, 'exit');
 }
 
-test('a swap that was killed is undone before the next start, whatever it had done', async () => {
+test('an update that was killed is undone before the next start, whatever it had done', async () => {
   const before = await completeRuntimeManifest(at('current'));
-  for (const step of ['marker', 'rename 1', 'rename 2']) {
+  const isOpen = (step: string) => ['marker', 'rename 1', 'rename 2'].includes(step);
+  for (const step of ['lock', 'launcher', 'marker', 'rename 1', 'rename 2']) {
     await killedAt(step);
-    assert.equal(await recoverInterruptedSwap(root), at('packages/deployments/update-candidate-a1'), step);
+    const failed = isOpen(step) ? at('packages/deployments/update-candidate-a1') : undefined;
+    assert.equal(await recoverInterruptedSwap(root), failed, step);
     await requireSameRuntime(at('current'), before);
     assert.equal(await recoverInterruptedSwap(root), undefined);
     // The launcher stays: it starts any version.
     write(at('Fabrio.exe'), 'launcher 1');
-    rmSync(at('packages'), { recursive: true });
+    rmSync(at('packages'), { recursive: true, force: true });
   }
   await killedAt('promoted');
   assert.equal(await recoverInterruptedSwap(root), undefined);
