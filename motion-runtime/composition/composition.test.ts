@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { validateProDocument } from '../../config/contracts/motion/pro-document.ts';
 import { openRuntimePage } from './test-runtime.ts';
 
 const held = openRuntimePage();
@@ -161,6 +162,76 @@ test('what the project keeps of a component holds over its source, and older con
     '20 older 14 15 +',
     'Pro 工程的实例与源码组件不匹配 t',
   ]);
+});
+
+test('older controls move into the document, and the picture stays', async () => {
+  const { before, after, document } = await held.page.evaluate(async () => {
+    const { React, defineComponent, field, Instance, openComposition } = window.runtime;
+    const { createElement: h } = React;
+    const note = { $asset: 'work/note.png', kind: 'image' };
+    const title = defineComponent({
+      id: 'title',
+      parameters: {
+        text: field.text({ default: 'source' }),
+        // What importing a file gives.
+        image: field.image({ default: Object.assign(new String('blob:gone'), note) }),
+        size: field.number({
+          defaultAnimation: {
+            keyframes: [
+              { time: 0, value: 0 },
+              { time: 1, value: 10, easing: 'hold' },
+              { time: 4, value: 40 },
+            ],
+          },
+        }),
+      },
+      component: ({ text, size, image, mark }) =>
+        h('i', null, [text, size, image.$asset, mark, '; '].join(' ')),
+    });
+    const root = defineComponent({
+      id: 'root',
+      parameters: {
+        titles: field.componentList({
+          component: title,
+          timing: { duration: 3 },
+          initialItems: [{ mark: '!' }, { props: { text: 'second' }, start: 1, offset: 2 }],
+        }),
+      },
+      component: ({ titles }) => titles.map((value: never, key: number) => h(Instance, { key, value })),
+    });
+    const definition = { width: 200, height: 100, fps: 10, duration: 5, component: root };
+    const entry = (place: number, parameter: string) => ({
+      instance: `root/titles/${place}`,
+      definition: 'title',
+      parameter,
+    });
+    const older = [
+      { ...entry(0, 'text'), value: 'older' },
+      {
+        ...entry(1, 'size'),
+        keys: [
+          { time: 4, value: 80 },
+          { time: 5, value: 0 },
+        ],
+      },
+    ];
+    async function film(...kept: [typeof older, Parameters<typeof openComposition>[4]?]) {
+      const stage = window.newStage();
+      const scene = await openComposition(definition, stage, (path) => path, ...kept);
+      const frames: (string | null)[] = [];
+      for (const time of [0, 0.5, 1, 2, 2.5, 3.5]) {
+        await scene.prepareFrame(time);
+        frames.push(stage.textContent);
+      }
+      return { scene, frames };
+    }
+    const { scene, frames } = await film(older);
+    const { document } = await scene.controls({ type: 'migrate' });
+    return { before: frames, after: (await film([], document)).frames, document };
+  });
+  assert.deepEqual(after, before);
+  assert.match(before[3]!, /^older 10 work\/note\.png !.*second 10 /);
+  assert.equal(validateProDocument(document), document);
 });
 
 test('a frame that fails says why and where, and the next one is drawn', async () => {

@@ -30,7 +30,7 @@ function numberParameters<Name extends string>(
 
 /** As styles, to be spread into the element that moves. */
 export function basicTransformValue(props: InstanceProps): CSSProperties {
-  const { x, y, rotation, scale, opacity } = { ...TRANSFORM_DEFAULTS, ...props };
+  const { x = 0, y = 0, rotation = 0, scale = 1, opacity = 1 } = props;
   return {
     transform: `translate(${x}px, ${y}px) rotate(${rotation}deg) scale(${scale})`,
     opacity: Number(opacity),

@@ -41,17 +41,17 @@ function withComponentName(error: unknown, id: string | undefined): unknown {
 const movable =
   (draw: Draw): Draw =>
   (props) => {
-    const left = new Set(NAMES);
-    const watched = { ...props };
-    for (const name of NAMES) {
-      const get = () => {
-        left.delete(name);
-        return props[name];
-      };
-      Object.defineProperty(watched, name, { enumerable: true, get });
-    }
+    let read: string[] | undefined;
+    const watched = new Proxy(props, {
+      get(given, name: string) {
+        if (Object.hasOwn(TRANSFORM_DEFAULTS, name)) read = [...(read ?? []), name];
+        return given[name];
+      },
+    });
     const drawn = draw(watched);
-    return left.size === 0 ? drawn : moved(drawn, basicTransformValue(pick(props, [...left])));
+    if (!read) return moved(drawn, basicTransformValue(props));
+    const left = NAMES.filter((name) => !read?.includes(name));
+    return left.length === 0 ? drawn : moved(drawn, basicTransformValue(pick(props, left)));
   };
 
 function moved(drawn: ReactNode, style: CSSProperties): ReactNode {

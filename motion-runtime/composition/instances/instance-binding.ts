@@ -52,7 +52,8 @@ export function bindInstance(
     $instance: saved ? storedId! : path,
     saved,
     defaultTiming,
-    ...(saved?.timing ?? defaultTiming),
+    ...defaultTiming,
+    ...(saved && presentTimes(saved.timing)),
   };
 }
 

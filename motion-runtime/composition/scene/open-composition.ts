@@ -36,9 +36,10 @@ export async function openComposition(
   document?: MotionProDocument,
   usesLibrary = false,
 ): Promise<CompositionScene> {
+  if (!definition?.component) throw new Error('动效实例缺少组件定义。');
+  const { component } = definition;
   const { width, height, fps, duration } = document?.settings ?? definition;
   const geometry = { width, height, fps, duration };
-  const { component } = definition;
   const pictures = createScenePictures(resolveSceneAsset);
   const tree = createSceneTree(root);
   const player = usesLibrary ? createLibraryPlayer(geometry, tree.fail) : undefined;
