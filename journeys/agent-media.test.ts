@@ -145,3 +145,44 @@ test('the agent films a script that draws', async () => {
   assert.equal(heardOf(endpoint, 'nowhere').error, 'MOTION_RENDER_DRAWING_NODE_REQUIRED');
   assert.ok(heardOf(endpoint, 'green').ok, JSON.stringify(heardOf(endpoint, 'green')));
 });
+
+test('a film that was ordered before the application was taken away ends its request, with one order', async (context) => {
+  const film = readFileSync(media.film('fox.mp4'));
+  let isMade = false;
+  const provider = await openTestProvider(context, ({ url }, response) => {
+    if (url === '/film.mp4') response.writeHead(200, { 'content-type': 'video/mp4' }).end(film);
+    else if (url === '/v1/text_to_video') answerJson(response, { id: 'task-2' });
+    else if (url === '/v1/tasks/task-2') {
+      const output = [`${provider.baseUrl}/film.mp4`];
+      answerJson(response, isMade ? { status: 'SUCCEEDED', output } : { status: 'RUNNING' });
+    }
+  });
+  await page.evaluate(
+    async (credential, lastUsedMediaRoute) => {
+      await window.localBackend!.saveMediaProviderCredential!(credential);
+      await window.localBackend!.comfyConnectionWrite!({ lastUsedMediaRoute });
+    },
+    { providerId: 'runway', apiKey: 'sk-0123456789', baseUrl: provider.baseUrl },
+    { kind: 'video', route: { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' } },
+  );
+  endpoint.play(toolCall('video.generate', { prompt: 'the fox runs', title: 'Fox' }, 'fox'));
+  await sayInChat(page, '生成一段狐狸奔跑的视频');
+  await asked();
+  await choose('once');
+  await until(
+    () => provider.seen.some(({ url }) => url === '/v1/tasks/task-2'),
+    'the first look at the film',
+  );
+
+  await setup.kill();
+  endpoint.play({ pieces: ['The fox runs.'] });
+  page = await setup.start();
+  await page.waitForSelector('.canvas-view');
+  if (!(await page.$('.agent-chat'))) await openChat(page);
+  await page.waitForSelector('.chat-messages ::-p-text(正在等待生成结果)');
+  isMade = true;
+  await sees('The fox runs.');
+  assert.equal(provider.seen.filter(({ method }) => method === 'POST').length, 1);
+  assert.match(JSON.stringify(endpoint.requests.at(-1)!.body.messages), /succeeded/);
+  assert.ok((await nodes()).some(({ data }) => data.title === 'Fox' && data.assetId));
+});

@@ -6,9 +6,7 @@ import type {
   GoalLoopState,
   GoalPauseReason,
 } from '../../config/contracts/agents/controller-runs.ts';
-import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { failure } from '../../config/contracts/failure.ts';
-import type { JsonObject } from '../../config/contracts/json-values.ts';
 import { bridgeFetch } from '../backend/bridge-session.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { recall, remember } from '../backend/stored-text.ts';
@@ -17,6 +15,7 @@ import { isPersistencePreparing, registerExitGuard } from '../persistence/persis
 import { editorSurfaceHost } from '../plugins/page-plugins.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
 import { isUnchangedSince } from './actions/project-evidence.ts';
+import type { AgentPlace } from './agent-place.ts';
 import { type ControlledHost, controlRequest } from './controller/controlled-request.ts';
 import { contextIn, newControllerRun, newRequest } from './controller/new-request.ts';
 import { continuedWith } from './controller/other-provider.ts';
@@ -24,6 +23,7 @@ import { ROLE_TEXTS } from './controller/role-texts.ts';
 import { createStoppedRequests, type StoppedRequest } from './controller/stopped-requests.ts';
 import { createUserQuestions } from './controller/user-questions.ts';
 import { createAutomaticTitle } from './conversations/automatic-title.ts';
+import { awaitOrders } from './conversations/awaited-orders.ts';
 import { createContextMemory } from './conversations/context-memory.ts';
 import { createConversationLock } from './conversations/conversation-lock.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
@@ -45,11 +45,11 @@ import { agentMethods } from './methods/agent-methods.ts';
 import { canvasNote } from './methods/canvas-summary.ts';
 import { createConnectedTools } from './methods/connector-tools.ts';
 import type { SaidByUser } from './methods/media-source.ts';
-import type { MediaWork } from './methods/media-work.ts';
 import { createToolbox } from './methods/toolbox.ts';
 import { type ChosenProvider, createAgentTransport } from './turns/agent-transport.ts';
 import { runPlainTurn } from './turns/plain-turn.ts';
 import { showAgain, showTurn } from './turns/shown-turn.ts';
+import { systemPromptFor } from './turns/system-prompt.ts';
 
 export interface AgentServiceState {
   isAnswering: boolean;
@@ -63,26 +63,6 @@ export interface AgentServiceState {
   stopped?: StoppedRequest | undefined;
   /** That is worked on. */
   goal?: GoalLoopState | undefined;
-}
-
-export interface AgentPlace {
-  projectId: string;
-  canvasId: string;
-  /** What the page hasn't saved yet. */
-  savePage(): Promise<void>;
-  /** What keeps the chosen model from being used. */
-  catalogProblem(chosen: ChosenProvider): Promise<string | undefined>;
-  /** With that conversation in sight. */
-  openCanvas(canvasId: string, conversationId: string): void;
-  /** Has media made; absent where nothing can be. */
-  media: MediaWork | undefined;
-  /** The chosen cards, where the canvas is in sight. */
-  selectedNodes(): readonly string[];
-  nodes(): readonly CanvasNode[];
-  /** On the canvas, where that is in sight. */
-  showNodes(nodeIds: readonly string[]): void;
-  /** While it is in sight. */
-  canvasSettings(): JsonObject | undefined;
 }
 
 interface RunningAnswer {
@@ -105,12 +85,6 @@ export interface AnsweringHost {
 const QUIET_MS = 1500;
 const GOING_ON = '对话恢复仍在进行，请完成后重试退出。';
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-
-const SYSTEM_PROMPT = [
-  'You are the agent of Fabrio, a workspace where people make pictures, films, sounds and texts as cards on a canvas. You work beside the open canvas.',
-  'Answer in the language of the user, briefly and in plain words, without naming tools, ids or other internals.',
-  'Change the canvas only when the user asks for it. Read it first when you need to know what is there, and say what you have done only after the result has confirmed it.',
-].join('\n');
 
 const children = createChildAgents(registerExitGuard);
 const toolbox = createToolbox(
@@ -234,7 +208,7 @@ export function createAnswering(host: AnsweringHost) {
     return {
       chosen,
       namesSkill: skill !== '',
-      systemPrompt: SYSTEM_PROMPT + skill + memory + canvas,
+      systemPrompt: systemPromptFor(chosen) + skill + memory + canvas,
       transport,
       actions: actions.begin(tools.refusalOf, said, helperOf(chosen)),
       tools,
@@ -336,7 +310,13 @@ export function createAnswering(host: AnsweringHost) {
     state.setState({ isPreparing: false });
     const run = await continuedWith(chosen.provider, left, writeCheckpoint);
     const own = chosen.provider === run.provider ? chosen : { provider: run.provider };
-    await verify(work, run, { ...(await turnOf(work, said, own)), shown, receipts });
+    const heard = await awaitOrders(
+      { projectId, conversation, ledger, backend },
+      receipts,
+      shown,
+      work.stop.signal,
+    );
+    await verify(work, run, { ...(await turnOf(work, said, own)), shown, receipts: heard });
   }
 
   /** What was left when a window closed. */

@@ -3,7 +3,7 @@
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { type AgentMethod, isOutcomeUnknown, type MethodCall } from '../methods/agent-method.ts';
 import type { ActionRecord, ActionStep } from './action-record.ts';
-import { readProjectEvidence } from './project-evidence.ts';
+import { evidenceOf, newestEntries } from './project-evidence.ts';
 import { readSurfaceEvidence } from './surface-evidence.ts';
 import type { ToolReceipt } from './tool-receipt.ts';
 
@@ -100,8 +100,8 @@ async function execute(
 /** The change may be there, and only the answer was lost. */
 async function provenStep(record: ActionRecord, { backend }: MethodCall): Promise<ActionStep | undefined> {
   const action = record.now();
-  const evidence = await readProjectEvidence(backend, action.projectId).catch(() => undefined);
-  return evidence?.(action);
+  const entries = await newestEntries(backend, action.projectId).catch(() => []);
+  return evidenceOf(action, entries);
 }
 
 function endOf(thrown: unknown, signal: AbortSignal): ActionStep {

@@ -4,7 +4,8 @@ import type { AgentAction } from '../../../config/contracts/agents/run-records.t
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import { type ActionStep, createActionRecord } from './action-record.ts';
-import { readProjectEvidence } from './project-evidence.ts';
+import { isMediaOrder, outcomeOfOrder } from './ordered-media.ts';
+import { evidenceOf, newestEntries } from './project-evidence.ts';
 import type { ToolReceipt } from './tool-receipt.ts';
 
 const NEVER_BEGUN: ActionStep = {
@@ -26,6 +27,8 @@ const UNCONFIRMED: ActionStep = {
 
 export interface ForsakenOutcome extends ToolReceipt {
   readonly requestId: string;
+  /** Ordered, and still to come. */
+  readonly isUnderWay?: true;
 }
 
 export async function settleForsakenActions(
@@ -36,14 +39,21 @@ export async function settleForsakenActions(
   const outcomes: ForsakenOutcome[] = [];
   const [first] = actions;
   if (!first) return outcomes;
-  const evidence = await readProjectEvidence(backend, first.projectId);
+  const entries = await newestEntries(backend, first.projectId);
   for (const action of actions) {
-    const { requestId, canonicalState, mutates } = action;
+    const { requestId, canonicalState, mutates, method } = action;
     const record = createActionRecord(ledger, action);
     const wasSent = canonicalState === 'dispatched' || canonicalState === 'unknown-after-dispatch';
-    const step = wasSent ? (mutates && evidence(action)) || UNCONFIRMED : NEVER_BEGUN;
+    const found =
+      wasSent && mutates
+        ? isMediaOrder(method)
+          ? await outcomeOfOrder(backend, action, entries).catch(() => undefined)
+          : evidenceOf(action, entries)
+        : undefined;
+    const isUnderWay = found === 'under-way';
+    const step = wasSent ? (!isUnderWay && found) || UNCONFIRMED : NEVER_BEGUN;
     if (step.canonicalState !== canonicalState) await record.advance(step);
-    outcomes.push({ requestId, ...record.receipt() });
+    outcomes.push({ requestId, ...record.receipt(), ...(isUnderWay && { isUnderWay }) });
   }
   return outcomes;
 }

@@ -6,24 +6,30 @@ import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LedgerEntry } from '../../../config/contracts/project-answers.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ActionStep } from './action-record.ts';
+import { isMediaOrder } from './ordered-media.ts';
 
 /** As far back as the ledger can be read at once. */
 const ENTRIES = 500;
 
-/** Answers the step that settles an action, with the proof that the project will judge; nothing for one that it knows no write of. */
-export async function readProjectEvidence(
+export const newestEntries = async (
   backend: LocalBackend | undefined,
   projectId: string,
-): Promise<(action: AgentAction) => ActionStep | undefined> {
-  const entries = listOf(await backend?.projectLedger?.({ projectId, limit: ENTRIES })) as LedgerEntry[];
-  return ({ actionId }) => {
-    const entry = entries.find(({ payload }) => {
-      const written = objectOf(payload);
-      // Records of the action itself name it as well. Whether the write is its proof is up to the project.
-      return written.actionId === actionId && written.requestId !== actionId;
-    });
-    return entry && provenStep(entry, projectId);
-  };
+): Promise<readonly LedgerEntry[]> =>
+  listOf(await backend?.projectLedger?.({ projectId, limit: ENTRIES })) as LedgerEntry[];
+
+/** The step that settles an action, with the proof that the project will judge; nothing for one that it knows no write of. */
+export function evidenceOf(
+  { actionId, projectId, method }: AgentAction,
+  entries: readonly LedgerEntry[],
+): ActionStep | undefined {
+  // What stands on the canvas before an order leaves is no proof of what came of it.
+  if (isMediaOrder(method)) return undefined;
+  const entry = entries.find(({ payload }) => {
+    const written = objectOf(payload);
+    // Records of the action itself name it as well. Whether the write is its proof is up to the project.
+    return written.actionId === actionId && written.requestId !== actionId;
+  });
+  return entry && provenStep(entry, projectId);
 }
 
 /** Whether the project still holds what it held with that entry. */
@@ -32,7 +38,7 @@ export async function isUnchangedSince(
   projectId: string,
   ledgerId: number,
 ): Promise<boolean> {
-  const entries = listOf(await backend?.projectLedger?.({ projectId, limit: ENTRIES })) as LedgerEntry[];
+  const entries = await newestEntries(backend, projectId);
   const later = entries.filter(({ id }) => id > ledgerId);
   return later.length < entries.length && later.every(({ action }) => isGeneratedOutputAuditAction(action));
 }

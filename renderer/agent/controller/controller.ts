@@ -271,6 +271,14 @@ export function createAgentController(host: ControllerHost): AgentController {
       return `The user has answered the question that you had asked: ${answered?.content}. Go on with it, and repeat nothing that was done.`;
     }
     if (status === 'waiting-approval') {
+      const hasRun = host.receipts?.some(
+        (receipt) => receipt.callId === pending?.callId && receipt.status !== 'invalidated',
+      );
+      // Allowed before the window closed, it is not to be done twice.
+      if (hasRun) {
+        await log.event('tool.approval.resolved', pending, { status: 'running', pending: undefined });
+        return takeUp(log);
+      }
       // It never ran: the same call asks anew.
       await log.event('tool.approval.reissued', pending, { status: 'running', pending: undefined });
       const { callId, method, params } = pending as unknown as Call;

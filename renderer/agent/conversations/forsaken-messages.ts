@@ -7,18 +7,27 @@ import type { ToolReceipt } from '../actions/tool-receipt.ts';
 export const isUnderWay = ({ status }: AgentChatMessage): boolean =>
   status === 'running' || status === 'waiting-approval' || status === 'waiting-question';
 
+/** The message of a call, with how that ended. */
+export function settledCall(
+  message: AgentChatMessage,
+  outcomes: readonly (ToolReceipt & { readonly requestId?: string })[],
+): AgentChatMessage {
+  const outcome = outcomes.find(
+    ({ requestId, callId }) =>
+      message.kind === 'tool' && requestId === message.requestId && callId === objectOf(message.data).callId,
+  );
+  const status = outcome ? messageStatus(outcome.status) : message.status;
+  return status === message.status ? message : { ...message, status };
+}
+
 /** The same message where there is nothing to settle. */
 export function settledMessage(
   message: AgentChatMessage,
   outcomes: readonly ForsakenOutcome[],
 ): AgentChatMessage {
   if (message.kind === 'tool') {
-    const outcome = outcomes.find(
-      ({ requestId, callId }) => requestId === message.requestId && callId === objectOf(message.data).callId,
-    );
-    if (!outcome) return isUnderWay(message) ? { ...message, status: 'outcome-unknown' } : message;
-    const status = messageStatus(outcome.status);
-    return status === message.status ? message : { ...message, status };
+    const settled = settledCall(message, outcomes);
+    return isUnderWay(settled) ? { ...settled, status: 'outcome-unknown' } : settled;
   }
   if (!isUnderWay(message)) return message;
   const wasAsking = outcomes.some(

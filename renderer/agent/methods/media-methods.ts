@@ -180,6 +180,8 @@ async function writeCard(node: CanvasNode, isNew: boolean, { documentHash: _, ..
           ? [...before.nodes, node]
           : before.nodes.map((each) => (each.id === node.id ? { ...each, data: node.data } : each)),
       }),
+      // By which the order is found again.
+      payloadOf: () => ({ mediaNodeId: node.id }),
       resultOf: () => ({}),
     },
     call,

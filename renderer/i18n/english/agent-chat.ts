@@ -146,6 +146,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '时间线操作已应用。': 'The timeline has changed as proposed.',
   '导演台操作已应用。': 'The stage has changed as proposed.',
   拆分镜头: 'Split into shots',
+  '正在等待生成结果…': 'Waiting for what was ordered…',
   确认生成: 'Make it',
   确认添加: 'Add it',
   确认拆分: 'Split it',
