@@ -1,4 +1,5 @@
-// A frame of many components of a motion composition, against React drawing as many plain elements.
+// A frame of many components of a motion composition, against React drawing as many plain elements; and the memory of shaders.
+import { readFileSync } from 'node:fs';
 import { launchRuntimePage } from '../motion-runtime/composition/test-runtime.ts';
 
 const { page, close } = await launchRuntimePage();
@@ -63,4 +64,51 @@ const many = await measure(512);
 const ratio = many.composed / many.plain;
 console.log(`512 components: ${ratio.toFixed(2)} × as many plain elements (${many.composed.toFixed(1)} ms)`);
 console.log(`4 times as many components: ${(many.composed / few.composed).toFixed(2)} × the time`);
+
+async function gpuMemory(): Promise<number> {
+  const session = await page.browser().target().createCDPSession();
+  const { processInfo } = await session.send('SystemInfo.getProcessInfo');
+  const { id } = processInfo.find(({ type }) => type === 'GPU')!;
+  const status = readFileSync(`/proc/${id}/status`, 'utf8');
+  return Number(/VmRSS:\s+(\d+)/.exec(status)![1]);
+}
+
+/** Each frame reads a text anew, and draws it through two shaders. */
+const drawShaders = (frames: number) =>
+  page.evaluate(async (frames) => {
+    const { React, openComposition, GpuCanvas, useTime } = window.runtime;
+    const { createElement: h, useRef } = React;
+    const fragmentShader = `#version 300 es
+      precision highp float;
+      uniform sampler2D source;
+      in vec2 vUv;
+      out vec4 color;
+      void main() { color = texture(source, vUv * 0.9); }`;
+    const graph = {
+      passes: [
+        { id: 'first', fragmentShader, textures: { source: { input: 'text' } } },
+        { id: 'second', fragmentShader, textures: { source: { pass: 'first' } } },
+      ],
+      output: { pass: 'second' },
+    };
+    const component = () => {
+      const text = useRef(null);
+      return h(
+        'div',
+        null,
+        h('h1', { ref: text, style: { width: 640, height: 360 } }, useTime()),
+        h(GpuCanvas, { width: 640, height: 360, graph, inputs: { text } }),
+      );
+    };
+    const definition = { width: 640, height: 720, fps: 30, duration: 20, component };
+    const scene = await openComposition(definition, window.newStage(), (path) => path);
+    for (let frame = 0; frame < frames; frame += 1) await scene.prepareFrame(frame / 30);
+  }, frames);
+
+await drawShaders(50);
+const before = await gpuMemory();
+await drawShaders(500);
+console.log(
+  `memory of the GPU after 500 frames with shaders: ${((await gpuMemory()) / before).toFixed(2)} ×`,
+);
 await close();

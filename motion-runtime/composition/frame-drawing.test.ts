@@ -165,3 +165,43 @@ test('a frame says why an element or a graph of shaders cannot be drawn', async 
     'a circle': 'GPU 特效图不能循环读取通道 a',
   });
 });
+
+test('the first frame already has the packaged font', async () => {
+  const font = readFileSync(
+    'node_modules/@expo-google-fonts/caveat/400Regular/Caveat_400Regular.ttf',
+    'base64',
+  );
+  const widths = await held.page.evaluate(async (font) => {
+    const { React, defineComponent, defineFont, openComposition, Canvas } = window.runtime;
+    const { createElement: h } = React;
+    const drawn: number[] = [];
+    const component = defineComponent({
+      id: 'title',
+      fonts: [
+        defineFont({ family: 'Hand', faces: [{ asset: 'hand.ttf' }], cssVariable: '--motion-font-hand' }),
+      ],
+      component: () =>
+        h(Canvas, {
+          width: 200,
+          height: 50,
+          style: { fontFamily: 'var(--motion-font-hand)' },
+          draw({ context, element }) {
+            const pen = context as CanvasRenderingContext2D;
+            for (const family of [getComputedStyle(element).fontFamily, 'monospace']) {
+              pen.font = `40px ${family}`;
+              drawn.push(Math.round(pen.measureText('Title').width));
+            }
+          },
+        }),
+    });
+    const definition = { width: 200, height: 100, fps: 10, duration: 2, component };
+    const address = () => `data:font/ttf;base64,${font}`;
+    const scene = await openComposition(definition, window.newStage(), address);
+    await scene.prepareFrame(0);
+    await scene.prepareFrame(1);
+    return drawn;
+  }, font);
+  const [first, usual] = widths as [number, number];
+  assert.notEqual(first, usual);
+  assert.deepEqual(widths, [first, usual, first, usual]);
+});

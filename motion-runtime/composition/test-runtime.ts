@@ -22,7 +22,9 @@ export interface RuntimePage {
   close(): Promise<void>;
 }
 
-export async function launchRuntimePage(): Promise<RuntimePage> {
+export async function launchRuntimePage(
+  entry = 'motion-runtime/composition/runtime.ts',
+): Promise<RuntimePage> {
   // Decoding animated pictures needs a secure page.
   const server = createServer((_request, answer) =>
     answer.setHeader('content-type', 'text/html').end(`<style>${STYLE}</style><body>`),
@@ -34,7 +36,7 @@ export async function launchRuntimePage(): Promise<RuntimePage> {
   });
   const page = await browser.newPage();
   await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
-  const script = await buildScript('motion-runtime/composition/runtime.ts');
+  const script = await buildScript(entry);
   await page.evaluate(`${script};window.runtime = script`);
   await page.evaluate(() => {
     window.newStage = () => {
@@ -51,11 +53,18 @@ export async function launchRuntimePage(): Promise<RuntimePage> {
   return { page, close };
 }
 
-/** The page is there when the tests run, with what they prepared in it. */
-export function openRuntimePage(prepare: () => void = () => {}): { page: Page } {
+interface PageOptions {
+  /** Runs in the page before the tests. */
+  prepare?(): void;
+  /** In place of the runtime alone. */
+  entry?: string;
+}
+
+/** The page is there when the tests run. */
+export function openRuntimePage({ prepare = () => {}, entry }: PageOptions = {}): { page: Page } {
   const held = {} as RuntimePage;
   before(async () => {
-    Object.assign(held, await launchRuntimePage());
+    Object.assign(held, await launchRuntimePage(entry));
     await held.page.evaluate(prepare);
   });
   after(() => held.close?.());

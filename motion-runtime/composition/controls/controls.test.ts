@@ -18,7 +18,7 @@ declare global {
   }
 }
 
-const held = openRuntimePage(() => {
+function prepare(): void {
   const { React, defineComponent, field, ControlPanel, ControlGroup, Instance, openComposition } =
     window.runtime;
   const h = React.createElement as (type: unknown, props?: unknown, ...more: unknown[]) => React.ReactElement;
@@ -97,7 +97,9 @@ const held = openRuntimePage(() => {
     if (stage.querySelector('button')) throw new Error('controls are seen in the film');
     return answer;
   };
-});
+}
+
+const held = openRuntimePage({ prepare });
 
 async function ask(request: ProControlRequest, document?: MotionProDocument): Promise<ProControlsResult> {
   const answer = await held.page.evaluate((...args) => window.ask(...args), request, document);
