@@ -2,7 +2,7 @@
 import { constants } from 'node:fs';
 import { access, mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import { dirname, isAbsolute, join, resolve } from 'node:path';
 
 /** In the user data: it will run, so no other user may write it. */
 export const COMPILED_CODE = 'compiled';
@@ -19,12 +19,6 @@ export function explicitUserDataDirectory(args: readonly string[]): string | und
 /** Another profile never writes into the user's ordinary projects. */
 export function resolveDesktopProjectRoot(args: readonly string[], documents: string): string {
   return join(explicitUserDataDirectory(args) ?? resolve(documents), NAMESPACE, 'projects');
-}
-
-/** Of an installed application, whose own folder lies in them; a run out of the sources has none. */
-export function installedResources(applicationFolder: string): string | undefined {
-  const folder = dirname(resolve(applicationFolder));
-  return basename(folder).toLowerCase() === 'resources' ? folder : undefined;
 }
 
 /** Models are large, and stay where they are when the projects move to another place. */

@@ -143,7 +143,7 @@ function startCrashRecovery({ runtime, args, beforeFatalExit }: ServiceInitialis
 
 /** For starting the application again as it was started. What a browser sent along came once. */
 export function ownArguments(): string[] {
-  const args = process.argv.slice(1);
+  const args = process.argv.slice(2);
   const sent = importUrls(args);
   return args.filter((arg) => arg !== RECOVERED_SWITCH && !sent.includes(arg));
 }

@@ -20,7 +20,7 @@ import { createLoginItem } from '../runtime/system/login-item.ts';
 import { createNetwork } from '../runtime/system/network.ts';
 import { createDesktopPreferences, syncDesktopProxyMode } from '../shared/desktop-preferences.ts';
 import { createDesktopProxyResolver } from '../shared/proxy-resolver.ts';
-import { explicitUserDataDirectory, installedResources, usualModelFolder } from './application-folders.ts';
+import { explicitUserDataDirectory, usualModelFolder } from './application-folders.ts';
 import {
   createDesktopApplicationLifecycle,
   type DesktopApplicationLifecycle,
@@ -40,6 +40,7 @@ import { registerDesktopAgentBridgeIpc } from './ipc/agent-bridge-ipc.ts';
 import { registerDesktopApplicationIpc } from './ipc/application-ipc.ts';
 import { createKnowingIpc } from './ipc/knowing-ipc.ts';
 import type { Opening } from './opening.ts';
+import { ownCommand } from './own-program.ts';
 import {
   attachPersistenceWindow,
   createPersistenceAwareIpc,
@@ -65,7 +66,7 @@ export async function startDesktopApplication({
   const preferences = createDesktopPreferences({
     filePath: join(app.path('userData'), DESKTOP_CONFIGURATION_FILE),
     app: {
-      setLoginItem: createLoginItem('Fabrio', [process.execPath, ...ownArguments()]),
+      setLoginItem: createLoginItem('Fabrio', [...ownCommand(), ...ownArguments()]),
     },
   });
   const userLanguage = createUserLanguage(join(app.path('userData'), 'user-language'));
@@ -76,7 +77,7 @@ export async function startDesktopApplication({
   const updates = createDesktopUpdates({
     app,
     network,
-    resources: installedResources(app.path('app')),
+    resources: app.path('app'),
     explicitProfile: explicitUserDataDirectory(args),
     getPersistence,
   });
@@ -98,7 +99,7 @@ export async function startDesktopApplication({
       userLanguage.follow,
       (window) => attachPersistenceWindow(window, getPersistence, console.error),
       (window) => browserImports.attachWindow(window),
-      (window) => observeUpdatedDesktopStartup({ app, window }),
+      (window) => observeUpdatedDesktopStartup({ app, window, executable: app.path('executable') }),
     ],
   });
   const desktopShell = createDesktopShellLifecycle({

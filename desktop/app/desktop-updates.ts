@@ -32,8 +32,8 @@ const MAX_FEED_BYTES = 2 ** 20;
 export interface DesktopUpdatesOptions {
   app: Pick<DesktopApp, 'version' | 'arch' | 'isPackaged' | 'path' | 'on'>;
   network: Pick<Network, 'fetch'>;
-  /** Of the installation; nothing where the application runs out of its sources. */
-  resources: string | undefined;
+  /** The folder of the application's own files. */
+  resources: string;
   /** The user data that this start was given. */
   explicitProfile: string | undefined;
   getPersistence(): Pick<DesktopPersistenceLifecycle, 'requestUpdate' | 'isUpdateCommitted'> | undefined;
@@ -144,7 +144,7 @@ function createInstallationPreparation(
   }
 
   return async (request) => {
-    const folder = join(resources ?? '', EXTRACTOR_FOLDER);
+    const folder = join(resources, EXTRACTOR_FOLDER);
     const extractor = await verifyWindowsInstallerExtractor(folder, extractorSha256);
     const { version } = request.manifest;
     const runtime = await extractWindowsInstallerPayload({ ...request, arch: app.arch, version, extractor });

@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import { createDesktopRuntime, type DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import { userDataDirectory } from './application-folders.ts';
 import { DIALOG_TEXTS, languageOf } from './dialog-texts.ts';
+import { ownCommand, ownExecutable } from './own-program.ts';
 
 const folder = resolve(import.meta.dirname, '..', '..');
 const DEBUGGING_SWITCH = '--remote-debugging-port=';
@@ -15,6 +16,8 @@ export function createFabrioRuntime(args: readonly string[]): DesktopRuntime {
     version,
     packaged: true,
     folder,
+    executable: ownExecutable(),
+    command: ownCommand(),
     userData: userDataDirectory(args),
     remoteDebuggingPort: args.find((arg) => arg.startsWith(DEBUGGING_SWITCH))?.slice(DEBUGGING_SWITCH.length),
     dialogs: {

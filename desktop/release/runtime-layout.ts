@@ -3,10 +3,10 @@
 /** The program that shortcuts start; the one of the same name in "current" is the application itself. */
 export const INSTALLER_NAME = 'Fabrio.exe';
 export const CURRENT = 'current';
-/** What the program in "current" loads: the whole host in one file. */
+/** What the program in "current" loads the application from. */
 export const APPLICATION_ARCHIVE = 'resources/app.mjs';
 /** The process that installs an update, of the new version. */
-export const UPDATE_WORKER = 'resources/app/dist/programs/runtimeUpdateWorker.js';
+export const UPDATE_WORKER = 'resources/dist/programs/runtimeUpdateWorker.js';
 export const OWNERSHIP_MANIFEST = 'resources/install-ownership-manifest.json';
 /** What a release brings as the next launcher, and what it is called once it lies beside the installer. */
 export const RELEASE_LAUNCHER = 'Fabrio-launcher.exe';

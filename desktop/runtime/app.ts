@@ -38,6 +38,9 @@ export interface Application {
   /** The folder of the program's own files. */
   folder: string;
   userData: string;
+  /** The program that runs, where it isn't Node; and what starts it anew, its arguments apart. */
+  executable?: string;
+  command?: readonly string[];
 }
 
 export type AppFolder = 'userData' | 'documents' | 'temp' | 'app' | 'executable';
@@ -105,7 +108,9 @@ export function createApp(
     await windows.stop().catch(() => {});
     instance.release();
     if (next) {
-      spawn(process.execPath, [...process.execArgv, ...next], { detached: true, stdio: 'ignore' }).unref();
+      const own = [process.execPath, ...process.execArgv, process.argv[1] ?? ''];
+      const [program = '', ...given] = application.command ?? own;
+      spawn(program, [...given, ...next], { detached: true, stdio: 'ignore' }).unref();
     }
     process.exit(code);
   }
@@ -142,7 +147,7 @@ export function createApp(
         documents: () => userFolder('documents'),
         temp: tmpdir,
         app: () => application.folder,
-        executable: () => process.execPath,
+        executable: () => application.executable ?? process.execPath,
       };
       return folders[folder]();
     },
@@ -153,7 +158,7 @@ export function createApp(
     claimSingleInstance: (args: readonly string[] = process.argv.slice(1)) => instance.claim(args),
     quit,
     exit: (code: number) => void exit(code),
-    relaunch(args: readonly string[] = process.argv.slice(1)) {
+    relaunch(args: readonly string[] = process.argv.slice(2)) {
       // What fails while it ends is no reason to begin anew.
       if (!exiting) next = args;
     },

@@ -37,7 +37,9 @@ export function applicationData(dataRoot: string): string {
 
 /** What is beside the application's own files outlasts an update. */
 export function installationRoot(resourceRoot: string): string {
-  return basename(resourceRoot).toLowerCase() === 'resources' ? dirname(resourceRoot) : resourceRoot;
+  if (basename(resourceRoot).toLowerCase() !== 'resources') return resourceRoot;
+  const runtime = dirname(resourceRoot);
+  return basename(runtime).toLowerCase() === 'current' ? dirname(runtime) : runtime;
 }
 
 /** Where a user's own model packs of a category lie, whether or not there are any. */

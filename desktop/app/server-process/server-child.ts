@@ -109,7 +109,7 @@ export function createDesktopAgentBridgeLifecycle(
     const folder = app.path('app');
     const state = await supervisor.start(AGENT_BRIDGE, {
       managedKind: AGENT_BRIDGE,
-      command: app.path('executable'),
+      command: process.execPath,
       args: [entry],
       cwd: projectsRoot,
       windowsHide: true,

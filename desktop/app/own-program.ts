@@ -1,0 +1,18 @@
+// What this process runs: the program of an installed application, or a script in Node.
+import { existsSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { CURRENT, INSTALLER_NAME } from '../release/runtime-layout.ts';
+
+/** An installed application names the Node that it brings along as the one that scripts run in, and is another program. */
+export function ownExecutable(): string {
+  return process.argv[0] ?? process.execPath;
+}
+
+/** Starts the application anew, by itself or by the system; arguments follow. */
+export function ownCommand(): string[] {
+  const program = ownExecutable();
+  if (program === process.execPath) return [program, ...process.execArgv, process.argv[1] ?? ''];
+  const folder = dirname(program);
+  const launcher = join(dirname(folder), INSTALLER_NAME);
+  return [basename(folder) === CURRENT && existsSync(launcher) ? launcher : program];
+}
