@@ -144,6 +144,21 @@ test('the agent films a script that draws', async () => {
   await sees('It is filmed.');
   assert.equal(heardOf(endpoint, 'nowhere').error, 'MOTION_RENDER_DRAWING_NODE_REQUIRED');
   assert.ok(heardOf(endpoint, 'green').ok, JSON.stringify(heardOf(endpoint, 'green')));
+
+  const { data } = (await nodes()).find(({ id }) => id === drawing!.id)!;
+  const { assetId: expected } = data.motionProject as { assetId: string };
+  const composition = `import { defineComposition } from '@zolvar/sdk';
+    import { AbsoluteFill, useCurrentFrame } from 'remotion';
+    const component = () => <AbsoluteFill style={{ background: 'blue', opacity: useCurrentFrame() / 5 }} />;
+    export default defineComposition({ width: 64, height: 64, fps: 10, duration: 0.5, component });`;
+  const composed = { ...script, runtime: 'remotion', source: composition, sourceNodeId: drawing!.id };
+  endpoint.play(
+    toolCall('video.render_motion', { ...composed, expectedMotionProjectAssetId: expected }, 'blue'),
+    { pieces: ['It is composed.'] },
+  );
+  await sayInChat(page, '把它改成组件合成再渲染成视频');
+  await sees('It is composed.');
+  assert.ok(heardOf(endpoint, 'blue').ok, JSON.stringify(heardOf(endpoint, 'blue')));
 });
 
 test('a film that was ordered before the application was taken away ends its request, with one order', async (context) => {

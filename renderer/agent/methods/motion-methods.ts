@@ -5,11 +5,12 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank, isText, isWholeNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { renderGeometry } from '../../../config/contracts/motion/render-geometry.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import type { MotionRuntime } from '../../drawing/motion/new-motion-project.ts';
 import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
 import { openCanvas, requireUnlocked } from './canvas-write.ts';
 import { motionRenderInputSchema } from './media-schemas.ts';
 
-const RUNTIMES = ['script'];
+const RUNTIMES: readonly MotionRuntime[] = ['script', 'remotion', 'three'];
 const MAX_TITLE = 100;
 const MAX_SOURCE = 60_000;
 
@@ -23,7 +24,8 @@ export function motionTitle(given: unknown): string {
 async function renderAgentMotion(params: JsonObject, call: MethodCall) {
   const { place, actionId, backend, signal } = call;
   const { projectId, canvasId } = place;
-  const { sourceNodeId, runtime, source, expectedMotionProjectAssetId: expected } = params;
+  const { sourceNodeId, source, expectedMotionProjectAssetId: expected } = params;
+  const runtime = RUNTIMES.find((known) => known === params.runtime);
   const { document } = await openCanvas(call);
   requireUnlocked(document);
   const node = nodesById(document).get(String(sourceNodeId));
@@ -31,8 +33,8 @@ async function renderAgentMotion(params: JsonObject, call: MethodCall) {
   const render = backend.renderMotionScript;
   if (!render) throw failure('MOTION_RENDER_DESKTOP_REQUIRED');
   const title = motionTitle(params.title);
-  const isSound = RUNTIMES.includes(String(runtime)) && isNonBlank(source) && source.length <= MAX_SOURCE;
-  if (!isSound) throw failure('MOTION_RENDER_INPUT_INVALID');
+  const isSound = isNonBlank(source) && source.length <= MAX_SOURCE;
+  if (!runtime || !isSound) throw failure('MOTION_RENDER_INPUT_INVALID');
   const bound = dataOf(node).motionProject?.assetId;
   if (bound !== expected) throw failure('MOTION_RENDER_BINDING_CHANGED');
   const geometry = renderGeometry(params);
@@ -44,7 +46,7 @@ async function renderAgentMotion(params: JsonObject, call: MethodCall) {
       import('../../drawing/motion/save-motion-project.ts'),
     ]);
   const archive = await packMotionProjectArchive(
-    createMotionProjectFromScript(title, 'script', source, geometry),
+    createMotionProjectFromScript(title, runtime, source, geometry),
   );
   signal.throwIfAborted();
   const { assetId: motionProjectAssetId } = await saveMotionProject(
@@ -80,14 +82,20 @@ async function renderAgentMotion(params: JsonObject, call: MethodCall) {
   };
 }
 
+const DESCRIPTION = [
+  'Film a script that draws moving graphics. sourceNodeId is a drawing on the canvas. Nothing of it reaches the network. Where the drawing has a script already, pass its id as expectedMotionProjectAssetId.',
+  'runtime script: a module with export default function ({ root }) { …; return { prepareFrame(time) { … }, dispose() { … } }; }. The time is in seconds; it draws with the elements that it adds to root.',
+  "runtime remotion: a composition of React components in TSX, export default defineComposition({ width, height, fps, duration, component }) with the geometry of this call. What is drawn depends on the time alone. import { defineComposition, defineComponent, field, basicTransformParameters, Instance, ControlPanel, EffectStack, Canvas, GpuCanvas, Image, Video, useTime, spring, evaluateEasing } from '@zolvar/sdk'; import { AbsoluteFill, Easing, Freeze, interpolate, interpolateColors, random, Sequence, Series, spring, useCurrentFrame, useVideoConfig } from 'remotion'.",
+  "runtime three: the same, with import { ThreeCanvas } from '@zolvar/sdk/three' around the elements of a scene of three.js, such as <mesh>, moved by useTime().",
+].join('\n');
+
 export const MOTION_METHODS: readonly AgentMethod[] = [
   withOwnParamsOnly({
     pluginId: 'core-canvas',
     mutates: true,
     declaration: {
       method: 'video.render_motion',
-      description:
-        'Film a script that draws moving graphics. sourceNodeId is a drawing on the canvas. The source is a module: export default function ({ root }) { …; return { prepareFrame(time) { … }, dispose() { … } }; } with the time in seconds; it draws with the elements that it adds to root, and reaches no network. Where the drawing has a script already, pass its id as expectedMotionProjectAssetId.',
+      description: DESCRIPTION,
       inputSchema: motionRenderInputSchema(RUNTIMES),
     },
     execute: renderAgentMotion,

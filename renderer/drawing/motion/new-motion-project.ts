@@ -36,8 +36,7 @@ export default function ({ root }) {
 `;
 
 /** What a script is written for: nothing but the page, compositions of components, or a 3D scene of them. */
-export const MOTION_RUNTIMES = ['script', 'remotion', 'three'] as const;
-export type MotionRuntime = (typeof MOTION_RUNTIMES)[number];
+export type MotionRuntime = 'script' | 'remotion' | 'three';
 
 const LOCK_FILE = 'package-lock.json';
 const DEPENDENCIES: Readonly<Record<MotionRuntime, object>> = {
