@@ -7,7 +7,7 @@ import type { AgentControllerRun } from '../config/contracts/agents/controller-r
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { type ChatAnswer, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall, verdict } from './chat.ts';
 import { until } from './until.ts';
 
 const endpoint = await startChatEndpoint();
@@ -22,6 +22,7 @@ await page.evaluate((baseUrl) => {
 }, endpoint.baseUrl);
 await openChat(page);
 
+const AGAIN = '.agent-chat > .assistant-error button:enabled';
 const say = (text: string) => sayInChat(page, text);
 const sees = (text: string) => seenInChat(page, text);
 const press = (actionId: string) => page.locator(`[data-action-ui-id="${actionId}"]:enabled`).click();
@@ -33,10 +34,6 @@ const runs = async () =>
   (await setup.request('/api/agent/runs?projectId=default&kind=agent-controller')) as AgentControllerRun[];
 const retitle = (title: string, id: string) =>
   toolCall('canvas.edit', { operations: [{ op: 'updateNode', nodeId: 'card', data: { title } }] }, id);
-const verdict = (members: object): ChatAnswer => {
-  const usual = { kind: 'final', outcome: 'completed', verified: true, text: 'Done.', evidenceIndexes: [0] };
-  return { pieces: [JSON.stringify({ ...usual, acknowledgedFailureIndexes: [], ...members })] };
-};
 
 test('a change is checked before the answer counts, and talk is not', async () => {
   await setup.edit('/api/canvas/add-node', {
@@ -184,7 +181,8 @@ test('only a verifier gives a verdict, whatever a card says', async () => {
   assert.equal(endpoint.reviews.length, reviews + 1);
 });
 
-test('where the project cannot be written nothing more is begun, and the next message goes on', async () => {
+/** No step of a request gets into the project, as on a full disk. */
+async function whileUnwritable(work: () => Promise<unknown>): Promise<void> {
   await page.evaluate(() => {
     const backend = window.localBackend!;
     const projectCheckpointAgentController = async () => {
@@ -193,17 +191,41 @@ test('where the project cannot be written nothing more is begun, and the next me
     Object.assign(window, { whole: backend });
     window.localBackend = { ...backend, projectCheckpointAgentController };
   });
-  const title = await titleOf('card');
-  endpoint.play(retitle('Never', 'never'));
-  await say('Change the title to Never');
+  await work();
+  await page.waitForSelector(AGAIN);
   await sees('工程暂时无法写入');
-  assert.equal(await titleOf('card'), title);
   await page.evaluate(() => {
     window.localBackend = (window as unknown as { whole: typeof window.localBackend }).whole!;
   });
+}
+
+test('where the project cannot be written nothing more is begun, and the next message goes on', async () => {
+  const title = await titleOf('card');
+  await whileUnwritable(async () => {
+    endpoint.play(retitle('Never', 'never'));
+    await say('Change the title to Never');
+  });
+  assert.equal(await titleOf('card'), title);
   endpoint.play(retitle('Again', 'again'), { pieces: ['Again.'] });
   await say('Change the title to Again');
   await until(async () => (await titleOf('card')) === 'Again', 'the next title');
+});
+
+test('once it can be written the same request goes on with the step that waited', async () => {
+  endpoint.play(retitle('Autumn', 'autumn'), { pieces: ['It is ', { wait: 4000 }, 'autumn.'] });
+  await say('Change the title to Autumn');
+  await until(async () => (await runs())[0]?.toolResults?.length === 1, 'the first half');
+  await whileUnwritable(async () => {});
+  endpoint.play({ pieces: ['Autumn, as it was to be.'] });
+  await page.click(AGAIN);
+  await sees('Autumn, as it was to be.');
+  await until(async () => (await runs())[0]?.status === 'completed', 'the end of the request');
+  const { events, toolResults } = (await runs())[0]!;
+  assert.equal(toolResults?.length, 1);
+  assert.deepEqual(
+    events.map(({ sequence }) => sequence),
+    events.map((_, index) => index + 1),
+  );
 });
 
 test('after a crash a request goes on from its last step, once', async () => {

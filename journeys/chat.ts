@@ -33,6 +33,12 @@ export const toolCall = (method: string, params: object, id: string): ChatAnswer
   finish: 'tool_calls',
 });
 
+/** What someone who checks the work says of it. */
+export function verdict(members: object): ChatAnswer {
+  const usual = { kind: 'final', outcome: 'completed', verified: true, text: 'Done.', evidenceIndexes: [0] };
+  return { pieces: [JSON.stringify({ ...usual, acknowledgedFailureIndexes: [], ...members })] };
+}
+
 /** What the model got to read about a call. */
 export function heardOf({ requests }: ChatEndpoint, callId: string) {
   const messages = requests.flatMap(({ body }) => body.messages);
