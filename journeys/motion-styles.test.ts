@@ -83,8 +83,20 @@ test('the endpoint gets the style and the changed drawing; who leaves before sen
   for (const part of ['mg-styles-15', 'Everything bounces twice.', 'Grand opening'])
     assert.ok(sent.includes(part), part);
 
-  const before = endpoint.requests.length;
   const nodes = () => page.$$eval('[data-node-id]', (all) => all.length);
+  const earlier = await nodes();
+  await openStyle();
+  await press('motion.mode.drawing');
+  await page.locator('[data-action-ui-id="motion.wish"]').fill('A cat');
+  endpoint.play({ pieces: ['I will draw it.'] });
+  await press('motion.start-drawing');
+  await seenInChat(page, 'I will draw it.');
+  const drawn = JSON.stringify(endpoint.requests.at(-1)!.body.messages);
+  for (const part of ['静态画稿', 'Everything bounces twice.', 'A cat'])
+    assert.ok(drawn.includes(part), part);
+  assert.equal(await nodes(), earlier + 1, 'it has a drawing of its own');
+
+  const before = endpoint.requests.length;
   const cards = await nodes();
   await openStyle();
   // The dialog goes in the very moment in which the request is being prepared.

@@ -142,6 +142,8 @@ export const CAPABILITY_MARKET_ENGLISH: Readonly<Record<string, string>> = {
     'Install or import a motion skill, and its styles are shown here.',
   使用这个风格: 'Use this style',
   动效预览画面: 'How the style moves',
+  要做什么: 'What to make',
+  静态画稿: 'A still drawing',
   补充要求: 'What else you want',
   绘图要求: 'What to draw',
   动画要求: 'What should move',

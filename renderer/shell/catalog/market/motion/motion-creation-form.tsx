@@ -21,9 +21,11 @@ export interface MotionTarget extends MotionNode {
   prepareDrawingNode?(): Promise<string>;
 }
 
+export type MotionCreationMode = 'drawing' | 'animation';
+
 export interface MotionCreationFormProps {
   card: MotionStyleCard & { skill: string };
-  mode: 'drawing' | 'animation';
+  mode: MotionCreationMode;
   target: MotionTarget;
   /** As the user changed it. */
   scene?: DrawingScene;

@@ -21,9 +21,10 @@ import { useTranslate } from '../../../../i18n/language.tsx';
 import { Button } from '../../../../ui/controls/button.tsx';
 import { CatalogSearchField } from '../../../../ui/controls/catalog.tsx';
 import { EmptyState } from '../../../../ui/controls/empty-state.tsx';
+import { SegmentedChoice } from '../../../../ui/controls/segmented-choice.tsx';
 import { SettingsSelect } from '../../../../ui/controls/select.tsx';
 import { Dialog } from '../../../../ui/surfaces/dialog.tsx';
-import { MotionCreationForm, type MotionTarget } from './motion-creation-form.tsx';
+import { MotionCreationForm, type MotionCreationMode, type MotionTarget } from './motion-creation-form.tsx';
 import { MotionResourcePreviewCanvas } from './motion-preview-canvas.tsx';
 import { MotionSceneEditor } from './motion-scene-editor.tsx';
 
@@ -177,10 +178,16 @@ function CardPreview({ card }: { card: ShownCard }) {
   );
 }
 
+const MODES: readonly { value: MotionCreationMode; label: string }[] = [
+  { value: 'animation', label: '动画' },
+  { value: 'drawing', label: '静态画稿' },
+];
+
 function CardDetails({ card, target, onDone }: { card: ShownCard; target: MotionTarget; onDone(): void }) {
   const t = useTranslate();
   const { loaded, problem } = useCardScene(card);
   const [edited, setEdited] = useState<DrawingScene>();
+  const [mode, setMode] = useState<MotionCreationMode>('animation');
   const scene = edited ?? loaded?.scene;
   return (
     <div className="catalog-form">
@@ -194,7 +201,14 @@ function CardDetails({ card, target, onDone }: { card: ShownCard; target: Motion
       {card.illustrations && (
         <MotionIllustrationReferences skill={card.skill} card={card} target={target} onDraft={onDone} />
       )}
-      <MotionCreationForm card={card} mode="animation" target={target} scene={edited} onStarted={onDone} />
+      <SegmentedChoice
+        label="要做什么"
+        value={mode}
+        items={MODES}
+        actionId="motion.mode"
+        onChange={setMode}
+      />
+      <MotionCreationForm card={card} mode={mode} target={target} scene={edited} onStarted={onDone} />
     </div>
   );
 }
