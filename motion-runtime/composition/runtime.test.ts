@@ -230,3 +230,91 @@ test('each name does what stored projects rely on', async () => {
   assert.equal(names, 70);
   for (const [name, [given, wanted]] of Object.entries(examples)) assert.deepEqual(given, wanted, name);
 });
+
+type LibraryExamples = Record<keyof typeof Runtime.FabrioRemotion, readonly [unknown, unknown]>;
+
+test('so does each name of the library that counts in frames', async () => {
+  const examples = await held.page.evaluate(async () => {
+    const { React, openComposition, FabrioRemotion: library } = window.runtime;
+    const h = React.createElement as (...given: unknown[]) => React.ReactElement;
+    const { Easing, spring, interpolate, Series, useCurrentFrame } = library;
+    const frame = () => `${useCurrentFrame()} `;
+
+    /** What stands on the stage at frame 10. */
+    async function shown(component: () => React.ReactNode): Promise<string> {
+      const stage = window.newStage();
+      const definition = { width: 200, height: 100, fps: 10, duration: 2, component };
+      const scene = await openComposition(definition, stage, (path) => path, [], undefined, true);
+      await scene.prepareFrame(1);
+      return stage.querySelector('div')!.innerHTML;
+    }
+    const config = { damping: 200 };
+    const eased = (easing: (t: number) => number) => [0, 0.5, 1].map((t) => Number(easing(t).toFixed(2)));
+    const second = { durationInFrames: 4, layout: 'none' };
+    const all: LibraryExamples = {
+      AbsoluteFill: [
+        await shown(() => h(library.AbsoluteFill, { style: { color: 'red' } }, 'in')),
+        '<div style="position: absolute; inset: 0px; width: 100%; height: 100%; display: flex; flex-direction: column; color: red;">in</div>',
+      ],
+      Easing: [
+        [Easing.quad, Easing.out(Easing.cubic), Easing.inOut(Easing.quad), Easing.bounce, Easing.back()].map(
+          eased,
+        ),
+        [
+          [0, 0.25, 1],
+          [0, 0.88, 1],
+          [0, 0.5, 1],
+          [0, 0.77, 1],
+          [0, -0.09, 1],
+        ],
+      ],
+      Freeze: [await shown(() => h(library.Freeze, { frame: 3 }, h(frame))), '3 '],
+      interpolate: [
+        [
+          interpolate(5, [0, 10], [0, 100]),
+          interpolate(20, [0, 10], [0, 100]),
+          interpolate(20, [0, 10, 15], [0, 100, 0], { extrapolateRight: 'clamp' }),
+          interpolate(5, [0, 10], [0, 100], { easing: Easing.quad }),
+        ],
+        [50, 200, 0, 25],
+      ],
+      interpolateColors: [
+        library.interpolateColors(0.5, [0, 1], ['red', '#0000ff80']),
+        'rgba(128, 0, 128, 0.75)',
+      ],
+      random: [new Set(['a', 'a', 'b', 1, '1'].map(library.random)).size, 4],
+      Sequence: [
+        await shown(() => [
+          h(library.Sequence, { key: 1, from: 4, layout: 'none' }, h(frame)),
+          h(library.Sequence, { key: 2, from: 11 }, h(frame)),
+        ]),
+        '6 ',
+      ],
+      Series: [
+        await shown(() =>
+          h(
+            Series,
+            null,
+            h(Series.Sequence, { durationInFrames: 8 }, h(frame)),
+            h(Series.Sequence, second, h(frame)),
+          ),
+        ),
+        '2 ',
+      ],
+      spring: [
+        [
+          spring({ frame: 0, fps: 30 }),
+          spring({ frame: 60, fps: 30, config }).toFixed(2),
+          spring({ frame: 20, fps: 30, config, durationInFrames: 20 }).toFixed(2),
+          spring({ frame: 5, fps: 30, delay: 5, from: 10, to: 20 }),
+          spring({ frame: 0, fps: 30, reverse: true }).toFixed(2),
+        ],
+        [0, '0.63', '1.00', 10, '1.00'],
+      ],
+      useCurrentFrame: [await shown(() => library.useCurrentFrame()), '10'],
+      useVideoConfig: [await shown(() => Object.values(library.useVideoConfig()).join()), '200,100,10,20'],
+    };
+    return all;
+  });
+  for (const [name, [given, wanted]] of Object.entries(examples)) assert.deepEqual(given, wanted, name);
+});

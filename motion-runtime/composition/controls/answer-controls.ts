@@ -71,13 +71,14 @@ export async function answerControls(
   async function panels(): Promise<ReadPanel[]> {
     await scene.draw(time, session, { document, controlValues });
     const instances = createInstances(component, document, controlValues, time);
-    const taken = new Set<string>();
+    const taken = new Map<string, number>();
     return [...session.panels].map(([element, panel]) => {
       const buttons: HTMLButtonElement[] = [];
       const fields = panel.fields.map((slot, index) => fieldOf(slot, index, instances));
       const children = scanControlLayout(element, fields, buttons);
-      const id = taken.has(panel.id) ? `${panel.id}:${taken.size}` : panel.id;
-      taken.add(id);
+      const before = taken.get(panel.id) ?? 0;
+      taken.set(panel.id, before + 1);
+      const id = before === 0 ? panel.id : `${panel.id}:${before}`;
       return { ...panel, id, children, buttons };
     });
   }

@@ -76,12 +76,17 @@ function keepValue({ values }: MotionInstance, name: string, value: unknown): vo
 function storableCopy(value: unknown): unknown {
   let isWhole = true;
   const text = JSON.stringify(value, (_name, part) => {
-    if (typeof part === 'function' || typeof part === 'symbol') isWhole = false;
     // An imported file is a text as well, with an address that is gone when the page is.
-    return isObject(part) && typeof part.$asset === 'string' ? pick(part, ['$asset', 'kind', 'name']) : part;
+    if (isObject(part) && typeof part.$asset === 'string') return pick(part, ['$asset', 'kind', 'name']);
+    isWhole &&= !(typeof part === 'function' || typeof part === 'symbol' || isLive(part));
+    return isWhole ? part : undefined;
   });
   return isWhole && text !== undefined ? JSON.parse(text) : undefined;
 }
+
+/** Elements of the page and the like, which may hold themselves. */
+const isLive = (value: unknown): boolean =>
+  isObject(value) && ![Object.prototype, null].includes(Object.getPrototypeOf(value));
 
 export interface DocumentSource {
   component: ComponentReference;
