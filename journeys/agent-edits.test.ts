@@ -169,7 +169,7 @@ test('the agent of a conversation edits in whole steps, learns all of its mistak
   assert.deepEqual(await ids(), earlier);
   await sayInChat(page, '添加两张卡片吧');
   await until(async () => (await ids()).length === earlier.length + 2, 'both cards');
-  await seenInChat(page, '操作已经执行完成');
+  await seenInChat(page, '画布操作已应用');
   await undo();
   await until(async () => (await ids()).length === earlier.length, 'the canvas without both');
   const missing = [{ op: 'moveNode', nodeId: 'gone', position: { x: 0, y: 0 } }];

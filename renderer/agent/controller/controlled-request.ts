@@ -3,6 +3,7 @@
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
@@ -11,7 +12,7 @@ import type { RequestTools } from '../intent/request-tools.ts';
 import type { WriteCheckpoint } from '../journal/controller-checkpoints.ts';
 import { isOutcomeUnknown } from '../methods/agent-method.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
-import { STOPPED_TEXTS } from '../turns/plain-turn.ts';
+import { stoppedText } from '../turns/plain-turn.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import { createTurnCalls } from '../turns/turn-calls.ts';
 import { createAgentController } from './controller.ts';
@@ -114,7 +115,8 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     });
 
   function showEnd({ status, finalText = '', events, toolResults = [] }: AgentControllerRun): void {
-    const code = String(events.at(-1)?.detail?.code ?? '');
+    const detail = events.at(-1)?.detail;
+    const code = String(detail?.code ?? '');
     const stopped = actions.stopped();
     // A goal between two rounds: below the conversation it says how it can go on.
     if (status === 'waiting-question') shown.change({ status: 'pending', data: undefined });
@@ -122,7 +124,11 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
       const text = appendMediaResultLinks(finalText, toolResults.flatMap(mediaResultLinks), projectId);
       shown.change({ text, status: 'completed', data: undefined });
     } else if (stopped) {
-      shown.change({ text: finalText || STOPPED_TEXTS[stopped], status: 'completed', data: undefined });
+      shown.change({
+        text: finalText || stoppedText(stopped, String(objectOf(detail?.error).code)),
+        status: 'completed',
+        data: undefined,
+      });
     } else {
       const failure = { failure: { code } };
       shown.change({ text: finalText, kind: 'failure', status: 'failed', error: true, data: failure });

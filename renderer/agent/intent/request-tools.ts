@@ -2,6 +2,7 @@
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { DeclaredTool } from '../../../config/contracts/agents/run-request.ts';
 import { nativeToolSelection, providerToolDescriptors } from './native-tools.ts';
+import { maskRequestQuotedContent } from './quoted-content.ts';
 import { decideAgentRoute } from './route-decision.ts';
 import { refineRouteCapabilities } from './route-refinement.ts';
 import { isOutsideRoute } from './route-scope.ts';
@@ -56,7 +57,8 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
     let isWithout = forbidsToolUse(userText);
     const decision = decideAgentRoute({ userText });
     let route = decision.kind === 'owned-route' ? decision.route : undefined;
-    const query = () => `${userText}\n${earlierText}`.trim();
+    // What is quoted, or only handed over, asks for no tool.
+    const query = () => [userText, earlierText].map(maskRequestQuotedContent).join('\n').trim();
     const keepsTools = KEEPS_TOOLS.includes(provider);
     const isRead = (method: string) => catalogNow().find((tool) => tool.method === method)?.nature === 'read';
 

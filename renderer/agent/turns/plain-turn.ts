@@ -45,11 +45,19 @@ export interface PlainTurn {
 export const NO_TEXT = '操作已经执行完成，但模型没有返回正文说明。';
 const NO_TEXT_AFTER_FAILURE =
   '工具执行未全部完成，并且模型没有返回正文说明。请展开上方执行结果查看失败原因。';
-/** Nobody asks the model for a word about it: it hears of it with the next message. */
-export const STOPPED_TEXTS = {
+const STOPPED_TEXTS = {
   approval: '工具操作未完成，本次执行已停止。',
   repetition: 'Agent 一直重复同一个操作，本次执行已停止。',
 } as const;
+/** What the user had agreed to was no longer there. */
+const CHANGED_MEANWHILE: Readonly<Record<string, string>> = {
+  STALE_PROJECT_AUTHORITY: '工程画布内容已变化；Agent 操作未写入，请基于最新画布重新生成。',
+  GENERATION_SETTINGS_CHANGED: '生成设置在确认期间已变化，没有生成。请重新提出要求。',
+};
+
+/** Nobody asks the model for a word about it: it hears of it with the next message. */
+export const stoppedText = (stopped: keyof typeof STOPPED_TEXTS, code = ''): string =>
+  CHANGED_MEANWHILE[code] ?? STOPPED_TEXTS[stopped];
 
 export async function runPlainTurn(turn: PlainTurn): Promise<void> {
   const { prompt, shown, chosen, actions, tools, policy } = turn;
@@ -137,7 +145,8 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
     links.push(...outcomes.flatMap(({ receipt }) => mediaResultLinks(receipt)));
     const stopped = actions.stopped();
     if (stopped && !cancelled && text.trim() === '') {
-      shown.change({ text: STOPPED_TEXTS[stopped], status: 'completed', data: undefined });
+      const code = outcomes.findLast(({ receipt }) => receipt.error)?.receipt.error?.code;
+      shown.change({ text: stoppedText(stopped, code), status: 'completed', data: undefined });
       return;
     }
     const hasFailed = outcomes.some(({ receipt }) => receipt.status !== 'succeeded');
@@ -158,7 +167,7 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
     });
   } catch (error) {
     if (ending.signal.aborted) {
-      const text = shown.words() || STOPPED_TEXTS.repetition;
+      const text = shown.words() || stoppedText('repetition');
       shown.change({ text, status: 'completed', data: undefined });
     } else if (signal.aborted || (error as Error).name === 'AbortError') {
       shown.change({ text: shown.words(), status: 'cancelled', data: undefined });

@@ -142,6 +142,8 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '画布编辑已锁定；未应用导演台操作。': 'The canvas is locked. The stage has not changed.',
   '工程版本持续变化；Agent 操作未写入，请稍后重试。':
     'The project keeps changing, so nothing was done. Try again in a while.',
+  '生成设置在确认期间已变化，没有生成。请重新提出要求。':
+    'The settings have changed since you were asked, so nothing was made. Ask for it again.',
   '画布操作已应用。': 'The canvas has changed as proposed.',
   '时间线操作已应用。': 'The timeline has changed as proposed.',
   '导演台操作已应用。': 'The stage has changed as proposed.',
