@@ -1,6 +1,6 @@
 // The agent gets new tools and skills, as far as the person beside it allows.
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
@@ -83,4 +83,30 @@ test('a skill is installed whole, or not at all', async () => {
   assert.equal(installed.ok, true, JSON.stringify(installed));
   const read = await carriedOut('skill.read_file', { name: 'shots', path: 'more/notes.md' }, 'readback');
   assert.match(JSON.parse(read.result).content, /How to cut/);
+});
+
+test('a program of this machine serves the agent, and not in a project that has it switched off', async () => {
+  const file = join(setup.folder, 'letters.js');
+  writeFileSync(
+    file,
+    `process.stdin.once('data', (line) => {
+       const { arguments: { text } } = JSON.parse(line);
+       console.log(JSON.stringify({ ok: true, result: { letters: text.length } }));
+     });`,
+  );
+  const inputSchema = { type: 'object', properties: { text: { type: 'string' } }, required: ['text'] };
+  const methods = [{ name: 'letters.count', description: 'Count the letters of a text.', inputSchema }];
+  const program = { id: 'letters', name: 'Letters', command: process.execPath, args: [file], methods };
+  const installed = await carriedOut('plugin.install_cli', program, 'program', () => decide('once'));
+  assert.equal(installed.ok, true, JSON.stringify(installed));
+  const counted = await carriedOut('letters.count', { text: 'fox' }, 'counted');
+  assert.match(counted.result, /"letters":3/);
+
+  const isOffered = () =>
+    JSON.stringify(endpoint.requests.at(-1)!.body.tools ?? []).includes('Count the letters of a text.');
+  assert.ok(isOffered());
+  await carriedOut('plugin.toggle', { id: 'letters', enabled: false }, 'off');
+  const refused = await carriedOut('letters.count', { text: 'owl' }, 'refused');
+  assert.equal(refused.ok, false);
+  assert.ok(!isOffered());
 });

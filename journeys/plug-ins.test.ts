@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Answer } from '../server/test-server.ts';
 import { openBrowserSetup } from './browser-setup.ts';
+import { until } from './until.ts';
 
 const projectId = 'default';
 const LAUNCHER = '[data-action-ui-id="canvas.plugin-node.open-launcher"]';
@@ -60,4 +61,31 @@ test('a program brings a tool, and the card of a plug-in that is switched off sa
   await page.locator(`${LAUNCHER}:enabled`).click();
   await page.waitForSelector('[data-action-ui-id="canvas.plugin-editor-host.root"] iframe');
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/own-page.png` });
+});
+
+test('an editor of an earlier version opens with its timeline, and other projects are not written for it', async (context) => {
+  const setup = await openBrowserSetup();
+  context.after(() => setup.close());
+  const ask = (path: string, body?: object) => setup.request(path, body) as Promise<Answer>;
+  const at = { position: { x: 100, y: 100 }, size: { width: 350, height: 400 } };
+  const clip = { id: 'one', startTime: 0, duration: 2, title: 'Sea' };
+  const state = { title: 'Teaser', tracks: { v1: [clip] }, mediaLibrary: [], totalDuration: 2 };
+  const text = { id: 'note', type: 'text', data: { text: 'Sea' }, ...at };
+  const documentOf = (...nodes: object[]) => ({ version: 1, title: 'Film', nodes, edges: [] });
+  const cut = { id: 'cut', type: 'clip_studio', data: state, ...at };
+  await ask('/api/projects', { projectId: 'older', initialDocument: documentOf(cut) });
+  await ask('/api/projects', { projectId: 'plain', initialDocument: documentOf(text) });
+  const { revision } = await ask('/api/projects/plain');
+
+  const page = await setup.open({ search: '?project=older' });
+  await page.waitForSelector(`${LAUNCHER}[data-plugin-node-id="cut"]:enabled`);
+  await until(
+    async () => (await ask('/api/projects/older')).document.nodes[0].type === 'file',
+    'the new card',
+  );
+  const [card] = (await ask('/api/projects/older')).document.nodes;
+  assert.deepEqual(card.data.legacyPluginState.tracks.v1, [clip]);
+  const other = await setup.open({ search: '?project=plain' });
+  await other.waitForSelector('[data-node-id="note"]');
+  assert.equal((await ask('/api/projects/plain')).revision, revision);
 });

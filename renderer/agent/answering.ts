@@ -12,7 +12,7 @@ import { getLocalBackend } from '../backend/local-backend.ts';
 import { recall, remember } from '../backend/stored-text.ts';
 import { readApplicationSettings } from '../model-routes/application-settings.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
-import { editorSurfaceHost } from '../plugins/page-plugins.ts';
+import { editorSurfaceHost, isPluginUsable } from '../plugins/page-plugins.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
 import { isUnchangedSince } from './actions/project-evidence.ts';
 import type { AgentPlace } from './agent-place.ts';
@@ -87,10 +87,11 @@ const GOING_ON = '对话恢复仍在进行，请完成后重试退出。';
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 const children = createChildAgents(registerExitGuard);
-const toolbox = createToolbox(
-  (refresh) => agentMethods(refresh, editorSurfaceHost, children),
-  createConnectedTools(() => getLocalBackend()),
-);
+const toolbox = createToolbox((refresh) => agentMethods(refresh, editorSurfaceHost, children), {
+  connected: createConnectedTools(() => getLocalBackend()),
+  mayUse: isPluginUsable,
+  changes: globalThis.window,
+});
 
 const writeCheckpoint = createCheckpointWriter(() => getLocalBackend());
 const ledger = createProviderRequestLedger({ backend: () => getLocalBackend(), recall, remember });
@@ -152,7 +153,8 @@ export function createAnswering(host: AnsweringHost) {
     tell: createLearningNotices(),
   });
   const giveTitle = createAutomaticTitle(projectId, conversation, transport);
-  const toolsFor = createRequestTools(toolbox.catalog);
+  const catalog = () => toolbox.catalog(projectId);
+  const toolsFor = createRequestTools(catalog);
   let running: RunningAnswer | undefined;
   const records = { projectId, ledger, backend, write: writeCheckpoint };
   const forsaken = createForsakenWork({ ...records, conversation, lock });
@@ -191,7 +193,7 @@ export function createAnswering(host: AnsweringHost) {
       chosen,
       place: { projectId, canvasId, threadKey: conversation.id },
       transport,
-      catalog: toolbox.catalog,
+      catalog,
       actions: (refusalOf) => actions.begin(refusalOf),
     });
 

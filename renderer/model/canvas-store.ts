@@ -18,6 +18,7 @@ import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import { onPageLeaving } from '../backend/page-leaving.ts';
 import { betweenGestures } from '../persistence/between-gestures.ts';
 import { registerExitGuard, registerPersistenceParticipant } from '../persistence/persistence-registry.ts';
+import { migrateLegacyPluginNodes } from '../plugins/legacy-plugin-nodes.ts';
 import type { CanvasEditIntent, CanvasEditing, StoredWrite } from './canvas-editing.ts';
 import {
   type CanvasCopies,
@@ -73,6 +74,7 @@ const STORE_ATTEMPTS = 8;
 const STORE_PATIENCE_MS = 20_000;
 const STORE_PAUSE_MS = 15;
 
+const PLUGIN_CARDS: CanvasEditIntent = { action: 'canvas.migrate-plugin-nodes', summary: '更新插件节点' };
 const RETRY_INTENT: CanvasEditIntent = { action: 'canvas.transaction', summary: '重试保存画布' };
 
 export function createCanvasStore(
@@ -178,6 +180,9 @@ export function createCanvasStore(
         if (state.getState().epoch !== epoch) return;
         const { document, revision, currentCanvasId } = snapshot;
         show(canvasId ?? document.canonicalCanvasId ?? currentCanvasId ?? projectId, document, revision);
+        if (document.canvasLocked !== true) {
+          updateCanvas((shown) => migrateLegacyPluginNodes(shown).document, PLUGIN_CARDS);
+        }
       } catch (error) {
         const openFailure = failureOf(error);
         // The window tries again every few seconds.

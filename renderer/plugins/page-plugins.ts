@@ -12,3 +12,7 @@ export const editorSurfaceHost = createEditorSurfaceHost(pluginRegistry);
 
 export const isPluginEnabled = (id: string, projectId?: string): boolean =>
   pluginLifecycle.get(id, projectId)?.enabled === true;
+
+/** What no plug-in brings is always there. */
+export const isPluginUsable = (id: string, projectId: string): boolean =>
+  id === 'core-canvas' || !pluginRegistry.get(id) || isPluginEnabled(id, projectId);

@@ -8,6 +8,10 @@ export const PLUGIN_MESSAGES: MessageTable = {
   ],
   plugin_instantiation_failed: ['插件创建失败：{reason}', 'The plug-in was not put on the canvas. {reason}'],
   plugin_disabled: ['此插件已在项目中禁用。', 'This plug-in is switched off in the project.'],
+  plugin_state_overtaken: [
+    '插件状态修改失败：项目版本已变化，请重试。',
+    'The plug-in was not switched, since the project has just changed. Try again.',
+  ],
   plugin_not_found: ['找不到此插件。', 'There is no such plug-in any more.'],
   plugin_trim_invalid: ['所选片段超出素材时长。', 'The chosen part is longer than the file.'],
   plugin_source_asset_unavailable: [

@@ -117,6 +117,8 @@ export function createPluginService(
       validateToolArguments(tool, values);
       const projectId = projectIdFrom(payload);
       await projects.openProject(projectId);
+      const { enabled } = await projects.pluginState(projectId, `plugin:${found.id}`);
+      if (!enabled) throw new Error('plugin_disabled');
       const projectRoot = fileStorage?.roots(projectId).project ?? applicationRoot;
       const result = await invokePluginRuntime(found, tool, values, { projectId, projectRoot });
       return {

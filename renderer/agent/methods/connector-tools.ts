@@ -1,4 +1,5 @@
-// What the connected servers of tools can do, as tools of the agent. It is read anew when a connector comes or goes.
+// What the connected servers of tools and the installed programs can do, as tools of the agent. It is read anew when one comes
+// or goes.
 import type {
   ConnectorMethodDeclaration,
   ConnectorSummary,
@@ -9,6 +10,7 @@ import { isNonBlank, listOf, objectOf } from '../../../config/contracts/json-val
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { type AgentMethod, withOwnParamsOnly } from './agent-method.ts';
 import { withPluginReceipt } from './host-receipt.ts';
+import { packageTools } from './package-tools.ts';
 import { ANY_OBJECT } from './parameter-schemas.ts';
 
 export const CONNECTORS_CHANGED = 'quillion:connectors-changed';
@@ -57,8 +59,10 @@ export function createConnectedTools(backend: () => LocalBackend | undefined): C
   let tools: readonly AgentMethod[] = [];
   let last: Promise<void> = Promise.resolve();
   async function readNow(): Promise<void> {
-    const answer = await backend()?.connectorList?.();
-    if (answer) tools = connectorTools(listOf(objectOf(answer).connectors) as unknown as ConnectorSummary[]);
+    const { connectorList, pluginList } = backend() ?? {};
+    const [connected, installed] = await Promise.all([connectorList?.(), pluginList?.()]);
+    const connectors = listOf(objectOf(connected).connectors) as unknown as ConnectorSummary[];
+    tools = [...connectorTools(connectors), ...packageTools(installed?.plugins ?? [])];
   }
   return Object.freeze({
     current: () => tools,

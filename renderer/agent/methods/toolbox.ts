@@ -1,15 +1,17 @@
-// All that the agent can do at this moment: its own tools, and those of the connected servers.
+// All that the agent can do at this moment: its own tools, and those of connected servers and installed programs.
+
+import { PLUGINS_CHANGED } from '../../plugins/registry-sync.ts';
 import type { CatalogTool } from '../intent/tool-selection.ts';
 import { searchTools } from '../intent/tool-selection.ts';
 import type { AgentMethod } from './agent-method.ts';
-import type { ConnectedTools } from './connector-tools.ts';
+import { CONNECTORS_CHANGED, type ConnectedTools } from './connector-tools.ts';
 import { reading } from './method-rows.ts';
 import { text, whole } from './parameter-schemas.ts';
 
 export interface Toolbox {
   readonly methods: ReadonlyMap<string, AgentMethod>;
-  /** The same as the choice of tools reads it. */
-  catalog(): readonly CatalogTool[];
+  /** The same as the choice of tools reads it; for a project without those of plug-ins that are switched off there. */
+  catalog(projectId?: string): readonly CatalogTool[];
   /** Once the connectors were read. One that can't be reached keeps nobody waiting a second time. */
   ready(): Promise<void>;
   /** With the connectors as they are now. */
@@ -24,10 +26,17 @@ const entryOf = ({ declaration, pluginId, mutates }: AgentMethod): CatalogTool =
   inputSchema: declaration.inputSchema,
 });
 
+interface ToolboxHost {
+  readonly connected?: ConnectedTools;
+  mayUse?(pluginId: string, projectId: string): boolean;
+  /** Where it is told that a connector or a plug-in has come or gone. */
+  readonly changes?: Pick<EventTarget, 'addEventListener'> | undefined;
+}
+
 /** Some of its own tools change which there are. */
 export function createToolbox(
   methodsWith: (refresh: () => Promise<void>) => readonly AgentMethod[],
-  connected?: ConnectedTools,
+  { connected, mayUse = () => true, changes }: ToolboxHost = {},
 ): Toolbox {
   const toolSearch = reading({
     method: 'tool.search',
@@ -35,7 +44,7 @@ export function createToolbox(
       'Look for tools that were not offered here, by what they are for or by their name. What it finds can be used from the next turn on.',
     properties: { query: text(200, 1), maxResults: whole(1, 20) },
     required: ['query'],
-    read: (params) => searchTools(params, catalog),
+    read: (params, { place }) => searchTools(params, catalogOf(place.projectId)),
   });
   const own = [...methodsWith(refresh), toolSearch];
   const methods = new Map<string, AgentMethod>();
@@ -49,6 +58,8 @@ export function createToolbox(
     }
     catalog = [...methods.values()].map(entryOf);
   }
+  const catalogOf = (projectId?: string) =>
+    projectId === undefined ? catalog : catalog.filter(({ pluginId }) => mayUse(pluginId, projectId));
   async function refresh(): Promise<void> {
     await connected?.refresh();
     fill();
@@ -59,5 +70,10 @@ export function createToolbox(
     first ??= refresh().catch(() => {});
     return first;
   }
-  return Object.freeze({ methods, catalog: () => catalog, ready, refresh });
+  for (const name of [CONNECTORS_CHANGED, PLUGINS_CHANGED]) {
+    changes?.addEventListener(name, () => {
+      first = refresh().catch(() => {});
+    });
+  }
+  return Object.freeze({ methods, catalog: catalogOf, ready, refresh });
 }

@@ -17,8 +17,11 @@ export function readPluginNodeState(node: CanvasNode | undefined, pluginId: stri
 /** The data of the card with another state in it. */
 export const applyPluginNodeState = (node: CanvasNode, pluginId: string, state: JsonObject): JsonObject =>
   node.type === 'file'
-    ? { ...node.data, legacyPluginNodeType: LEGACY_TYPES[pluginId] ?? pluginId, legacyPluginState: state }
+    ? { ...node.data, legacyPluginNodeType: legacyTypeOf(pluginId), legacyPluginState: state }
     : state;
+
+/** The kind that cards of this plug-in had in earlier versions. */
+export const legacyTypeOf = (pluginId: string): string => LEGACY_TYPES[pluginId] ?? pluginId;
 
 const LEGACY_TYPES: Readonly<Record<string, string>> = {
   '3d-director-stage': 'director_stage',

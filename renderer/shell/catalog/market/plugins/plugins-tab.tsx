@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
-import { failureOf, thrown } from '../../../../../config/contracts/failure.ts';
+import { failureOf, renamed, thrown } from '../../../../../config/contracts/failure.ts';
 import {
   type ListedPluginPackage,
   type LocalizedText,
@@ -24,10 +24,19 @@ import { parseCliToolLines } from './cli-tool-lines.ts';
 const KINDS: Readonly<Record<string, string>> = { ui: '编辑器', mcp: 'MCP 工具', cli: '命令行工具' };
 const EMPTY = { kind: 'mcp', id: '', name: '', description: '', command: '', args: '', methods: '' };
 
-const told = (action: 'install' | 'remove', id: string) =>
+/** Editors that came along, and programs with tools, are used in a project or not. */
+const isSwitched = ({ kind, source, agentTools }: ListedPluginPackage): boolean =>
+  kind === 'mcp' || kind === 'cli' ? agentTools.length > 0 : source === 'bundled';
+
+const switchId = (source: ListedPluginPackage['source'], isOn: boolean | undefined): string => {
+  if (source === 'user') return 'plugin-market-toggle';
+  return isOn ? 'plugin-market-uninstall' : 'plugin-market-install';
+};
+
+const told = (action: 'install' | 'remove' | 'toggle', id: string) =>
   window.dispatchEvent(new CustomEvent(PLUGINS_CHANGED, { detail: { action, id } }));
 
-/** Editors and programs that came along or were added. An editor is switched on for each project by itself. */
+/** Editors and programs that came along or were added. Each is switched on for a project by itself. */
 export function PluginsTab({ projectId }: { projectId: string }) {
   const t = useTranslate();
   const language = useLanguage();
@@ -51,12 +60,10 @@ export function PluginsTab({ projectId }: { projectId: string }) {
       keepSnapshot('capability:plugins', found);
       setPlugins(found);
       const states = await Promise.all(
-        found
-          .filter(({ kind = 'ui' }) => kind === 'ui')
-          .map(async ({ id }) => {
-            const state = await backend.projectPluginState?.({ projectId, pluginId: `plugin:${id}` });
-            return [id, state?.enabled !== false] as const;
-          }),
+        found.filter(isSwitched).map(async ({ id }) => {
+          const state = await backend.projectPluginState?.({ projectId, pluginId: `plugin:${id}` });
+          return [id, state?.enabled !== false] as const;
+        }),
       );
       if (isNewest()) setEnabled(Object.fromEntries(states));
     } catch (error) {
@@ -84,8 +91,9 @@ export function PluginsTab({ projectId }: { projectId: string }) {
         enabled: isOn,
         expectedRevision,
       });
-      if (!answer.ok) throw thrown(answer);
+      if (!answer.ok) throw thrown(renamed(answer, { revision_conflict: 'plugin_state_overtaken' }));
       setEnabled((now) => ({ ...now, [id]: isOn }));
+      told('toggle', id);
       return t(isOn ? '已启用插件 {id}' : '已禁用插件 {id}', { id });
     });
   const uninstall = ({ id }: ListedPluginPackage) =>
@@ -174,7 +182,17 @@ export function PluginsTab({ projectId }: { projectId: string }) {
                   >
                     {t('详情')}
                   </Button>
-                  {source === 'user' ? (
+                  {isSwitched(plugin) && (
+                    <Button
+                      size="s"
+                      disabled={isBusy}
+                      actionId={switchId(source, enabled[id])}
+                      onClick={() => void setInProject(plugin, !enabled[id])}
+                    >
+                      {label(enabled[id] ? '禁用' : '启用')}
+                    </Button>
+                  )}
+                  {source === 'user' && (
                     <Button
                       size="s"
                       disabled={isBusy}
@@ -183,17 +201,6 @@ export function PluginsTab({ projectId }: { projectId: string }) {
                     >
                       {label('卸载')}
                     </Button>
-                  ) : (
-                    kind === 'ui' && (
-                      <Button
-                        size="s"
-                        disabled={isBusy}
-                        actionId={enabled[id] ? 'plugin-market-uninstall' : 'plugin-market-install'}
-                        onClick={() => void setInProject(plugin, !enabled[id])}
-                      >
-                        {label(enabled[id] ? '禁用' : '启用')}
-                      </Button>
-                    )
                   )}
                   {plugin.workflows.length > 0 && (
                     <Button

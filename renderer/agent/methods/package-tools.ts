@@ -1,0 +1,35 @@
+// What installed programs can do, as tools of the agent.
+import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import type {
+  ListedPluginPackage,
+  PluginAgentTool,
+} from '../../../config/contracts/plugins/plugin-packages.ts';
+import { packageManifest } from '../../plugins/package-manifests.ts';
+import { type AgentMethod, withOwnParamsOnly } from './agent-method.ts';
+import { ANY_OBJECT } from './parameter-schemas.ts';
+
+export const packageTools = (packages: readonly ListedPluginPackage[]): AgentMethod[] =>
+  packages.flatMap((found) => {
+    const manifest = packageManifest(found);
+    return manifest ? found.agentTools.map((tool) => toolOf(manifest.id, tool)) : [];
+  });
+
+const toolOf = (
+  pluginId: string,
+  { name, description, mutates, inputSchema = ANY_OBJECT }: PluginAgentTool,
+) =>
+  withOwnParamsOnly({
+    mutates,
+    pluginId,
+    declaration: { method: name, description, inputSchema },
+    async execute(params, { backend, place }) {
+      if (!backend.pluginInvoke) throw failure('PLUGIN_AUTHORITY_UNAVAILABLE');
+      // By the same rules under which the user was asked, and never more than that.
+      const approved = productApprovalRequired(name, params);
+      const { projectId } = place;
+      return {
+        data: await backend.pluginInvoke({ pluginId, projectId, method: name, arguments: params, approved }),
+      };
+    },
+  });
