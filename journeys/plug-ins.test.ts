@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { textNode } from '../local-backend/repositories/database/test-project.ts';
 import type { Answer } from '../server/test-server.ts';
 import { openBrowserSetup } from './browser-setup.ts';
 import { until } from './until.ts';
@@ -70,12 +71,12 @@ test('an editor of an earlier version opens with its timeline, and other project
   const at = { position: { x: 100, y: 100 }, size: { width: 350, height: 400 } };
   const clip = { id: 'one', startTime: 0, duration: 2, title: 'Sea' };
   const state = { title: 'Teaser', tracks: { v1: [clip] }, mediaLibrary: [], totalDuration: 2 };
-  const text = { id: 'note', type: 'text', data: { text: 'Sea' }, ...at };
   const documentOf = (...nodes: object[]) => ({ version: 1, title: 'Film', nodes, edges: [] });
   const cut = { id: 'cut', type: 'clip_studio', data: state, ...at };
   await ask('/api/projects', { projectId: 'older', initialDocument: documentOf(cut) });
-  await ask('/api/projects', { projectId: 'plain', initialDocument: documentOf(text) });
+  await ask('/api/projects', { projectId: 'plain', initialDocument: documentOf(textNode('note')) });
   const { revision } = await ask('/api/projects/plain');
+  assert.ok(revision);
 
   const page = await setup.open({ search: '?project=older' });
   await page.waitForSelector(`${LAUNCHER}[data-plugin-node-id="cut"]:enabled`);
