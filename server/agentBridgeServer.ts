@@ -132,10 +132,14 @@ startAgentBridgeServerLifecycle({
     isAllowedOrigin: boundary.isAllowedProjectEventOrigin,
     validateToken: boundary.validBridgeTokenValue,
   }),
-  remoteMobileLifecycle,
+  remoteMobileLifecycle: { stop: remoteMobileLifecycle.leave },
   bridgeToken,
   workspaceGrantToken,
   stopCliSessions: async () => {
     await Promise.all([agentRuns.endAll(), workspace.close()]);
   },
+});
+
+remoteMobileLifecycle.resume().catch((error) => {
+  console.error('[phone-gateway] phones of before have to be paired again:', error);
 });

@@ -64,9 +64,12 @@ export function MobileCanvasBoard({ cards, focusedNodeId, onFocus }: MobileCanva
     showAll();
   }, [engine, editing, showAll, seen]);
   useEffect(() => {
-    if (!engine || !focusedNodeId) return undefined;
-    const frame = requestAnimationFrame(() => showAboveSheet(engine, board.current!, focusedNodeId));
-    return () => cancelAnimationFrame(frame);
+    const sheet = board.current?.parentElement?.querySelector('.mobile-node-sheet');
+    if (!engine || !focusedNodeId || !sheet) return undefined;
+    // It grows with what comes into it.
+    const observer = new ResizeObserver(() => showAboveSheet(engine, board.current!, sheet, focusedNodeId));
+    observer.observe(sheet);
+    return () => observer.disconnect();
   }, [engine, focusedNodeId]);
 
   const add = useRef<HTMLButtonElement>(null);
@@ -161,11 +164,15 @@ export function MobileCanvasBoard({ cards, focusedNodeId, onFocus }: MobileCanva
 }
 
 /** The card in the hand stays in sight beside what is done with it. */
-function showAboveSheet({ camera, scene }: CanvasEngine, board: HTMLElement, nodeId: string): void {
+function showAboveSheet(
+  { camera, scene }: CanvasEngine,
+  board: HTMLElement,
+  sheet: Element,
+  nodeId: string,
+): void {
   const card = scene.byId.get(nodeId);
   if (!card) return;
-  const sheet = board.parentElement?.querySelector('.mobile-node-sheet');
-  const free = { width: board.clientWidth, height: board.clientHeight - (sheet?.clientHeight ?? 0) };
+  const free = { width: board.clientWidth, height: board.clientHeight - sheet.clientHeight };
   const { live } = camera;
   const top = card.top * live.zoom + live.y;
   const left = card.left * live.zoom + live.x;

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { failureOf } from '../../config/contracts/failure.ts';
 import { loadConversations } from '../agent/conversations/open-conversations.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { useTranslate } from '../i18n/language.tsx';
@@ -12,12 +11,12 @@ import { registerSettingsAuthority } from '../settings/settings-authority.ts';
 import { createSettingsStore } from '../settings/settings-store.ts';
 import { BrandMark } from '../shell/brand-mark.tsx';
 import { Spinner } from '../ui/controls/spinner.tsx';
+import { isUnpaired } from './is-unpaired.ts';
 import './mobile.css';
 import { createMobileWorkspace } from './mobile-workspace.ts';
 import { MobileWorkspaceView } from './mobile-workspace-view.tsx';
 
 const TRY_AGAIN_MS = 3000;
-const UNPAIRED = ['phone_token_invalid', 'local_backend_token_missing', 'bridge_session_missing'];
 
 type Standing = 'connecting' | 'unreachable' | 'unpaired' | 'paired';
 
@@ -35,10 +34,8 @@ export function MobileRemoteApp() {
         () => !isOver && setStanding('paired'),
         (error) => {
           if (isOver) return;
-          const isUnpaired =
-            UNPAIRED.includes(failureOf(error).code) || (error as { status?: number }).status === 401;
-          setStanding(isUnpaired ? 'unpaired' : 'unreachable');
-          if (!isUnpaired) timer = setTimeout(connect, TRY_AGAIN_MS);
+          setStanding(isUnpaired(error) ? 'unpaired' : 'unreachable');
+          if (!isUnpaired(error)) timer = setTimeout(connect, TRY_AGAIN_MS);
         },
       );
     if (standing === 'connecting') void connect();

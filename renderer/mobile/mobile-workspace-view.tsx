@@ -6,11 +6,12 @@ import {
   PanelsTopLeft,
   Settings2,
 } from 'lucide-react';
-import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
 import { nodesById } from '../../config/canvas-model/document/document-index.ts';
 import { AgentChatPanel } from '../agent-chat/agent-chat-panel.tsx';
 import { agentStreamConnectionState } from '../backend/agent-stream-connection.ts';
+import { getLocalBackend } from '../backend/local-backend.ts';
 import { createCanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
 import { useMediaUpload } from '../canvas-view/assets/use-media-upload.tsx';
 import { type CanvasCards, CanvasCardsContext } from '../canvas-view/cards/canvas-cards.ts';
@@ -25,6 +26,8 @@ import { shownCanvasName } from '../shell/projects/project-names.ts';
 import { createStageAgents } from '../shell/stage/stage-agents.ts';
 import { Icon } from '../ui/controls/icon.tsx';
 import { Spinner } from '../ui/controls/spinner.tsx';
+import { showToast } from '../ui/notices/toasts.ts';
+import { isUnpaired } from './is-unpaired.ts';
 import { MobileCanvasBoard } from './mobile-canvas-board.tsx';
 import { MobileNodeSheet } from './mobile-node-sheet.tsx';
 import { MobilePlaceSheet } from './mobile-place-sheet.tsx';
@@ -78,7 +81,8 @@ export function MobileWorkspaceView({ workspace, appearance, onUnpaired }: Mobil
     };
   }, [canvas, host, locked]);
   const upload = useMediaUpload(canvas);
-  const isConnected = useConnection();
+  const isConnected = useConnection(onUnpaired);
+  useDesktopSettingsHint();
   useEffect(() => {
     const onOpen = (event: Event) => {
       const { projectId: wanted = projectId, canvasId: wantedCanvas } = (event as CustomEvent).detail ?? {};
@@ -179,8 +183,34 @@ export function MobileWorkspaceView({ workspace, appearance, onUnpaired }: Mobil
   );
 }
 
-const useConnection = (): boolean =>
-  useSyncExternalStore(
+/** A line that stays broken may be a code that was renewed. */
+function useConnection(onUnpaired: () => void): boolean {
+  const { status, attempt } = useSyncExternalStore(
     agentStreamConnectionState.subscribe,
-    () => agentStreamConnectionState.getSnapshot().status !== 'reconnecting',
+    agentStreamConnectionState.getSnapshot,
   );
+  const newest = useRef(onUnpaired);
+  newest.current = onUnpaired;
+  useEffect(() => {
+    if (status === 'connected') return;
+    getLocalBackend()
+      ?.projectList?.()
+      .catch((error) => {
+        if (attempt > 0 && isUnpaired(error)) newest.current();
+      });
+  }, [status, attempt]);
+  return status === 'connected';
+}
+
+/** What the agent's panel and the cards would open the settings for. */
+function useDesktopSettingsHint(): void {
+  useEffect(() => {
+    const tell = () => showToast('请在电脑上的 Fabrio 设置中添加模型。');
+    for (const name of SETTINGS_EVENTS) window.addEventListener(name, tell);
+    return () => {
+      for (const name of SETTINGS_EVENTS) window.removeEventListener(name, tell);
+    };
+  }, []);
+}
+
+const SETTINGS_EVENTS = ['quillion:open-language-model-settings', 'quillion:open-generation-model-settings'];

@@ -110,6 +110,26 @@ test('a window that is gone leaves no door open', async (context) => {
   assert.equal(await isOpen(port), false);
 });
 
+test('a phone finds the server again that is started anew', async (context) => {
+  const { lifecycle, phone, port } = await door(context);
+  const { token } = await lifecycle.openPairing();
+  await lifecycle.resume();
+  const socket = await phone(token!);
+  await lifecycle.closePairing();
+  const gone = once(socket, 'close');
+  await lifecycle.leave();
+  await gone;
+  assert.equal(await isOpen(port), false);
+  await lifecycle.resume();
+  assert.equal(lifecycle.status().state, 'draining');
+  await phone(token!);
+  assert.equal(lifecycle.status().state, 'connected');
+  // Whoever closes the door, or leaves it unused, finds it closed.
+  await lifecycle.stop();
+  await lifecycle.resume();
+  assert.equal(await isOpen(port), false);
+});
+
 test('a busy port makes way for the next, and a renewed code shuts out the phone that was lost', async (context) => {
   const { lifecycle, phone, port, folder } = await door(context);
   const busy = createServer();

@@ -20,6 +20,7 @@ import { atomicJson } from '../../local-backend/files/atomic-file.ts';
 import { errorCode } from '../../local-backend/files/error-code.ts';
 import { createSerialWork } from '../../local-backend/processes/serial-work.ts';
 import { createRemoteMobileGateway, type RemoteMobileGateway } from './gateway.ts';
+import { noteLeftPhones, takeLeftPhones } from './left-phones.ts';
 import type { startNatpierce } from './natpierce.ts';
 import { pairingEntries } from './pairing-addresses.ts';
 import {
@@ -67,6 +68,10 @@ export interface RemoteMobileLifecycle {
   openPairing(options?: PairingOptions): Promise<RemoteMobileStatus>;
   closePairing(): Promise<RemoteMobileStatus>;
   stop(): Promise<RemoteMobileStatus>;
+  /** The server goes. What follows it soon may `resume`. */
+  leave(): Promise<unknown>;
+  /** Opens the door again for phones that were here a moment ago, and closes it when none comes. */
+  resume(): Promise<unknown>;
 }
 
 const DEFAULT_PORT = 4179;
@@ -74,6 +79,8 @@ const OTHER_PORTS = 20;
 const DISCONNECT_GRACE_MS = 15_000;
 /** A window in the background looks once a minute. */
 const UNWATCHED_MS = 3 * 60_000;
+/** A phone tries again every few seconds. */
+const RETURN_MS = 30_000;
 
 export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOptions): RemoteMobileLifecycle {
   const { bridgePort, projectRoot, pageRoot, env = process.env } = options;
@@ -82,6 +89,7 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
   const graceMs = options.disconnectGraceMs ?? DISCONNECT_GRACE_MS;
   const tokenFile = join(projectRoot, '.quillion', 'mobile-remote-token');
   const settingsFile = join(projectRoot, '.quillion', 'remote-mobile.json');
+  const leftFile = join(projectRoot, '.quillion', 'mobile-remote-left.json');
 
   let gateway: RemoteMobileGateway | undefined;
   let listenPort: number | undefined;
@@ -167,7 +175,7 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
     return gateway && activeWsCount === 0 ? stopGateway() : currentStatus();
   }
 
-  async function ensureStarted({ rotateToken, uiOriginHint }: PairingOptions): Promise<void> {
+  async function ensureStarted({ rotateToken, uiOriginHint }: PairingOptions, port?: number): Promise<void> {
     if (gateway) return;
     const suppliedToken = rotateToken ? undefined : env.QUILLION_REMOTE_TOKEN;
     const created = createGateway({
@@ -187,9 +195,9 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
             }
           : undefined,
     });
-    const preferred = options.preferredRemotePort ?? (Number(env.QUILLION_REMOTE_PORT) || DEFAULT_PORT);
+    const usual = options.preferredRemotePort ?? (Number(env.QUILLION_REMOTE_PORT) || DEFAULT_PORT);
     const host = options.remoteHost ?? (env.QUILLION_REMOTE_HOST || '0.0.0.0');
-    listenPort = await listenWithFallback(created, preferred, host);
+    listenPort = await listenWithFallback(created, port ?? usual, host);
     gateway = created;
   }
 
@@ -208,14 +216,16 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
       );
     }
     if (activeWsCount > 0) draining.stop();
-    else if (!pairingOpen && gateway && hasLeft) {
-      const left = gateway;
-      draining.start(graceMs, () =>
-        inTurn(async () => {
-          if (gateway === left && !pairingOpen && activeWsCount === 0) await stopGateway();
-        }),
-      );
-    }
+    else if (!pairingOpen && gateway && hasLeft) stopUnlessUsed(graceMs);
+  }
+
+  function stopUnlessUsed(ms: number): void {
+    const left = gateway;
+    draining.start(ms, () =>
+      inTurn(async () => {
+        if (gateway === left && !pairingOpen && activeWsCount === 0) await stopGateway();
+      }),
+    );
   }
 
   async function openNow(asked: PairingOptions): Promise<RemoteMobileStatus> {
@@ -292,6 +302,20 @@ export function createRemoteMobileLifecycle(options: RemoteMobileLifecycleOption
     openPairing: (asked = {}) => inTurn(() => openNow(asked)),
     closePairing: () => inTurn(closeNow),
     stop: () => inTurn(stopGateway),
+    leave: () =>
+      inTurn(() => {
+        // Their connections may have ended with those of the server.
+        const isUsed = activeWsCount > 0 || draining.isPending();
+        if (isUsed && listenPort !== undefined) noteLeftPhones(leftFile, listenPort);
+        return stopGateway();
+      }),
+    resume: () =>
+      inTurn(async () => {
+        const port = takeLeftPhones(leftFile);
+        if (port === undefined || gateway) return;
+        await ensureStarted({}, port);
+        stopUnlessUsed(RETURN_MS);
+      }),
   } satisfies RemoteMobileLifecycle);
 }
 

@@ -25,4 +25,5 @@ export const PHONE_ENGLISH: Readonly<Record<string, string>> = {
   '已连接 {count} 台手机': 'Phones connected: {count}',
   '等待手机连接…': 'Waiting for a phone…',
   手机连接已关闭: 'Closed for phones',
+  重新开启: 'Open again',
 };

@@ -190,6 +190,11 @@ function PhonesInSight({
             ? t('等待手机连接…')
             : t('手机连接已关闭')}
       </span>
+      {!running && route === 'lan' && (
+        <Button size="s" busy={pairing.isBusy} onClick={() => void pairing.change({ route })}>
+          {t('重新开启')}
+        </Button>
+      )}
       {connectedCount > 0 && (
         <Button
           look="quiet"

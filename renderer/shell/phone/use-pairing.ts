@@ -24,11 +24,16 @@ export function usePairing(isOpen: boolean): PairingInSight {
   const { isBusy, problem, attempt } = useAttempt();
   const run = useRef(attempt);
   run.current = attempt;
+  /** Nothing once the user has closed the door himself. */
+  const wanted = useRef<PairingRequest | null>({});
   useEffect(() => {
     if (!isOpen) return undefined;
     let isCurrent = true;
-    const take = (next: RemoteMobileStatus) => {
+    wanted.current = {};
+    const take = async (next: RemoteMobileStatus) => {
       if (isCurrent) setStatus(next);
+      // The server was started anew, and knows nothing of this dialog.
+      if (isCurrent && !next.pairingOpen && wanted.current) setStatus(await pairing.open(wanted.current));
     };
     void run.current(async () => take(await pairing.open()));
     const timer = setInterval(() => void pairing.status().then(take, () => {}), LOOK_MS);
@@ -43,7 +48,15 @@ export function usePairing(isOpen: boolean): PairingInSight {
     status,
     isBusy,
     problem,
-    change: (wanted) => attempt(async () => setStatus(await pairing.open(wanted))),
-    stop: () => attempt(async () => setStatus(await pairing.stop())),
+    change: (next) =>
+      attempt(async () => {
+        wanted.current = next.route ? { route: next.route } : {};
+        setStatus(await pairing.open(next));
+      }),
+    stop: () =>
+      attempt(async () => {
+        wanted.current = null;
+        setStatus(await pairing.stop());
+      }),
   };
 }

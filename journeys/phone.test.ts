@@ -1,0 +1,171 @@
+// A phone is paired with the desktop, follows its canvas, and has it work.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { after, before, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { freePort } from '../local-backend/processes/free-port.ts';
+import { newNodeGeometry } from '../renderer/canvas-engine/edits/node-factory.ts';
+import { readQrPixels } from '../renderer/shell/phone/qr/test-qr-reader.ts';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
+import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { chooseStandIn } from './chat.ts';
+import { openKeyring } from './keyring.ts';
+import { openPhone, type Phone } from './phone-page.ts';
+import { changeCanvas } from './stored-edit.ts';
+import { until } from './until.ts';
+
+const media = createTestMedia({ after });
+const endpoint = await startChatEndpoint();
+let setup: ApplicationSetup;
+let keyring: Awaited<ReturnType<typeof openKeyring>>;
+let phone: Phone;
+let desktop: Page;
+let hand: Page;
+
+before(async () => {
+  setup = await openApplicationSetup();
+  keyring = await openKeyring(setup.folder);
+  Object.assign(setup.environment, keyring.environment, {
+    NODE_EXTRA_CA_CERTS: LOOPBACK_CERTIFICATE,
+    QUILLION_REMOTE_HOST: '127.0.0.1',
+    QUILLION_REMOTE_PORT: String(await freePort()),
+  });
+  [desktop, phone] = await Promise.all([setup.start(), openPhone()]);
+  await desktop.waitForSelector('.canvas-view');
+});
+after(async () => {
+  await phone?.close();
+  await setup.close();
+  keyring.close();
+  await endpoint.close();
+});
+
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+const shot = async (page: Page, name: string) => {
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+};
+
+/** What a camera makes of the code on the screen. */
+async function scanned(page: Page): Promise<string> {
+  const code = await page.waitForSelector('.phone-pairing-code');
+  const picture = await code!.screenshot({ encoding: 'base64' });
+  const pixels = await page.evaluate(async (base64) => {
+    const image = new Image();
+    image.src = `data:image/png;base64,${base64}`;
+    await image.decode();
+    const { width, height } = image;
+    const canvas = new OffscreenCanvas(width, height).getContext('2d')!;
+    canvas.drawImage(image, 0, 0);
+    const { data } = canvas.getImageData(0, 0, width, height);
+    return { width, height, data: new Uint8Array(data).toBase64() };
+  }, picture);
+  const { width, height, data } = pixels;
+  return (await readQrPixels(new Uint8ClampedArray(Uint8Array.fromBase64(data)), width, height)) ?? '';
+}
+
+const boxOf = (page: Page, nodeId: string) =>
+  page.$eval(`.native-canvas-active[data-node-id="${nodeId}"]`, (card) => {
+    const { x, y, width, height } = card.getBoundingClientRect();
+    return { x, y, width, height };
+  });
+
+async function takeUp(nodeId: string): Promise<void> {
+  await hand.waitForSelector(`.native-canvas-active[data-node-id="${nodeId}"]`);
+  const { x, y, width } = await boxOf(hand, nodeId);
+  await hand.touchscreen.tap(x + width / 2, y + 8);
+  await hand.waitForSelector('.mobile-node-sheet');
+}
+const putDown = () => hand.tap('.mobile-node-sheet-header > .ui-icon-button');
+
+test('the code on the screen opens the project on the phone, and its token stays out of sight', async () => {
+  await changeCanvas(desktop, () => ({
+    nodes: [newNodeGeometry('text', { x: 0, y: 0 }, { text: '清晨' }, { id: 'words' })],
+    edges: [],
+  }));
+  await desktop.locator(action('shell.sidebar.phone')).click();
+  const link = await until(() => scanned(desktop), 'a code that can be read');
+  assert.match(link, /^http:\/\/[\d.]+:\d+\/\?mode=mobile#fabrio-session=[\w-]{43}$/);
+  await shot(desktop, 'pairing');
+  hand = await phone.open(link);
+  await hand.waitForSelector('.native-canvas-active[data-node-id="words"]');
+  assert.ok(!hand.url().includes('#'), hand.url());
+  await desktop.waitForSelector('::-p-text(已连接 1 台手机)');
+  await shot(hand, 'phone-canvas');
+  await desktop.keyboard.press('Escape');
+  await desktop.waitForSelector('.phone-pairing', { hidden: true });
+});
+
+test('the desktop and the phone show each other’s edits', async () => {
+  await takeUp('words');
+  await hand.type('.mobile-text textarea', '海边的');
+  await desktop.waitForSelector('::-p-text(海边的清晨)');
+  await putDown();
+  const { x } = await boxOf(hand, 'words');
+  const moved = performance.now();
+  await changeCanvas(desktop, ({ nodes, edges }) => ({
+    nodes: nodes.map((node) => ({ ...node, position: { x: 200, y: 0 } })),
+    edges,
+  }));
+  await until(async () => (await boxOf(hand, 'words')).x > x + 20, 'the moved card');
+  assert.ok(performance.now() - moved < 5000);
+});
+
+test('the desktop makes a picture for the phone, once, and it shows on both', async (context) => {
+  const picture = readFileSync(
+    media.make('boat.png', '-f', 'lavfi', '-i', 'color=red:s=512x512', '-frames:v', '1'),
+  ).toString('base64');
+  const provider = await openTestProvider(context, (_request, response) =>
+    answerJson(response, { data: [{ b64_json: picture }] }),
+  );
+  const route = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' };
+  await desktop.evaluate(
+    async (credential, lastUsedMediaRoute) => {
+      await window.localBackend!.saveMediaProviderCredential!(credential);
+      await window.localBackend!.comfyConnectionWrite!({ lastUsedMediaRoute });
+    },
+    { providerId: route.providerId, apiKey: 'sk-0123456789', baseUrl: provider.baseUrl },
+    { kind: 'image', route },
+  );
+  await changeCanvas(desktop, ({ nodes, edges }) => ({
+    nodes: [
+      ...nodes,
+      newNodeGeometry(
+        'image',
+        { x: 0, y: 200 },
+        { prompt: '一只红色的船', mediaRoute: route },
+        { id: 'boat' },
+      ),
+    ],
+    edges,
+  }));
+  await takeUp('boat');
+  await shot(hand, 'phone-picture');
+  await hand.locator('.mobile-card ::-p-text(生成图片)').click();
+  await hand.waitForSelector('.mobile-card img');
+  await desktop.waitForSelector('.native-canvas-active[data-node-id="boat"] img');
+  assert.equal(provider.seen.filter(({ method }) => method === 'POST').length, 1);
+  await shot(hand, 'phone-boat');
+  await putDown();
+});
+
+test('the agent answers on the phone, in the same conversation as on the desktop', async () => {
+  await chooseStandIn(desktop, endpoint);
+  await hand.locator('.mobile-tabs ::-p-text(Agent)').click();
+  endpoint.play({ pieces: ['The sea is calm.'] });
+  await hand.locator('.chat-composer-text').click();
+  await hand.keyboard.type('How is the sea?');
+  await hand.tap(action('chat.send'));
+  await hand.waitForSelector('::-p-text(The sea is calm.)');
+  await shot(hand, 'phone-agent');
+});
+
+test('a renewed code shuts the phone out', async () => {
+  await desktop.locator(action('shell.sidebar.phone')).click();
+  await desktop.locator(action('shell.phone.renew')).click();
+  await desktop.locator('[role="alertdialog"] .ui-dialog-footer > :last-child').click();
+  await hand.waitForSelector('::-p-text(这台手机还没有配对)');
+  await shot(hand, 'phone-unpaired');
+});
