@@ -84,7 +84,10 @@ export function createPythonFinder(folders: WorkerFolders): FindPython {
     const places = [
       ...before,
       managed && embeddedPython(managed),
-      within(resourceRoot, 'app-python', IS_WINDOWS ? 'python.exe' : 'python3'),
+      // A release calls it by the other name.
+      ...['python', 'app-python'].map((name) =>
+        within(resourceRoot, name, IS_WINDOWS ? 'python.exe' : 'python3'),
+      ),
       toolRoot && pythonIn(ownPythonFolder(toolRoot)),
       toolRoot && pythonIn(modelPythonFolder(toolRoot)),
       ...systemPythons(env),
