@@ -278,6 +278,35 @@ test('a frame that fails says why and where, and the next one is drawn', async (
   assert.deepEqual(said, [...expected, ...expected]);
 });
 
+test('what style sheets move stands at the time of the frame', async () => {
+  const seen = await held.page.evaluate(async () => {
+    const { React, openComposition, useTime } = window.runtime;
+    const { createElement: h } = React;
+    const component = () => {
+      const fades = { transition: 'opacity 1s linear', opacity: useTime() };
+      return h(
+        'div',
+        null,
+        h('style', null, '@keyframes grow { from { width: 0 } to { width: 100px } }'),
+        h('p', { style: { animation: 'grow 1s linear infinite' } }),
+        h('p', { style: fades }),
+      );
+    };
+    const stage = window.newStage();
+    const definition = { width: 200, height: 100, fps: 10, duration: 2, component };
+    const scene = await openComposition(definition, stage, (path) => path);
+    const frames: string[] = [];
+    for (const time of [0, 0.5, 0.25, 0.5]) {
+      await scene.prepareFrame(time);
+      await new Promise((resolve) => setTimeout(resolve, 30));
+      const [grown, faded] = [...stage.querySelectorAll('p')].map((element) => getComputedStyle(element));
+      frames.push(`${grown!.width} ${faded!.opacity}`);
+    }
+    return frames;
+  });
+  assert.deepEqual(seen, ['0px 0', '50px 0.5', '25px 0.25', '50px 0.5']);
+});
+
 test('a composition that counts in frames is shown at the frame that belongs to the time', async () => {
   const shown = await held.page.evaluate(async () => {
     const { React, openComposition, FabrioRemotion } = window.runtime;

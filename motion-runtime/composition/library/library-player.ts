@@ -3,17 +3,17 @@ import { Component, createElement, type ReactNode } from 'react';
 import type { MotionGeometry } from '../../../config/contracts/motion/render-geometry.ts';
 import { atFrame } from './library-frame.ts';
 
-export interface LibraryPlayer {
+export interface LibraryPlayerHost {
   /** The content at the frame that was last sought. */
   render(content: ReactNode): ReactNode;
   /** Goes to the nearest frame there is, and answers its time. */
   seek(time: number): number;
 }
 
-export function createLibraryPlayer(
+export function createLibraryPlayerHost(
   { width, height, fps, duration }: MotionGeometry,
   onError: (error: unknown) => void,
-): LibraryPlayer {
+): LibraryPlayerHost {
   const durationInFrames = Math.ceil(duration * fps);
   const config = { width, height, fps, durationInFrames };
   const style = { position: 'relative', width: '100%', height: '100%' } as const;

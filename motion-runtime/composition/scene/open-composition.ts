@@ -13,7 +13,7 @@ import { type ControlSession, ControlSessionContext } from '../controls/control-
 import type { CompositionDefinition } from '../instances/component-definition.ts';
 import { Instance } from '../instances/instance.ts';
 import { bindInstance } from '../instances/instance-binding.ts';
-import { createLibraryPlayer } from '../library/library-player.ts';
+import { createLibraryPlayerHost } from '../library/library-player.ts';
 import { createAnimatedImages } from '../media/animated-images.ts';
 import { createFontRegistry } from '../media/font-registry.ts';
 import { createTextureCapture } from '../textures/texture-capture.ts';
@@ -42,7 +42,7 @@ export async function openComposition(
   const geometry = { width, height, fps, duration };
   const pictures = createScenePictures(resolveSceneAsset);
   const tree = createSceneTree(root);
-  const player = usesLibrary ? createLibraryPlayer(geometry, tree.fail) : undefined;
+  const player = usesLibrary ? createLibraryPlayerHost(geometry, tree.fail) : undefined;
   const scene = {
     geometry,
     asset: pictures.address,
@@ -75,6 +75,7 @@ export async function openComposition(
     // Fonts of the project's own styles are asked for when the text is laid out.
     root.getBoundingClientRect();
     await Promise.all([pictures.ready(root), globalThis.document.fonts.ready]);
+    holdStyles(root, time);
     frames += 1;
     const capture = createTextureCapture(root, scene.tasks, frames);
     const drawing = [...scene.tasks].map((task) => capture.run(task));
@@ -94,4 +95,15 @@ export async function openComposition(
     controls: (request) =>
       tree.guarded(() => answerControls({ component, geometry, ...kept, draw }, request)),
   };
+}
+
+/** Animations of style sheets stand at the time of the frame, however long it takes to draw. */
+function holdStyles(root: HTMLElement, time: number): void {
+  for (const animation of root.getAnimations({ subtree: true })) {
+    if (animation instanceof CSSTransition) animation.finish();
+    else {
+      animation.pause();
+      animation.currentTime = time * 1000;
+    }
+  }
 }

@@ -12,13 +12,15 @@ export function interpolateValue(a: unknown, b: unknown, p: number): unknown {
   if (Array.isArray(a) && Array.isArray(b) && a.length === b.length) {
     return a.map((value, index) => interpolateValue(value, b[index], p));
   }
-  if (isGeometryValue(a) && isGeometryValue(b) && a.unit === b.unit) {
-    return { ...a, ...between(a, b, p, GEOMETRY_NUMBERS) };
+  if (isGeometryValue(a) && isGeometryValue(b)) {
+    return a.unit === b.unit ? { ...a, ...between(a, b, p, GEOMETRY_NUMBERS) } : ended(a, b, p);
   }
   if (isTransform(a) && isTransform(b)) return between(a, b, p, TRANSFORM_NUMBERS);
   if (isColour(a) && isColour(b)) return colourBetween(a, b, p);
-  return p < 1 ? a : b;
+  return ended(a, b, p);
 }
+
+const ended = (a: unknown, b: unknown, p: number): unknown => (p < 1 ? a : b);
 
 type Transform = Record<(typeof TRANSFORM_NUMBERS)[number], number>;
 
