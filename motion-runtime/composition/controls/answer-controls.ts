@@ -1,3 +1,4 @@
+// Answers what the workspace asks of a composition's controls: how they look, and what an edit or a button changes.
 import type {
   ProControlNode,
   ProControlRequest,

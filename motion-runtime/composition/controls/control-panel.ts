@@ -1,7 +1,6 @@
 // The forms with which a composition lets its parameters be changed. Nothing of them is seen in a frame.
 import { createElement, type ReactNode, useContext, useLayoutEffect, useRef } from 'react';
-import type { InstanceBinding } from '../instances/component-definition.ts';
-import { isComponentParameter } from '../instances/component-definition.ts';
+import { type InstanceBinding, isComponentParameter } from '../instances/component-definition.ts';
 import { useInstance } from '../instances/instance.ts';
 import { ControlSessionContext, type ControlTarget, type FieldSlot } from './control-session.ts';
 
