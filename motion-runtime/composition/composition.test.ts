@@ -278,6 +278,32 @@ test('a frame that fails says why and where, and the next one is drawn', async (
   assert.deepEqual(said, [...expected, ...expected]);
 });
 
+test('the background of a composition fills the frame, and its middle is that of the frame', async () => {
+  const places = await held.page.evaluate(async () => {
+    const { React, openComposition } = window.runtime;
+    const { createElement: h } = React;
+    const middle = { display: 'flex', alignItems: 'center', margin: 10, padding: 5 };
+    const own = { height: 30 };
+    const found: string[] = [];
+    for (const [style, usesLibrary] of [
+      [middle, false],
+      [middle, true],
+      [own, false],
+    ] as const) {
+      const component = () => h('div', { style }, h('p', { style: { margin: 0, height: 20 } }));
+      const stage = window.newStage();
+      const definition = { width: 200, height: 100, fps: 10, duration: 2, component };
+      const scene = await openComposition(definition, stage, (path) => path, [], undefined, usesLibrary);
+      await scene.prepareFrame(0);
+      const text = stage.querySelector('p')!;
+      const boxes = [text.parentElement!, text].map((element) => element.getBoundingClientRect());
+      found.push(boxes.map(({ top, height }) => `${top}+${height}`).join(' '));
+    }
+    return found;
+  });
+  assert.deepEqual(places, ['10+80 40+20', '10+80 40+20', '0+30 0+20']);
+});
+
 test('what style sheets move stands at the time of the frame', async () => {
   const seen = await held.page.evaluate(async () => {
     const { React, openComposition, useTime } = window.runtime;

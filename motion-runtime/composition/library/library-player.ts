@@ -1,6 +1,7 @@
 // Shows a composition that counts in frames, at the frame that belongs to a time.
 import { Component, createElement, type ReactNode } from 'react';
 import type { MotionGeometry } from '../../../config/contracts/motion/render-geometry.ts';
+import { FRAME } from '../scene/frame-style.ts';
 import { atFrame } from './library-frame.ts';
 
 export interface LibraryPlayerHost {
@@ -29,7 +30,7 @@ export function createLibraryPlayerHost(
       const props = { key: failures, onError: fail };
       return createElement(
         'div',
-        { style },
+        { style, [FRAME]: '' },
         createElement(Fallback, props, atFrame({ frame, config }, content)),
       );
     },

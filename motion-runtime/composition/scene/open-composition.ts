@@ -17,6 +17,7 @@ import { createLibraryPlayerHost } from '../library/library-player.ts';
 import { createAnimatedImages } from '../media/animated-images.ts';
 import { createFontRegistry } from '../media/font-registry.ts';
 import { createTextureCapture } from '../textures/texture-capture.ts';
+import { styleFrame } from './frame-style.ts';
 import { type CompositionContext, type FrameTask, SceneContext } from './scene-context.ts';
 import { createScenePictures } from './scene-pictures.ts';
 import { createSceneTree } from './scene-tree.ts';
@@ -40,6 +41,7 @@ export async function openComposition(
   const { component } = definition;
   const { width, height, fps, duration } = document?.settings ?? definition;
   const geometry = { width, height, fps, duration };
+  styleFrame(root);
   const pictures = createScenePictures(resolveSceneAsset);
   const tree = createSceneTree(root);
   const player = usesLibrary ? createLibraryPlayerHost(geometry, tree.fail) : undefined;
