@@ -5,8 +5,10 @@ import { QUESTION, REFERENCE_CONTEXT, rule, word } from './words.ts';
 const NARROW = /[，,。；;\n]/u;
 const WIDE = /[，,。；;\n!?！？]|但是|不过|而是|改为|但|\b(?:but|instead)\b/iu;
 
-export const narrowClauses = (text: string): string[] => text.split(NARROW);
-export const wideClauses = (text: string): string[] => text.split(WIDE);
+const isWritten = (clause: string): boolean => /\S/u.test(clause);
+
+export const narrowClauses = (text: string): string[] => text.split(NARROW).filter(isWritten);
+export const wideClauses = (text: string): string[] => text.split(WIDE).filter(isWritten);
 
 /** What is neither asked for nor refused: "don't forget to", "not too". */
 const NEGATION = rule(
