@@ -2,7 +2,7 @@
 // application never does.
 import type { AgentChatMessage } from '../../config/contracts/agents/chat-message.ts';
 import type { ComposerReference } from '../../config/contracts/agents/composer-references.ts';
-import { isFiniteNumber, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { isFiniteNumber, objectOf } from '../../config/contracts/json-values.ts';
 import type { ControllerQuestionRequest } from '../agent/controller/questions.ts';
 import type { MessageQueue } from '../agent/conversations/message-queue.ts';
 import type { ShownFile } from '../agent-chat/parts/file-views.tsx';
@@ -21,6 +21,7 @@ import {
   threadSamples,
   timelineMessage,
 } from './chat-samples.ts';
+import type { SampleWorkflow } from './workflow-sample.tsx';
 
 /** What is shown beside the messages. */
 export interface SimulatedStates {
@@ -31,7 +32,7 @@ export interface SimulatedStates {
   mentions?: readonly ComposerReference[] | undefined;
   /** Titles of conversations, in their order. */
   threads?: readonly string[];
-  workflow?: string;
+  workflow?: SampleWorkflow;
   /** Of the panel, in pixels. */
   frame?: { width?: number; height?: number };
 }
@@ -49,7 +50,7 @@ const PREFIX = 'quillion:simulate-';
 export function listenForSimulation({ append, show, set }: SimulationHost): () => void {
   const stop = new AbortController();
   const handlers: Record<string, (detail: Readonly<Record<string, unknown>>) => void> = {
-    'comfyui-confirm': ({ workflow }) => set({ workflow: textOf(workflow) }),
+    'comfyui-confirm': (workflow) => set({ workflow }),
     'media-result': (detail) => append(mediaResultMessage(detail, Date.now())),
     'question-chain'({ phase = 'awaiting', detail, interact, history, withRequest }) {
       const questionChain = { phase, detail, interact, history };

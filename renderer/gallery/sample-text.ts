@@ -62,6 +62,7 @@ const SAMPLES = new Map([
     '正在检查工作流输入和模型：本地未检测到所需模型文件，确认后仍会尝试运行。',
     'Checking the inputs and models: the model files aren’t here, but it can still be tried.',
   ],
+  ['正在检查工作流输入和模型…', 'Checking the inputs and models…'],
   ['参考图片', 'Reference picture'],
   ['参考视频', 'Reference video'],
   ['正向提示词', 'Prompt'],

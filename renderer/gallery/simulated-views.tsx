@@ -55,7 +55,7 @@ export function SimulatedViews({ states, onChange }: SimulatedViewsProps) {
           ))}
         </ol>
       )}
-      {workflow !== undefined && <WorkflowSample workflow={workflow} />}
+      {workflow && <WorkflowSample sample={workflow} />}
     </>
   );
 }
