@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
@@ -116,12 +117,35 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   await choose('deny');
   await sees('工具操作未完成');
   assert.equal(orders(), 1);
-  endpoint.play(shoot('film'), { pieces: ['The film is there.'] });
+  const longer = { prompt: 'the boat sails', title: 'Sailing', parameters: { duration: 10 } };
+  endpoint.play(shoot('film'), toolCall('video.generate', longer, 'longer'), {
+    pieces: ['The film is there.'],
+  });
   await sayInChat(page, '还是生成这段视频吧');
-  await asked();
+  assert.match(await asked(), /5/);
+  // Said in place of a yes, it is heard at once.
+  await page.click('.chat-composer-text');
+  await page.keyboard.type('改成 10 秒');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(`${CARD} li ::-p-text(10)`);
+  assert.equal(heardOf(endpoint, 'film').error, 'AGENT_STEERING_PENDING');
+  await page.evaluate(() =>
+    window.localBackend!.comfyConnectionWrite!({
+      lastUsedMediaRoute: {
+        kind: 'video',
+        route: { source: 'cloud', providerId: 'runway', modelId: 'gen4.5' },
+      },
+    }),
+  );
   await choose('once');
+  await page.waitForSelector(`${CARD} ::-p-text(请再次确认)`);
+  assert.match(await asked(), /gen4\.5/i);
+  assert.equal(orders(), 1);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/agent-film.png` });
+  await sleep(700);
+  await page.click(`${CARD} [data-action-ui-id="chat.approval-once"]`, { count: 2 });
   await sees('The film is there.');
-  assert.ok(heardOf(endpoint, 'film').ok, JSON.stringify(heardOf(endpoint, 'film')));
+  assert.ok(heardOf(endpoint, 'longer').ok, JSON.stringify(heardOf(endpoint, 'longer')));
   assert.equal(orders(), 2);
   assert.ok((await nodes()).some(({ type, data }) => type === 'video' && data.assetId));
 });

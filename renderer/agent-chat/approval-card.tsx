@@ -65,6 +65,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
         <Icon icon={ApprovalIcon} size="menu" />
         {isDeletion ? (count > 0 ? t('确认删除 {count} 项', { count }) : t('确认删除')) : t('等待确认')}
       </h3>
+      {waiting.hasChanged && <p>{t('设置在确认前已变化，请再次确认。')}</p>}
       {intent && <p>{intent.summary}</p>}
       {intent && (
         <ConfirmationParamEditor

@@ -128,6 +128,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
   const answering = createAnswering({ place, conversation, prepared });
   const { state, isRunning, answer, isHeard, questions, userQuestions } = answering;
   const controls = createRequestControls({ conversation, answering });
+  const isOpen = (question?: { isDecided?: true }) => question !== undefined && !question.isDecided;
   const waiting = createWaitingMessages<ChosenProvider>({
     conversation,
     composer,
@@ -175,10 +176,14 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       }
       try {
         if (isRunning()) {
+          // Said in place of a yes, it is about what was asked.
+          const isAnswer = isOpen(questions.state.getState().waiting);
+          const isHeardFirst = isNext || isAnswer;
           // What is written from here on belongs to the next message.
-          state.setState({ isPreparing: isNext });
+          state.setState({ isPreparing: isHeardFirst });
           const isTaken =
-            isNext && (await isHeard(message).finally(() => state.setState({ isPreparing: false })));
+            isHeardFirst && (await isHeard(message).finally(() => state.setState({ isPreparing: false })));
+          if (isTaken && isAnswer) questions.withdraw();
           if (!isTaken) waiting.change((queue) => queued(queue, waitingMessage(message), isNext));
           composer.clear();
           return true;

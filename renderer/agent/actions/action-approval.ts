@@ -42,6 +42,13 @@ const CHANGED = {
   message: 'canvas changed after approval was requested',
 };
 
+/** He will be asked again, when his words are heard. */
+export const ADJUSTED = {
+  code: 'AGENT_STEERING_PENDING',
+  message:
+    'The user has neither agreed nor declined, but added something. Nothing was done: apply what he has added, and make the call anew.',
+};
+
 const cancelled = (error: ReceiptError): ActionStep => ({
   status: 'cancelled',
   canonicalState: 'cancelled',
@@ -57,35 +64,49 @@ export async function askUser(
 ): Promise<ApprovalWord> {
   const { record, call, askWithinMs } = work;
   const { actionId, callId, method, params } = record.now();
-  const seen = await lookAt(host, work);
-  if ('code' in seen) return { refused: seen };
-  const { documentHash, targets = namedTargets(method, params), files = [], mayAllowForGood = false } = seen;
-  if (seen.isAllowed) return { isAllowed: true, documentHash };
+  const first = await lookAt(host, work);
+  if ('code' in first) return { refused: first };
+  if (first.isAllowed) return { isAllowed: true, documentHash: first.documentHash };
   let edits: IntentEdits | undefined;
+  let shown: Partial<MethodPreview> = first;
+
+  const putToUser = () => {
+    const { documentHash } = shown;
+    return record.advance({
+      status: 'awaiting-approval',
+      canonicalState: 'awaiting-approval',
+      ...(documentHash && { authorityDocumentHash: documentHash }),
+    });
+  };
 
   async function decided(): Promise<ActionStep> {
     if (host.isClosing()) return withdrawn(CLOSING);
-    const isDeletion = productDeletionRequired(method, params);
-    const mayAllowAll = grants.isGrantable(method, params);
-    const { intent } = seen as Partial<MethodPreview>;
-    const asked = { targets, files, ...(intent && { intent }) };
-    const question = { actionId, callId, method, ...asked, isDeletion, mayAllowAll, mayAllowForGood };
+    const { targets = namedTargets(method, params), files = [], mayAllowForGood = false, intent } = shown;
     const waits = askWithinMs
       ? AbortSignal.any([call.signal, AbortSignal.timeout(askWithinMs)])
       : call.signal;
+    const question = {
+      ...{ actionId, callId, method, targets, files, mayAllowForGood },
+      ...(intent && { intent }),
+      isDeletion: productDeletionRequired(method, params),
+      mayAllowAll: grants.isGrantable(method, params),
+      hasChanged: shown !== first,
+    };
     const decision = await questions.ask(question, waits);
     const choice = decision?.choice;
     edits = decision?.edits;
-    if (choice === 'deny') {
-      await passedOn(work, choice);
-      return cancelled(DECLINED);
+    if (choice === 'deny' || choice === 'adjusted') {
+      await passedOn(work, 'deny');
+      return choice === 'deny' ? cancelled(DECLINED) : withdrawn(ADJUSTED);
     }
     const now = choice && (await lookAt(host, work));
     if (!now || call.signal.aborted) return endedBy(waits);
     if ('code' in now) return withdrawn(now);
     // The user has agreed to what he saw, and to nothing else.
-    if (now.documentHash !== documentHash) {
-      return withdrawn(now.ifChanged ? faultIn(failure(now.ifChanged)) : CHANGED);
+    if (now.documentHash !== shown.documentHash) {
+      if (!now.asksAgain) return withdrawn(now.ifChanged ? faultIn(failure(now.ifChanged)) : CHANGED);
+      shown = now;
+      return (await putToUser()) ? decided() : withdrawn(CHANGED);
     }
     const fault = await passedOn(work, choice);
     if (fault) return withdrawn(fault);
@@ -93,17 +114,12 @@ export async function askUser(
     return { status: 'awaiting-approval', canonicalState: 'approved' };
   }
 
-  const isAsked = await record.advance({
-    status: 'awaiting-approval',
-    canonicalState: 'awaiting-approval',
-    ...(documentHash && { authorityDocumentHash: documentHash }),
-  });
-  if (!isAsked) return { isAllowed: false };
+  if (!(await putToUser())) return { isAllowed: false };
   work.onQuestion?.();
   const step = await decided();
   return {
     isAllowed: (await record.advance(step)) && step.canonicalState === 'approved',
-    documentHash,
+    documentHash: shown.documentHash,
     edits,
   };
 }

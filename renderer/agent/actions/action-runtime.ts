@@ -11,7 +11,7 @@ import type { AgentMethod, Place } from '../methods/agent-method.ts';
 import type { SaidByUser } from '../methods/media-source.ts';
 import type { MediaWork } from '../methods/media-work.ts';
 import type { NormalizedToolCall } from '../turns/tool-loop.ts';
-import { type ApprovalHost, askUser, STOPPED_BY_USER } from './action-approval.ts';
+import { ADJUSTED, type ApprovalHost, askUser, STOPPED_BY_USER } from './action-approval.ts';
 import { type ActionWork, type DispatchHost, dispatchAction } from './action-dispatch.ts';
 import { createActionRecord } from './action-record.ts';
 import { type ApprovalGrants, createApprovalGrants } from './approval-grants.ts';
@@ -42,7 +42,7 @@ export interface RequestActions {
 
 export interface ActionRuntime {
   /** What waits for the user, and his word. */
-  readonly questions: Pick<ApprovalQuestions, 'state' | 'decide'>;
+  readonly questions: Pick<ApprovalQuestions, 'state' | 'decide' | 'withdraw'>;
   /** With what the request itself forbids. */
   begin(
     refusalOf?: (method: string) => ReceiptError | undefined,
@@ -168,7 +168,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const { status } = ended;
       grants.settle(call.method, params, status);
       // Against the user's word nothing more is tried.
-      if (wasAsked && status !== 'succeeded') stopped = 'approval';
+      if (wasAsked && status !== 'succeeded' && ended.error?.code !== ADJUSTED.code) stopped = 'approval';
       if (method.mutates && status === 'succeeded') {
         guard.noteStateChange(readsAfter(call.method));
         const { addedNodeIds, updatedNodeIds } = objectOf(ended.data);

@@ -7,7 +7,7 @@ import type { CanvasIntent, IntentEdits } from '../methods/canvas-intents.ts';
 export type ApprovalChoice = ApprovalWord;
 
 export interface UserDecision {
-  readonly choice: ApprovalChoice;
+  readonly choice: ApprovalChoice | 'adjusted';
   /** What he has changed of what was proposed. */
   readonly edits?: IntentEdits;
 }
@@ -25,6 +25,8 @@ export interface WaitingApproval {
   readonly mayAllowAll: boolean;
   /** Whether the very same can be allowed for good, in this project. */
   readonly mayAllowForGood: boolean;
+  /** It is no longer what was asked about first. */
+  readonly hasChanged?: boolean;
   /** Answered, and being carried out. */
   readonly isDecided?: true;
 }
@@ -35,12 +37,17 @@ export interface ApprovalQuestions {
   ask(question: WaitingApproval, signal: AbortSignal): Promise<UserDecision | undefined>;
   /** A second answer changes nothing. */
   decide(actionId: string, choice: ApprovalChoice, edits?: IntentEdits): void;
+  /** The user has said something else instead, which is heard first. */
+  withdraw(): void;
   /** Takes the question away, when the answer was carried out. */
   close(actionId: string): void;
 }
 
+const DOUBLE_CLICK_MS = 600;
+
 export function createApprovalQuestions(): ApprovalQuestions {
   const state = createStore<{ waiting?: WaitingApproval | undefined }>(() => ({}));
+  let askedAt = 0;
   let answer: ((decision?: UserDecision) => void) | undefined;
   const isAbout = (actionId: string) => state.getState().waiting?.actionId === actionId;
   const close = (actionId: string) => {
@@ -52,19 +59,26 @@ export function createApprovalQuestions(): ApprovalQuestions {
       const { promise, resolve } = Promise.withResolvers<UserDecision | undefined>();
       const end = () => resolve(undefined);
       answer = resolve;
+      askedAt = Date.now();
       signal.addEventListener('abort', end, { once: true });
       if (signal.aborted) end();
       else state.setState({ waiting: question });
       const decision = await promise;
       signal.removeEventListener('abort', end);
-      if (!decision || decision.choice === 'deny') close(question.actionId);
+      if (!decision || decision.choice === 'deny' || decision.choice === 'adjusted') close(question.actionId);
       return decision;
     },
     decide(actionId: string, choice: ApprovalChoice, edits?: IntentEdits) {
       const { waiting } = state.getState();
       if (!waiting || !isAbout(actionId) || waiting.isDecided) return;
+      // The second half of a double click was meant for what stood there before.
+      if (waiting.hasChanged && Date.now() - askedAt < DOUBLE_CLICK_MS) return;
       state.setState({ waiting: { ...waiting, isDecided: true } });
       answer?.({ choice, ...(edits && { edits }) });
+    },
+    withdraw() {
+      const { waiting } = state.getState();
+      if (waiting && !waiting.isDecided) answer?.({ choice: 'adjusted' });
     },
     close,
   });

@@ -45,6 +45,8 @@ export interface MethodPreview {
   readonly files?: readonly RemovedFile[];
   /** Of what it was looked up on: the user agrees to nothing else. */
   readonly documentHash?: string;
+  /** Once that has changed the user is asked again, about what it is now. */
+  readonly asksAgain?: boolean;
   /** Why it isn't done once that has changed. */
   readonly ifChanged?: string;
   /** The user's own rules have answered already. */

@@ -291,7 +291,7 @@ const generation = (kind: CloudMediaKind): AgentMethod => ({
         data: { status: 'validation_only' },
         targets: [{ id: planned.node.id, title: summaryOf(planned, kind) }],
         documentHash: planned.digest,
-        ifChanged: 'GENERATION_SETTINGS_CHANGED',
+        asksAgain: true,
       };
     },
   }),

@@ -150,6 +150,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   拆分镜头: 'Split into shots',
   '正在等待生成结果…': 'Waiting for what was ordered…',
   确认生成: 'Make it',
+  '设置在确认前已变化，请再次确认。': 'The settings have changed meanwhile. Please confirm them again.',
   确认添加: 'Add it',
   确认拆分: 'Split it',
   节点类型: 'Kind of card',
