@@ -25,6 +25,8 @@ export const AssistantTurn = memo(function AssistantTurn({ message, projectId }:
   const isRunning = status === 'running';
   if (kind === 'progress') return <CommentaryProgressMessage message={message} />;
   if (kind === 'thinking') return <Reasoning text={text} />;
+  // The card counts them itself.
+  if (kind === 'todo') return <MessageParts data={data} projectId={projectId} />;
   if (kind === 'child-agent') return <HelperTurn message={message} projectId={projectId} />;
   return (
     <>

@@ -38,6 +38,8 @@ export interface ConversationStore {
   /** Takes what another window has written. */
   refresh(): Promise<void>;
   add(...messages: readonly AgentChatMessage[]): void;
+  /** All of them at once. */
+  mutateMessages(change: (messages: readonly AgentChatMessage[]) => readonly AgentChatMessage[]): void;
   /** Unchanged messages stay the same objects. */
   change(id: string, change: (message: AgentChatMessage) => AgentChatMessage): void;
   /** Of the conversation itself: its title, its state, the words that are being written. */
@@ -345,6 +347,7 @@ export function createConversationStore(host: ConversationHost): ConversationSto
       }
       leaveClosed();
     },
+    mutateMessages: update,
     add: (...messages: readonly AgentChatMessage[]) => update((known) => [...known, ...messages]),
     change: (id: string, change: (message: AgentChatMessage) => AgentChatMessage) =>
       update((known) => {

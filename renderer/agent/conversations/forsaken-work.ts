@@ -12,6 +12,7 @@ import type { ProviderRequestLedger } from '../journal/provider-request-ledger.t
 import type { ConversationLock } from './conversation-lock.ts';
 import type { ConversationStore } from './conversation-store.ts';
 import { isUnderWay, settledMessage } from './forsaken-messages.ts';
+import { isBehind, projectControllerRun } from './run-messages.ts';
 
 export interface ForsakenWorkHost {
   projectId: string;
@@ -56,9 +57,22 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
       () => undefined,
     );
 
+  /** The oldest first. */
+  function untold(records: Awaited<ReturnType<typeof readRecords>>): AgentControllerRun[] {
+    const runs = [...(records?.controllers ?? []), ...(records?.ended ?? [])];
+    const continued = new Set(runs.map(({ continuedFrom }) => continuedFrom?.requestId));
+    return runs
+      .filter((run) => !continued.has(run.requestId) && isBehind(messagesNow(), run))
+      .sort((one, other) => (one.events[0]?.at ?? 0) - (other.events[0]?.at ?? 0));
+  }
+
   async function settleNow(): Promise<void> {
     const records = await readRecords();
     const [run] = records?.controllers ?? [];
+    // What the project has kept of a request is shown, whatever its window could still write down.
+    for (const kept of untold(records)) {
+      conversation.mutateMessages((messages) => projectControllerRun(messages, kept));
+    }
     const isLeft = ({ requestId }: { requestId?: string }) =>
       run !== undefined && requestId === run.requestId;
     const said = messagesNow().flatMap(
@@ -100,7 +114,8 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
       const records = await readRecords();
       isSettled =
         records !== undefined &&
-        records.requestIds.length + records.actions.length + records.controllers.length === 0;
+        records.requestIds.length + records.actions.length + records.controllers.length === 0 &&
+        untold(records).length === 0;
       if (isSettled && !messagesNow().some(isUnderWay)) return true;
       const release = await lock.take();
       await (release && settleNow().finally(release));

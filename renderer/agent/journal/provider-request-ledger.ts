@@ -299,7 +299,9 @@ export function createProviderRequestLedger(host: LedgerHost) {
       const runs = async (query: object) => listOf(await list?.({ projectId, ...query })).map(objectOf);
       const requests = await runs({ kind: 'provider-request', threadKey, summary: 'identity' });
       const actions = await runs({ kind: 'agent-action', actionThreadKey: threadKey });
-      const controllers = await runs({ kind: 'agent-controller', threadKey, limit: NEWEST_CONTROLLERS });
+      const newest = await runs({ kind: 'agent-controller', threadKey, limit: NEWEST_CONTROLLERS });
+      const controllers = newest as unknown as AgentControllerRun[];
+      const isLive = ({ status }: AgentControllerRun) => LIVE_CONTROLLER.includes(status);
       return {
         requestIds: requests
           .filter(({ status }) => status === 'running')
@@ -308,9 +310,9 @@ export function createProviderRequestLedger(host: LedgerHost) {
           .filter(({ canonicalState }) => !isTerminal(canonicalState))
           .flatMap((run) => actionIn(run) ?? []),
         /** Taken to a verified answer, and not there yet. */
-        controllers: (controllers as unknown as AgentControllerRun[]).filter(({ status }) =>
-          LIVE_CONTROLLER.includes(status),
-        ),
+        controllers: controllers.filter(isLive),
+        /** The newest of those that have ended, the last one first. */
+        ended: controllers.filter((run) => !isLive(run)),
       };
     },
     async reconcileCommittedModelAction(actionId: string, projectId = DEFAULT): Promise<boolean> {

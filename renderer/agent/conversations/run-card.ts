@@ -1,0 +1,155 @@
+// How the answer of a stored request reads: its words, what kind of end it came to, and why.
+import type { ChatMessageKind } from '../../../config/contracts/agents/chat-message.ts';
+import {
+  type AgentControllerRun,
+  type CheckpointFailure,
+  lastEvent,
+} from '../../../config/contracts/agents/controller-runs.ts';
+import {
+  isNonBlank,
+  isText,
+  type JsonObject,
+  objectOf,
+  withoutAbsent,
+} from '../../../config/contracts/json-values.ts';
+import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
+import { type PublicAgentFailure, publicAgentFailure } from '../answers/public-failure.ts';
+
+export interface ErrorReceipt extends Omit<PublicAgentFailure, 'code'> {
+  readonly code?: string;
+  readonly stage: string;
+  readonly event: string;
+  readonly diagnosticCode?: string;
+  readonly diagnosticDetails?: string;
+}
+
+export interface RunCard {
+  readonly kind: ChatMessageKind;
+  readonly text: string;
+  readonly error: boolean;
+  readonly stageId: string;
+  readonly attempt?: number;
+  readonly errorReceipt?: ErrorReceipt;
+}
+
+const UNCONFIRMED = 'VERIFIER_COMPLETION_NOT_CONFIRMED';
+const INTERRUPTED = 'AGENT_CONNECTION_INTERRUPTED';
+const STOPPED = '本次 Agent 请求已停止；已提交的媒体任务可能继续运行，请在工程中核对结果。';
+const PAUSED =
+  '项目进度保存暂时失败，当前请求已暂停。已完成的媒体操作不会自动重做；请检查项目存储后恢复同一请求。';
+const CUT_OFF = '模型服务连接在当前推理轮结束前中断，最后一步是否完成尚未得到确认。';
+const WITHOUT_MODEL: Readonly<Record<string, string>> = {
+  image: '尚未配置图像模型，暂时无法完成这次图像操作。请打开“设置 → 生成模型”，选择图像模型后重试。',
+  video: '尚未配置视频模型，暂时无法完成这次视频操作。请打开“设置 → 生成模型”，选择视频模型后重试。',
+  audio: '尚未配置音频模型，暂时无法完成这次音频操作。请打开“设置 → 生成模型”，选择音频模型后重试。',
+  '3d': '尚未配置3D模型，暂时无法完成这次3D操作。请打开“设置 → 生成模型”，选择3D模型后重试。',
+};
+
+export const isVerifierNotConfirmed = (code: unknown): boolean => code === UNCONFIRMED;
+
+export function controllerFailureCode({ checkpointFailure, events, status }: AgentControllerRun): string {
+  const code = lastEvent(events)?.detail?.code;
+  if (checkpointFailure) return checkpointFailure.code;
+  if (isText(code)) return code;
+  return status === 'cancelled' ? 'AGENT_REQUEST_CANCELLED' : 'AGENT_FAILED';
+}
+
+const isMerelyUnconfirmed = (run: AgentControllerRun): boolean =>
+  run.status === 'failed' && !run.checkpointFailure && isVerifierNotConfirmed(controllerFailureCode(run));
+
+export function controllerCardKind(run: AgentControllerRun): ChatMessageKind {
+  switch (run.status) {
+    case 'running':
+      return run.plan ? 'production-plan' : 'message';
+    case 'waiting-question':
+      return 'question';
+    case 'waiting-approval':
+      return 'approval';
+    case 'outcome-unknown':
+      return 'unknown-outcome';
+    case 'completed':
+      return 'verification';
+    case 'failed':
+      return isMerelyUnconfirmed(run) ? 'message' : 'failure';
+    case 'cancelled':
+      return 'failure';
+  }
+}
+
+/** For a picture, film, sound or model that nothing here can make. */
+export function mediaModelMissingText({ route, toolResults = [] }: AgentControllerRun): string | undefined {
+  const kind = route?.artifact?.split('.')[0] ?? '';
+  if (!Object.hasOwn(WITHOUT_MODEL, kind)) return undefined;
+  const error = toolResults.at(-1)?.error;
+  const isRefused =
+    error?.code === 'MEDIA_MODEL_NOT_CONFIGURED' ||
+    error?.code === 'MEDIA_ROUTE_REQUIRED' ||
+    error?.message.includes(`MEDIA_ROUTE_REQUIRED:${kind}`);
+  const looked = toolResults.findLast(
+    ({ method, status }) => method === 'media.status' && status === 'succeeded',
+  );
+  const routes = objectOf(objectOf(looked?.data).routes);
+  const hasNone = !error && looked !== undefined && !Object.hasOwn(routes, kind);
+  return isRefused || hasNone ? WITHOUT_MODEL[kind] : undefined;
+}
+
+export function controllerErrorReceipt(run: AgentControllerRun): ErrorReceipt {
+  const { checkpointFailure, status, plan, stage, requestId, events } = run;
+  const last = lastEvent(events);
+  const detail = objectOf(last?.detail);
+  const nested = objectOf(detail.error);
+  const ownCode = [checkpointFailure?.code, detail.code, nested.code].find(isText);
+  const unknown = status === 'outcome-unknown' ? INTERRUPTED : undefined;
+  const message = [detail.message, detail.reason, nested.message].find(isNonBlank)?.trim();
+  const httpStatus = detail.httpStatus ?? nested.httpStatus;
+  const failed = withoutAbsent({ code: ownCode, message, httpStatus });
+  const fallback = ownCode ?? unknown ?? controllerFailureCode(run);
+  const told = publicAgentFailure(failed, fallback, requestId);
+  return withoutAbsent({
+    ...told,
+    reason: reasonOf(run, message !== undefined, told.reason),
+    stage: plan?.activeStageId ?? stage ?? 'agent',
+    event: last?.type ?? 'run.failed',
+    ...(checkpointFailure && diagnosisOf(checkpointFailure)),
+  });
+}
+
+const diagnosisOf = ({ diagnosticCode, diagnosticDetails }: CheckpointFailure) => ({
+  diagnosticCode: diagnosticCode || 'CHECKPOINT_PERSISTENCE_ERROR',
+  diagnosticDetails: diagnosticDetails || '',
+});
+
+function reasonOf(run: AgentControllerRun, isTold: boolean, told: string): string {
+  if (run.status === 'cancelled') return STOPPED;
+  if (run.checkpointFailure) return PAUSED;
+  if (isTold) return told;
+  return run.status === 'outcome-unknown' ? CUT_OFF : (mediaModelMissingText(run) ?? told);
+}
+
+export function projectControllerCard(run: AgentControllerRun): RunCard {
+  const { plan, stage, status, finalText = '', toolResults = [], projectId } = run;
+  const stages = plan?.stages ?? [];
+  const own =
+    stages.find(({ id }) => id === plan?.activeStageId) ??
+    stages.find((each) => each.status === 'failed') ??
+    stages.find((each) => each.status === 'blocked');
+  const isComplete = status === 'completed';
+  const isFailed = status === 'failed' && !isMerelyUnconfirmed(run);
+  const isExplained = isFailed || status === 'cancelled' || status === 'outcome-unknown';
+  return {
+    kind: controllerCardKind(run),
+    text: isComplete
+      ? appendMediaResultLinks(finalText, toolResults.flatMap(mediaResultLinks), projectId)
+      : finalText,
+    error: isFailed,
+    stageId: own?.id ?? stage,
+    ...(own?.attempt !== undefined && { attempt: own.attempt }),
+    ...(isExplained && { errorReceipt: controllerErrorReceipt(run) }),
+  };
+}
+
+/** How often something was tried again, as the events tell. */
+export const retryEventsOf = ({ events }: AgentControllerRun): JsonObject[] =>
+  events
+    .filter(({ type }) => /retry|outcome-reconciled/i.test(type))
+    .map(({ type, at, detail }) => ({ type, at, ...(detail && { detail }) }));
