@@ -343,7 +343,7 @@ export function createConversationStore(host: ConversationHost): ConversationSto
         await writing;
       } else {
         await takeOthers(conversation.id);
-        if (isUnsaved()) schedule();
+        if (isTouched && isUnsaved()) schedule();
       }
       leaveClosed();
     },

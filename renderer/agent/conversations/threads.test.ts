@@ -6,6 +6,7 @@ import { canvas } from '../../../local-backend/repositories/database/test-projec
 import { openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { archivedChats } from './archived-chats.ts';
+import { loadConversations } from './open-conversations.ts';
 import { createThreads } from './threads.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 
@@ -99,6 +100,19 @@ test('a conversation is branched, put away and taken up again, and none is writt
   await until(() => page.said()?.join() === 'new');
   await page.shown().flush();
   assert.deepEqual((await open()).said(), ['new']);
+});
+
+test('a new conversation that was asked for stays in sight whatever is written in others', async (t) => {
+  const { manager, open } = await openWindows(t);
+  const page = await open();
+  page.say('one');
+  await page.shown().flush();
+  await page.threads.create();
+  const { id } = page.shown();
+  await (await loadConversations()).refreshRemoteConversations('film');
+  assert.equal(page.shown().id, id);
+  // Nothing of it is written before anything is said.
+  assert.equal((await manager.agentSessionIndex('film')).conversations.length, 1);
 });
 
 test('a draft is kept without the words that were said', async (t) => {

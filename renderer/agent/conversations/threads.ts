@@ -118,6 +118,8 @@ export function createThreads<Own extends Thread>({
   let stored: ReadonlySet<string> = new Set();
   let wishes = 0;
   let putAwayHere: Own | undefined;
+  /** Begun because the person wanted another one. */
+  let begunByHand: Own | undefined;
 
   async function readIndex(): Promise<ThreadEntry[]> {
     const index = objectOf(await backend()?.projectAgentSessionIndex?.({ projectId }));
@@ -298,6 +300,7 @@ export function createThreads<Own extends Thread>({
     },
     async create() {
       if (!isUnused(state.getState().active) && (await saved())) start();
+      begunByHand = state.getState().active;
     },
     select: withExitGuard(async (id: string) => {
       const { active, entries } = state.getState();
@@ -352,7 +355,8 @@ export function createThreads<Own extends Thread>({
     const unsaved = state.getState().entries.filter(({ id }) => !ids.has(id) && isHere(id));
     state.setState({ entries: [...entries, ...unsaved].sort((a, b) => b.createdAt - a.createdAt) });
     const [newest] = ofThisCanvas(entries);
-    if (isUnused(active) && newest && !ids.has(active?.conversation.id ?? '')) await show(newest.id);
+    const isSpare = active !== begunByHand && isUnused(active) && !ids.has(active?.conversation.id ?? '');
+    if (isSpare && newest) await show(newest.id);
     return true;
   }
 
