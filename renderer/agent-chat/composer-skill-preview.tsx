@@ -2,6 +2,7 @@ import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react
 import { createPortal } from 'react-dom';
 import { useTranslate } from '../i18n/language.tsx';
 import type { ComposerSkill } from './composer-skill-rules.ts';
+import { isFilmAddress, isPictureAddress } from './media/media-address.ts';
 
 export interface SkillPreview extends ComposerSkill {
   readonly left: number;
@@ -14,8 +15,6 @@ const GAP = 10;
 const MARGIN = 12;
 const ABOVE = 6;
 const CLOSE_MS = 120;
-const PICTURE = /^data:image\/|\.(?:png|jpe?g|webp|gif|avif)(?:$|[?#])/i;
-const FILM = /^data:video\/|\.(?:mp4|webm|mov)(?:$|[?#])/i;
 
 const within = (value: number, size: number, room: number) =>
   Math.max(MARGIN, Math.min(value, room - size - MARGIN));
@@ -71,8 +70,8 @@ export function SkillHoverPreview({ state, onMouseEnter, onMouseLeave }: SkillHo
   }, [state]);
   if (!state) return null;
   const { title, name, summary, cover = '', video = '' } = state;
-  const film = video && !PICTURE.test(video) ? video : FILM.test(cover) ? cover : '';
-  const picture = PICTURE.test(video) ? video : cover;
+  const film = video && !isPictureAddress(video) ? video : isFilmAddress(cover) ? cover : '';
+  const picture = isPictureAddress(video) ? video : cover;
   return createPortal(
     // biome-ignore lint/a11y/useSemanticElements: a picture with its words is no form
     <div

@@ -28,6 +28,7 @@ function sampleChats(): ArchivedChats {
   };
   return {
     archived: async () => rows,
+    cover: async () => undefined,
     restore: without,
     async delete(chat) {
       if (!chat.title) throw new Error('project_backup_disk_full');

@@ -1,7 +1,8 @@
 // The conversations of a canvas that were put away: they can be taken up again, or deleted for good.
-import type { AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
+import type { AgentChatMessage, AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { type ConversationCover, conversationCover } from './conversation-cover.ts';
 import { showConversation } from './open-conversations.ts';
 import { changeStoredConversation, deleteStoredConversation } from './stored-conversations.ts';
 
@@ -24,6 +25,12 @@ export const archivedChats = Object.freeze({
       .map(objectOf)
       .filter((entry) => entry.status === 'closed' && (entry.canvasId ?? projectId) === canvasId);
     return (closed as unknown as Archived[]).sort((one, other) => putAwayAt(other) - putAwayAt(one));
+  },
+
+  /** Nothing where no picture or film was spoken of. */
+  async cover({ id, projectId }: Chat): Promise<ConversationCover | undefined> {
+    const found = await getLocalBackend()?.projectAgentConversation?.({ projectId, conversationId: id });
+    return conversationCover(listOf(objectOf(found).messages) as AgentChatMessage[]);
   },
 
   /** Into the panel, where its canvas is open. */

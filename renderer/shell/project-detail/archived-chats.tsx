@@ -1,13 +1,17 @@
 import { ArchiveRestore, MessagesSquare, Trash2 } from 'lucide-react';
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type { ConversationCover } from '../../agent/conversations/conversation-cover.ts';
+import { ConversationMedia } from '../../agent-chat/media/conversation-media.tsx';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
+import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { EmptyState } from '../../ui/controls/empty-state.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
 import { useRetainedValue } from '../../ui/surfaces/presence.ts';
+import { useNear } from '../catalog/use-near.ts';
 import { projectFailure } from '../projects/project-failure.ts';
 
 export interface ArchivedChat {
@@ -25,6 +29,8 @@ export interface ArchivedChat {
 export interface ArchivedChats {
   /** The one archived last comes first. */
   archived(projectId: string, canvasId: string): Promise<readonly ArchivedChat[]>;
+  /** The newest picture or film of a conversation. */
+  cover(chat: ArchivedChat): Promise<ConversationCover | undefined>;
   restore(chat: ArchivedChat): Promise<unknown>;
   delete(chat: ArchivedChat): Promise<unknown>;
 }
@@ -74,6 +80,7 @@ export function ArchivedChatsPanel({
         <ul className="project-detail-chats">
           {rows.map((chat) => (
             <li key={chat.id}>
+              <ChatCover chat={chat} chats={chats} />
               <span>{t(chat.title || UNTITLED)}</span>
               <time>{new Date(chat.archivedAt ?? chat.updatedAt).toLocaleString(language)}</time>
               <IconButton
@@ -104,6 +111,37 @@ export function ArchivedChatsPanel({
         onConfirm={() => void run(() => (deleting ? chats?.delete(deleting) : undefined))}
       />
     </>
+  );
+}
+
+/** A film plays while one points at it, and isn't read before. */
+function ChatCover({ chat, chats }: { chat: ArchivedChat; chats: ArchivedChats | undefined }) {
+  const frame = useRef<HTMLDivElement>(null);
+  const isNear = useNear(frame);
+  const [cover, setCover] = useState<ConversationCover>();
+  const [isPointedAt, setPointedAt] = useState(false);
+  const { id, projectId } = chat;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was put away doesn't change
+  useEffect(() => {
+    // Without one it has its mark.
+    if (isNear) chats?.cover(chat).then(setCover, () => {});
+  }, [isNear, id, projectId]);
+  const isFilm = cover?.kind === 'video';
+  const assetId = isFilm && !isPointedAt ? undefined : cover?.assetId;
+  const node = useMemo(() => ({ id, type: 'file', data: { assetId } }), [id, assetId]);
+  const { url } = useProjectAssetObjectUrl(projectId, node);
+  return (
+    <div
+      ref={frame}
+      className="project-detail-chat-cover"
+      onPointerEnter={() => setPointedAt(true)}
+      onPointerLeave={() => setPointedAt(false)}
+    >
+      <ConversationMedia
+        {...(isFilm ? { previewUrl: url } : { coverUrl: url })}
+        animationActive={isPointedAt}
+      />
+    </div>
   );
 }
 
