@@ -3,9 +3,7 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import type { Page, Target } from 'puppeteer-core';
 import type { AgentActionRecord } from '../config/contracts/agents/run-records.ts';
-import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { applicationCanvas } from './canvas-page.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { applicationWithModel, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { PATIENCE_MS, until } from './until.ts';
 
 const PROJECT = 'default';
@@ -16,10 +14,7 @@ const GENERIC = { sourcePortId: 'canvas-source', targetPortId: 'canvas-target' }
 const TALK = 'A talk with the stan';
 const MEMBERS = ['a', 'b', 'c', 'd', 'e'];
 
-const endpoint = await startChatEndpoint();
-after(() => endpoint.close());
-const { page } = await applicationCanvas({ after });
-await chooseStandIn(page, endpoint);
+const { endpoint, page } = await applicationWithModel({ after });
 await openChat(page);
 
 const deletion = (nodeId: string, id: string) =>

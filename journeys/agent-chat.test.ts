@@ -3,22 +3,15 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
-import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { openApplicationSetup } from './application-setup.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat } from './chat.ts';
+import { applicationWithModel, heardOf, openChat, sayInChat, seenInChat } from './chat.ts';
 import { until } from './until.ts';
 
 const FIELD = '.chat-composer-text';
 const nodesOf = (page: Page) => page.$$eval('[data-node-id]', (cards) => cards.length);
 
 test('the agent answers beside the canvas, changes it, and can be stopped', async (context) => {
-  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
-  context.after(async () => {
-    endpoint.close();
-    await setup.close();
-  });
-  let page = await setup.start();
-  await chooseStandIn(page, endpoint);
+  const { endpoint, setup, page: first } = await applicationWithModel(context);
+  let page = first;
   const say = (text: string) => sayInChat(page, text);
   const sees = (text: string) => seenInChat(page, text);
   await openChat(page);
@@ -131,13 +124,7 @@ test('the agent answers beside the canvas, changes it, and can be stopped', asyn
 });
 
 test('half an edit and an unknown tool change nothing; a line that breaks keeps the words that came', async (context) => {
-  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
-  context.after(async () => {
-    endpoint.close();
-    await setup.close();
-  });
-  const page = await setup.start();
-  await chooseStandIn(page, endpoint);
+  const { endpoint, page } = await applicationWithModel(context);
   await openChat(page);
   const before = await nodesOf(page);
   const half = '{"operations":[{"op":"addNode","node":{"id":"half","type":"text"}}';

@@ -5,10 +5,8 @@ import { test } from 'node:test';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
-import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { openApplicationSetup } from './application-setup.ts';
 import { openBrowserSetup } from './browser-setup.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { applicationWithModel, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { changeCanvas, openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -75,13 +73,7 @@ test('what an agent adds, links and moves can be seen, dragged, copied and delet
 });
 
 test('the agent of a conversation edits in whole steps, learns all of its mistakes at once, and heeds the lock', async (context) => {
-  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
-  context.after(async () => {
-    endpoint.close();
-    await setup.close();
-  });
-  const page = await setup.start();
-  await chooseStandIn(page, endpoint);
+  const { endpoint, page } = await applicationWithModel(context);
   await openChat(page);
   let calls = 0;
   /** What the tool has answered to the model. */

@@ -3,19 +3,14 @@ import assert from 'node:assert/strict';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { applicationCanvas } from './canvas-page.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { applicationWithModel, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { until } from './until.ts';
 
 const CARD = '[data-action-ui-id="chat.approval"]';
 /** Writes one more line each time. */
 const COUNTING = "require('fs').appendFileSync('runs.txt', 'run\\n')";
 
-const endpoint = await startChatEndpoint();
-after(() => endpoint.close());
-const { page, setup } = await applicationCanvas({ after });
-await chooseStandIn(page, endpoint);
+const { endpoint, page, setup } = await applicationWithModel({ after });
 await openChat(page);
 
 const project = join(setup.folder, 'profile/Fabrio/projects/default');

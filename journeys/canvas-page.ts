@@ -4,7 +4,7 @@ import { type ApplicationSetup, openApplicationSetup } from './application-setup
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 
 /** Of `node:test`. */
-interface Hooks {
+export interface Hooks {
   after(end: () => Promise<void>): void;
 }
 
@@ -21,7 +21,7 @@ export const applicationCanvas = (hooks: Hooks): Promise<CanvasPage<ApplicationS
   canvasPage(hooks, openApplicationSetup(), ({ start }) => start());
 
 async function canvasPage<Setup extends { close(): Promise<void> }>(
-  { after }: Hooks,
+  hooks: Hooks,
   opening: Promise<Setup>,
   open: (setup: Setup) => Promise<Page>,
 ): Promise<CanvasPage<Setup>> {
@@ -29,7 +29,7 @@ async function canvasPage<Setup extends { close(): Promise<void> }>(
   try {
     const page = await open(setup);
     await page.waitForSelector('.canvas-view');
-    after(() => setup.close());
+    hooks.after(() => setup.close());
     return { setup, page };
   } catch (error) {
     // Without tests nobody calls what was left for afterwards.

@@ -5,22 +5,14 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
-import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { openApplicationSetup } from './application-setup.ts';
-import { chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
+import { applicationWithModel, openChat, sayInChat, seenInChat } from './chat.ts';
 import { until } from './until.ts';
 
 const FIELD = '.chat-composer-text';
 
 test('a message names cards and files, and what cannot be sent stays where it was written', async (context) => {
   const media = createTestMedia(context);
-  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
-  context.after(async () => {
-    endpoint.close();
-    await setup.close();
-  });
-  const page = await setup.start();
-  await chooseStandIn(page, endpoint);
+  const { endpoint, setup, page } = await applicationWithModel(context);
   const file = (name: string, content: Buffer | string) => {
     const path = join(setup.folder, name);
     writeFileSync(path, content);
@@ -159,13 +151,7 @@ test('a message names cards and files, and what cannot be sent stays where it wa
 });
 
 test('a skill comes from a file, is found by "/", and tells the agent how to answer', async (context) => {
-  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
-  context.after(async () => {
-    endpoint.close();
-    await setup.close();
-  });
-  const page = await setup.start();
-  await chooseStandIn(page, endpoint);
+  const { endpoint, setup, page } = await applicationWithModel(context);
   await openChat(page);
   const choose = async (name: string, content: string) => {
     const path = join(setup.folder, name);
@@ -196,13 +182,7 @@ test('a skill comes from a file, is found by "/", and tells the agent how to ans
 });
 
 test('cards hand themselves and their wishes to the agent', async (context) => {
-  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
-  context.after(async () => {
-    endpoint.close();
-    await setup.close();
-  });
-  const page = await setup.start();
-  await chooseStandIn(page, endpoint);
+  const { endpoint, page } = await applicationWithModel(context);
   await page.locator('::-p-text(写文字)').click();
   await page.waitForSelector('[data-node-id]');
   await page.click('[data-action-ui-id="canvas.text-node.add-to-chat"]');

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openApplicationSetup } from './application-setup.ts';
-import { chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
+import { applicationWithModel, chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
 import { until } from './until.ts';
 
 const FIELD = '.chat-composer-text';
@@ -73,13 +73,8 @@ test('nothing that was said or is waiting gets lost, whatever happens to the win
 });
 
 test('two windows share a conversation, canvases have their own, and a message that fails waits', async (context) => {
-  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
-  context.after(async () => {
-    endpoint.close();
-    await setup.close();
-  });
-  let page = await setup.start();
-  await chooseStandIn(page, endpoint);
+  const { endpoint, setup, page: before } = await applicationWithModel(context);
+  let page = before;
   await openChat(page);
 
   // A second window only looks on.

@@ -1,9 +1,23 @@
 // The conversation beside the canvas, as a person holds it.
 import type { Page } from 'puppeteer-core';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
-import type { ChatAnswer, ChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import {
+  type ChatAnswer,
+  type ChatEndpoint,
+  startChatEndpoint,
+} from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { applicationCanvas, type Hooks } from './canvas-page.ts';
 
 const FIELD = '.chat-composer-text';
+
+/** The application, with an endpoint on this machine that plays the model. */
+export async function applicationWithModel(hooks: Hooks) {
+  const endpoint = await startChatEndpoint();
+  hooks.after(async () => endpoint.close());
+  const { setup, page } = await applicationCanvas(hooks);
+  await chooseStandIn(page, endpoint);
+  return { endpoint, setup, page };
+}
 
 export async function openChat(page: Page): Promise<void> {
   await page.click('[data-action-ui-id="shell.workspace.toggle-conversation"]');
