@@ -4,18 +4,10 @@ import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { openApplicationSetup } from './application-setup.ts';
-import { chooseStandIn, seenInChat } from './chat.ts';
+import { applicationWithModel, seenInChat } from './chat.ts';
 
 test('a first prompt with two files opens a project whose conversation begins with them', async (context) => {
-  const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
-  context.after(async () => {
-    endpoint.close();
-    await setup.close();
-  });
-  const page = await setup.start();
-  await chooseStandIn(page, endpoint);
+  const { endpoint, setup, page } = await applicationWithModel(context);
   const file = (name: string, content: string) => {
     const path = join(setup.folder, name);
     writeFileSync(path, content);
@@ -25,6 +17,14 @@ test('a first prompt with two files opens a project whose conversation begins wi
   await page.waitForSelector('.landing-card');
   await page.keyboard.press('Escape');
   const prompt = '[data-action-ui-id="home.prompt"]';
+  // A model of this machine begins the words; one that isn't there leads to where it is fetched.
+  await page.locator('[role="tab"] ::-p-text(本地模型)').click();
+  await page.locator('.landing-card ::-p-text(使用)').click();
+  await page.waitForFunction(
+    (field) => document.querySelector<HTMLTextAreaElement>(field)?.value.startsWith('用模型“'),
+    {},
+    prompt,
+  );
   await page.locator(prompt).fill('Make a short film of these');
   const input = await page.waitForSelector<'input'>('[data-testid="home-files"]' as 'input');
   await input!.uploadFile(file('one.txt', '1'), file('two.txt', '2'));

@@ -21,6 +21,7 @@ import { Composer } from './composer.tsx';
 import { ModelMenu } from './composer-models.tsx';
 import { GoalBar } from './goal-bar.tsx';
 import { ControllerRecoveryBanner } from './parts/notices.tsx';
+import { PreviewChatMinimizeButton } from './preview-chat-minimize.tsx';
 import { chosenModel, nameOfProvider, type OfferedModel, offeredModels } from './provider-choice.ts';
 import { QuestionCard } from './question-card.tsx';
 import { QueueList } from './queue-list.tsx';
@@ -30,7 +31,13 @@ import { TurnList } from './turns/turn-list.tsx';
 import type { ReadingPlace } from './turns/use-followed-list.ts';
 
 /** The conversations of the open canvas with the agent, one of them in sight. */
-export function AgentChatPanel({ threads }: { threads: AgentThreads }) {
+export function AgentChatPanel({
+  threads,
+  onMinimize,
+}: {
+  threads: AgentThreads;
+  onMinimize?: (() => void) | undefined;
+}) {
   const t = useTranslate();
   const { status, active, problem } = useStore(threads.state);
   const offered = useOfferedModels();
@@ -59,6 +66,7 @@ export function AgentChatPanel({ threads }: { threads: AgentThreads }) {
             }
           />
         )}
+        {onMinimize && <PreviewChatMinimizeButton onMinimize={onMinimize} />}
       </header>
       <ReconnectBanner />
       {status === 'unavailable' && <p className="chat-note">{t('对话暂时无法读取，请稍后重新打开。')}</p>}

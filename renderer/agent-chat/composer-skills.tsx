@@ -116,7 +116,7 @@ export function ComposerSkills({ onPick }: { onPick: (name: string) => void }) {
         side="top"
         align="start"
         width={340}
-        className="composer-skill-popover"
+        className="composer-popover composer-skill-popover"
       >
         <header data-shared-capability-menu="skill">
           <CatalogSearchField value={query} onChange={setQuery} placeholder="搜索Skill" />

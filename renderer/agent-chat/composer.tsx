@@ -1,13 +1,15 @@
 import { ArrowUp, Paperclip, RotateCw, Square, X } from 'lucide-react';
-import { type ChangeEvent, useLayoutEffect, useRef, useState } from 'react';
+import { type ChangeEvent, type KeyboardEvent as PressedKey, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
 import { finding } from '../../config/contracts/failure.ts';
 import type { AgentService } from '../agent/agentService.ts';
 import type { ChosenProvider } from '../agent/turns/agent-transport.ts';
+import { APPLICATION_MENU } from '../chat/application-menu.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { IconButton } from '../ui/controls/icon-button.tsx';
 import { Spinner } from '../ui/controls/spinner.tsx';
+import { focusableElements } from '../ui/surfaces/focus.ts';
 import { SaidText } from '../ui/text/said-text.tsx';
 import './composer.css';
 import { ComposerAnnotations } from './composer-annotations.tsx';
@@ -166,7 +168,8 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
           chip.referenceId,
         ),
       )}
-      <div className="chat-composer-tools">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: only where Tab leads from its last control */}
+      <div className="chat-composer-tools" onKeyDown={(event) => handOverToMenu(event, t(APPLICATION_MENU))}>
         <input ref={files} type="file" multiple hidden onChange={onChosen} data-testid="chat-files" />
         <IconButton
           icon={Paperclip}
@@ -204,4 +207,15 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
       </div>
     </div>
   );
+}
+
+/** Behind the last control of the chat the page begins anew, with its menu. */
+function handOverToMenu(event: PressedKey<HTMLElement>, menuLabel: string): void {
+  const { key, shiftKey, currentTarget, target } = event;
+  if (key !== 'Tab' || shiftKey || (target as Element).closest('.composer-popover')) return;
+  const last = focusableElements(currentTarget).findLast((each) => each.getClientRects().length > 0);
+  const menu = document.querySelector<HTMLElement>(`[aria-label="${CSS.escape(menuLabel)}"]`);
+  if (target !== last || !menu) return;
+  event.preventDefault();
+  menu.focus();
 }

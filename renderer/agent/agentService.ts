@@ -5,6 +5,8 @@ import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { failure, finding } from '../../config/contracts/failure.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
+import { createMediaRouteNotes } from '../model-routes/agent-route-notes.ts';
+import { currentMediaModelRoutes } from '../model-routes/media-routes.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { type AgentServiceState, createAnswering } from './answering.ts';
@@ -33,6 +35,7 @@ import { waitingMessage } from './conversations/queued-request.ts';
 import { createThreads, type Thread, type Threads } from './conversations/threads.ts';
 import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
 import { createWaitingMessages } from './conversations/waiting-messages.ts';
+import { requestedMediaMethod } from './intent/route-decision.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
 
 export interface AgentService extends Thread {
@@ -68,6 +71,17 @@ export interface AgentService extends Thread {
   /** What a request can't go on without. */
   readonly userQuestions: UserQuestions;
   stop(): Promise<void>;
+}
+
+const { mediaRouteNoteForPrompt } = createMediaRouteNotes((text) => {
+  const [kind] = requestedMediaMethod(text)?.split('.') ?? [];
+  return kind === 'image' || kind === 'video' || kind === 'audio' ? kind : undefined;
+});
+
+/** Which model the user has chosen for what he asks for, so that nobody asks him again. */
+function chosenMediaNote(text: string): string {
+  const { lastUsed = {}, selection = {} } = currentMediaModelRoutes() ?? {};
+  return mediaRouteNoteForPrompt(text, undefined, { ...lastUsed, ...selection }, 'preference');
 }
 
 export type AgentThreads = Threads<AgentService>;
@@ -116,13 +130,15 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     if (!open) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
     if (message.references.length > 0) await place.savePage();
     const structuredById = await mentionables.structuredById(message.references);
-    return prepareMessage(message, {
+    const sent = await prepareMessage(message, {
       projectId,
       canvasId,
       backend: open,
       ...(structuredById && { structuredById }),
       ignoreStaleSelection,
     });
+    const note = chosenMediaNote(draftOf(message.tokens));
+    return note ? { ...sent, providerPrompt: `${sent.providerPrompt}\n\n${note}` } : sent;
   }
 
   const answering = createAnswering({ place, conversation, prepared });
@@ -216,7 +232,10 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     },
     takeBack: waiting.takeBack,
     sendWaiting: waiting.send,
-    resume: answering.resume,
+    async resume(chosen: ChosenProvider) {
+      await answering.resume(chosen);
+      await waiting.send(chosen);
+    },
     goOn: controls.goOn,
     controlGoal: controls.control,
     questions,

@@ -6,6 +6,7 @@ import { isModelFileNode } from '../../config/canvas-model/kinds/media-reference
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
 import { isDrawingAnimationNode } from '../../config/contracts/drawingAnimation.ts';
+import { failure } from '../../config/contracts/failure.ts';
 import { objectOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import {
@@ -63,6 +64,13 @@ export const writeMediaRouteSelection = async (
   initializeMediaRouteSelection: boolean,
 ): Promise<boolean> =>
   (await currentStore()?.write({ mediaRouteSelection, initializeMediaRouteSelection })) ?? false;
+
+/** For all canvases: new cards of this kind begin with it. */
+export async function chooseMediaRoute(kind: CloudMediaKind, route: MediaRoute): Promise<void> {
+  const selection = { ...currentMediaModelRoutes()?.selection, [kind]: route };
+  const isStored = await writeMediaRouteSelection(selection, false);
+  if (!isStored || !(await rememberLastUsedMediaRoute(kind, route))) throw failure('MEDIA_ROUTE_NOT_STORED');
+}
 
 /** The route that the node generates media of this kind with; nothing while there is no choice. */
 export function resolveNodeMediaRoute(

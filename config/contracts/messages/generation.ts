@@ -50,6 +50,10 @@ export const GENERATION_MESSAGES: MessageTable = {
     'The workspace is not ready yet. Try again in a moment.',
   ],
   MEDIA_ROUTE_REQUIRED: ['请先选择生成模型。', 'Choose a model first.'],
+  MEDIA_ROUTE_NOT_STORED: [
+    '模型选择未能保存，请重试。',
+    'The choice of the model couldn’t be saved. Please try again.',
+  ],
   MEDIA_ROUTE_UNSUPPORTED: NOT_READY,
   MEDIA_TRANSFORM_AUTHORITY_UNAVAILABLE: NOT_READY,
   MODEL_ADAPTER_AUTHORITY_UNAVAILABLE: NOT_READY,

@@ -186,4 +186,28 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
     'Nothing more was sent: it isn’t certain what this task may use, or whose it is.',
   '服务未返回更详细的失败原因，请使用诊断码和请求编号核对运行记录。':
     'The service gives no further reason. The code and the number of the request lead to its record.',
+  '我只重新处理没有成功的部分，已完成内容会保持不变。':
+    'Only what hadn’t worked was done again. Everything else stays as it is.',
+  '当前请求已停止或中断；工具尚未返回最终回执，实际结果未确认。':
+    'The request ended before this action had answered. Nobody knows whether it was done.',
+  '本次 Agent 请求已停止；已提交的媒体任务可能继续运行，请在工程中核对结果。':
+    'The request was stopped. Media that were already being made may still be finished: look at the project.',
+  '项目进度保存暂时失败，当前请求已暂停。已完成的媒体操作不会自动重做；请检查项目存储后恢复同一请求。':
+    'The project couldn’t be saved, so the request waits. Nothing that was made is made again. Check the storage, then go on with it.',
+  '模型服务连接在当前推理轮结束前中断，最后一步是否完成尚未得到确认。':
+    'The connection to the model broke while it was answering. Nobody knows whether the last step was done.',
+  '尚未配置图像模型，暂时无法完成这次图像操作。请打开“设置 → 生成模型”，选择图像模型后重试。':
+    'There is no model for pictures yet. Choose one under “Settings → Generation models”, then try again.',
+  '尚未配置视频模型，暂时无法完成这次视频操作。请打开“设置 → 生成模型”，选择视频模型后重试。':
+    'There is no model for videos yet. Choose one under “Settings → Generation models”, then try again.',
+  '尚未配置音频模型，暂时无法完成这次音频操作。请打开“设置 → 生成模型”，选择音频模型后重试。':
+    'There is no model for sounds yet. Choose one under “Settings → Generation models”, then try again.',
+  '尚未配置3D模型，暂时无法完成这次3D操作。请打开“设置 → 生成模型”，选择3D模型后重试。':
+    'There is no model for 3D yet. Choose one under “Settings → Generation models”, then try again.',
+  选择模型: 'Choose a model',
+  还没有可用的模型: 'There is no model for this yet',
+  '生成模型设置…': 'Generation models…',
+  最小化聊天: 'Minimise the chat',
+  展开聊天: 'Show the chat again',
+  打开应用菜单: 'Open the application menu',
 };

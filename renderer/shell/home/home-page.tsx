@@ -19,6 +19,7 @@ import { PagedCatalogDialog } from './paged-catalog-dialog.tsx';
 import showcase from './showcase.json' with { type: 'json' };
 import { parseShowcaseCatalog } from './showcase-catalog.ts';
 import { type StartCreation, useHomeCreation } from './use-home-creation.ts';
+import { useModelCards } from './use-model-cards.ts';
 import { useSampleProject } from './use-sample-project.ts';
 import { useShowcaseDialog } from './use-showcase-dialog.ts';
 
@@ -27,6 +28,7 @@ const TABS: readonly { value: LandingView; label: string }[] = [
   { value: 'projects', label: '项目' },
   { value: 'skills', label: 'Skill' },
   { value: 'workflows', label: '工作流' },
+  { value: 'models', label: '本地模型' },
 ];
 const PAGE = 8;
 const IDEAS = parseShowcaseCatalog(showcase);
@@ -53,6 +55,8 @@ export function HomePage({ hidden, workspace, onStartCreation, onOpenProject }: 
     creation.setPrompt(prompt);
     document.querySelector<HTMLElement>('[data-action-ui-id="home.prompt"]')?.focus();
   };
+  const models = useModelCards(begin);
+  const problem = view === 'models' && models.isAway ? 'fetch' : listed.problem;
   const ideas: LandingCard[] = IDEAS.map(({ category, prompt, ...item }) => ({
     ...item,
     description: prompt,
@@ -89,7 +93,7 @@ export function HomePage({ hidden, workspace, onStartCreation, onOpenProject }: 
       actionLabel: '使用',
       onActivate: () => begin(t('用工作流“{title}”创作：', { title: textOf(title) })),
     })),
-    models: [],
+    models: models.cards,
   };
   const shown = useCatalogPage(cards[view], view, PAGE);
   return (
@@ -107,7 +111,7 @@ export function HomePage({ hidden, workspace, onStartCreation, onOpenProject }: 
           {t('看看灵感')}
         </Button>
       </div>
-      {listed.problem && <p role="alert">{catalogErrorMessage(view, listed.problem, t)}</p>}
+      {problem && <p role="alert">{catalogErrorMessage(view, problem, t)}</p>}
       <div className="landing-cards">
         {shown.items.map((card) => (
           <LandingCatalogCard key={card.id} card={card} view={view} />

@@ -6,13 +6,15 @@ export interface StageChatProps {
   threads: AgentThreads;
   /** Of the room that canvas and chat have together. */
   share: number;
+  /** Gives its room to what is open beside it. */
+  onMinimize: (() => void) | undefined;
 }
 
 /** The conversations beside the canvas. */
-export function StageChat({ threads, share }: StageChatProps) {
+export function StageChat({ threads, share, onMinimize }: StageChatProps) {
   return (
     <aside className="shell-chat" style={{ flexBasis: `${share * 100}%` }}>
-      <AgentChatPanel threads={threads} />
+      <AgentChatPanel threads={threads} onMinimize={onMinimize} />
     </aside>
   );
 }

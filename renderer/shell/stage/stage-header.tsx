@@ -1,5 +1,6 @@
 import { Check, CloudOff, ListTodo, MessageSquare, PencilLine, Settings, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
+import { APPLICATION_MENU } from '../../chat/application-menu.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import { useHasUnsavedDrafts } from '../../persistence/unsaved-drafts.ts';
@@ -8,8 +9,6 @@ import { EditableTitle } from '../../ui/controls/editable-title.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { MenuButton, type MenuEntry } from '../../ui/surfaces/menu.tsx';
-import type { useWorkspaceLayout } from '../layout/use-workspace-layout.ts';
-import { isPaneVisible, layoutAfterToggle } from '../layout/workspace-layout.ts';
 import { projectAuthorityPresentation } from '../projects/project-authority.ts';
 import { ProjectSwitcher } from '../projects/project-switcher.tsx';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
@@ -30,13 +29,13 @@ export interface StageHeaderProps {
   onToggleContext: () => void;
   /** What else shows the open canvas. */
   viewSwitch?: ReactNode;
-  /** How canvas and chat share the stage. */
-  layout: ReturnType<typeof useWorkspaceLayout>;
+  isChatShown: boolean;
+  onToggleChat: () => void;
 }
 
 /** Where one is, whether the work is safe, and the commands of the whole project. */
 export function StageHeader(props: StageHeaderProps) {
-  const { workspace, operations, status, nodeCount, navigationControl, onOpenSettings, layout } = props;
+  const { workspace, operations, status, nodeCount, navigationControl, onOpenSettings } = props;
   const { canvasId, canvasTitle, renameCanvas } = useCanvasTitle(workspace);
   const { activeProjectId } = useActiveProject(workspace);
   const hasDrafts = useHasUnsavedDrafts(activeProjectId);
@@ -90,14 +89,9 @@ export function StageHeader(props: StageHeaderProps) {
       <IconButton
         icon={MessageSquare}
         label="聊天"
-        pressed={isPaneVisible(layout.state.focus, 'conversation')}
+        pressed={props.isChatShown}
         actionId="shell.workspace.toggle-conversation"
-        onClick={() =>
-          layout.dispatch({
-            type: 'layout/set',
-            layout: layoutAfterToggle(layout.state, 'conversation', false),
-          })
-        }
+        onClick={props.onToggleChat}
       />
       <IconButton
         icon={ListTodo}
@@ -106,7 +100,15 @@ export function StageHeader(props: StageHeaderProps) {
         actionId="shell.context.toggle"
         onClick={props.onToggleContext}
       />
-      <MenuButton label="文件" look="quiet" size="s" align="end" entries={entries} actionId="shell.file" />
+      <MenuButton
+        label="文件"
+        spokenLabel={APPLICATION_MENU}
+        look="quiet"
+        size="s"
+        align="end"
+        entries={entries}
+        actionId="shell.file"
+      />
       <WindowControls />
     </header>
   );

@@ -1,9 +1,11 @@
+import { MessageSquare } from 'lucide-react';
 import { type ReactNode, useCallback, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { loadConversations } from '../../agent/conversations/open-conversations.ts';
+import { usePreviewChatMinimize } from '../../agent-chat/preview-chat-minimize.tsx';
 import { CanvasView } from '../../canvas-view/canvas-view.tsx';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
@@ -22,6 +24,7 @@ import { modelEntry } from '../../nodes/file/model/model-menu.ts';
 import { renderNodeCard } from '../../nodes/node-card.tsx';
 import { nodeKindView } from '../../nodes/node-kinds.ts';
 import { nodeMenuEntries } from '../../nodes/node-menu.ts';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import type { CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
 import { ContextSurface, type ContextView } from '../context/context-surface.tsx';
@@ -30,7 +33,7 @@ import { hasShots, ShotList } from '../generation/shot-list.tsx';
 import { useAwaitedRuns } from '../generation/use-awaited-runs.ts';
 import { createWorkspaceGeneration } from '../generation/workspace-generation.ts';
 import { useWorkspaceLayout } from '../layout/use-workspace-layout.ts';
-import { isPaneVisible } from '../layout/workspace-layout.ts';
+import { isPaneVisible, layoutAfterToggle } from '../layout/workspace-layout.ts';
 import { useDesktopNodeActions } from '../phone/use-remote-desktop-node-actions.ts';
 import { useStagePlugins } from '../plugins/use-stage-plugins.tsx';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
@@ -117,6 +120,15 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
       onGenerateMedia(nodeId, undefined, canvas.getDocument(), { scope: { projectId, canvasId } }));
   const selectNode = useCallback((nodeId: string) => canvas.setSelection([nodeId]), [canvas]);
   const layout = useWorkspaceLayout('board-only');
+  const chat = usePreviewChatMinimize({ projectId, previewOpen: previews.tabs.length > 0 });
+  const hasChat = isPaneVisible(layout.state.focus, 'conversation');
+  const toggleChat = () =>
+    chat.minimized
+      ? chat.restore()
+      : layout.dispatch({
+          type: 'layout/set',
+          layout: layoutAfterToggle(layout.state, 'conversation', false),
+        });
   const navigation = useViewportNavigation({
     ...controls,
     viewport,
@@ -134,7 +146,8 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
     canvasId,
     isOpen,
     showChat() {
-      if (!isPaneVisible(layout.state.focus, 'conversation')) layout.dispatch({ type: 'focus/both' });
+      chat.restore();
+      if (!hasChat) layout.dispatch({ type: 'focus/both' });
     },
   });
   useProjectModels(canvas, canvasId, isOpen);
@@ -152,7 +165,8 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
     <ChatPresenceContext value={isOpen}>
       <main className="workspace-stage" hidden={props.hidden}>
         <StageHeader
-          layout={layout}
+          isChatShown={hasChat && !chat.minimized}
+          onToggleChat={toggleChat}
           workspace={workspace}
           operations={operations}
           status={status}
@@ -169,7 +183,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
             </>
           }
         />
-        <div className="stage-panes" data-focus={layout.state.focus}>
+        <div className="stage-panes" data-focus={chat.minimized ? 'board' : layout.state.focus}>
           <WorkspaceAuthoritySurface
             status={status}
             saveFailure={saveFailure}
@@ -230,13 +244,24 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
               onSelect={previews.setActiveId}
               onClose={previews.closeTab}
               renderPreview={(tab) => <StagePreview tab={tab} canvas={canvas} />}
+              chatRestoreControl={
+                chat.minimized && (
+                  <IconButton
+                    icon={MessageSquare}
+                    label="展开聊天"
+                    actionId="agent.preview-chat.restore"
+                    onClick={chat.restore}
+                  />
+                )
+              }
             />
           </WorkspaceAuthoritySurface>
-          {isOpen && isPaneVisible(layout.state.focus, 'conversation') && (
+          {isOpen && hasChat && !chat.minimized && (
             <StageChat
               key={`${projectId}:${canvasId}`}
               threads={agents(projectId, canvasId)}
               share={layout.conversationShare}
+              onMinimize={chat.previewOpen ? chat.minimize : undefined}
             />
           )}
         </div>

@@ -15,9 +15,10 @@ export type TabsProps = {
   look?: 'line' | 'segments';
   /** The id of the panel that the tabs change. */
   panelId?: string;
+  actionId?: string;
 };
 
-export function Tabs({ label, items, value, onChange, look = 'line', panelId }: TabsProps) {
+export function Tabs({ label, items, value, onChange, look = 'line', panelId, actionId }: TabsProps) {
   const t = useTranslate();
   const values = items.map((item) => item.value);
   const current = values.includes(value) ? value : values[0];
@@ -27,6 +28,7 @@ export function Tabs({ label, items, value, onChange, look = 'line', panelId }: 
       role="tablist"
       aria-label={t(label)}
       data-look={look}
+      data-action-ui-id={actionId}
       onKeyDown={(event) => handleCatalogTabKeys(event, values, value, onChange)}
     >
       {items.map((item) => (

@@ -54,16 +54,6 @@ export function Menu({
   });
   if (!present) return null;
 
-  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
-    const items = focusableElements(event.currentTarget);
-    const at = items.indexOf(document.activeElement as HTMLElement);
-    const target = rovingTarget(event.key, at, items.length);
-    event.stopPropagation();
-    if (target === undefined) return;
-    event.preventDefault();
-    focusQuietly(items[target]);
-    items[target]?.scrollIntoView({ block: 'nearest' });
-  };
   return createPortal(
     <div
       {...surface}
@@ -71,7 +61,7 @@ export function Menu({
       data-action-ui-id={actionId}
       role="menu"
       aria-label={t(label)}
-      onKeyDown={onKeyDown}
+      onKeyDown={moveInMenu}
     >
       {shown.current.map((entry, index) =>
         entry === '-' ? (
@@ -95,8 +85,22 @@ export function Menu({
   );
 }
 
+/** The arrows, Home and End lead from row to row. */
+export function moveInMenu(event: KeyboardEvent<HTMLDivElement>): void {
+  const items = focusableElements(event.currentTarget);
+  const at = items.indexOf(document.activeElement as HTMLElement);
+  const target = rovingTarget(event.key, at, items.length);
+  event.stopPropagation();
+  if (target === undefined) return;
+  event.preventDefault();
+  focusQuietly(items[target]);
+  items[target]?.scrollIntoView({ block: 'nearest' });
+}
+
 export type MenuButtonProps = {
   label: string;
+  /** What is read out in place of the label. */
+  spokenLabel?: string;
   entries: readonly MenuEntry[];
   icon?: LucideIcon;
   /** Shows the icon alone; the label is spoken and shown on hover. */
@@ -113,6 +117,7 @@ export type MenuButtonProps = {
 /** A button with its menu. */
 export function MenuButton({
   label,
+  spokenLabel,
   entries,
   icon,
   iconOnly,
@@ -146,7 +151,7 @@ export function MenuButton({
       {iconOnly && icon ? (
         <IconButton {...common} icon={icon} label={label} />
       ) : (
-        <Button {...common} icon={icon} look={look}>
+        <Button {...common} icon={icon} look={look} aria-label={spokenLabel && t(spokenLabel)}>
           {t(label)}
         </Button>
       )}
