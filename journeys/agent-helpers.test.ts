@@ -8,7 +8,7 @@ import { until } from './until.ts';
 
 const endpoint = await startChatEndpoint();
 after(() => endpoint.close());
-const { page } = await applicationCanvas({ after });
+const { page, setup } = await applicationCanvas({ after });
 await chooseStandIn(page, endpoint);
 await openChat(page);
 
@@ -42,4 +42,20 @@ test('helpers work at the same time and only read; one is stopped, and the other
   assert.equal(await sleeper!.ended, false);
   assert.ok(performance.now() - begun < 1000);
   await seenInChat(page, 'Sleeper');
+});
+
+test('the application stays open while a helper works', async () => {
+  endpoint.playTo('acting as Digger', { pieces: [{ wait: 20_000 }, 'never said'] });
+  endpoint.playTo(
+    'Let somebody dig',
+    toolCall('agent.delegate', { role: 'Digger', goal: 'Look for a spade' }, 'digger'),
+    (sent) => toolCall('agent.wait', { childId: childIn(sent, 'Digger') }, 'dug'),
+  );
+  await sayInChat(page, 'Let somebody dig: agent.delegate, agent.wait');
+  await until(async () => requestOf('Digger'), 'the helper at work');
+  await setup.press('alt+F4');
+  await setup.answer('退出 Fabrio', 'Return');
+  await setup.answer('退出前保存未完成', 'Escape');
+  await page.locator('[data-action-ui-id="chat.stop"]').click();
+  await seenInChat(page, '用户停止了本次请求');
 });
