@@ -198,6 +198,7 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
           available
           sending={chosen === undefined}
           verifierSupplement={stopped.way === 'more-leave'}
+          hasFailedStage={stopped.way === 'stage'}
           onRecover={() => chosen && void service.goOn(chosen, nameOf)}
         />
       )}

@@ -126,6 +126,10 @@ export interface AgentControllerRun {
   readonly stage: string;
   readonly route?: JsonObject & { readonly routeOwner?: string; readonly artifact?: string };
   readonly plan?: ControllerPlan;
+  /** Whose stages it has. */
+  readonly workflow?: JsonObject;
+  /** What was read for the stage at work. */
+  readonly loadedReferences?: readonly { readonly path: string; readonly sha256: string }[];
   readonly pending?: JsonObject;
   readonly steering?: ControllerSteeringState;
   readonly events: readonly AgentControllerEvent[];

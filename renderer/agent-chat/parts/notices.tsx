@@ -229,25 +229,28 @@ export interface ControllerRecoveryBannerProps {
   sending: boolean;
   /** Two more checks may be paid for. */
   verifierSupplement?: boolean;
+  /** A part of it failed, and only that is made again. */
+  hasFailedStage?: boolean;
   onRecover(): void;
 }
 
 /** Below a request that failed or whose end nobody knows. */
 export function ControllerRecoveryBanner(props: ControllerRecoveryBannerProps) {
-  const { status, available, sending, verifierSupplement = false, onRecover } = props;
+  const { status, available, sending, verifierSupplement = false, hasFailedStage, onRecover } = props;
   const t = useTranslate();
   const isUnknown = status === 'outcome-unknown';
   if (!available || !(isUnknown || status === 'failed')) return null;
-  const action = isUnknown
-    ? '核对并继续原任务'
-    : verifierSupplement
-      ? '追加最多2次核验已有结果'
-      : '继续核验已有结果';
+  const [told, action] = isUnknown
+    ? ['这次请求的结果尚未确认，已有执行记录已保留。', '核对并继续原任务']
+    : hasFailedStage
+      ? ['有一个阶段没有完成，其他阶段的结果已保留。', '重做这个阶段']
+      : [
+          '已有结果已保留，最终核验尚未完成。',
+          verifierSupplement ? '追加最多2次核验已有结果' : '继续核验已有结果',
+        ];
   return (
     <div className="assistant-message assistant-error">
-      <p>
-        {t(isUnknown ? '这次请求的结果尚未确认，已有执行记录已保留。' : '已有结果已保留，最终核验尚未完成。')}
-      </p>
+      <p>{t(told)}</p>
       <Button size="s" icon={ArrowRight} className="chat-retry" disabled={sending} onClick={onRecover}>
         {t(action)}
       </Button>

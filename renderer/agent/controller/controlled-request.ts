@@ -16,6 +16,7 @@ import { stoppedText } from '../turns/plain-turn.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import { createTurnCalls } from '../turns/turn-calls.ts';
 import { createAgentController } from './controller.ts';
+import { isStagePlan } from './plans/stage-plan.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { RoleTexts } from './roles.ts';
 import { createRunLog } from './run-log.ts';
@@ -54,7 +55,15 @@ export interface ControlledRequest {
 export function controlRequest(first: AgentControllerRun, host: ControlledHost): ControlledRequest {
   const { shown, signal, actions, tools } = host;
   const { projectId, threadKey, requestId, provider, canvasId = projectId } = first;
-  const log = createRunLog(first, host.write, host.onRun);
+  let plan: AgentControllerRun['plan'];
+  function onRun(run: AgentControllerRun): void {
+    host.onRun?.(run);
+    if (run.plan === plan || !isStagePlan(run.plan)) return;
+    plan = run.plan;
+    const parts = run.plan.workItems.map(({ id, goal: text, status }) => ({ id, text, status }));
+    shown.parts(run.requestId, parts);
+  }
+  const log = createRunLog(first, host.write, onRun);
   const asked = new Set<string>();
   const calls = createTurnCalls({
     shown,
@@ -98,11 +107,14 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     if (log.waiting()) return showOpen('AGENT_CONTROLLER_CHECKPOINT_FAILED');
     const { code, reason } = publicAgentFailure(error, 'AGENT_SEND_FAILED', requestId);
     const detail = { code: code ?? failureOf(error).code, message: reason };
-    const status = isOutcomeUnknown(error) ? 'outcome-unknown' : 'failed';
-    await log.event(`run.${status}`, detail, { status }).catch(() => {});
+    const isOpen = isOutcomeUnknown(error);
+    await (isOpen
+      ? log.event('run.outcome-unknown', detail, { status: 'outcome-unknown' })
+      : controller.fail(detail.code, reason)
+    ).catch(() => {});
     if (log.waiting()) showOpen('AGENT_CONTROLLER_CHECKPOINT_FAILED');
-    else if (status === 'failed') shown.fail(error, requestId);
-    else showOpen(detail.code, reason);
+    else if (isOpen) showOpen(detail.code, reason);
+    else shown.fail(error, requestId);
   }
 
   /** What was said stays; how it would have gone on, nobody knows. */

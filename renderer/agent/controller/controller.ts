@@ -13,10 +13,13 @@ import { NO_TEXT } from '../turns/plain-turn.ts';
 import { entryOf, type NormalizedToolCall, normalizeProviderToolCalls } from '../turns/tool-loop.ts';
 import { answerFor, contentFor } from '../turns/turn-calls.ts';
 import { createWrittenReplies, promptOfResults } from '../turns/written-replies.ts';
+import { createAsking, type HostQuestionKind } from './asking.ts';
 import { judgeVerdict } from './evidence/final-verdict.ts';
 import { afterRound, nextRound } from './goal-loop.ts';
+import { createPlanning } from './planning.ts';
 import { type ControllerHost, takeTurn } from './provider-turns.ts';
-import { type QuestionReading, questionIn } from './questions.ts';
+import { type ControllerQuestionRequest, type QuestionReading, questionIn } from './questions.ts';
+import { createRetries, type Retry } from './retries.ts';
 import { type ControllerRolePolicy, controllerRoleForStage, isOnlyChecked, roleAdmits } from './roles.ts';
 import { settledBefore } from './settled-results.ts';
 import { type ControllerSteeringInput, createSteering } from './steering.ts';
@@ -29,6 +32,8 @@ export interface AgentController {
   work(): Promise<AgentControllerRun>;
   /** Fails when the request hears nothing more. */
   steer(input: ControllerSteeringInput): Promise<void>;
+  /** Something went wrong beside its work. */
+  fail(code: string, message: string): Promise<void>;
   /** With what comes of the word to its provider. */
   stop(told?: Promise<unknown>): Promise<AgentControllerRun>;
 }
@@ -38,7 +43,6 @@ type Call = NormalizedToolCall & Partial<ProviderToolCall>;
 /** What the model is told next; nothing when the request has ended. */
 type Next = string | undefined;
 
-const SHOWN_REPLY = 500;
 const MAX_RECEIPT = 512 * 1024;
 const DEFERRED = {
   code: 'TOOL_BATCH_DEFERRED',
@@ -56,9 +60,11 @@ const FORBIDDEN = {
 const SILENT = 'Your last reply was empty. Go on with the request, or answer the user in plain words.';
 
 export function createAgentController(host: ControllerHost): AgentController {
-  const { log, actions, tools, questions, shown, signal, calls: turnCalls } = host;
+  const { log, actions, tools, signal, calls: turnCalls } = host;
   const steering = createSteering(log, host.onHeard);
   const written = createWrittenReplies(tools);
+  const asking = createAsking(host);
+  const planning = createPlanning({ log, asking, documents: host.texts.stages, check: () => handOver('') });
   const isWanted = () => !signal.aborted && log.run().status === 'running';
   const policy = () => {
     const { stage, route, configuration } = log.run();
@@ -167,25 +173,12 @@ export function createAgentController(host: ControllerHost): AgentController {
       return '';
     }
     const { question } = asked;
-    const pending = { ...question, questionTransport: 'native-returned-call' };
-    await log.event('question.requested', pending, { status: 'waiting-question', pending });
-    return hearAnswer(question);
+    return answeredCall(question, await asking.ask(question, { questionTransport: 'native-returned-call' }));
   }
 
-  async function hearAnswer(
-    question: Extract<QuestionReading, { question: object }>['question'],
-  ): Promise<Next> {
-    const { callId, questions: asked } = question;
-    const text = asked.map((each) => each.question).join('\n');
-    shown.question(callId, text, 'waiting-question');
-    const answer = await questions.ask(question, signal);
-    if (answer === undefined) {
-      shown.question(callId, text, 'cancelled');
-      return undefined;
-    }
-    shown.question(callId, `${text}\n\n**${answer}**`, 'completed');
-    await log.event('question.answered', { question, answer }, { status: 'running', pending: undefined });
-    results = [{ callId: question.callId, content: JSON.stringify({ ok: true, answer }) }];
+  function answeredCall({ callId }: ControllerQuestionRequest, answer: string | undefined): Next {
+    if (answer === undefined) return undefined;
+    results = [{ callId, content: JSON.stringify({ ok: true, answer }) }];
     return '';
   }
 
@@ -198,8 +191,10 @@ export function createAgentController(host: ControllerHost): AgentController {
     await log.event(type, detail, { status, pending: undefined, ...(text && { finalText: text }) });
     return undefined;
   }
-  const fail = (code: string, message?: string) =>
-    end('failed', 'run.failed', { code, ...(message && { message }) }, message);
+  async function fail(code: string, message?: string) {
+    await planning.stageFailed(code);
+    return end('failed', 'run.failed', { code, ...(message && { message }) }, message);
+  }
 
   /** The work is done, as whoever did it says. */
   async function handOver(text: string): Promise<Next> {
@@ -231,20 +226,7 @@ export function createAgentController(host: ControllerHost): AgentController {
     return instruction;
   }
 
-  /** A reply that can't be used may be given once more. */
-  function createRetries() {
-    const counts = new Map<string, number>();
-    return async (code: string, reply: string, correction: string): Promise<Next> => {
-      const { stage } = log.run();
-      const attempt = (counts.get(stage) ?? 0) + 1;
-      if (attempt > retriesOf(log.run())) return fail(code);
-      counts.set(stage, attempt);
-      await log.event('provider.response.invalid', { code, attempt, preview: reply.slice(0, SHOWN_REPLY) });
-      return correction;
-    };
-  }
-
-  async function judged(text: string, retry: ReturnType<typeof createRetries>): Promise<Next> {
+  async function judged(text: string, retry: Retry): Promise<Next> {
     const run = log.run();
     const verdict = judgeVerdict(text, run.toolResults ?? [], run.projectId);
     if (verdict.kind === 'accepted') return end('completed', 'run.completed', undefined, verdict.text);
@@ -264,7 +246,10 @@ export function createAgentController(host: ControllerHost): AgentController {
     }
     const { status, pending } = log.run();
     if (status === 'waiting-question' && !isPausedGoal(log.run())) {
-      const next = await hearAnswer(pending as never);
+      const question = pending as unknown as ControllerQuestionRequest & { kind?: HostQuestionKind };
+      const answer = await asking.hear(question);
+      if (question.kind && answer !== undefined) return planning.answered(question.kind, answer);
+      const next = answeredCall(question, answer);
       if (next === undefined || !host.chosen.provider.endsWith('-cli')) return next;
       // The call that a program waited for went with it.
       const [answered] = results.splice(0);
@@ -284,11 +269,26 @@ export function createAgentController(host: ControllerHost): AgentController {
       const { callId, method, params } = pending as unknown as Call;
       return carryOut([{ callId, method, params, argsDelta: '', validation: { ok: true } }]);
     }
-    return takeUp(log);
+    const way = wayOn(log.run());
+    if (way === 'stage') return planning.retryFailed();
+    return way === 'outcome' && planning.isStageAtWork() ? planning.reconcile() : takeUp(log);
+  }
+
+  /** What becomes of words, by whoever said them. */
+  async function said(text: string, retry: Retry): Promise<Next> {
+    const { stage } = log.run();
+    if (text.trim() === '') return retry('AGENT_PROVIDER_EMPTY_RESPONSE', '', SILENT);
+    if (stage === 'verifier') return judged(text, retry);
+    if (stage === 'router') return planning.routed(text);
+    if (stage === 'planner') return planning.planned(text);
+    if (!planning.isStageAtWork()) return handOver(text);
+    // What came of a stage stays where it was told.
+    host.shown.keepWords();
+    return planning.stageDone(text);
   }
 
   async function pump(first: Next): Promise<void> {
-    const retry = createRetries();
+    const retry = createRetries(log, fail);
     let instruction = first;
     while (instruction !== undefined && isWanted()) {
       const steered = await steering.apply();
@@ -315,10 +315,7 @@ export function createAgentController(host: ControllerHost): AgentController {
       if (calls.length > 0) instruction = await carryOut(calls);
       // Whatever was answered, the user's last word isn't in it.
       else if (steering.hasPending()) instruction = '';
-      else if (answered.text.trim() === '')
-        instruction = await retry('AGENT_PROVIDER_EMPTY_RESPONSE', '', SILENT);
-      else if (log.run().stage === 'verifier') instruction = await judged(answered.text, retry);
-      else instruction = await handOver(answered.text);
+      else instruction = await said(answered.text, retry);
     }
   }
 
@@ -341,11 +338,15 @@ export function createAgentController(host: ControllerHost): AgentController {
     async work() {
       if (isEnded(log.run()) && !wayOn(log.run())) return log.run();
       const isNew = log.run().sequence === 0;
-      if (isNew) await log.event('run.started', undefined, { stage: 'executor' });
-      await pump(isNew ? '' : await resumed());
+      if (isNew) await log.event('run.started');
+      await pump(await (isNew ? planning.begin() : resumed()));
       return log.run();
     },
     steer: (input: ControllerSteeringInput) => steering.accept(input),
+    async fail(code: string, message: string) {
+      await planning.stageFailed(code);
+      await end('failed', 'run.failed', { code, message });
+    },
     async stop(told?: Promise<unknown>) {
       const refused = await told?.then(
         () => undefined,
@@ -359,14 +360,6 @@ export function createAgentController(host: ControllerHost): AgentController {
       return log.run();
     },
   });
-}
-
-/** How often a reply that can't be used may be given once more. */
-function retriesOf({ stage, verifierSupplement: leave, dispatchBudgetPolicy }: AgentControllerRun): number {
-  if (leave?.mode === 'settled-direct') return 0;
-  if (leave && leave.additionalHttp > 0 && stage === 'verifier') return 1;
-  if (dispatchBudgetPolicy?.automaticRetries === 0) return 0;
-  return stage === 'executor' ? 3 : 1;
 }
 
 const isEnded = ({ status }: AgentControllerRun) =>

@@ -4,6 +4,7 @@ import type { DispatchBudgetPolicy } from '../../../config/contracts/agents/run-
 import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { decideAgentRoute } from '../intent/route-decision.ts';
+import { resolveStagedWorkflow, type StagedWorkflow } from '../intent/staged-workflows.ts';
 import type { Place } from '../methods/agent-method.ts';
 import { parseGoalCommand } from './goal-loop.ts';
 import { newRequestId } from './other-provider.ts';
@@ -16,6 +17,8 @@ export interface NewRequest {
   /** What the workspace adds to them. */
   readonly context: string;
   readonly route?: JsonObject;
+  /** In whose stages it is worked on. */
+  readonly workflow?: StagedWorkflow;
   /** Rounds at most; none for a request without a goal. */
   readonly goal?: { readonly maxRounds?: number };
 }
@@ -23,7 +26,7 @@ export interface NewRequest {
 const CHINESE = /[\u3400-\u9fff]/;
 
 export function newControllerRun(
-  { place, text, context, route, goal }: NewRequest,
+  { place, text, context, route, workflow, goal }: NewRequest,
   provider: string,
   texts: RoleTexts,
   dispatchBudgetPolicy?: DispatchBudgetPolicy,
@@ -38,6 +41,7 @@ export function newControllerRun(
     workingLanguage: CHINESE.test(text) ? 'zh-CN' : 'en',
     configuration: agentControllerConfig(texts, Date.now()),
     ...(route && { route }),
+    ...(workflow && { workflow: { ...workflow } }),
     ...(dispatchBudgetPolicy && { dispatchBudgetPolicy }),
     ...(goal && { goalLoop: { round: 1, roundStartSequence: 0, ...goal } }),
     status: 'running',
@@ -62,12 +66,14 @@ export function newRequest(
   if (goal && 'error' in goal) throw failure(goal.error);
   if (goal && 'control' in goal) throw failure('AGENT_GOAL_NONE');
   const text = goal ? goal.objective : said;
-  const decision = decideAgentRoute({ userText: text });
+  const workflow = resolveStagedWorkflow(text, isSkill);
+  const decision = decideAgentRoute({ userText: text, workflow });
   const route = decision.kind === 'owned-route' ? decision.route : undefined;
   return {
     place,
     text,
     context: contextIn(prompt, said),
+    ...(workflow && !route && { workflow }),
     ...(route && { route: { ...route, ...(isSkill && { routeOwner: 'skill-owned' }) } }),
     ...(goal && { goal: goal.maxRounds === undefined ? {} : { maxRounds: goal.maxRounds } }),
   };

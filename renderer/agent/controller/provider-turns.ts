@@ -18,6 +18,7 @@ import type { AgentTransport, ChosenProvider, TurnAnswer, TurnRequest } from '..
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import type { createTurnCalls } from '../turns/turn-calls.ts';
 import { executionScopeBlock } from './evidence/evidence-summary.ts';
+import { planningSection } from './planning.ts';
 import {
   type ControllerRolePolicy,
   controllerRoleForStage,
@@ -65,6 +66,7 @@ export interface ControllerTurn {
 }
 
 const CHECKING = '正在核验结果…';
+const PLANNING = '正在规划…';
 
 /** Nothing when the role has no steps left. */
 export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Promise<TurnAnswer | undefined> {
@@ -90,7 +92,8 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
   if (signal.aborted) return { requestId: '', text: '', toolCalls: [], cancelled: true };
 
   const isCheck = stage === 'verifier';
-  if (isCheck) shown.change({ data: { notice: CHECKING } });
+  const isWork = stage === 'executor';
+  if (!isWork) shown.change({ data: { notice: isCheck ? CHECKING : PLANNING } });
   shown.forgetWords();
   const answer = await host.transport.stream({
     ...chosen,
@@ -107,13 +110,13 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     ...(isCheck && { outputSchema: AGENT_FINAL_OUTPUT_SCHEMA }),
     signal: AbortSignal.any([signal, turn.ending.signal]),
     onRequestId: host.onRequestId,
-    // A verdict is no word for the user before it holds.
-    ...(!isCheck && { onEvent: shown.onEvent }),
+    // Neither a plan nor a verdict is a word for the user.
+    ...(isWork && { onEvent: shown.onEvent }),
     answerCall: turn.answerCall,
   });
   if (answer.cancelled) throw new DOMException('The user has stopped the answer.', 'AbortError');
   await log.event('provider.turn.completed', { text: answer.text });
-  if (!isCheck && answer.toolCalls.length > 0) shown.keepWords();
+  if (isWork && answer.toolCalls.length > 0) shown.keepWords();
   return answer;
 }
 
@@ -130,7 +133,7 @@ async function preparedContext(
     continuation: instruction || request,
     stage: [texts.roles[role].trim(), policy.contractPrompt].filter(Boolean).join('\n\n'),
     evidence: run.toolResults?.length ? executionScopeBlock(run) : '',
-    planning: '',
+    planning: planningSection(run, texts.stages),
     execution: executionContext,
     memory: '',
   };

@@ -1,5 +1,6 @@
 // What each role is told, as it stands in its file.
 
+import { stageDocuments } from './plans/stage-references.ts';
 import type { RoleTexts } from './roles.ts';
 import comfyuiAgent from './texts/comfyui-agent.md?raw';
 import executor from './texts/executor.md?raw';
@@ -9,6 +10,10 @@ import mediaEvidence from './texts/media-evidence.md?raw';
 import planner from './texts/planner.md?raw';
 import router from './texts/router.md?raw';
 import semanticJudgement from './texts/semantic-judgement.md?raw';
+import adTvc from './texts/stages/ad-tvc.md?raw';
+import dramaSeries from './texts/stages/drama-series.md?raw';
+import mv from './texts/stages/mv.md?raw';
+import pipelines from './texts/stages/pipelines.md?raw';
 import verifier from './texts/verifier.md?raw';
 
 export const ROLE_TEXTS: RoleTexts = {
@@ -25,4 +30,5 @@ export const ROLE_TEXTS: RoleTexts = {
     'semantic-judgement': semanticJudgement,
     'media-evidence': mediaEvidence,
   },
+  stages: stageDocuments({ 'drama-series': dramaSeries, 'ad-tvc': adTvc, mv }, pipelines),
 };

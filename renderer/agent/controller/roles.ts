@@ -4,6 +4,7 @@ import type { AgentControllerRun } from '../../../config/contracts/agents/contro
 import { failure } from '../../../config/contracts/failure.ts';
 import { isCount, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
+import type { StageDocuments } from './plans/stage-references.ts';
 
 export type ControllerRole = 'router' | 'planner' | 'executor' | 'verifier' | 'comfyui-agent' | 'media-agent';
 type Contract = 'internal-protocol' | 'semantic-judgement' | 'media-evidence';
@@ -11,6 +12,7 @@ type Contract = 'internal-protocol' | 'semantic-judgement' | 'media-evidence';
 export interface RoleTexts {
   readonly roles: Readonly<Record<ControllerRole, string>>;
   readonly contracts: Readonly<Record<Contract, string>>;
+  readonly stages: StageDocuments;
 }
 
 export interface ControllerRolePolicy {

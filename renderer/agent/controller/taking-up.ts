@@ -9,6 +9,7 @@ import {
   verifierReviewPrompt,
 } from './evidence/evidence-summary.ts';
 import { goalRoundInstruction, nextRound } from './goal-loop.ts';
+import { planStageOutputsText } from './planning.ts';
 import { isOnlyChecked } from './roles.ts';
 import type { RunLog } from './run-log.ts';
 import { wayOn } from './ways-on.ts';
@@ -55,7 +56,8 @@ export async function takeUp(log: RunLog): Promise<string> {
 
 /** What the one who checks gets to hear. */
 export const reviewOf = (run: AgentControllerRun): string =>
-  verifierReviewPrompt(run, lastClaim(run)) + (run.goalLoop ? goalRoundInstruction(run.goalLoop) : '');
+  verifierReviewPrompt(run, planStageOutputsText(run) || lastClaim(run)) +
+  (run.goalLoop ? goalRoundInstruction(run.goalLoop) : '');
 
 /** How the last call ended that had been under way. */
 const recoveredIn = ({ events, toolResults = [] }: AgentControllerRun): string =>

@@ -1,8 +1,10 @@
 // Which messages are taken to a verified answer: what changes something, makes media, names a skill or sets a goal. Talk and
 // reading are answered at once; in doubt they are, too, and lose nothing but the check.
 import { affirmedClauseMatch } from './clauses.ts';
+import { openingQuestionOf } from './opening-questions.ts';
 import { maskRequestQuotedContent } from './quoted-content.ts';
 import { decideAgentRoute } from './route-decision.ts';
+import { resolveStagedWorkflow } from './staged-workflows.ts';
 import { forbidsToolUse, isInspectionOnlyRequest } from './tool-refusals.ts';
 import { rule, word } from './words.ts';
 
@@ -39,7 +41,7 @@ const CHANGES = rule(
 export function needsVerifiedAnswer(text: string, namesSkill = false): boolean {
   if (GOAL.test(text)) return true;
   if (forbidsToolUse(text) || isInspectionOnlyRequest(text)) return false;
-  if (namesSkill) return true;
+  if (namesSkill || resolveStagedWorkflow(text) || openingQuestionOf(text, 'en')) return true;
   const decision = decideAgentRoute({ userText: text });
   const artifact = decision.kind === 'owned-route' ? decision.route.artifact : 'workflow';
   return !READS.includes(artifact) || affirmedClauseMatch(maskRequestQuotedContent(text), CHANGES);

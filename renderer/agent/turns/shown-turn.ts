@@ -38,7 +38,15 @@ export interface ShownTurn {
   /** What the user was asked, and what he said to it. */
   question(callId: string, text: string, status: ChatMessageStatus): void;
   call(call: NormalizedToolCall & ActionDescription, requestId: string): ShownCall;
+  /** The parts of a larger task, as far as they are. */
+  parts(requestId: string, todos: readonly ShownPart[]): void;
   fail(error: unknown, requestId: string): void;
+}
+
+export interface ShownPart {
+  readonly id: string;
+  readonly text: string;
+  readonly status: string;
 }
 
 const newId = () => `msg_${Date.now()}_${Math.random().toString(36).slice(2, 7)}`;
@@ -151,6 +159,17 @@ function showAnswer(conversation: ConversationStore, messageId: string, answerId
           changeCall({ status: messageStatus(status), data: { ...data, ...outcome } });
         },
       };
+    },
+    parts(requestId: string, todos: readonly ShownPart[]) {
+      const id = `${requestId}:protocol:todo`;
+      const done = todos.filter(({ status }) => status === 'completed').length;
+      const text = `待办 ${done}/${todos.length} 项已完成`;
+      const data = { schema: 'agent-message-protocol.v1', todos };
+      const { messages = [] } = conversation.state.getState().conversation ?? {};
+      const known = messages.find((message) => message.id === id);
+      const part = { kind: 'todo', role: 'assistant', requestId, parentId: answerId, text, data } as const;
+      if (known) conversation.change(id, (message) => ({ ...message, ...part }));
+      else conversation.add({ ...part, id, createdAt: Date.now() });
     },
     fail(error: unknown, requestId: string) {
       const text = finalAnswerDisplayText(words);

@@ -152,6 +152,8 @@ export const AGENT_ANSWERS_ENGLISH: Readonly<Record<string, string>> = {
   结果核验: 'Check',
   继续执行: 'Go on',
   '继续显示 200 字': 'Show 200 characters more',
+  '有一个阶段没有完成，其他阶段的结果已保留。': 'One stage is not done. What came of the others stays.',
+  重做这个阶段: 'Do this stage again',
   继续核验已有结果: 'Go on checking',
   视觉生成: 'Making pictures',
   视频导出: 'Exported film',

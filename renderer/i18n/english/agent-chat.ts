@@ -23,6 +23,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   推荐: 'recommended',
   其他回答: 'Another answer',
   '输入回复…': 'Write your answer…',
+  '正在规划…': 'Planning…',
   '正在核验结果…': 'Checking what was done…',
   '已达到目标轮数上限。已完成的操作和核验记录已保留。':
     'All rounds for this goal are used. What was done stays, with the notes of each check.',

@@ -1,0 +1,70 @@
+// A film that one answer can't hold is planned, and made in stages. An endpoint on this machine plays the model.
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import type { AgentControllerRun } from '../config/contracts/agents/controller-runs.ts';
+import { type ChatAnswer, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { browserCanvas } from './canvas-page.ts';
+import { chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
+import { until } from './until.ts';
+
+const endpoint = await startChatEndpoint();
+after(() => endpoint.close());
+const { setup, page } = await browserCanvas({ after });
+await chooseStandIn(page, endpoint);
+await openChat(page);
+
+const says = (value: object): ChatAnswer => ({ pieces: [JSON.stringify(value)] });
+const newest = async () =>
+  (
+    (await setup.request('/api/agent/runs?projectId=default&kind=agent-controller')) as AgentControllerRun[]
+  )[0]!;
+const stages = async () =>
+  Object.fromEntries((await newest()).plan!.stages!.map(({ id, status }) => [id, status]));
+const answer = async (text: string) => {
+  await page.locator(`.chat-question ::-p-text(${text})`).click();
+  await page.locator('[data-action-ui-id="chat.question-answer"]:enabled').click();
+};
+
+test('a drama is made stage by stage; one asks first, and one that failed is made again alone', async () => {
+  endpoint.play(
+    says({ routeKind: 'workflow', workflowId: 'drama-series', artifact: 'drama', requiredCapabilities: [] }),
+    says({ stages: [{ id: 'storyboard', goal: 'Six shots', requiresConfirmation: true }] }),
+    { pieces: ['The script is written.'] },
+  );
+  await sayInChat(page, '做一支关于灯塔的短剧');
+  await page.waitForSelector('.chat-question ::-p-text(Six shots)');
+  assert.deepEqual(await stages(), {
+    script: 'completed',
+    storyboard: 'blocked',
+    'character-anchor': 'pending',
+    shots: 'pending',
+    audio: 'pending',
+    post: 'pending',
+  });
+  const refusal = { status: 401, body: { error: { message: 'Incorrect API key provided' } } };
+  endpoint.play({ pieces: ['Six shots it is.'] }, refusal, refusal);
+  await answer('确认开始');
+  const again = '.agent-chat > .assistant-error button:enabled';
+  await page.waitForSelector(`${again} ::-p-text(重做这个阶段)`);
+  assert.equal((await stages())['character-anchor'], 'failed');
+  const asked = endpoint.requests.length;
+  endpoint.play(...['Anchors.', 'Shots.', 'Sounds.', 'The film is cut.'].map((text) => ({ pieces: [text] })));
+  await page.click(again);
+  await seenInChat(page, 'The film is cut.');
+  await until(async () => (await newest()).status === 'completed', 'the end of the request');
+  assert.equal(endpoint.requests.length, asked + 4);
+  const { plan, events } = await newest();
+  assert.equal(plan?.status, 'completed');
+  assert.equal(events.filter(({ type }) => type === 'plan.stage.started').length, 7);
+});
+
+test('a video of which nothing is said is asked about before anything is sent', async () => {
+  const asked = endpoint.requests.length;
+  await sayInChat(page, '做一个视频');
+  await page.waitForSelector('.chat-question ::-p-text(成片方向)');
+  assert.equal(endpoint.requests.length, asked);
+  endpoint.play({ pieces: ['What is to be seen in it?'] });
+  await answer('单镜头短片');
+  await seenInChat(page, 'What is to be seen in it?');
+  assert.equal((await newest()).route?.artifact, 'video.generate');
+});

@@ -1,0 +1,305 @@
+// The way of a request before and between its work: what is asked before it begins, who says which way it takes, who plans it, and
+// which stage comes next.
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import { parseWholeJsonObject } from '../../../config/contracts/agents/whole-json.ts';
+import { messageOf } from '../../../config/contracts/failure.ts';
+import {
+  isNonBlank,
+  isText,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import { openingQuestionOf } from '../intent/opening-questions.ts';
+import { ROUTE_CAPABILITIES } from '../intent/route-decision.ts';
+import { STAGED_WORKFLOWS, type StagedWorkflow, workflowById } from '../intent/staged-workflows.ts';
+import type { Asking, HostQuestionKind } from './asking.ts';
+import { createStageExecutionPlan } from './plans/create-plan.ts';
+import {
+  type AgentStageExecutionPlan,
+  awaitsConfirmation,
+  completePlanStage,
+  confirmPlanStage,
+  failPlanStage,
+  isStagePlan,
+  resetFailedPlanStage,
+  reviseAwaitingStageGoal,
+  startPlanStage,
+} from './plans/stage-plan.ts';
+import { loadWorkflowStageReferences, type StageDocuments } from './plans/stage-references.ts';
+import { validateQuestionParams } from './questions.ts';
+import type { RunLog } from './run-log.ts';
+
+type Next = string | undefined;
+
+export interface PlanningHost {
+  readonly log: RunLog;
+  readonly asking: Asking;
+  readonly documents: StageDocuments;
+  /** The work is done, as a whole. */
+  check(): Promise<Next>;
+}
+
+const RUNNING = { status: 'running', pending: undefined } as const;
+const CONFIRM = {
+  'zh-CN': ['确认开始', '开始“{goal}”？想调整的话，直接写下来。'],
+  en: ['Begin', 'Begin with “{goal}”? Write down what should be different.'],
+};
+const INTERRUPTED = {
+  code: 'OUTCOME_RECONCILED_FOR_RETRY',
+  message: 'The interrupted provider turn has no authoritative completion; retry only this stage.',
+};
+
+export function createPlanning({ log, asking, documents, check }: PlanningHost) {
+  /** A reply of the router or the planner that can't be used is asked for once more. */
+  let corrections = 0;
+  const planNow = (): AgentStageExecutionPlan | undefined => {
+    const { plan } = log.run();
+    return isStagePlan(plan) ? plan : undefined;
+  };
+  const language = () => log.run().workingLanguage ?? 'zh-CN';
+
+  /** Only what can't be known is asked; everything else begins at once. */
+  async function begin(): Promise<Next> {
+    const { userText, route, workflow, requestId, goalLoop } = log.run();
+    const opening =
+      route?.routeOwner === 'skill-owned' || goalLoop ? undefined : openingQuestionOf(userText, language());
+    if (opening) {
+      const { kind, question, header, options } = opening;
+      const asked = validateQuestionParams(`${requestId}:${kind}`.slice(-120), {
+        question,
+        header,
+        options: options.map(({ label, description }) => ({ label, description })),
+      });
+      if (asked) {
+        const artifact = kind === 'short-video-plan' ? kind : 'video';
+        const selected = {
+          routeKind: 'ask',
+          routeOwner: 'direct',
+          artifact,
+          requiredCapabilities: ['canvas'],
+        };
+        await log.event('route.selected', selected, { route: selected });
+        const answer = await asking.ask(asked, { kind });
+        return answer === undefined ? undefined : answered(kind, answer);
+      }
+    }
+    if (workflow && !route) {
+      await log.event('route.requested', { authority: 'agent', toolsAllowed: false });
+      return ROUTE_PROMPT;
+    }
+    await log.event('route.selected', route, { stage: 'executor' });
+    return '';
+  }
+
+  /** What the user said to a question of the workspace's own. */
+  async function answered(kind: HostQuestionKind, answer: string): Promise<Next> {
+    if (kind === 'stage-confirmation') return confirmed(answer);
+    const said = `The user was asked what it is to be, and answered: ${answer}`;
+    const opening = openingQuestionOf(log.run().userText, language());
+    const workflow = workflowById(opening?.options.find(({ label }) => label === answer)?.workflowId);
+    if (workflow) return toPlanner(workflow, said);
+    const artifact = kind === 'short-video-plan' ? 'text.planning' : 'video.generate';
+    const requiredCapabilities = kind === 'short-video-plan' ? ['canvas'] : ['canvas', 'media'];
+    await selectRoute({ routeKind: 'direct', routeOwner: 'direct', artifact, requiredCapabilities });
+    return said;
+  }
+
+  const selectRoute = (route: JsonObject) => log.event('route.selected', route, { route, stage: 'executor' });
+
+  async function toPlanner(workflow: StagedWorkflow, said = ''): Promise<Next> {
+    const route = {
+      routeKind: 'workflow',
+      routeOwner: 'direct',
+      artifact: workflow.id,
+      requiredCapabilities: ['canvas', 'media', 'clip'],
+    };
+    await log.event('route.selected', route, { route, workflow: { ...workflow }, stage: 'planner' });
+    return [said, planPrompt(workflow)].filter(Boolean).join('\n');
+  }
+
+  async function correct(code: string, reply: string, correction: string): Promise<Next> {
+    corrections += 1;
+    await log.event('provider.response.invalid', {
+      code,
+      attempt: corrections,
+      preview: reply.slice(0, 500),
+    });
+    return correction;
+  }
+
+  async function routed(reply: string): Promise<Next> {
+    const decided = parseWholeJsonObject(reply);
+    const { requestId, workflow, events } = log.run();
+    const own = workflowById(decided?.workflowId) ?? workflowById(workflow?.id);
+    if (decided?.routeKind === 'ask') {
+      const { questions } = decided;
+      const asked = validateQuestionParams(`${requestId}:route-${events.length}`.slice(-120), { questions });
+      const answer = asked && (await asking.ask(asked, { questionTransport: 'compatibility' }));
+      if (asked && answer === undefined) return undefined;
+      if (answer !== undefined) return `The user answered: ${answer}\nAsk nothing more.\n${ROUTE_PROMPT}`;
+    }
+    const isDirect = decided?.routeKind === 'direct';
+    if (!isDirect && own && (decided?.routeKind === 'workflow' || corrections > 0)) {
+      corrections = 0;
+      return toPlanner(own);
+    }
+    if (!isDirect && corrections === 0) return correct('AGENT_ROUTE_INVALID', reply, ROUTE_PROMPT);
+    const artifact = textOf(decided?.artifact) || 'general';
+    const wanted = listOf(decided?.requiredCapabilities);
+    const requiredCapabilities = ROUTE_CAPABILITIES.filter((each) => wanted.includes(each));
+    await selectRoute({ routeKind: 'direct', routeOwner: 'direct', artifact, requiredCapabilities });
+    return 'Do what the user asked for.';
+  }
+
+  async function planned(reply: string): Promise<Next> {
+    const workflow = log.run().workflow as unknown as StagedWorkflow;
+    let plan: AgentStageExecutionPlan;
+    try {
+      const authored = parseWholeJsonObject(reply);
+      if (!authored) throw new Error('STAGE_PLAN_JSON_REQUIRED');
+      plan = createStageExecutionPlan(workflow, authored);
+    } catch (error) {
+      const code = messageOf(error);
+      if (corrections === 0)
+        return correct(code, reply, `That plan was refused: ${code}.\n${planPrompt(workflow)}`);
+      plan = createStageExecutionPlan(workflow);
+    }
+    await log.event('plan.created', { planRevision: plan.revision }, { plan, stage: 'executor' });
+    return nextStage();
+  }
+
+  async function nextStage(): Promise<Next> {
+    const plan = planNow()!;
+    const waiting = awaitsConfirmation(plan);
+    if (waiting) {
+      const [label, text] = CONFIRM[language()];
+      const callId = `${log.run().requestId}:${waiting.id}-${plan.revision}`.slice(-120);
+      const question = text!.replace('{goal}', waiting.goal.slice(0, 800));
+      const asked = validateQuestionParams(callId, { question, options: [label] })!;
+      const answer = await asking.ask(asked, { kind: 'stage-confirmation' });
+      return answer === undefined ? undefined : confirmed(answer);
+    }
+    const ready = plan.stages.find(({ status }) => status === 'ready');
+    if (!ready) return check();
+    const { workflowId } = plan;
+    const read = loadWorkflowStageReferences(documents, workflowId, ready.id, log.run().userText);
+    const begun = startPlanStage(plan, ready.id);
+    const detail = { stageId: ready.id, planRevision: begun.revision, attempt: ready.attempt + 1 };
+    await log.event('plan.stage.started', detail, {
+      plan: begun,
+      loadedReferences: read.map(({ path, sha256 }) => ({ path, sha256 })),
+    });
+    return `Work on the stage "${ready.id}" only, and end with a short summary of what came of it. Completed stages stay as they are.`;
+  }
+
+  /** He agrees, or says what it is to be instead; then he is asked again. */
+  async function confirmed(answer: string): Promise<Next> {
+    const plan = planNow()!;
+    const stage = awaitsConfirmation(plan)!;
+    const isYes = answer.trim() === CONFIRM[language()][0];
+    const change = isYes
+      ? confirmPlanStage(plan, stage.id, plan.revision)
+      : reviseAwaitingStageGoal(plan, stage.id, plan.revision, answer);
+    const detail = { stageId: stage.id, planRevision: change.revision };
+    await log.event(isYes ? 'plan.stage.confirmed' : 'plan.stage.revised', detail, { plan: change });
+    return nextStage();
+  }
+
+  async function retry(stageId: string, recovered: object = {}): Promise<Next> {
+    const plan = planNow()!;
+    const reset = resetFailedPlanStage(plan, stageId, plan.revision);
+    const attempt = reset.stages.find(({ id }) => id === stageId)!.attempt;
+    const detail = { stageId, planRevision: reset.revision, attempt, ...recovered };
+    await log.event('plan.stage.retry.requested', detail, {
+      ...RUNNING,
+      plan: reset,
+      loadedReferences: undefined,
+    });
+    return nextStage();
+  }
+
+  return Object.freeze({
+    begin,
+    answered,
+    routed,
+    planned,
+    isStageAtWork: () => planNow()?.activeStageId !== undefined,
+    async stageDone(summary: string): Promise<Next> {
+      const plan = planNow()!;
+      const stageId = plan.activeStageId!;
+      const toolResultCount = (log.run().toolResults ?? []).length;
+      const next = completePlanStage(plan, stageId, { summary, toolResultCount });
+      const detail = { stageId, planRevision: next.revision };
+      await log.event('plan.stage.completed', detail, { plan: next, loadedReferences: undefined });
+      return nextStage();
+    },
+    /** Only that one is made again. */
+    async stageFailed(code: string): Promise<void> {
+      const plan = planNow();
+      if (!plan?.activeStageId) return;
+      const failed = failPlanStage(plan, plan.activeStageId, { code, message: code });
+      const detail = { stageId: plan.activeStageId, code, planRevision: failed.revision };
+      await log.event('plan.stage.failed', detail, { plan: failed, pending: undefined });
+    },
+    retryFailed: () => retry(planNow()!.stages.find(({ status }) => status === 'failed')!.id),
+    /** Nobody knows how its last step ended. */
+    async reconcile(): Promise<Next> {
+      const plan = planNow()!;
+      const stageId = plan.activeStageId!;
+      const failed = failPlanStage(plan, stageId, INTERRUPTED);
+      const detail = { stageId, planRevision: failed.revision };
+      await log.event('plan.stage.outcome-reconciled', detail, { plan: failed, status: 'failed' });
+      return retry(stageId);
+    },
+  });
+}
+
+const ROUTE_PROMPT = [
+  'Classify the request of the user. Return exactly one JSON object and nothing else:',
+  '{"routeKind":"direct|workflow|ask","artifact":"…","requiredCapabilities":[],"workflowId":"…","questions":[]}',
+  `Workflows: ${STAGED_WORKFLOWS.map(({ id }) => id).join(', ')}. Capabilities: ${ROUTE_CAPABILITIES.join(', ')}.`,
+].join('\n');
+
+const planPrompt = ({ stages }: StagedWorkflow): string =>
+  [
+    'Plan the request of the user. Return exactly one JSON object and nothing else:',
+    '{"stages":[{"id":"…","goal":"…","requiresConfirmation":false,"workItems":[{"id":"…","goal":"…","dependencies":[]}]}]}',
+    `Use these stages and no others, in this order: ${JSON.stringify(stages)}`,
+  ].join('\n');
+
+/** What whoever works on a stage has before him in each turn. */
+export function planningSection({ plan, userText }: AgentControllerRun, documents: StageDocuments): string {
+  if (!isStagePlan(plan) || !plan.activeStageId) return '';
+  const { activeStageId, workflowId } = plan;
+  const work = plan.workItems
+    .filter(({ stageId }) => stageId === activeStageId)
+    .map(({ goal }) => `- ${goal}`);
+  const done = planStageOutputsText({ plan });
+  const read = loadWorkflowStageReferences(documents, workflowId, activeStageId, userText);
+  return [
+    `Current stage: ${activeStageId}`,
+    ...work,
+    ...(done ? [`Completed stages:\n${done}`] : []),
+    ...read.map(({ path, content }) => `Current-stage reference ${path}:\n${content}`),
+  ].join('\n');
+}
+
+/** What came of the stages so far. */
+export function planStageOutputsText({ plan }: Pick<AgentControllerRun, 'plan'>): string {
+  if (!isStagePlan(plan)) return '';
+  const parts = plan.stages.flatMap(({ id }) => {
+    const results = plan.workItems
+      .filter(({ stageId }) => stageId === id)
+      .map(({ result }) => objectOf(result).summary);
+    const summaries = new Set(
+      results
+        .filter(isText)
+        .filter(isNonBlank)
+        .map((text) => text.trim()),
+    );
+    return summaries.size > 0 ? [`## ${id}\n\n${[...summaries].join('\n\n')}`] : [];
+  });
+  return parts.join('\n\n');
+}

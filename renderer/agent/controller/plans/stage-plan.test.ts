@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { StagedWorkflow } from '../../intent/staged-workflows.ts';
+import { createStageExecutionPlan } from './create-plan.ts';
+import {
+  type AgentStageExecutionPlan,
+  awaitsConfirmation,
+  completePlanStage,
+  confirmPlanStage,
+  failPlanStage,
+  resetFailedPlanStage,
+  retryFailedWorkItems,
+  reviseAwaitingStageGoal,
+  startPlanStage,
+} from './stage-plan.ts';
+
+const FILM: StagedWorkflow = {
+  id: 'film',
+  version: '1',
+  stages: ['script', 'shots', 'post'].map((id) => ({ id, goal: `The ${id}` })),
+};
+const plan = (...stages: object[]) => createStageExecutionPlan(FILM, { stages }, 1);
+const statuses = ({ stages }: AgentStageExecutionPlan) => stages.map(({ status }) => status);
+const refused = (work: () => unknown, message: string) => assert.throws(work, { message });
+
+test('a plan has the stages of its workflow, whatever was written, and begins with the first', () => {
+  const bare = plan({ id: 'none', workItems: [{ id: 'x' }] });
+  assert.deepEqual(statuses(bare), ['ready', 'pending', 'pending']);
+  assert.deepEqual(
+    bare.workItems.map(({ id, goal }) => [id, goal]),
+    [
+      ['film:script:work-1', 'The script'],
+      ['film:shots:work-1', 'The shots'],
+      ['film:post:work-1', 'The post'],
+    ],
+  );
+  const named = plan(
+    { id: 'script', workItems: [{ id: 'a' }] },
+    {
+      id: 'shots',
+      workItems: [
+        { id: 'one', dependencies: ['a'] },
+        { id: 'two', dependencies: ['one'] },
+      ],
+    },
+    { id: 'post', workItems: [{ id: 'cut', dependencies: ['shots:two'] }] },
+  );
+  assert.deepEqual(
+    named.workItems.map(({ dependencies }) => dependencies),
+    [[], ['film:script:a'], ['film:shots:one'], ['film:shots:two']],
+  );
+  const cases: [stage: object, code: string][] = [
+    [{ id: 'script', workItems: [{ id: 'a:b' }] }, 'STAGE_PLAN_WORK_ITEM_ID_INVALID'],
+    [{ id: 'script', workItems: [{ id: 'a' }, { id: 'a' }] }, 'STAGE_PLAN_WORK_ITEM_ID_DUPLICATE'],
+    [{ id: 'script', workItems: [{ dependencies: ['gone'] }] }, 'STAGE_PLAN_DEPENDENCY_UNKNOWN'],
+    [{ id: 'script', workItems: [{ id: 'a', dependencies: ['a'] }] }, 'STAGE_PLAN_DEPENDENCY_CYCLE'],
+    [{ id: 'script', workItems: [{ slots: 0 }] }, 'STAGE_PLAN_WORK_ITEM_SLOTS_INVALID'],
+  ];
+  for (const [stage, code] of cases) refused(() => plan(stage), code);
+});
+
+test('stages are done one after the other, and only what failed is done again', () => {
+  const items = [{ id: 'one' }, { id: 'two', dependencies: ['one'] }];
+  const begun = startPlanStage(plan({ id: 'script', workItems: items }), 'script', 2);
+  assert.equal(begun.activeStageId, 'script');
+  refused(() => startPlanStage(begun, 'shots'), 'STAGE_NOT_READY');
+  const second = startPlanStage(completePlanStage(begun, 'script', { summary: 'Done' }), 'shots');
+  const failed = failPlanStage(second, 'shots', { code: 'X', message: 'X' });
+  assert.deepEqual([statuses(failed), failed.status], [['completed', 'failed', 'blocked'], 'failed']);
+  refused(() => resetFailedPlanStage(failed, 'shots', 1), 'STAGE_PLAN_REVISION_CONFLICT');
+  const again = resetFailedPlanStage(failed, 'shots', failed.revision);
+  assert.deepEqual([statuses(again), again.stages[1]!.attempt], [['completed', 'ready', 'pending'], 1]);
+  const some = retryFailedWorkItems(failed, ['film:shots:work-1'], failed.revision);
+  assert.equal(some.status, 'running');
+  refused(
+    () => retryFailedWorkItems(some, ['film:shots:work-1'], some.revision),
+    'STAGE_WORK_ITEM_NOT_FAILED',
+  );
+});
+
+test('a stage that asks first waits for the word, and can be changed until then', () => {
+  const asking = plan({ id: 'shots', workItems: [{ requiresConfirmation: true }] });
+  refused(() => confirmPlanStage(asking, 'shots', 1), 'STAGE_NOT_AWAITING_CONFIRMATION');
+  const waiting = completePlanStage(startPlanStage(asking, 'script'), 'script', {});
+  assert.deepEqual(
+    [statuses(waiting), awaitsConfirmation(waiting)?.id],
+    [['completed', 'blocked', 'pending'], 'shots'],
+  );
+  refused(
+    () => reviseAwaitingStageGoal(waiting, 'shots', waiting.revision, ' '),
+    'STAGE_PLAN_REVISION_EMPTY',
+  );
+  const revised = reviseAwaitingStageGoal(waiting, 'shots', waiting.revision, ' Fewer shots ');
+  assert.equal(revised.workItems[1]!.goal, 'Fewer shots');
+  assert.deepEqual(statuses(confirmPlanStage(revised, 'shots', revised.revision)), [
+    'completed',
+    'ready',
+    'pending',
+  ]);
+});

@@ -1,0 +1,27 @@
+// A reply that can't be used may be given again, as often as the request allows.
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import type { RunLog } from './run-log.ts';
+
+/** Answers what the model is told; nothing when the request has failed with it. */
+export type Retry = (code: string, reply: string, correction: string) => Promise<string | undefined>;
+
+const SHOWN_REPLY = 500;
+
+export function createRetries(log: RunLog, fail: (code: string) => Promise<undefined>): Retry {
+  const counts = new Map<string, number>();
+  return async (code, reply, correction) => {
+    const { stage } = log.run();
+    const attempt = (counts.get(stage) ?? 0) + 1;
+    if (attempt > retriesOf(log.run())) return fail(code);
+    counts.set(stage, attempt);
+    await log.event('provider.response.invalid', { code, attempt, preview: reply.slice(0, SHOWN_REPLY) });
+    return correction;
+  };
+}
+
+function retriesOf({ stage, verifierSupplement: leave, dispatchBudgetPolicy }: AgentControllerRun): number {
+  if (leave?.mode === 'settled-direct') return 0;
+  if (leave && leave.additionalHttp > 0 && stage === 'verifier') return 1;
+  if (dispatchBudgetPolicy?.automaticRetries === 0) return 0;
+  return stage === 'executor' ? 3 : 1;
+}
