@@ -207,6 +207,11 @@ export const MOTION_MESSAGES: MessageTable = {
     '动效依赖内容与锁文件不一致 {name}',
     'The content of the package {name} is not what the lock file names',
   ],
+  motion_package_unbundled: [
+    '动效依赖无法编译 {text}',
+    'The packages of this project don’t fit together: {text}',
+  ],
+  motion_script_unreadable: ['{path} 第 {line} 行：{text}', '{path}, line {line}: {text}'],
   motion_package_files: [
     '动效 npm 压缩包包含无效的文件 {path}',
     'An archive of a package holds a file that isn’t allowed: {path}',
@@ -214,6 +219,7 @@ export const MOTION_MESSAGES: MessageTable = {
   motion_cancelled: ['动效处理已取消或超时。', 'The motion project was stopped, or took too long.'],
   motion_load_late: ['动画脚本载入超时。', 'The motion script didn’t load in time.'],
   motion_call_late: ['动画脚本渲染超时。', 'The motion script took too long for a picture.'],
+  motion_script_said: ['{text}', '{text}'],
   motion_script_failed: ['动画脚本执行失败。', 'The motion script failed.'],
   motion_script_left: ['动画脚本尝试离开页面。', 'The motion script tried to leave its page.'],
   motion_export_broken: ['动画脚本导出中断。', 'The film of the motion script was broken off.'],

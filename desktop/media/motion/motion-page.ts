@@ -87,7 +87,7 @@ export async function openMotionPage(options: MotionPageOptions): Promise<Motion
     const answer = await answered(page.call(expression));
     if (isObject(answer) && answer.ok === true) return answer.value;
     const text = isObject(answer) ? textOf(answer.message) : '';
-    throw text ? failure('motion_script_failed', { text }) : failure('motion_script_failed');
+    throw text ? failure('motion_script_said', { text }) : failure('motion_script_failed');
   }
 
   let geometry: unknown;

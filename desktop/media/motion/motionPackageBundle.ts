@@ -70,7 +70,9 @@ export async function bundleMotionPackages(request: MotionPackageRequest): Promi
     tsconfigRaw: {},
     plugins: [lockedModules(stage, shared, knownShared)],
   }).catch((error: BuildFailure) => {
-    throw error.errors?.map(({ detail }) => detail).find(isFailure) ?? error;
+    const own = error.errors?.map(({ detail }) => detail).find(isFailure);
+    if (own || !error.errors?.[0]) throw own ?? error;
+    throw failure('motion_package_unbundled', { text: error.errors[0].text }, { cause: error });
   });
   signal.throwIfAborted();
   return {

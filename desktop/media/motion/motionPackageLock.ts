@@ -44,6 +44,9 @@ type Locked = (id: string, name: string, version: unknown, resolution: JsonObjec
 const PACKAGE_JSON = 'work/package.json';
 const PNPM_LOCK = 'work/pnpm-lock.yaml';
 const NPM_LOCK = 'work/package-lock.json';
+/** All that decides which packages a project gets. */
+export const LOCKING_FILES = [PACKAGE_JSON, PNPM_LOCK, NPM_LOCK] as const;
+
 const GROUPS = ['dependencies', 'optionalDependencies', 'devDependencies'] as const;
 const MAX_PACKAGES = 200;
 

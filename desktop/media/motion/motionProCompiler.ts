@@ -1,6 +1,7 @@
 // Makes one program for the page out of a Pro project: its own scripts, the runtime of compositions, and the packages that it locks.
+import { createHash } from 'node:crypto';
 import { join } from 'node:path';
-import { transformSync } from 'esbuild';
+import { type TransformFailure, transformSync } from 'esbuild';
 import { failure } from '../../../config/contracts/failure.ts';
 import {
   COMPOSITION_RUNTIME,
@@ -14,7 +15,12 @@ import {
   readProControlState,
 } from '../../../config/contracts/motion/pro-controls.ts';
 import { type MotionProDocument, readProDocument } from '../../../config/contracts/motion/pro-document.ts';
-import { bundleMotionPackages, type MotionPackageRequest } from './motionPackageBundle.ts';
+import {
+  bundleMotionPackages,
+  type MotionPackageBundle,
+  type MotionPackageRequest,
+} from './motionPackageBundle.ts';
+import { LOCKING_FILES } from './motionPackageLock.ts';
 import { sharedModules, THREE_ENTRY, THREE_PACKAGES } from './shared-modules.ts';
 
 export interface ProProgram extends MotionProgram {
@@ -29,7 +35,13 @@ export interface ProCompilerOptions {
   shared?: Record<string, string>;
 }
 
-export type ProPreparation = Pick<MotionPackageRequest, 'stage' | 'cache' | 'signal' | 'fetch' | 'registry'>;
+export interface ProPreparation
+  extends Pick<MotionPackageRequest, 'stage' | 'cache' | 'signal' | 'fetch' | 'registry'> {
+  /** What was bundled last. Whoever moves a control asks for the same packages again and again. */
+  bundles: Map<string, MotionPackageBundle>;
+}
+
+const KEPT_BUNDLES = 4;
 
 /** `runtime` is the text of the runtime's module. */
 export function compileProProject(
@@ -64,7 +76,7 @@ export async function prepareProProject(
   files: MotionFiles,
   config: { entry: string },
   runtime: string,
-  { stage, ...preparation }: ProPreparation,
+  { stage, bundles, ...preparation }: ProPreparation,
 ): Promise<ProProgram> {
   const shared = sharedModules();
   const specifiers = new Set<string>();
@@ -75,14 +87,25 @@ export async function prepareProProject(
   if (drawsThree) for (const name of THREE_PACKAGES) specifiers.add(name);
   if (specifiers.size === 0) return program;
 
-  const bundleIn = (folder: string) =>
-    bundleMotionPackages({
-      ...preparation,
-      files,
-      specifiers: [...specifiers],
-      shared: (name) => Object.hasOwn(shared, name),
-      stage: folder,
-    });
+  async function bundleIn(folder: string): Promise<MotionPackageBundle> {
+    const wanted = [...specifiers];
+    const key = bundleKey(files, wanted);
+    const known = bundles.get(key);
+    const made =
+      known ??
+      (await bundleMotionPackages({
+        ...preparation,
+        files,
+        specifiers: wanted,
+        shared: (name) => Object.hasOwn(shared, name),
+        stage: folder,
+      }));
+    // The one that was used last goes last.
+    bundles.delete(key);
+    bundles.set(key, made);
+    if (bundles.size > KEPT_BUNDLES) bundles.delete(bundles.keys().next().value!);
+    return made;
+  }
   let bundle = await bundleIn(stage);
   const lacksThree = THREE_PACKAGES.some((name) => !specifiers.has(name));
   if (!drawsThree && bundle.knownShared.has(THREE_ENTRY) && lacksThree) {
@@ -99,21 +122,35 @@ export async function prepareProProject(
   return program;
 }
 
+function bundleKey(files: MotionFiles, specifiers: readonly string[]): string {
+  const hash = createHash('sha256').update(JSON.stringify(specifiers));
+  for (const path of LOCKING_FILES) hash.update(`\n${path}\n`).update(files.get(path) ?? '');
+  return hash.digest('hex');
+}
+
 /** Without types, and with calls in place of elements. */
 function plainScript(source: string, path: string): string {
   const extension = /\.(\w+)$/.exec(path)![1]!.toLowerCase();
   if (extension === 'mjs' || extension === 'cjs') return source;
-  const transformed = (loader: 'ts' | 'tsx' | 'jsx') =>
-    transformSync(source, {
-      loader,
-      jsx: 'automatic',
-      jsxDev: false,
-      target: 'esnext',
-      charset: 'utf8',
-      sourcefile: path,
-      logLevel: 'silent',
-      tsconfigRaw: {},
-    }).code;
+  const transformed = (loader: 'ts' | 'tsx' | 'jsx') => {
+    try {
+      return transformSync(source, {
+        loader,
+        jsx: 'automatic',
+        jsxDev: false,
+        target: 'esnext',
+        charset: 'utf8',
+        sourcefile: path,
+        logLevel: 'silent',
+        tsconfigRaw: {},
+      }).code;
+    } catch (error) {
+      const [first] = (error as TransformFailure).errors ?? [];
+      if (!first) throw error;
+      const { text, location } = first;
+      throw failure('motion_script_unreadable', { path, line: location?.line ?? 1, text }, { cause: error });
+    }
+  };
   if (extension === 'mts') return transformed('ts');
   if (extension !== 'ts') return transformed(extension === 'tsx' ? 'tsx' : 'jsx');
   try {

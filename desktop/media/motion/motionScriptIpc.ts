@@ -32,7 +32,7 @@ import { filmMotion, framesOf } from './film-motion.ts';
 import { openMotionPage } from './motion-page.ts';
 import { motionScriptAudioArguments } from './motion-sound.ts';
 import { openWorkFolder, removeForsakenWork, removeWorkFolder } from './motion-work.ts';
-import type { ProProgram } from './motionProCompiler.ts';
+import type { ProPreparation, ProProgram } from './motionProCompiler.ts';
 import { type MotionRenderRequest, renderInput } from './render-input.ts';
 
 export interface MotionScriptHost {
@@ -75,6 +75,7 @@ const FIRST_SIZE = { width: 640, height: 360 };
 export function registerMotionScriptIpc(host: MotionScriptHost): void {
   const { ipc, projectStore } = host;
   const busy = new Set<Sender['page']>();
+  const bundles: ProPreparation['bundles'] = new Map();
   void removeForsakenWork();
 
   ipc.handle(MEDIA.renderMotionScript.channel, async ({ page }, raw) => {
@@ -148,7 +149,7 @@ export function registerMotionScriptIpc(host: MotionScriptHost): void {
     if (isPro) {
       // What bundles packages is large, and few ever need it.
       const { prepareProProject } = await import('./motionProCompiler.ts');
-      const preparation = { ...host.packages, stage: join(folder, 'modules'), signal };
+      const preparation = { ...host.packages, bundles, stage: join(folder, 'modules'), signal };
       const program = await prepareProProject(files, config, host.compositionRuntime(), preparation);
       return { program, files, tracks, ...(control && { control }) };
     }
