@@ -105,6 +105,18 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
   AGENT_GOAL_NONE: ['当前没有正在进行的目标。', 'No goal is being worked on.'],
   VERIFICATION_FAILED: NOT_VERIFIED,
   VERIFICATION_EVIDENCE_FAILED: NOT_VERIFIED,
+  AGENT_MEDIA_DELIVERY_UNVERIFIED: [
+    '媒体结果已保留，但没能确认它就在画布的卡片上。',
+    'What was made stays, but it could not be confirmed on its card.',
+  ],
+  AGENT_MEDIA_FINAL_NOT_PROSE: [
+    '媒体结果已保留，但工具回执不是最终回复。',
+    'What was made stays, but the agent had no answer in words.',
+  ],
+  AGENT_MEDIA_QUALITY_REJECTED: [
+    '结果已保留，但核验时发现它不符合要求。',
+    'The result stays, but it is not what was asked for.',
+  ],
   AGENT_CONTROLLER_CHECKPOINT_FAILED: [
     '工程暂时无法写入，本次请求已停止。已完成的操作会保留，请稍后核对。',
     'The project can’t be written at the moment, so the agent has stopped. What it has done stays; check it in a while.',

@@ -1,9 +1,6 @@
 // Takes one request of the user to a verified answer: the work, then the check of what was done, and again while something is
 // missing. Each step is in the project before the next one is made, so a request goes on where it was left.
-import type {
-  AgentControllerRun,
-  ControllerToolResult,
-} from '../../../config/contracts/agents/controller-runs.ts';
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { parseWholeJsonObject } from '../../../config/contracts/agents/whole-json.ts';
 import { messageOf } from '../../../config/contracts/failure.ts';
@@ -14,7 +11,9 @@ import { entryOf, type NormalizedToolCall, normalizeProviderToolCalls } from '..
 import { answerFor, contentFor } from '../turns/turn-calls.ts';
 import { createWrittenReplies, promptOfResults } from '../turns/written-replies.ts';
 import { createAsking, type HostQuestionKind } from './asking.ts';
+import { verifierRetryPrompt } from './evidence/evidence-summary.ts';
 import { judgeVerdict } from './evidence/final-verdict.ts';
+import { undeliveredMediaNodeIds } from './evidence/media-delivery.ts';
 import { afterRound, nextRound } from './goal-loop.ts';
 import { createPlanning } from './planning.ts';
 import { type ControllerHost, takeTurn } from './provider-turns.ts';
@@ -24,6 +23,7 @@ import { type ControllerRolePolicy, controllerRoleForStage, isOnlyChecked, roleA
 import { settledBefore } from './settled-results.ts';
 import { type ControllerSteeringInput, createSteering } from './steering.ts';
 import { reviewOf, takeUp } from './taking-up.ts';
+import { DEFERRED, FORBIDDEN, resultOf, STEERED } from './tool-results.ts';
 import { isPausedGoal, wayOn } from './ways-on.ts';
 
 export interface AgentController {
@@ -43,20 +43,6 @@ type Call = NormalizedToolCall & Partial<ProviderToolCall>;
 /** What the model is told next; nothing when the request has ended. */
 type Next = string | undefined;
 
-const MAX_RECEIPT = 512 * 1024;
-const DEFERRED = {
-  code: 'TOOL_BATCH_DEFERRED',
-  message: 'Not executed: an earlier call ended this serial batch before this call was dispatched.',
-};
-const STEERED = {
-  code: 'AGENT_STEERING_PENDING',
-  message:
-    'New user steering is pending. This obsolete tool call was not dispatched; apply the latest input at the next boundary.',
-};
-const FORBIDDEN = {
-  code: 'AGENT_TASK_TOOL_FORBIDDEN',
-  message: 'This tool does not belong to this stage of the request.',
-};
 const SILENT = 'Your last reply was empty. Go on with the request, or answer the user in plain words.';
 
 export function createAgentController(host: ControllerHost): AgentController {
@@ -89,12 +75,17 @@ export function createAgentController(host: ControllerHost): AgentController {
 
   async function callTool(call: Call, stillWaits?: AbortSignal): Promise<ToolReceipt> {
     if (isOnlyChecked(log.run()) || !roleAdmits(policy(), call.method)) return refusalOf(call, FORBIDDEN);
-    const { callId, method, params } = call;
+    const { callId, method } = call;
     const known = await settledBefore(log.run(), call, tools.isRead, host.isUnchangedSince);
     if (known) {
       await log.event('tool.repeat.reused', { method, callId, priorCallId: known.callId });
       return { ...known, callId } as ToolReceipt;
     }
+    return runTool(call, stillWaits);
+  }
+
+  async function runTool(call: Call, stillWaits?: AbortSignal): Promise<ToolReceipt> {
+    const { callId, method, params } = call;
     await log.event('tool.started', { callId, method, params });
     const receipt = await (stillWaits
       ? turnCalls.answer(call as unknown as HostToolRequest, stillWaits)
@@ -198,10 +189,29 @@ export function createAgentController(host: ControllerHost): AgentController {
 
   /** The work is done, as whoever did it says. */
   async function handOver(text: string): Promise<Next> {
+    await lookAtMedia();
+    if (!isWanted()) return undefined;
     const isProse = parseWholeJsonObject(text)?.kind !== 'ready_for_verification';
     const type = isProse ? 'executor.completion.prose-normalized' : 'executor.completion.claimed';
     const run = await log.event(type, undefined, { stage: 'verifier' });
     return reviewOf(run);
+  }
+
+  /** What was made is looked at on its card, whether the model did or not. */
+  async function lookAtMedia(): Promise<boolean> {
+    const { toolResults = [], projectId, requestId, sequence } = log.run();
+    const nodeIds = undeliveredMediaNodeIds(toolResults, projectId);
+    if (nodeIds.length === 0) return false;
+    const callId = `${requestId}:look-${sequence}`.slice(-120);
+    const call = {
+      callId,
+      method: 'canvas.get',
+      params: { nodeIds },
+      argsDelta: '',
+      validation: { ok: true },
+    };
+    await runTool(call);
+    return true;
   }
 
   async function repair(missing: string): Promise<Next> {
@@ -230,6 +240,7 @@ export function createAgentController(host: ControllerHost): AgentController {
     const run = log.run();
     const verdict = judgeVerdict(text, run.toolResults ?? [], run.projectId);
     if (verdict.kind === 'accepted') return end('completed', 'run.completed', undefined, verdict.text);
+    if (verdict.kind === 'rejected') return fail('AGENT_MEDIA_QUALITY_REJECTED', verdict.text);
     if (verdict.kind === 'unfinished') {
       // Leave to check again is none to go on working.
       return run.verifierSupplement ? fail('VERIFICATION_FAILED', verdict.text) : repair(verdict.text);
@@ -271,7 +282,9 @@ export function createAgentController(host: ControllerHost): AgentController {
     }
     const way = wayOn(log.run());
     if (way === 'stage') return planning.retryFailed();
-    return way === 'outcome' && planning.isStageAtWork() ? planning.reconcile() : takeUp(log);
+    if (way === 'outcome' && planning.isStageAtWork()) return planning.reconcile();
+    const prompt = await takeUp(log);
+    return way === 'check' && (await lookAtMedia()) ? verifierRetryPrompt(log.run()) : prompt;
   }
 
   /** What becomes of words, by whoever said them. */
@@ -364,25 +377,3 @@ export function createAgentController(host: ControllerHost): AgentController {
 
 const isEnded = ({ status }: AgentControllerRun) =>
   status === 'completed' || status === 'cancelled' || status === 'failed';
-
-function resultOf({
-  actionId,
-  callId,
-  method,
-  status,
-  target,
-  data,
-  error,
-}: ToolReceipt): ControllerToolResult {
-  const size = JSON.stringify(data ?? null).length;
-  const kept = size > MAX_RECEIPT ? { truncated: true, bytes: size } : data;
-  return {
-    callId,
-    method,
-    status,
-    ...(actionId && { actionId }),
-    ...(target && { target }),
-    ...(kept !== undefined && { data: kept }),
-    ...(error && { error }),
-  };
-}

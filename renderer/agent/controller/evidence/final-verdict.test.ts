@@ -57,6 +57,46 @@ test('only a verdict with receipts of its own request is accepted', () => {
   assert.deepEqual(judgeVerdict(verdict(), [edited], 'film'), { kind: 'accepted', text: 'Done.' });
 });
 
+test('media count once they were seen on their cards', () => {
+  const made = receipt('image.generate', 'succeeded', {
+    assetId: 'boat',
+    nodeId: 'card',
+    canonicalRevision: 7,
+  });
+  const read = (assetId: string, revision = 8) =>
+    receipt('canvas.get', 'succeeded', {
+      projectId: 'film',
+      revision,
+      nodes: [{ id: 'card', data: { assetId, status: 'ready' } }],
+    });
+  const inspected = receipt('media.inspect', 'succeeded', {
+    schema: 'fabrio.media-inspection.v1',
+    ok: true,
+    asset: { assetId: 'boat' },
+  });
+  const both = { evidenceIndexes: [0, 1] };
+  const bad = { outcome: 'blocked', verified: false, evidenceIndexes: [0, 1, 2] };
+  const cases: [why: string, members: object, receipts: ControllerToolResult[], kind: string][] = [
+    ['never looked at', {}, [made], 'refused'],
+    ['seen', both, [made, read('boat')], 'accepted'],
+    ['seen, and the read not cited', {}, [made, read('boat')], 'refused'],
+    ['seen before it was there', both, [made, read('boat', 6)], 'refused'],
+    ['another picture by now', both, [made, read('car')], 'refused'],
+    [
+      'made anew by the same request',
+      { evidenceIndexes: [1, 2] },
+      [made, { ...made, data: { ...(made.data as object), assetId: 'car' } }, read('car')],
+      'accepted',
+    ],
+    ['a receipt as its answer', { ...both, text: '{"status":"succeeded"}' }, [made, read('boat')], 'refused'],
+    ['looked at, and not good enough', bad, [made, read('boat'), inspected], 'rejected'],
+    ['not good enough, unseen', { ...bad, ...both }, [made, read('boat')], 'refused'],
+  ];
+  for (const [why, members, receipts, kind] of cases) {
+    assert.equal(judgeVerdict(verdict(members), receipts, 'film').kind, kind, why);
+  }
+});
+
 test('a broken verdict is told where it broke', () => {
   const broken = 'Well: {"text":"one\ntwo"} and more';
   assert.match(

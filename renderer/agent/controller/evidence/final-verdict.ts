@@ -10,6 +10,13 @@ import { parseWholeJsonObject } from '../../../../config/contracts/agents/whole-
 import { messageOf } from '../../../../config/contracts/failure.ts';
 import { isCount, isObject } from '../../../../config/contracts/json-values.ts';
 import {
+  hasMedia,
+  isReceiptEcho,
+  mediaDeliveryProven,
+  mediaQualityRejectionValid,
+  undeliveredMedia,
+} from './media-delivery.ts';
+import {
   isForeign,
   isRead,
   provesInspection,
@@ -21,12 +28,18 @@ type Receipts = readonly ControllerToolResult[];
 
 export type JudgedVerdict =
   | { readonly kind: 'accepted'; readonly text: string }
+  /** What was made is not good enough, and that was seen. */
+  | { readonly kind: 'rejected'; readonly text: string }
   /** Work is missing that can be done. */
   | { readonly kind: 'unfinished'; readonly text: string }
   /** Why the model has to say it again. */
   | { readonly kind: 'refused'; readonly code: VerdictFault; readonly note: string };
 
-export type VerdictFault = 'VERIFICATION_FAILED' | 'VERIFICATION_EVIDENCE_FAILED';
+export type VerdictFault =
+  | 'VERIFICATION_FAILED'
+  | 'VERIFICATION_EVIDENCE_FAILED'
+  | 'AGENT_MEDIA_DELIVERY_UNVERIFIED'
+  | 'AGENT_MEDIA_FINAL_NOT_PROSE';
 
 const FENCED = /^```(?:json)?\n?([\s\S]*?)\n?```$/i;
 const SHOWN = 50;
@@ -42,10 +55,34 @@ export function judgeVerdict(reply: string, receipts: Receipts, projectId: strin
   const { outcome, verified } = verdict;
   const text = verdict.text.trim();
   if (outcome === 'completed' && !verified) return { kind: 'unfinished', text };
-  return isProven(verdict, receipts, projectId)
+  const isRejection =
+    outcome === 'blocked' &&
+    unresolvedFailures(receipts).length === 0 &&
+    verdictIndexesValid(verdict, receipts) &&
+    mediaQualityRejectionValid(verdict, receipts, projectId);
+  if (isRejection) return { kind: 'rejected', text };
+  if (!isProven(verdict, receipts, projectId)) {
+    return { kind: 'refused', code: 'VERIFICATION_EVIDENCE_FAILED', note: evidenceNote(verdict, receipts) };
+  }
+  if (outcome === 'blocked') return { kind: 'accepted', text };
+  if (hasMedia(receipts) && isReceiptEcho(text)) {
+    return { kind: 'refused', code: 'AGENT_MEDIA_FINAL_NOT_PROSE', note: NOT_PROSE };
+  }
+  const isDelivered =
+    undeliveredMedia(receipts, projectId).length === 0 && mediaDeliveryProven(verdict, receipts, projectId);
+  return isDelivered
     ? { kind: 'accepted', text }
-    : { kind: 'refused', code: 'VERIFICATION_EVIDENCE_FAILED', note: evidenceNote(verdict, receipts) };
+    : { kind: 'refused', code: 'AGENT_MEDIA_DELIVERY_UNVERIFIED', note: mediaNote(receipts) };
 }
+
+const NOT_PROSE = 'The text of a verdict is the answer to the user in plain words, not the result of a tool.';
+
+const mediaNote = (receipts: Receipts): string =>
+  [
+    'A medium that was made counts only with a later read of the canvas that shows it on its card. Make nothing again.',
+    'Cite the receipt that made it together with that read. Where the card shows something else by now, return verified false and say so.',
+    `Current-request index facts: ${JSON.stringify(receiptIndexFacts(receipts))}`,
+  ].join(' ');
 
 function isProven(verdict: AgentFinalVerdict, receipts: Receipts, projectId: string): boolean {
   const { outcome, verified, evidenceIndexes, acknowledgedFailureIndexes } = verdict;

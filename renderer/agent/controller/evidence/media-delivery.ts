@@ -1,0 +1,121 @@
+// Whether media that a request had made are really there: an output counts once a later read of the canvas shows it on its card.
+import type { ControllerToolResult } from '../../../../config/contracts/agents/controller-runs.ts';
+import { parseWholeJsonValue } from '../../../../config/contracts/agents/whole-json.ts';
+import { isNonEmptyText, isObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
+import { isForeign, provesInspection } from './receipt-facts.ts';
+
+type Receipts = readonly ControllerToolResult[];
+
+const MAKES = /^(?:image|video|audio|3d)\.(?:generate|edit|voice_change)$|^video\.render_motion$/;
+const CANVAS_READS: readonly string[] = ['canvas.get', 'canvas.snapshot'];
+const PENDING: readonly string[] = ['outcome-unknown', 'running', 'pending', 'awaiting-approval'];
+const MAX_NODES = 20;
+const RECEIPT_MEMBERS = ['method', 'status', 'result', 'data'];
+const NAMED_RECEIPT =
+  /^\s*(?:canvas\.get|image\.(?:generate|edit)|video\.(?:generate|edit)|audio\.(?:generate|edit|voice_change)|3d\.generate)\s*:\s*\{/i;
+
+interface PlacedOutput {
+  readonly nodeId: string;
+  readonly assetId: string;
+  readonly revision: number;
+}
+
+/** Nothing for what only tried whether it could be made. */
+function outputOf({ method, status, data }: ControllerToolResult): PlacedOutput | undefined {
+  const { nodeId, assetId, canonicalRevision: revision, placedOnCanvas } = objectOf(data);
+  const isPlaced =
+    MAKES.test(method) &&
+    status === 'succeeded' &&
+    objectOf(data).status !== 'validation_only' &&
+    placedOnCanvas !== false &&
+    isNonEmptyText(nodeId) &&
+    isNonEmptyText(assetId) &&
+    Number.isSafeInteger(revision);
+  return isPlaced ? { nodeId, assetId, revision: Number(revision) } : undefined;
+}
+
+function shows(read: ControllerToolResult, output: PlacedOutput, projectId: string): boolean {
+  const { projectId: own, revision: given, canonicalRevision, nodes } = objectOf(read.data);
+  const revision = given ?? canonicalRevision;
+  const isCurrent = !Number.isSafeInteger(revision) || Number(revision) >= output.revision;
+  const isRead = CANVAS_READS.includes(read.method) && read.status === 'succeeded' && own === projectId;
+  if (!isRead || !isCurrent || isForeign(read, projectId)) return false;
+  return listOf(nodes)
+    .map(objectOf)
+    .some((node) => {
+      const data = objectOf(node.data);
+      const assets = [node.assetId, data.assetId].filter((id) => id !== undefined);
+      return (
+        node.id === output.nodeId &&
+        assets.length > 0 &&
+        assets.every((id) => id === output.assetId) &&
+        (data.available === true || data.status === undefined || data.status === 'ready')
+      );
+    });
+}
+
+export const hasMedia = (receipts: Receipts): boolean => receipts.some((receipt) => outputOf(receipt));
+
+/** Media that no later read has shown on their cards. What the request itself has replaced needn't be there any more. */
+export function undeliveredMedia(receipts: Receipts, projectId: string): number[] {
+  return receipts.flatMap((receipt, at) => {
+    const output = isForeign(receipt, projectId) ? undefined : outputOf(receipt);
+    if (!output) return [];
+    const later = receipts.slice(at + 1);
+    const isReplaced = later.some((other) => outputOf(other)?.nodeId === output.nodeId);
+    return isReplaced || later.some((read) => shows(read, output, projectId)) ? [] : [at];
+  });
+}
+
+/** The cards that have to be looked at. */
+export const undeliveredMediaNodeIds = (receipts: Receipts, projectId: string): string[] =>
+  [
+    ...new Set(undeliveredMedia(receipts, projectId).flatMap((at) => outputOf(receipts[at]!)?.nodeId ?? [])),
+  ].slice(0, MAX_NODES);
+
+/** Of those that are cited, each with a read that shows it. */
+export function mediaDeliveryProven(
+  { evidenceIndexes }: { readonly evidenceIndexes: readonly number[] },
+  receipts: Receipts,
+  projectId: string,
+): boolean {
+  const outputs = evidenceIndexes.filter((at) => receipts[at] && outputOf(receipts[at]));
+  return outputs.every((at) => {
+    const reads = evidenceIndexes.filter((other) => other > at).flatMap((other) => receipts[other] ?? []);
+    const isReplaced = outputs.some(
+      (other) => other > at && outputOf(receipts[other]!)?.nodeId === outputOf(receipts[at]!)?.nodeId,
+    );
+    return isReplaced || reads.some((read) => shows(read, outputOf(receipts[at]!)!, projectId));
+  });
+}
+
+/** What was made is there and was looked at, and isn't good enough: only then a request may end without a failure, and not done. */
+export function mediaQualityRejectionValid(
+  { evidenceIndexes }: { readonly evidenceIndexes: readonly number[] },
+  receipts: Receipts,
+  projectId: string,
+): boolean {
+  const made = evidenceIndexes.findLast((at) => receipts[at] && outputOf(receipts[at]));
+  if (made === undefined || receipts.some(({ status }) => PENDING.includes(status))) return false;
+  const { assetId } = outputOf(receipts[made]!)!;
+  const wasSeen = evidenceIndexes.some((at) => {
+    const receipt = receipts[at];
+    return (
+      at > made &&
+      receipt?.method === 'media.inspect' &&
+      objectOf(objectOf(receipt.data).asset).assetId === assetId &&
+      provesInspection(receipt, projectId)
+    );
+  });
+  return wasSeen && mediaDeliveryProven({ evidenceIndexes }, receipts, projectId);
+}
+
+/** A result of a tool, given out as an answer. */
+export function isReceiptEcho(text: string): boolean {
+  const value = parseWholeJsonValue(text);
+  const isReceipt = (each: unknown) => isObject(each) && RECEIPT_MEMBERS.some((name) => name in each);
+  return (
+    (Array.isArray(value) && value.length > 0 ? value.every(isReceipt) : isReceipt(value)) ||
+    NAMED_RECEIPT.test(text)
+  );
+}

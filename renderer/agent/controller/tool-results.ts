@@ -1,0 +1,40 @@
+// What a request keeps of each call, and why one of them wasn't carried out.
+import type { ControllerToolResult } from '../../../config/contracts/agents/controller-runs.ts';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+
+const MAX_RECEIPT = 512 * 1024;
+export const DEFERRED = {
+  code: 'TOOL_BATCH_DEFERRED',
+  message: 'Not executed: an earlier call ended this serial batch before this call was dispatched.',
+};
+export const STEERED = {
+  code: 'AGENT_STEERING_PENDING',
+  message:
+    'New user steering is pending. This obsolete tool call was not dispatched; apply the latest input at the next boundary.',
+};
+export const FORBIDDEN = {
+  code: 'AGENT_TASK_TOOL_FORBIDDEN',
+  message: 'This tool does not belong to this stage of the request.',
+};
+
+export function resultOf({
+  actionId,
+  callId,
+  method,
+  status,
+  target,
+  data,
+  error,
+}: ToolReceipt): ControllerToolResult {
+  const size = JSON.stringify(data ?? null).length;
+  const kept = size > MAX_RECEIPT ? { truncated: true, bytes: size } : data;
+  return {
+    callId,
+    method,
+    status,
+    ...(actionId && { actionId }),
+    ...(target && { target }),
+    ...(kept !== undefined && { data: kept }),
+    ...(error && { error }),
+  };
+}
