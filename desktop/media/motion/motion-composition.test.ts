@@ -5,8 +5,9 @@ import { Agent } from 'undici';
 import type { ProControlsResult } from '../../../config/contracts/motion/pro-controls.ts';
 import { buildModule, buildScript } from '../../../scripts/build-bridge.ts';
 import { LOOPBACK_CERTIFICATE } from '../../../stand-ins/https/loopback.ts';
+import { sharedModules } from './shared-modules.ts';
 import { colourAt, openTestMotionHost, packMotion, textBytes } from './test-motion-host.ts';
-import { openTestRegistry, packageOf } from './test-package-registry.ts';
+import { installedPackages, openTestRegistry, packageOf } from './test-package-registry.ts';
 
 const dispatcher = new Agent({ connect: { ca: readFileSync(LOOPBACK_CERTIFICATE) } });
 let host: ReturnType<typeof openTestMotionHost>;
@@ -102,4 +103,32 @@ test('controls are answered without a film, and what Fabrio doesn’t have is na
     code: 'motion_sdk_missing',
     values: { specifier: '@zolvar/sdk/timeline' },
   });
+});
+
+test('a 3D scene is drawn with the packages that its project locks', async () => {
+  const names = ['three', '@react-three/fiber'];
+  const shared = sharedModules();
+  const { published, packages } = await installedPackages(names, (name) => Object.hasOwn(shared, name));
+  registry.publish(...published);
+  const dependencies = Object.fromEntries(names.map((name) => [name, '*']));
+  const archive = pack(
+    `import { defineComponent, defineComposition, useTime } from '@zolvar/sdk';
+    import { ThreeCanvas } from '@zolvar/sdk/three';
+    const Cube = () => (
+      <mesh position={[useTime() < 0.5 ? 0 : 100, 0, 0]}>
+        <boxGeometry args={[2, 2, 2]} />
+        <meshBasicMaterial color="#ff0000" />
+      </mesh>
+    );
+    const Root = defineComponent({ id: 'root', component: () => <ThreeCanvas flat><Cube /></ThreeCanvas> });
+    ${composition('Root')}`,
+    {
+      'package.json': { dependencies },
+      'package-lock.json': { lockfileVersion: 3, packages: { '': { dependencies }, ...packages } },
+    },
+  );
+  await host.render({ archive });
+  const { path } = host.imports.at(-1)!;
+  const [early, late] = [colourAt(path, 0.2), colourAt(path, 0.8)];
+  assert.ok(early[0]! > 200 && late[0]! < 60, `${early} ${late}`);
 });

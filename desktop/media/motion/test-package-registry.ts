@@ -1,10 +1,14 @@
 // For tests: a registry of packages on this machine, reached over https as the real one is.
 import { createHash } from 'node:crypto';
+import { globSync, readFileSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { pack } from 'tar-stream';
 import { createHttpsServer } from '../../../stand-ins/https/loopback.ts';
+
+const root = join(import.meta.dirname, '../../..');
 
 export interface TestPackage {
   name: string;
@@ -42,6 +46,38 @@ export async function packageOf(
     ...more,
   ]);
   return { name, version, archive, integrity: integrityOf(archive) };
+}
+
+/** As a project locks them: packages that lie in this folder's own `node_modules`, with all that they need. */
+export async function installedPackages(names: readonly string[], isShared: (name: string) => boolean) {
+  const published: TestPackage[] = [];
+  const packages: Record<string, object> = {};
+  async function add(name: string): Promise<void> {
+    const place = `node_modules/${name}`;
+    if (place in packages || isShared(name)) return;
+    const folder = join(root, place);
+    const described = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
+    const { version, dependencies = {}, peerDependencies, peerDependenciesMeta } = described;
+    const scripts = globSync('**/*.{js,cjs,mjs,json}', {
+      cwd: folder,
+      exclude: ['node_modules', 'examples', 'src', 'native'],
+    });
+    const archive = await archiveOf(
+      scripts.map((path) => ({
+        name: `package/${path.replaceAll('\\', '/')}`,
+        text: readFileSync(join(folder, path), 'utf8'),
+      })),
+    );
+    const integrity = integrityOf(archive);
+    published.push({ name, version, integrity, archive });
+    packages[place] = { version, integrity, dependencies, peerDependencies, peerDependenciesMeta };
+    const peers = Object.keys(peerDependencies ?? {}).filter(
+      (peer) => !peerDependenciesMeta?.[peer]?.optional,
+    );
+    for (const child of [...Object.keys(dependencies), ...peers]) await add(child);
+  }
+  for (const name of names) await add(name);
+  return { published, packages };
 }
 
 export const integrityOf = (bytes: Uint8Array): string =>
