@@ -20,6 +20,7 @@ import { LOCAL_MEDIA_ENGLISH } from './english/local-media.ts';
 import { LOCAL_PROGRAMS_ENGLISH } from './english/local-programs.ts';
 import { MEDIA_TOOLS_ENGLISH } from './english/media-tools.ts';
 import { MOTION_ENGLISH } from './english/motion.ts';
+import { MOTION_RUNTIME_ENGLISH } from './english/motion-runtime.ts';
 import { NODES_ENGLISH } from './english/nodes.ts';
 import { PHONE_ENGLISH } from './english/phone.ts';
 import { PLUGINS_ENGLISH } from './english/plugins.ts';
@@ -82,6 +83,7 @@ export const ENGLISH_DICTIONARY: ReadonlyMap<string, string> = new Map(
     STORY_ENGLISH,
     AGENT_LEARNING_ENGLISH,
     MOTION_ENGLISH,
+    MOTION_RUNTIME_ENGLISH,
     // Cards of older projects hold these as sentences.
     ...SHARED_WORDS.map((messages) => Object.fromEntries(Object.values(messages))),
   ].flatMap((area) => Object.entries(area)),

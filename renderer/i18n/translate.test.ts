@@ -51,6 +51,20 @@ test('every text that the page shows has an English one', () => {
   assert.deepEqual(missing, []);
 });
 
+test('what the page of a composition says has an English sentence, also with a name at its end', () => {
+  const root = join(import.meta.dirname, '../..');
+  const thrown = globSync('motion-runtime/**/*.ts', { cwd: root }).flatMap((file) => [
+    ...readFileSync(join(root, file), 'utf8').matchAll(
+      /Error\(['`]([^'`$]*[\u4e00-\u9fff][^'`$]*)(?:\$\{.*\})?['`]\)/g,
+    ),
+  ]);
+  const missing = thrown
+    .map(([all, sentence]) => (all.includes('${') ? `${sentence}name` : sentence!))
+    .filter((text) => /[\u4e00-\u9fff]/.test(translateText('en', failure('motion_script_said', { text }))));
+  assert.ok(thrown.length > 80);
+  assert.deepEqual(missing, []);
+});
+
 test('the settings of picture tools that are shown as they are declared have English names', () => {
   // Colours have a panel of their own.
   const shown = nativeImageActionIds.filter((id) => id !== 'image.color-adjust');

@@ -11,9 +11,16 @@ export function translateText(language: Language, said: Said, values?: FailureVa
   const reasonFor = (reason: Said) => translateText(language, reason);
   // Some failures bring a sentence of their own along.
   const own = typeof said === 'string' ? said : messageFor(said, language);
+  if (typeof said !== 'string') return language === 'en' ? englishReason(own) : own;
   const text = (language === 'en' && ENGLISH_DICTIONARY.get(own)) || own;
-  if (typeof said !== 'string') return text;
   return values ? filledText(text, values, reasonFor) : text;
+}
+
+/** It may end in the name that it is about. */
+function englishReason(text: string): string {
+  const [, sentence = '', name = ''] = /^(.*[\u4e00-\u9fff]) ([^\u4e00-\u9fff]+)$/s.exec(text) ?? [];
+  const named = ENGLISH_DICTIONARY.get(`${sentence} {name}`);
+  return ENGLISH_DICTIONARY.get(text) ?? (named ? filledText(named, { name }, String) : text);
 }
 
 export const AVAILABILITY_REASON_LABELS: ReadonlyMap<string, string> = new Map([
