@@ -6,7 +6,7 @@ import type { ProControlsResult } from '../../../config/contracts/motion/pro-con
 import { buildModule, buildScript } from '../../../scripts/build-bridge.ts';
 import { LOOPBACK_CERTIFICATE } from '../../../stand-ins/https/loopback.ts';
 import { sharedModules } from './shared-modules.ts';
-import { colourAt, openTestMotionHost, packMotion, textBytes } from './test-motion-host.ts';
+import { colourAt, openTestMotionHost, packMotion, reaching, textBytes } from './test-motion-host.ts';
 import { installedPackages, openTestRegistry, packageOf } from './test-package-registry.ts';
 
 const dispatcher = new Agent({ connect: { ca: readFileSync(LOOPBACK_CERTIFICATE) } });
@@ -103,6 +103,20 @@ test('controls are answered without a film, and what Fabrio doesn’t have is na
     code: 'motion_sdk_missing',
     values: { specifier: '@zolvar/sdk/timeline' },
   });
+});
+
+test('its page is a secure one, and leads nowhere', async () => {
+  const before = registry.connections();
+  const archive = pack(`
+    import { defineComponent, defineComposition } from '@zolvar/sdk';
+    ${reaching(registry.address.slice(0, -1))}
+    const background = isSecureContext && 'ImageDecoder' in window ? '#00ff00' : '#ff0000';
+    const Root = defineComponent({ id: 'root', component: () => <div style={{ height: 180, background }} /> });
+    ${composition('Root')}`);
+  await host.render({ archive });
+  const [red, green] = colourAt(host.imports.at(-1)!.path, 0.5);
+  assert.ok(green! > 200 && red! < 60);
+  assert.equal(registry.connections(), before);
 });
 
 test('a 3D scene is drawn with the packages that its project locks', async () => {

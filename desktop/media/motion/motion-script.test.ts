@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { after, before, test } from 'node:test';
 import { createTestMedia } from '../../../local-backend/media/test-media.ts';
 import { buildScript } from '../../../scripts/build-bridge.ts';
-import { colourAt, openTestMotionHost, packMotion, textBytes } from './test-motion-host.ts';
+import { colourAt, openTestMotionHost, packMotion, reaching, textBytes } from './test-motion-host.ts';
 
 const media = createTestMedia({ after });
 const closing = new AbortController();
@@ -116,16 +116,7 @@ test('what a script does that it may not, and what never ends, ends with its sen
   const cases: [string, string | RegExp][] = [
     [
       scene(`
-        const tries = [
-          () => fetch('${address}/fetch'),
-          () => new WebSocket('${address.replace('http', 'ws')}'),
-          () => new RTCPeerConnection(),
-          () => { const frame = document.createElement('iframe'); frame.src = '${address}/frame'; document.body.append(frame); },
-          () => { const image = new Image(); image.src = '${address}/image'; },
-          () => window.open('${address}/window'),
-          () => navigator.sendBeacon('${address}/beacon'),
-        ];
-        for (const attempt of tries) try { await attempt(); } catch {}`),
+        ${reaching(address)}`),
       '',
     ],
     [scene('while (time > 0.1) ;'), 'motion_call_late'],

@@ -72,6 +72,20 @@ export function openTestMotionHost(
   };
 }
 
+/** A script that tries all ways out of its page. */
+export const reaching = (address: string): string => `
+  const tries = [
+    () => fetch('${address}/fetch'),
+    () => new WebSocket('${address.replace('http', 'ws')}'),
+    () => new RTCPeerConnection(),
+    () => { const frame = document.createElement('iframe'); frame.src = '${address}/frame'; document.body.append(frame); },
+    () => { const image = new Image(); image.src = '${address}/image'; },
+    () => window.open('${address}/window'),
+    () => navigator.sendBeacon('${address}/beacon'),
+    () => navigator.serviceWorker.register('${address}/worker'),
+  ];
+  for (const attempt of tries) try { await attempt(); } catch {}`;
+
 export function packMotion(members: Record<string, Uint8Array>, projectType = 'standard'): Uint8Array {
   const files = Object.entries(members).map(([path, bytes]) => ({
     path,

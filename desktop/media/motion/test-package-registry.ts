@@ -96,10 +96,16 @@ export async function openTestRegistry() {
     if (answer) answer(request, response);
     else response.writeHead(404).end();
   });
+  let connections = 0;
+  server.on('connection', () => {
+    connections += 1;
+  });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   return {
     address: `https://localhost:${(server.address() as AddressInfo).port}/`,
     asked,
+    /** Those of whoever distrusts its certificate, too. */
+    connections: () => connections,
     answers,
     publish(...packages: readonly TestPackage[]) {
       for (const each of packages)
