@@ -77,6 +77,38 @@ test('a phone reaches what the list names, with its own token only, and nothing 
   assert.equal((await server.ask('/api/remote-mobile/status')).running, true);
 });
 
+test('a phone’s page and what is shown in it are kept apart', async () => {
+  await pair();
+  const ask = (path: string, headers: Record<string, string> = {}) =>
+    fetch(`http://127.0.0.1:${port}${path}`, { headers, redirect: 'manual' });
+  const page = await ask('/mobile');
+  const policy = page.headers.get('content-security-policy')!;
+  assert.match(
+    policy,
+    new RegExp(`connect-src [^;]* http://127\\.0\\.0\\.1:${port} ws://127\\.0\\.0\\.1:${port}`),
+  );
+  assert.match(await page.text(), /manifest\.webmanifest/);
+  const cookie = page.headers.get('set-cookie')!.split(';')[0]!;
+  assert.equal((await ask('/some/place', { Cookie: cookie })).headers.get('set-cookie'), null);
+  const manifest = await (await ask('/manifest.webmanifest')).json();
+  assert.equal((await ask(manifest.icons[0].src.slice(1))).headers.get('content-type'), 'image/png');
+
+  // A saved page may bring a script; it gets no origin from which it could read what the phone keeps.
+  const html = '<script>fetch("/api/projects")</script>';
+  const { framePath } = await server.ask('/api/web-pages/frame', { html });
+  const frame = await ask(framePath);
+  assert.equal(frame.status, 200);
+  const sandbox = frame.headers.get('content-security-policy')!;
+  assert.match(sandbox, /\bsandbox\b/);
+  assert.doesNotMatch(sandbox, /allow-same-origin/);
+  for (const path of [
+    '/api/plugins/a/static/%2e%2e/%2e%2e/state',
+    '/api/plugins/a/static/../../../projects',
+  ]) {
+    assert.equal(statusOf(await raw(`GET ${path} HTTP/1.1\r\nHost: a\r\n\r\n`)), 401, path);
+  }
+});
+
 test('as a program of its own it finds the server, and a server that started again', async (context) => {
   const ownPort = await freePort();
   const token = 'p'.repeat(43);
