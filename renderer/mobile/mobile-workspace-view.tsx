@@ -115,7 +115,7 @@ export function MobileWorkspaceView({ workspace, appearance, onUnpaired }: Mobil
           <Icon icon={ChevronDown} />
         </button>
         <span className="mobile-connection" data-connected={isConnected || undefined} role="status">
-          {t(isConnected ? '已连接' : '正在重新连接…')}
+          {t(isConnected ? '在线' : '正在重新连接…')}
         </span>
       </header>
       {problem && (
@@ -129,7 +129,7 @@ export function MobileWorkspaceView({ workspace, appearance, onUnpaired }: Mobil
             <MobileCanvasBoard cards={cards} focusedNodeId={focusedNodeId} onFocus={workspace.focus} />
           )}
           {isBusy && <Spinner />}
-          {focused && (
+          {focused && page === 'canvas' && (
             <CanvasCardsContext value={cards}>
               <MobileNodeSheet
                 node={focused}

@@ -33,6 +33,8 @@ export interface FloatingToolWindowProps {
 }
 
 const GAP = 16;
+/** It fills such a screen. */
+const NARROW = '(max-width: 600px)';
 /** Beside the picture, which comes first. */
 const OPTIONS = `.image-tool-options :is(${FOCUSABLE_SELECTOR})`;
 
@@ -67,7 +69,7 @@ export function FloatingToolWindow(props: FloatingToolWindowProps) {
       className="image-tool-window"
       role="dialog"
       tabIndex={-1}
-      style={moved ?? middle}
+      style={matchMedia(NARROW).matches ? undefined : (moved ?? middle)}
       data-surface=""
       data-canvas-control=""
       data-node-tool-panel-owner="image"

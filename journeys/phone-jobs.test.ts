@@ -1,0 +1,165 @@
+// What a phone has the desktop do: by one window, once, and whatever happens to the line or to the desktop meanwhile.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import type { RemoteMobileStatus } from '../config/contracts/remote/remote-mobile-status.ts';
+import type { RemoteNodeActionCommand } from '../config/contracts/remote/remote-node-actions.ts';
+import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { freePort } from '../local-backend/processes/free-port.ts';
+import { newNodeGeometry } from '../renderer/canvas-engine/edits/node-factory.ts';
+import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
+import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { openKeyring } from './keyring.ts';
+import { openPhone, type Phone, pairingLink } from './phone-page.ts';
+import { changeCanvas } from './stored-edit.ts';
+import { until } from './until.ts';
+
+const media = createTestMedia({ after });
+const ROUTE = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' };
+let setup: ApplicationSetup;
+let keyring: Awaited<ReturnType<typeof openKeyring>>;
+let phone: Phone;
+let desktop: Page;
+let hand: Page;
+
+before(async () => {
+  setup = await openApplicationSetup();
+  keyring = await openKeyring(setup.folder);
+  Object.assign(setup.environment, keyring.environment, {
+    NODE_EXTRA_CA_CERTS: LOOPBACK_CERTIFICATE,
+    QUILLION_REMOTE_HOST: '127.0.0.1',
+    QUILLION_REMOTE_PORT: String(await freePort()),
+  });
+  [desktop, phone] = await Promise.all([setup.start(), openPhone()]);
+  await desktop.waitForSelector('.canvas-view');
+  await changeCanvas(desktop, () => ({
+    nodes: [
+      newNodeGeometry('text', { x: 0, y: 0 }, { text: '清晨' }, { id: 'words' }),
+      newNodeGeometry('audio', { x: 0, y: 200 }, {}, { id: 'sound' }),
+      newNodeGeometry('image', { x: 400, y: 0 }, { prompt: '一只船', mediaRoute: ROUTE }, { id: 'boat' }),
+    ],
+    edges: [],
+  }));
+  hand = await phone.open(pairingLink(await pair()));
+  await hand.waitForSelector('[data-node-id="sound"]');
+});
+after(async () => {
+  await phone?.close();
+  await setup.close();
+  keyring.close();
+});
+
+const action = (id: string) => `[data-action-ui-id="${id}"]`;
+const shot = async (name: string) => {
+  if (process.env.SHOTS) await hand.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+};
+
+/** As the dialog of the desktop does. */
+const pair = (): Promise<RemoteMobileStatus> =>
+  desktop.evaluate(async () => {
+    const { agentBridgeOrigin, getAgentBridgeSessionToken } = window.localBackend!;
+    const answer = await fetch(`${agentBridgeOrigin}/api/remote-mobile/open-pairing`, {
+      method: 'POST',
+      headers: { 'X-Quillion-Token': String(await getAgentBridgeSessionToken!()) },
+      body: '{}',
+    });
+    return answer.json();
+  });
+
+/** Answers why the desktop did not do it. */
+const refusalOf = (command: Omit<RemoteNodeActionCommand, 'projectId'>): Promise<string> =>
+  hand.evaluate(
+    (asked) =>
+      window.localBackend!.remoteDesktopNodeAction!({ projectId: 'default', ...asked }).then(
+        () => 'done',
+        (error: Error) => error.message,
+      ),
+    command,
+  );
+
+async function takeUp(nodeId: string): Promise<void> {
+  await hand.evaluate((id) => {
+    const card = document.querySelector(`.native-canvas-active[data-node-id="${id}"]`)!;
+    const { x, y, width } = card.getBoundingClientRect();
+    const place = { clientX: x + width / 2, clientY: y + 8, pointerId: 9, bubbles: true, isPrimary: true };
+    for (const type of ['pointerdown', 'pointerup']) card.dispatchEvent(new PointerEvent(type, place));
+  }, nodeId);
+  await hand.waitForSelector('.mobile-node-sheet');
+}
+
+test('a sound is made, heard and kept from the phone, unless it has changed on the desktop', async () => {
+  await takeUp('sound');
+  await hand.locator(`.mobile-card ${action('canvas.audio-node.create-effect')}`).click();
+  await hand.locator(action('canvas.audio-node.sound-description')).fill('海浪');
+  await shot('phone-sound');
+  await hand.locator(action('canvas.audio-node.make-sound')).click();
+  await hand.locator(action('canvas.audio-node.keep-edit')).click();
+  const assetId = await until(
+    () =>
+      desktop.evaluate(async () => {
+        const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
+        return document.nodes.find(({ id }) => id === 'sound')!.data.assetId;
+      }),
+    'the sound in its card',
+  );
+  await hand.waitForSelector('.mobile-card .node-toolbar');
+  await shot('phone-sound-kept');
+  const stale = { nodeId: 'sound', payload: { assetId: `${assetId}x`, basisAssetId: null, settings: {} } };
+  for (const name of ['voice-adjustment', 'sound-effect-save', 'audio-candidate-save'] as const) {
+    assert.equal(await refusalOf({ ...stale, action: name }), '音频素材已变化，请重新打开工具。');
+  }
+  assert.equal(
+    await refusalOf({ nodeId: 'words', action: 'voice-adjustment' }),
+    '当前画布找不到该音频节点。',
+  );
+  assert.equal(
+    await refusalOf({ nodeId: 'words', action: 'open-node-editor' }),
+    '当前节点没有可打开的桌面工具。',
+  );
+});
+
+test('with two windows a picture is made once, also when the line breaks; a job that was cut off never runs again', async (context) => {
+  const picture = readFileSync(
+    media.make('boat.png', '-f', 'lavfi', '-i', 'color=red:s=512x512', '-frames:v', '1'),
+  ).toString('base64');
+  let isHeld = false;
+  const provider = await openTestProvider(context, async (_request, response) => {
+    await sleep(2000);
+    if (!isHeld) answerJson(response, { data: [{ b64_json: picture }] });
+  });
+  const orders = () => provider.seen.filter(({ method }) => method === 'POST').length;
+  await desktop.evaluate(
+    async (credential) => void (await window.localBackend!.saveMediaProviderCredential!(credential)),
+    { providerId: ROUTE.providerId, apiKey: 'sk-0123456789', baseUrl: provider.baseUrl },
+  );
+  await desktop.evaluate(() => window.localBackend!.newWorkspaceWindow!());
+  const second = await until(
+    async () =>
+      (await desktop.browser().pages()).find((page) => page !== desktop && page.url() === desktop.url()),
+    'the second window',
+  );
+  await second!.waitForSelector('[data-node-id="boat"]');
+
+  const made = refusalOf({ nodeId: 'boat', action: 'generate' });
+  await until(() => orders() === 1, 'the order');
+  await hand.setOfflineMode(true);
+  await sleep(6000);
+  await hand.setOfflineMode(false);
+  assert.equal(await made, 'done');
+  for (const page of [desktop, second!, hand]) await page.waitForSelector('[data-node-id="boat"] img');
+  assert.equal(orders(), 1);
+
+  isHeld = true;
+  const cut = refusalOf({ nodeId: 'boat', action: 'generate' });
+  await until(() => orders() === 2, 'the second order');
+  await setup.kill();
+  desktop = await setup.start();
+  await desktop.waitForSelector('.canvas-view');
+  await pair();
+  assert.equal(await cut, '桌面端操作记录已失效，请先核对画布和运行记录。');
+  await sleep(1500);
+  assert.equal(orders(), 2);
+});
