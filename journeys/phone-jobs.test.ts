@@ -107,6 +107,17 @@ test('a sound is made, heard and kept from the phone, unless it has changed on t
   );
   await hand.waitForSelector('.mobile-card .node-toolbar');
   await shot('phone-sound-kept');
+  const changed = await hand.evaluate(
+    (payload) =>
+      window.localBackend!.remoteDesktopNodeAction!({
+        projectId: 'default',
+        nodeId: 'sound',
+        action: 'voice-adjustment',
+        payload,
+      }),
+    { assetId, settings: { pitch: 3 } },
+  );
+  assert.match(String((changed as { mimeType?: string }).mimeType), /^audio\//);
   const stale = { nodeId: 'sound', payload: { assetId: `${assetId}x`, basisAssetId: null, settings: {} } };
   for (const name of ['voice-adjustment', 'sound-effect-save', 'audio-candidate-save'] as const) {
     assert.equal(await refusalOf({ ...stale, action: name }), '音频素材已变化，请重新打开工具。');

@@ -11,7 +11,7 @@ import { readQrPixels } from '../renderer/shell/phone/qr/test-qr-reader.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
-import { chooseStandIn } from './chat.ts';
+import { chooseStandIn, heardOf, toolCall } from './chat.ts';
 import { openKeyring } from './keyring.ts';
 import { openPhone, type Phone } from './phone-page.ts';
 import { changeCanvas } from './stored-edit.ts';
@@ -148,6 +148,15 @@ test('the desktop makes a picture for the phone, once, and it shows on both', as
   await desktop.waitForSelector('.native-canvas-active[data-node-id="boat"] img');
   assert.equal(provider.seen.filter(({ method }) => method === 'POST').length, 1);
   await shot(hand, 'phone-boat');
+
+  await hand.locator('.mobile-card [data-action-ui-id$="tool-crop"]').click();
+  await hand.locator('.image-tool-panel ::-p-text(应用裁剪)').click();
+  await hand.waitForSelector('.image-tool-panel', { hidden: true });
+  await until(
+    () => desktop.$$eval('.native-canvas-active img', (pictures) => pictures.length > 1),
+    'the cropped picture beside the first',
+  );
+  await shot(hand, 'phone-cropped');
   await putDown();
 });
 
@@ -160,6 +169,25 @@ test('the agent answers on the phone, in the same conversation as on the desktop
   await hand.tap(action('chat.send'));
   await hand.waitForSelector('::-p-text(The sea is calm.)');
   await shot(hand, 'phone-agent');
+
+  // Whatever the model asks for, and whoever agrees to it on the phone, no command begins there.
+  endpoint.play(toolCall('workspace.run_command', { command: 'touch', args: ['seen'] }, 'run'), {
+    pieces: ['That is not possible here.'],
+  });
+  await hand.locator('.chat-composer-text').click();
+  await hand.keyboard.type('Run touch seen');
+  await hand.tap(action('chat.send'));
+  const approval = hand.locator(`${action('chat.approval-once')}:enabled`).click();
+  const answer = hand.waitForSelector('::-p-text(That is not possible here.)');
+  await Promise.race([approval, answer]);
+  await answer;
+  assert.equal(heardOf(endpoint, 'run').ok, false, JSON.stringify(heardOf(endpoint, 'run')));
+  await shot(hand, 'phone-refused');
+
+  const known = await desktop.evaluate(async () =>
+    JSON.stringify(await window.localBackend!.projectAgentConversations!({ projectId: 'default' })),
+  );
+  assert.match(known, /How is the sea/);
 });
 
 test('a renewed code shuts the phone out', async () => {

@@ -43,6 +43,10 @@ export function readBridgeSessionToken(expectedOrigin?: string): string {
   return paired;
 }
 
+/** Whether the page came through the door for phones, in whatever layout. */
+export const isPairedPage = (): boolean =>
+  isWebPage() && (isMobileRemoteLocation(location) || accepted(recall(PHONE_KEY)) !== '');
+
 export function storeBridgeSessionToken(given: string): boolean {
   const token = given.trim();
   if (!ISSUED.test(token)) return false;

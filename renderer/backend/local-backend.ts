@@ -7,6 +7,7 @@ import type {
 } from '../../config/contracts/media/director-snapshots.ts';
 import { SERVER_OPERATIONS } from '../../config/contracts/operations/index.ts';
 import { hasDesktopAuthority, selectLocalBackend } from './backend-selection.ts';
+import { isPairedPage } from './bridge-session.ts';
 import { type CanvasScope, scopedToCanvas } from './canvas-scope.ts';
 
 declare global {
@@ -33,7 +34,7 @@ export async function ensureLocalBackend(remoteNodePicker = false): Promise<void
   const existing = window.localBackend;
   const { backend } = await selectLocalBackend(existing, async () => {
     const { createLocalBackendClient } = await import('./local-backend-client.ts');
-    return createLocalBackendClient({ remoteNodePicker });
+    return createLocalBackendClient({ remoteNodePicker: remoteNodePicker || isPairedPage() });
   });
   if (backend && backend !== existing) window.localBackend = backend;
 }

@@ -21,6 +21,7 @@ import { useTranslate } from '../i18n/language.tsx';
 import { createConnectedInputIndex } from '../media/connected-input-index.ts';
 import { shownProjectTitle } from '../model/project/project-title.ts';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
+import { createPhoneCardHost } from '../shell/phone/phone-card-host.ts';
 import { CANVAS_OPEN_EVENT } from '../shell/projects/canvas-directory.ts';
 import { shownCanvasName } from '../shell/projects/project-names.ts';
 import { createStageAgents } from '../shell/stage/stage-agents.ts';
@@ -35,7 +36,6 @@ import { MobileSettingsView } from './mobile-settings-view.tsx';
 import { MobileTaskMonitor } from './mobile-task-monitor.tsx';
 import { isCancellable } from './mobile-tasks.ts';
 import type { MobileWorkspace } from './mobile-workspace.ts';
-import { createPhoneCardHost } from './phone-card-host.ts';
 import { createSerialDraftQueue } from './serial-draft-queue.ts';
 
 export interface MobileWorkspaceViewProps {

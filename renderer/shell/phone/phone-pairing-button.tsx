@@ -1,5 +1,6 @@
 import { Smartphone } from 'lucide-react';
 import { lazy, Suspense, useEffect, useState } from 'react';
+import { getLocalBackend } from '../../backend/local-backend.ts';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 
 const OPEN_EVENT = 'fabrio:open-phone-pairing';
@@ -8,16 +9,20 @@ const DesktopMobilePairingModal = lazy(async () => ({
   default: (await import('./desktop-mobile-pairing-modal.tsx')).DesktopMobilePairingModal,
 }));
 
-export const PhonePairingButton = ({ tooltipSide }: { tooltipSide?: 'right' }) => (
-  <IconButton
-    icon={Smartphone}
-    label="连接手机"
-    size="m"
-    tooltipSide={tooltipSide}
-    actionId="shell.sidebar.phone"
-    onClick={() => window.dispatchEvent(new Event(OPEN_EVENT))}
-  />
-);
+export function PhonePairingButton({ tooltipSide }: { tooltipSide?: 'right' }) {
+  // A phone pairs no other one.
+  if (getLocalBackend()?.remoteDesktopNodeAction) return null;
+  return (
+    <IconButton
+      icon={Smartphone}
+      label="连接手机"
+      size="m"
+      tooltipSide={tooltipSide}
+      actionId="shell.sidebar.phone"
+      onClick={() => window.dispatchEvent(new Event(OPEN_EVENT))}
+    />
+  );
+}
 
 /** Stays while the sidebar with its button comes and goes. */
 export function PhonePairing() {

@@ -34,6 +34,7 @@ import { useAwaitedRuns } from '../generation/use-awaited-runs.ts';
 import { createWorkspaceGeneration } from '../generation/workspace-generation.ts';
 import { useWorkspaceLayout } from '../layout/use-workspace-layout.ts';
 import { isPaneVisible, layoutAfterToggle } from '../layout/workspace-layout.ts';
+import { createPhoneCardHost } from '../phone/phone-card-host.ts';
 import { useDesktopNodeActions } from '../phone/use-remote-desktop-node-actions.ts';
 import { useStagePlugins } from '../plugins/use-stage-plugins.tsx';
 import type { SidebarOperations } from '../sidebar/sidebar-operations.ts';
@@ -91,7 +92,11 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   const viewport = useCanvasStore(canvas, ({ document }) => document.viewport ?? BLANK_VIEWPORT);
   const [clipboard] = useState(createSharedClipboard);
   const [generation] = useState(() => createWorkspaceGeneration(workspace));
-  const { cardHost, clips } = generation;
+  const { clips } = generation;
+  const [cardHost] = useState(() =>
+    // On a phone, in whatever layout, the desktop does the work.
+    workspace.backend()?.remoteDesktopNodeAction ? createPhoneCardHost(workspace.open) : generation.cardHost,
+  );
   const agents = useStageAgents(workspace, cardHost);
   useDesktopNodeActions(workspace.open, cardHost);
   const isFilm = useFromCanvas(canvas, hasShots);

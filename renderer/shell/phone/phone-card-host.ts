@@ -1,14 +1,14 @@
 // What a card on the phone may ask of its host: the desktop makes the media.
 import type { StoreApi } from 'zustand/vanilla';
-import type { RemoteNodeActionCommand } from '../../config/contracts/remote/remote-node-actions.ts';
-import { remoteDesktopNodeAction } from '../backend/remote-node-action.ts';
-import type { CardHostOperations } from '../canvas-view/cards/canvas-cards.ts';
-import { generationOperationId, pageUpdate } from '../media-generation/executor/generation-run.ts';
+import type { RemoteNodeActionCommand } from '../../../config/contracts/remote/remote-node-actions.ts';
+import { remoteDesktopNodeAction } from '../../backend/remote-node-action.ts';
+import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
+import { generationOperationId, pageUpdate } from '../../media-generation/executor/generation-run.ts';
 import {
   clearMediaOperation,
   publishMediaOperation,
-} from '../media-generation/operations/media-operations.ts';
-import type { CanvasStore } from '../model/canvas-store.ts';
+} from '../../media-generation/operations/media-operations.ts';
+import type { CanvasStore } from '../../model/canvas-store.ts';
 
 export function createPhoneCardHost(open: StoreApi<{ canvas: CanvasStore }>): CardHostOperations {
   return Object.freeze<CardHostOperations>({

@@ -1,0 +1,53 @@
+// A phone whose computer runs no window of Fabrio: it follows the canvas, and hears why nothing is made.
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { RemoteMobileStatus } from '../config/contracts/remote/remote-mobile-status.ts';
+import { freePort } from '../local-backend/processes/free-port.ts';
+import { newNodeGeometry } from '../renderer/canvas-engine/edits/node-factory.ts';
+import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { openPhone, type Phone, pairingLink } from './phone-page.ts';
+
+let setup: BrowserSetup;
+let phone: Phone;
+before(async () => {
+  process.env.QUILLION_REMOTE_HOST = '127.0.0.1';
+  process.env.QUILLION_REMOTE_PORT = String(await freePort());
+  [setup, phone] = await Promise.all([openBrowserSetup(), openPhone('en')]);
+  // The first page makes the first project.
+  await (await setup.open()).close();
+});
+after(async () => {
+  await phone?.close();
+  await setup?.close();
+});
+
+test('what no window takes up is told after a while, and the phone goes on', async () => {
+  const route = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' };
+  const node = newNodeGeometry(
+    'image',
+    { x: 0, y: 0 },
+    { prompt: 'A boat', mediaRoute: route },
+    { id: 'boat' },
+  );
+  assert.equal((await setup.edit('/api/canvas/add-node', { node })).ok, true);
+  const status = (await setup.request('/api/remote-mobile/open-pairing', {})) as RemoteMobileStatus;
+  const page = await phone.open(pairingLink(status));
+  await page.waitForSelector('.native-canvas-active[data-node-id="boat"]');
+  const { x, y, width } = await page.$eval('.native-canvas-active', (card) =>
+    card.getBoundingClientRect().toJSON(),
+  );
+  await page.touchscreen.tap(x + width / 2, y + 8);
+  const error = await page.evaluate(() =>
+    window.localBackend!.remoteDesktopNodeAction!({
+      projectId: 'default',
+      nodeId: 'boat',
+      action: 'generate',
+    }).catch(({ message }: Error) => message),
+  );
+  assert.equal(error, '桌面端尚未接收操作。请确认 Fabrio正在运行。');
+  // A back gesture closes what is open, and leaves the page where it is.
+  await page.waitForSelector('.mobile-node-sheet');
+  await page.goBack();
+  await page.waitForSelector('.mobile-node-sheet', { hidden: true });
+  assert.match(page.url(), /mode=mobile/);
+});
