@@ -1,7 +1,7 @@
 // Where the application keeps its data.
 import { constants } from 'node:fs';
 import { access, mkdir } from 'node:fs/promises';
-import { homedir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 
 /** In the user data: it will run, so no other user may write it. */
@@ -49,4 +49,10 @@ export async function ensureStorageRoot(path: string): Promise<string> {
   await mkdir(path, { recursive: true });
   await access(path, constants.R_OK | constants.W_OK);
   return resolve(path);
+}
+
+/** Holds everything that a run makes which only looks over the build; nothing in any other run. */
+export function releaseCheckFolder(args: readonly string[]): string | undefined {
+  if (!args.includes('--release-smoke')) return undefined;
+  return join(tmpdir(), 'Fabrio-release-smoke', String(process.pid));
 }

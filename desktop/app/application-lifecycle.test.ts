@@ -32,7 +32,7 @@ test('an end that is taken back late opens again what it has closed', async () =
     windows: [],
     beforeInitialisation: async () => {},
     initialise: async () => {},
-    onReady() {},
+    onReady: () => false,
     createWindow: async () => {},
     reopen: () => events.push('reopen'),
     relaunch() {},

@@ -31,8 +31,8 @@ export interface ApplicationLifecycleOptions {
   reader?: Speaking;
   beforeInitialisation(): Promise<unknown>;
   initialise(): Promise<unknown>;
-  /** Called once the services are there. */
-  onReady(): void;
+  /** Called once the services are there. True: a run without the workspace. */
+  onReady(): boolean;
   createWindow(): Promise<unknown>;
   /** The services that an end has closed open again. */
   reopen(): void;
@@ -60,8 +60,8 @@ export function createDesktopApplicationLifecycle(
     browser?.catch(() => {});
     await options.beforeInitialisation();
     await options.initialise();
-    options.onReady();
-    if (!app.hasDisplay) return;
+    const hasOwnWindow = options.onReady();
+    if (!app.hasDisplay || hasOwnWindow) return;
     await browser;
     await options.createWindow();
     app.on('child-gone', ({ type, reason, exitCode }) => {

@@ -24,7 +24,7 @@ import { type CrashRecoveryManager, createCrashRecoveryManager } from '../releas
 import { installMainProcessCrashHandlers, RECOVERED_SWITCH } from '../release/main-process-crash-handlers.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
 import type { DesktopPreferences } from '../shared/desktop-preferences.ts';
-import { openStorageFolders, type StorageFolders } from '../storage/storage-roots.ts';
+import { openStorageFolders, openTemporaryFolders, type StorageFolders } from '../storage/storage-roots.ts';
 import { loadAgentProfileBundle } from './agent-profile-bundle.ts';
 import { importUrls } from './browser-import/protocol-lifecycle.ts';
 import { fanOutProjectChanges } from './change-fan-out.ts';
@@ -53,6 +53,8 @@ export interface ServiceInitialisation {
   args: readonly string[];
   reader: Speaking;
   preferences: DesktopPreferences;
+  /** Holds the projects of a run that only looks over the build. */
+  temporaryFolder: string | undefined;
   initialBridgePort: number;
   requests: AgentBridgeRequestAuthority;
   ensureAgentBridge(): Promise<RuntimeState>;
@@ -69,7 +71,9 @@ export async function initializeDesktopApplicationServices(
   const { app } = runtime;
   options.preferences.applyRuntime();
 
-  services.storage = await openStorageFolders(runtime, args, options.reader);
+  services.storage = options.temporaryFolder
+    ? await openTemporaryFolders(options.temporaryFolder)
+    : await openStorageFolders(runtime, args, options.reader);
   const projectsRoot = services.storage.projects.root;
   services.projectsRoot = projectsRoot;
   services.agentBridgePort = await selectAgentBridgePort(options.initialBridgePort);

@@ -20,7 +20,7 @@ import { createLoginItem } from '../runtime/system/login-item.ts';
 import { createNetwork } from '../runtime/system/network.ts';
 import { createDesktopPreferences, syncDesktopProxyMode } from '../shared/desktop-preferences.ts';
 import { createDesktopProxyResolver } from '../shared/proxy-resolver.ts';
-import { explicitUserDataDirectory, usualModelFolder } from './application-folders.ts';
+import { explicitUserDataDirectory, releaseCheckFolder, usualModelFolder } from './application-folders.ts';
 import {
   createDesktopApplicationLifecycle,
   type DesktopApplicationLifecycle,
@@ -41,6 +41,7 @@ import { registerDesktopApplicationIpc } from './ipc/application-ipc.ts';
 import { createKnowingIpc } from './ipc/knowing-ipc.ts';
 import type { Opening } from './opening.ts';
 import { ownCommand } from './own-program.ts';
+import { checkRelease } from './release-check.ts';
 import {
   attachPersistenceWindow,
   createPersistenceAwareIpc,
@@ -181,6 +182,7 @@ export async function startDesktopApplication({
         args,
         reader: userLanguage,
         preferences,
+        temporaryFolder: releaseCheckFolder(args),
         initialBridgePort: initialBridgePort(env),
         requests,
         ensureAgentBridge,
@@ -215,10 +217,17 @@ export async function startDesktopApplication({
         browserImports,
         getPersistenceLifecycle: getPersistence,
       });
+      if (releaseCheckFolder(args)) {
+        const { createWindow } = workspace;
+        const ready = services as Required<DesktopApplicationServices>;
+        checkRelease({ app, services: ready, agentProviderSettings, createWindow });
+        return true;
+      }
       startServer();
       if (app.hasDisplay) {
         console.log(`Fabrio opens in a window of its own. Your projects are in ${services.projectsRoot}.`);
       }
+      return false;
     },
     reopen() {
       openRuntimeAuthority(services, ensureAgentBridge);

@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { createDesktopRuntime, type DesktopRuntime } from '../runtime/desktop-runtime.ts';
-import { userDataDirectory } from './application-folders.ts';
+import { releaseCheckFolder, userDataDirectory } from './application-folders.ts';
 import { DIALOG_TEXTS, languageOf } from './dialog-texts.ts';
 import { ownCommand, ownExecutable } from './own-program.ts';
 
@@ -19,6 +19,7 @@ export function createFabrioRuntime(args: readonly string[]): DesktopRuntime {
     executable: ownExecutable(),
     command: ownCommand(),
     userData: userDataDirectory(args),
+    browserProfile: releaseCheckFolder(args),
     remoteDebuggingPort: args.find((arg) => arg.startsWith(DEBUGGING_SWITCH))?.slice(DEBUGGING_SWITCH.length),
     dialogs: {
       tokens: readFileSync(join(folder, 'renderer/styles/tokens.css'), 'utf8'),

@@ -30,31 +30,35 @@ export interface RuntimeStatusSources {
 
 export async function readRuntimeStatus(sources: RuntimeStatusSources): Promise<DesktopRuntimeStatus> {
   const { app, runtimeAuthority, crashRecovery } = sources;
-  const { isPackaged } = app;
-  const folder = app.path('app');
-  const places = { isPackaged, appPath: folder, resourcesPath: folder };
   const managed = await probeComfy(COMFY_MANAGED_PORT);
   const external = await probeComfy(COMFY_EXTERNAL_PORT);
   return {
     ...runtimeAuthority.snapshot(),
-    packaged: isPackaged,
-    plans: [
-      planPackagedRuntime({
-        ...places,
-        name: AGENT_BRIDGE,
-        kind: 'provider-bridge',
-        rootKind: 'app',
-        entries: { entry: SERVER_ENTRY },
-      }),
-      planDirectorComparisonRuntime(app),
-      planPackagedRuntime({
-        ...places,
-        name: 'project-archive',
-        kind: 'archive-helper',
-        entries: { manifest: 'archive/runtime-manifest.json' },
-      }),
-    ],
+    packaged: app.isPackaged,
+    plans: packagedRuntimePlans(app),
     comfyHealth: { managed, external },
     crashRecovery: crashRecovery.status(),
   };
+}
+
+/** The helpers that come with the application, and what of them is missing. */
+export function packagedRuntimePlans(app: RuntimeStatusSources['app']): RuntimePlan[] {
+  const folder = app.path('app');
+  const places = { isPackaged: app.isPackaged, appPath: folder, resourcesPath: folder };
+  return [
+    planPackagedRuntime({
+      ...places,
+      name: AGENT_BRIDGE,
+      kind: 'provider-bridge',
+      rootKind: 'app',
+      entries: { entry: SERVER_ENTRY },
+    }),
+    planDirectorComparisonRuntime(app),
+    planPackagedRuntime({
+      ...places,
+      name: 'project-archive',
+      kind: 'archive-helper',
+      entries: { manifest: 'archive/runtime-manifest.json' },
+    }),
+  ];
 }

@@ -91,6 +91,8 @@ export interface RuntimeOptions extends Application {
   remoteDebuggingPort?: string;
   /** In place of the installed one. */
   browser?: string;
+  /** Where the browser keeps its data, when not among the user's. */
+  browserProfile?: string | undefined;
 }
 
 export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
@@ -103,7 +105,8 @@ export function createDesktopRuntime(options: RuntimeOptions): DesktopRuntime {
     return startBrowser({ executable, profile, name: options.name, gpu, remoteDebuggingPort });
   }
   const windows = createWindows(
-    () => startWith(join(options.userData, 'chromium'), options.remoteDebuggingPort),
+    () =>
+      startWith(join(options.browserProfile ?? options.userData, 'chromium'), options.remoteDebuggingPort),
     ipc,
   );
   const isolatedWindows = createIsolatedWindows(join(options.userData, 'isolated-windows'), startWith);

@@ -50,6 +50,18 @@ export async function openStorageFolders(
   };
 }
 
+/** For a run that leaves the user's own folders alone, and moves nothing. */
+export async function openTemporaryFolders(folder: string): Promise<StorageFolders> {
+  const open = async (name: string, kind?: 'projects') => ({
+    root: await ensureStorageRoot(join(folder, name)),
+    migration: createStorageMigrationAuthority({
+      journalPath: join(folder, `${name}.json`),
+      ...(kind && { kind }),
+    }),
+  });
+  return { projects: await open('projects', 'projects'), assetCenter: await open('asset-center') };
+}
+
 async function applied(
   migration: StorageMigrationAuthority,
   usual: string,

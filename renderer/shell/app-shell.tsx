@@ -125,7 +125,7 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
   return (
     <div
       ref={frame}
-      className="app-shell"
+      className="app-shell shell-body"
       data-layout={shape}
       style={{ '--sidebar-size': `${responsiveLayout.sidebarWidth}px` } as CSSProperties}
     >

@@ -60,4 +60,5 @@ export const HOME_ENGLISH: Readonly<Record<string, string>> = {
   科普动画: 'An explainer',
   '用一分钟解释为什么天空是蓝色的：写旁白，并为每一句设计一个简单的画面。':
     'Explain in one minute why the sky is blue. Write the narration, and a simple picture for each sentence.',
+  查看全部创作: 'All projects',
 };

@@ -461,6 +461,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   扫描: 'Scan',
   移除目录: 'Remove folder',
   添加目录: 'Add folder',
+  添加其他目录: 'Add another folder',
   更改默认目录: 'Change default',
   已索引模型列表: 'Model files',
   暂无已索引模型文件: 'None was found',

@@ -56,8 +56,13 @@ export function ModelFoldersSection() {
       <div className="settings-block settings-actions">
         {canChoose && (
           <>
-            <Button size="s" icon={FolderPlus} onClick={() => void folders.addModelDirectory('append')}>
-              {t('添加目录')}
+            <Button
+              size="s"
+              icon={FolderPlus}
+              actionId="settings.model.add-folder"
+              onClick={() => void folders.addModelDirectory('append')}
+            >
+              {t(first ? '添加其他目录' : '选择文件夹')}
             </Button>
             {first && (
               <Button size="s" onClick={() => void folders.addModelDirectory('replace-default')}>

@@ -9,6 +9,7 @@ import { useCatalogPage } from '../../ui/controls/catalog-pages.ts';
 import { SettingsSwitch } from '../../ui/controls/switch.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
 import { ProjectCover } from '../catalog/projects/project-cover.tsx';
+import { openShellView } from '../layout/use-shell-view.ts';
 import { useProjectCatalog } from '../use-workspace.ts';
 import type { Workspace } from '../workspace.ts';
 import { HomeComposer } from './home-composer.tsx';
@@ -109,6 +110,9 @@ export function HomePage({ hidden, workspace, onStartCreation, onOpenProject }: 
         />
         <Button look="quiet" size="s" onClick={() => dialog.setOpen(true)}>
           {t('看看灵感')}
+        </Button>
+        <Button look="quiet" size="s" actionId="home.creations" onClick={() => openShellView('projects')}>
+          {t('查看全部创作')}
         </Button>
       </div>
       {problem && <p role="alert">{catalogErrorMessage(view, problem, t)}</p>}
