@@ -1,4 +1,4 @@
-import { LocateFixed, MonitorUp, Trash2, X } from 'lucide-react';
+import { LocateFixed, Trash2, X } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../../config/canvas-model/geometry/node-geometry.ts';
 import { nodeTypeLabel } from '../../config/canvas-model/kinds/node-catalog.ts';
@@ -29,23 +29,12 @@ export interface MobileNodeSheetProps {
   onClose: () => void;
 }
 
-/** Kinds that are worked on in an editor of the desktop. */
-const hasDesktopEditor = ({ type, data }: CanvasNode): boolean =>
-  type === 'story_timeline' || type === 'story_tension' || Boolean(dataOf({ data }).pluginId);
-
 /** The card in the hand: what it holds, and what can be done with it, below the canvas that it stands on. */
 export function MobileNodeSheet({ node, canvas, drafts, onClose }: MobileNodeSheetProps) {
   const t = useTranslate();
   const [modelPlace, setModelPlace] = useState<Element | null>(null);
-  const desktop = useAttempt();
   useSurface(true, { onEscape: onClose });
   const swipe = useMobileSwipeBack(onClose);
-  const openOnDesktop = () =>
-    desktop.attempt(() => {
-      const { projectId, canvasId } = canvas;
-      const command = { projectId, canvasId, nodeId: node.id, action: 'open-node-editor' };
-      return getLocalBackend()?.remoteDesktopNodeAction?.(command);
-    });
   return (
     <section className="mobile-node-sheet" aria-label={t('节点')} data-canvas-control="" {...swipe}>
       <MobileNodeSheetHeader node={node} onClose={onClose} />
@@ -61,12 +50,6 @@ export function MobileNodeSheet({ node, canvas, drafts, onClose }: MobileNodeShe
             </NodeToolbarScopeContexts.docked>
           </CompactCardContext>
         )}
-        {hasDesktopEditor(node) && (
-          <Button icon={MonitorUp} busy={desktop.isBusy} onClick={() => void openOnDesktop()}>
-            {t('在电脑上打开')}
-          </Button>
-        )}
-        {desktop.problem && <p role="alert">{t(desktop.problem)}</p>}
       </div>
       <MobileNodeSheetFooter node={node} onModelPlace={setModelPlace} />
     </section>
@@ -100,7 +83,8 @@ export function MobileNodeSheetHeader({ node, onClose }: { node: CanvasNode; onC
   const t = useTranslate();
   const { edits } = useCanvasCards();
   const { title, clipTitle, status } = dataOf(node);
-  const kind = nodeTypeLabel(node.type);
+  // A shot is a film.
+  const kind = nodeTypeLabel(node.type === 'clip' ? 'video' : node.type);
   const { loading, error } = nodeStatusState(status, node);
   const state = loading ? '正在处理' : error ? '失败' : '';
   return (

@@ -9,11 +9,14 @@ import {
 import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
 import { nodesById } from '../../config/canvas-model/document/document-index.ts';
+import { failureOf } from '../../config/contracts/failure.ts';
 import { AgentChatPanel } from '../agent-chat/agent-chat-panel.tsx';
 import { agentStreamConnectionState } from '../backend/agent-stream-connection.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
+import { remoteDesktopNodeAction } from '../backend/remote-node-action.ts';
 import { createCanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
 import { useMediaUpload } from '../canvas-view/assets/use-media-upload.tsx';
+import { usePromoteNodeAsset } from '../canvas-view/assets/use-promote-node-asset.ts';
 import { type CanvasCards, CanvasCardsContext } from '../canvas-view/cards/canvas-cards.ts';
 import { useCanvasStore } from '../canvas-view/use-canvas-store.ts';
 import { ChatPresenceContext } from '../chat/add-to-chat.ts';
@@ -81,6 +84,16 @@ export function MobileWorkspaceView({ workspace, appearance, onUnpaired }: Mobil
     };
   }, [canvas, host, locked]);
   const upload = useMediaUpload(canvas);
+  usePromoteNodeAsset(async (nodeId) => {
+    const command = { projectId, canvasId, nodeId, action: 'promote' as const };
+    return remoteDesktopNodeAction(command).then(
+      () => true,
+      (error) => {
+        showToast(failureOf(error), { tone: 'error' });
+        return false;
+      },
+    );
+  });
   const isConnected = useConnection(onUnpaired);
   useDesktopSettingsHint();
   useEffect(() => {

@@ -1,6 +1,7 @@
 // Whoever wants a drawing edited says so on the window; the editor itself is loaded with the first one.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { DrawingScene } from '../../../config/contracts/drawingAnimation.ts';
+import { openedOnDesktop } from '../../backend/open-on-desktop.ts';
 import type { ConnectedInputIndex } from '../../media/connected-input-index.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
 
@@ -31,6 +32,7 @@ export function openDrawingAnimationEditor(
   scene: DrawingScene,
   mode: DrawingEditorMode = 'edit',
 ): void {
+  if (openedOnDesktop(props, props.node.id, mode)) return;
   const detail: DrawingEditorRequest = { props, scene, mode };
   window.dispatchEvent(new CustomEvent(OPEN_EVENT, { detail }));
 }

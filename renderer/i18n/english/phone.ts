@@ -44,7 +44,7 @@ export const PHONE_ENGLISH: Readonly<Record<string, string>> = {
   查看全部: 'Show all',
   '请在电脑上的 Fabrio 设置中添加模型。': 'Add a model in the settings of Fabrio on the computer.',
 
-  在电脑上打开: 'Open on the computer',
+  '已在电脑上打开。': 'It is open on the computer now.',
   编辑节点标题: 'Name of the card',
   关闭抽屉: 'Close',
   确认删除节点: 'Delete this card?',

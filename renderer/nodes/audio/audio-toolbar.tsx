@@ -73,8 +73,8 @@ export function AudioToolbar(props: AudioToolbarProps) {
   };
   const second = isCompact ? [captions] : [...CREATIONS, captions];
   const all: NodeToolbarTool[] = [
-    // A dialogue begins on an empty node.
-    ...(onEditDialogue ? [{ ...DIALOGUE, readOnlySafe: !disabled }] : []),
+    // A dialogue begins on an empty node. Its workspace wants a large screen.
+    ...(onEditDialogue && !isCompact ? [{ ...DIALOGUE, readOnlySafe: !disabled }] : []),
     {
       id: 'clip',
       label: '剪辑',

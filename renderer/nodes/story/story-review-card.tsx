@@ -1,5 +1,6 @@
 import { ChartSpline, GanttChart } from 'lucide-react';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { openedOnDesktop } from '../../backend/open-on-desktop.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -14,13 +15,16 @@ import './story-review-card.css';
 export function StoryReviewCanvasNode(props: NodeCardProps) {
   const { node } = props;
   const t = useTranslate();
-  const { locked } = useCanvasCards();
+  const { editing, locked } = useCanvasCards();
   const { remove } = useNodeEdits(node.id);
   const { view, title: own, tensionArc } = dataOf(node);
   const isTimeline = view === 'timeline';
   const icon = isTimeline ? GanttChart : ChartSpline;
   const title = own || (isTimeline ? '故事时间线' : '戏剧张力');
-  const open = () => openStoryReviewNode(isTimeline ? 'timeline' : 'tension', node.id);
+  const open = () => {
+    if (openedOnDesktop(editing, node.id)) return;
+    openStoryReviewNode(isTimeline ? 'timeline' : 'tension', node.id);
+  };
   const summary = isTimeline
     ? t('审阅镜头顺序、时长、字幕与转场')
     : tensionArc

@@ -1,6 +1,7 @@
 // What a card on the phone may ask of its host: the desktop makes the media.
 import type { StoreApi } from 'zustand/vanilla';
 import type { RemoteNodeActionCommand } from '../../../config/contracts/remote/remote-node-actions.ts';
+import { openedOnDesktop } from '../../backend/open-on-desktop.ts';
 import { remoteDesktopNodeAction } from '../../backend/remote-node-action.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
 import { generationOperationId, pageUpdate } from '../../media-generation/executor/generation-run.ts';
@@ -12,6 +13,7 @@ import type { CanvasStore } from '../../model/canvas-store.ts';
 
 export function createPhoneCardHost(open: StoreApi<{ canvas: CanvasStore }>): CardHostOperations {
   return Object.freeze<CardHostOperations>({
+    onOpenPluginSurface: (nodeId) => openedOnDesktop(open.getState().canvas, String(nodeId)),
     async onGenerateMedia(nodeId, node, _document, options = {}) {
       const { canvas } = open.getState();
       const { projectId, canvasId } = options.scope ?? canvas;
