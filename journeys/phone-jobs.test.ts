@@ -39,6 +39,8 @@ before(async () => {
     nodes: [
       newNodeGeometry('text', { x: 0, y: 0 }, { text: '清晨' }, { id: 'words' }),
       newNodeGeometry('audio', { x: 0, y: 200 }, {}, { id: 'sound' }),
+      newNodeGeometry('story_timeline', { x: 0, y: 500 }, { view: 'timeline' }, { id: 'story' }),
+      newNodeGeometry('image', { x: 400, y: 500 }, {}, { id: 'photo' }),
       newNodeGeometry('image', { x: 400, y: 0 }, { prompt: '一只船', mediaRoute: ROUTE }, { id: 'boat' }),
     ],
     edges: [],
@@ -90,6 +92,8 @@ async function takeUp(nodeId: string): Promise<void> {
   await hand.waitForSelector('.mobile-node-sheet');
 }
 
+const putDown = () => hand.locator('.mobile-node-sheet-header > .ui-icon-button').click();
+
 test('a sound is made, heard and kept from the phone, unless it has changed on the desktop', async () => {
   await takeUp('sound');
   await hand.locator(`.mobile-card ${action('canvas.audio-node.create-effect')}`).click();
@@ -130,6 +134,27 @@ test('a sound is made, heard and kept from the phone, unless it has changed on t
     await refusalOf({ nodeId: 'words', action: 'open-node-editor' }),
     '当前节点没有可打开的桌面工具。',
   );
+});
+
+test('a photo of the phone goes into a card, and what wants a large screen opens there', async () => {
+  const photo = media.make('photo.png', '-f', 'lavfi', '-i', 'color=blue:s=300x200', '-frames:v', '1');
+  await putDown();
+  await takeUp('photo');
+  const [chooser] = await Promise.all([
+    hand.waitForFileChooser(),
+    hand.locator('.mobile-card ::-p-text(上传图片)').click(),
+  ]);
+  await chooser.accept([photo]);
+  await desktop.waitForSelector('.native-canvas-active[data-node-id="photo"] img');
+  await hand.locator('.mobile-card [data-action-ui-id$=".promote"]').click();
+  const assets = () => desktop.$$eval('.native-canvas-active img', (pictures) => pictures.length);
+  await until(async () => (await assets()) > 1, 'the kept picture');
+  await putDown();
+  await takeUp('story');
+  await hand.locator('.mobile-card ::-p-text(打开故事时间线)').click();
+  await desktop.waitForSelector('.story-review');
+  await hand.waitForSelector('::-p-text(已在电脑上打开。)');
+  await putDown();
 });
 
 test('with two windows a picture is made once, also when the line breaks; a job that was cut off never runs again', async (context) => {
