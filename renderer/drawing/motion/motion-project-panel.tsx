@@ -70,7 +70,7 @@ export function MotionProjectPanel({ place, motion, disabled, onLayers }: Motion
       const source = readMotionProjectText(described, described.entry);
       setPreview({ project: described, source, revision: randomUUID() });
       return null;
-    });
+    }, '正在准备脚本预览…');
   const makeFilm = () =>
     work(async (_current, archive) => {
       await ask!(await archive());

@@ -32,7 +32,7 @@ export function ProControlPanel({ result, busy, operate }: Operating & { result:
     const field = [...fields].find(({ dataset }) => isTarget(focus, dataset as Partial<Focus>));
     field?.scrollIntoView({ block: 'nearest' });
     const control = field?.querySelector<HTMLElement>(':is(input, button):enabled');
-    (control ?? field)?.focus({ preventScroll: true });
+    (control ?? field)?.focus({ preventScroll: true, focusVisible: true });
   }, [busy, focus]);
   return (
     <section ref={root} className="pro-controls" aria-label={t('Pro 控件')}>

@@ -26,6 +26,7 @@ export interface MotionProjectState {
   /** One thing at a time; what fails is told. */
   work(
     task: (project: DescribedMotionProject, archive: () => Promise<File>) => Promise<Said | null>,
+    meanwhile?: Said,
   ): Promise<void>;
   save(): Promise<void>;
   /** Stores what was changed, within another task. */
@@ -98,16 +99,17 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
   const keep = useCallback(() => store(false), [store]);
 
   const work = useCallback<MotionProjectState['work']>(
-    async (task) => {
+    async (task, meanwhile) => {
       const { project: current } = now.current;
       if (!current || now.current.isBusy) return;
       now.current.isBusy = true;
       setBusy(true);
       setProblem(null);
-      setNotice(null);
+      setNotice(meanwhile ?? null);
       try {
         setNotice(await task(current, packed));
       } catch (error) {
+        setNotice(null);
         setProblem(failureOf(error));
       }
       now.current.isBusy = false;
