@@ -52,6 +52,7 @@ export const buildPrograms = (): Promise<unknown> =>
           desktop: join(root, 'desktop', 'main.ts'),
           agentBridge: join(root, 'server', 'agentBridge.ts'),
           runtimeUpdateWorker: join(root, 'desktop', 'release', 'windowsRuntimeUpdateWorker.ts'),
+          legacyUpgradeWorker: join(root, 'desktop', 'release', 'windowsLegacyUpgradeWorker.ts'),
           phoneGateway: join(root, 'server', 'phoneGateway.ts'),
         },
         output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },

@@ -4,6 +4,7 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -19,10 +20,20 @@ import { after, afterEach, before, beforeEach, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { UpdateStatus } from '../../config/contracts/release/update-status.ts';
 import { LOOPBACK_CERTIFICATE } from '../../stand-ins/https/loopback.ts';
-import { buildInstaller, installRelease, runtimeFiles } from '../../stand-ins/releases/installer.ts';
+import {
+  buildInstaller,
+  installRelease,
+  runtimeFiles,
+  writeFiles,
+} from '../../stand-ins/releases/installer.ts';
 import { createPublisher, type Publisher } from '../../stand-ins/releases/publisher.ts';
 import { openReleaseFeed, type ReleaseFeed } from '../../stand-ins/releases/release-feed.ts';
-import type { Scenario } from '../../stand-ins/releases/system.ts';
+import { type Scenario, trustOf } from '../../stand-ins/releases/system.ts';
+import {
+  type LegacyUpgradeSystem,
+  upgradeExistingWindowsInstallation,
+  upgradeExitCode,
+} from './legacy-upgrade.ts';
 import {
   completeRuntimeManifest,
   type RuntimeManifestEntry,
@@ -208,4 +219,34 @@ test('a new version that ends before it shows anything gives way to the old one,
   await isAsBefore();
   await start();
   assert.deepEqual(last('status')?.lastInstall, failed);
+});
+
+test('an installer brings an installation that can’t update itself to its version', async () => {
+  writeFileSync(join(profile, 'scenario.json'), JSON.stringify(scenario));
+  const given = join(folder, 'given.exe');
+  writeFileSync(given, release.bytes);
+  const seed = join(folder, 'seed');
+  // What an installer unpacks, with the archive program that the application brings.
+  writeFiles(seed, runtimeFiles(maker, '2.0.0'));
+  const extractor = 'resources/windows-update-extractor';
+  cpSync(join(root, 'current', extractor), join(seed, extractor), { recursive: true });
+  const system: LegacyUpgradeSystem = {
+    platform: 'win32',
+    env: { APPDATA: folder, FABRIO_UPGRADE_USER_DATA_DIRECTORY: profile },
+    seedExecutable: join(seed, 'Fabrio.exe'),
+    processes: async () => [],
+    createTrust: ({ installedExecutable }) => trustOf(scenario, installedExecutable),
+    extractorSha256: scenario.extractorSha256,
+  };
+  const upgrade = (changes: Partial<LegacyUpgradeSystem> = {}, to = root) =>
+    upgradeExistingWindowsInstallation(given, to, { ...system, ...changes });
+  const running = async () => [{ pid: 1, path: join(root, 'current/Fabrio.exe') }];
+  await assert.rejects(upgrade({ processes: running }), { code: 'INSTALLED_APP_RUNNING' });
+  await assert.rejects(upgrade({}, folder), { code: 'UPDATE_INSTALLATION_LAYOUT_UNSUPPORTED' });
+  const same = join(root, 'current/Fabrio.exe');
+  await assert.rejects(upgrade({ seedExecutable: same }), { code: 'UPDATE_RELEASE_NOT_NEWER' });
+  assert.deepEqual(stages(), []);
+  assert.equal(upgradeExitCode(await upgrade()), 0);
+  assert.match(readFileSync(join(root, 'current/Fabrio.exe'), 'utf8'), /^\/\/ Fabrio 2\.0\.0$/m);
+  assert.equal(last('started')?.version, '2.0.0');
 });
