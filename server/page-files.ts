@@ -90,7 +90,7 @@ export function sendFile(req: IncomingMessage, res: ServerResponse, file: PageFi
 export const isWorkspacePage = ({ path, isPage }: PageFile): boolean =>
   isPage && basename(path) !== MOTION_PREVIEW_PAGE;
 
-function cacheControlOf({ isPage, isHashed }: PageFile): string {
+export function cacheControlOf({ isPage, isHashed }: Pick<PageFile, 'isPage' | 'isHashed'>): string {
   if (isPage) return 'no-store';
   return isHashed ? 'public, max-age=31536000, immutable' : 'no-cache';
 }

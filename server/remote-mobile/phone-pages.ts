@@ -1,8 +1,19 @@
 // The page for a phone: from the build, or from the development server that has it.
+import { createReadStream } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import type { Agent, IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
-import { findPageFile, isWorkspacePage, MIME_TYPES, PAGE_POLICY, sendFile } from '../page-files.ts';
+import { pipeline } from 'node:stream/promises';
+import { createGzip } from 'node:zlib';
+import {
+  cacheControlOf,
+  findPageFile,
+  isWorkspacePage,
+  MIME_TYPES,
+  PAGE_POLICY,
+  type PageFile,
+  sendFile,
+} from '../page-files.ts';
 import type { RequestTarget } from '../request-target.ts';
 import { newPairingCookie, pairingClientOf } from './phone-clients.ts';
 import { patchHtmlForMobileGateway, policyForPhone } from './phone-page.ts';
@@ -19,6 +30,7 @@ export interface PhonePages {
   answer(req: IncomingMessage, res: ServerResponse, target: RequestTarget): Promise<void>;
 }
 
+const LEAST_PACKED = 4096;
 const PAGE_PATHS = ['/', '/mobile', '/mobile/'];
 
 export function createPhonePages({ distDir, uiUpstreamUrl, agent }: PhonePageOptions): PhonePages {
@@ -26,7 +38,11 @@ export function createPhonePages({ distDir, uiUpstreamUrl, agent }: PhonePageOpt
     const found = findPageFile(distDir, path);
     if (found === 'outside') return refuse(req, res, 403, 'page_path_outside');
     if (found === 'not-built') return refuse(req, res, 503, 'page_not_built');
-    if (!isWorkspacePage(found)) return sendFile(req, res, found);
+    if (!isWorkspacePage(found)) {
+      if (isWorthPacking(req, found)) await sendPacked(res, found);
+      else sendFile(req, res, found);
+      return;
+    }
     sendPage(req, res, await readFile(found.path, 'utf8'), 200, { 'content-security-policy': PAGE_POLICY });
   }
 
@@ -57,6 +73,24 @@ export function createPhonePages({ distDir, uiUpstreamUrl, agent }: PhonePageOpt
     answer: (req, res, target) =>
       uiUpstreamUrl ? answerFromUpstream(req, res, target) : answerFromBuild(req, res, target.path),
   } satisfies PhonePages);
+}
+
+/** Through the air a script takes three times as long as it has to; between programs of one machine it doesn't matter. */
+const isWorthPacking = ({ method, headers }: IncomingMessage, { mimeType, size }: PageFile): boolean =>
+  method === 'GET' &&
+  size > LEAST_PACKED &&
+  /^text\/|^application\/(?:json|javascript|wasm)|\+xml/.test(mimeType) &&
+  /\bgzip\b/.test(String(headers['accept-encoding']));
+
+async function sendPacked(res: ServerResponse, { path, mimeType, ...file }: PageFile): Promise<void> {
+  res.writeHead(200, {
+    'Content-Type': mimeType,
+    'Cache-Control': cacheControlOf(file),
+    'Content-Encoding': 'gzip',
+    Vary: 'Accept-Encoding',
+  });
+  // Whoever leaves in the middle gets no end that looks like one.
+  await pipeline(createReadStream(path), createGzip(), res).catch(() => res.destroy());
 }
 
 function sendPage(
