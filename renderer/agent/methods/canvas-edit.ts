@@ -15,6 +15,7 @@ import {
   requireUnlocked,
   writeCanvas,
 } from './canvas-write.ts';
+import { assetsFor, withBoundMedia } from './media-binding.ts';
 
 const FIELDS = ['operations', 'validateOnly', 'expectedRevision'];
 const POINT = {
@@ -48,7 +49,8 @@ async function previewOf(params: JsonObject, call: MethodCall) {
   checkCanvasEditParams(params);
   const { document } = await openCanvas(call);
   requireUnlocked(document);
-  const changed = applyCanvasOperations(document, params.operations);
+  const assets = await assetsFor(params.operations, call);
+  const changed = withBoundMedia(document, applyCanvasOperations(document, params.operations), assets);
   const changes = changesBetween(document, changed);
   return {
     data: { status: 'validation_only', validateOnly: true, persisted: false, ...changes },
@@ -107,11 +109,13 @@ export const canvasEdit: AgentMethod = {
   async execute(params, call) {
     if (params.validateOnly === true) return { data: (await previewOf(params, call)).data };
     checkCanvasEditParams(params);
+    const assets = await assetsFor(params.operations, call);
     return writeCanvas(
       {
         action: 'agent.canvas.edit',
         summary: 'Agent 编辑画布',
-        apply: (document) => applyCanvasOperations(document, params.operations),
+        apply: (document) =>
+          withBoundMedia(document, applyCanvasOperations(document, params.operations), assets),
         resultOf: (stored, changes) => ({ ...changes, document: touchedPart(stored, changes) }),
       },
       call,
