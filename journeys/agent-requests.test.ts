@@ -81,7 +81,7 @@ test('a verdict without its proof is sent back once; what was done stays', async
 
 test('what is added while the agent works is heard by the same request', async () => {
   endpoint.play(
-    { pieces: [{ wait: 2500 }, ...(retitle('Red', 'red').pieces ?? [])], finish: 'tool_calls' },
+    { pieces: [{ wait: 5000 }, ...(retitle('Red', 'red').pieces ?? [])], finish: 'tool_calls' },
     retitle('Blue', 'blue'),
     { pieces: ['It is blue.'] },
   );
@@ -100,7 +100,7 @@ test('what is added while the agent works is heard by the same request', async (
 
 test('what waits is heard by the request at work when it is sent at once', async () => {
   endpoint.play(
-    { pieces: [{ wait: 2500 }, ...(retitle('Red', 'red again').pieces ?? [])], finish: 'tool_calls' },
+    { pieces: [{ wait: 5000 }, ...(retitle('Red', 'red again').pieces ?? [])], finish: 'tool_calls' },
     retitle('Blue', 'blue again'),
     { pieces: ['Blue once more.'] },
   );
@@ -146,6 +146,7 @@ test('a question waits, also over a restart, and stands alone', async () => {
   await page.waitForSelector('.chat-question');
   await press('chat.stop');
   await sees('用户停止了本次请求');
+  await sees('已中断');
   assert.equal(await page.$('.chat-question'), null);
 });
 
@@ -181,16 +182,19 @@ test('only a verifier gives a verdict, whatever a card says', async () => {
   assert.equal(endpoint.reviews.length, reviews + 1);
 });
 
-/** No step of a request gets into the project, as on a full disk. */
-async function whileUnwritable(work: () => Promise<unknown>): Promise<void> {
-  await page.evaluate(() => {
+/** From that step of a request on, none gets into the project, as on a full disk. */
+async function whileUnwritable(from: string, work: () => Promise<unknown>): Promise<void> {
+  await page.evaluate((type) => {
     const backend = window.localBackend!;
-    const projectCheckpointAgentController = async () => {
-      throw new Error('ENOSPC: no space left');
+    let isFull = false;
+    const projectCheckpointAgentController: typeof backend.projectCheckpointAgentController = (step) => {
+      isFull ||= (step as { run: { event: { type: string } } }).run.event.type === type;
+      if (isFull) throw new Error('ENOSPC: no space left');
+      return backend.projectCheckpointAgentController!(step);
     };
     Object.assign(window, { whole: backend });
     window.localBackend = { ...backend, projectCheckpointAgentController };
-  });
+  }, from);
   await work();
   await page.waitForSelector(AGAIN);
   await sees('工程暂时无法写入');
@@ -201,7 +205,7 @@ async function whileUnwritable(work: () => Promise<unknown>): Promise<void> {
 
 test('where the project cannot be written nothing more is begun, and the next message goes on', async () => {
   const title = await titleOf('card');
-  await whileUnwritable(async () => {
+  await whileUnwritable('run.started', async () => {
     endpoint.play(retitle('Never', 'never'));
     await say('Change the title to Never');
   });
@@ -212,10 +216,11 @@ test('where the project cannot be written nothing more is begun, and the next me
 });
 
 test('once it can be written the same request goes on with the step that waited', async () => {
-  endpoint.play(retitle('Autumn', 'autumn'), { pieces: ['It is ', { wait: 4000 }, 'autumn.'] });
-  await say('Change the title to Autumn');
-  await until(async () => (await runs())[0]?.toolResults?.length === 1, 'the first half');
-  await whileUnwritable(async () => {});
+  await whileUnwritable('tool.result', async () => {
+    endpoint.play(retitle('Autumn', 'autumn'));
+    await say('Change the title to Autumn');
+  });
+  assert.equal(await titleOf('card'), 'Autumn');
   endpoint.play({ pieces: ['Autumn, as it was to be.'] });
   await page.click(AGAIN);
   await sees('Autumn, as it was to be.');

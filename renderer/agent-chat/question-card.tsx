@@ -1,12 +1,11 @@
-import { CircleHelp } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
 import { useStore } from 'zustand';
 import type { ControllerQuestion } from '../agent/controller/questions.ts';
 import type { UserQuestions } from '../agent/controller/user-questions.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/controls/button.tsx';
-import { Icon } from '../ui/controls/icon.tsx';
 import './question-card.css';
+import { QuestionIcon, QuestionSelectionCheck, QuestionWaitingFlow } from './questions/question-pieces.tsx';
 
 /** What the agent can't go on without. */
 export function QuestionCard({ questions }: { questions: UserQuestions }) {
@@ -43,6 +42,7 @@ function OpenQuestions({ questions, onAnswer }: OpenQuestionsProps) {
   };
   return (
     <form className="chat-question" onSubmit={onSubmit} data-action-ui-id="chat.question">
+      <QuestionWaitingFlow />
       {questions.map((question) => (
         <Question
           key={question.id}
@@ -83,7 +83,7 @@ function Question({ question, chosen, onChange }: QuestionProps) {
   return (
     <fieldset>
       <legend role="alert">
-        <Icon icon={CircleHelp} size="menu" />
+        <QuestionIcon />
         <span>
           {header && <b>{header} </b>}
           {question.question}
@@ -100,6 +100,7 @@ function Question({ question, chosen, onChange }: QuestionProps) {
           <span>
             {label}
             {recommended && <em> · {t('推荐')}</em>}
+            <QuestionSelectionCheck selected={chosen.includes(label)} />
             {description && <small>{description}</small>}
           </span>
         </label>

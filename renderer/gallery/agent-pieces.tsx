@@ -33,6 +33,8 @@ import {
 } from '../agent-chat/parts/notices.tsx';
 import { EditablePromptBlock, PromptBlock } from '../agent-chat/parts/prompt-block.tsx';
 import { AgentTodoCard, PlanTimelineRow, TodoCard } from '../agent-chat/parts/todo-card.tsx';
+import { QuestionHistoryCard } from '../agent-chat/questions/question-history.tsx';
+import { QuestionToolCard } from '../agent-chat/questions/question-tool-card.tsx';
 import { ModelDownloadState } from '../agent-chat/timeline/model-download-state.tsx';
 import { Button } from '../ui/controls/button.tsx';
 import { useSampleText } from './sample-text.ts';
@@ -63,6 +65,26 @@ export function AgentPieces() {
       <TodoCard items={TODOS} />
       <AgentTodoCard items={TODOS.map(({ id, text, status }) => ({ id, goal: text, status }))} />
       <PlanTimelineRow />
+      <QuestionToolCard chain={{ phase: 'interrupted', detail: t('哪一种风格？') }} />
+      <QuestionToolCard chain={{ phase: 'dismissed' }} />
+      <QuestionToolCard chain={{ phase: 'error' }} />
+      <QuestionToolCard
+        chain={{
+          phase: 'answered',
+          interact: { content: t('还有什么要注意的？') },
+          history: [
+            {
+              question: t('哪一种风格？'),
+              answer: t('水墨'),
+              attachments: [{ filename: 'cover.png', fileType: 'image' }],
+            },
+          ],
+        }}
+      />
+      <QuestionHistoryCard
+        entries={[{ callId: 'a', question: t('哪一种风格？'), answer: t('水墨'), rejected: true }]}
+        references={[{ kind: 'image', label: 'cover.png' }]}
+      />
       <PromptBlock text={PROMPT} />
       <EditablePromptBlock paramKey="prompt" value={prompt} onChange={setPrompt} />
       <ExpandableText text={`${PROMPT}\n${PROMPT}\n${PROMPT}`} />

@@ -1,14 +1,16 @@
 import { memo } from 'react';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { type FailureValues, finding } from '../../../config/contracts/failure.ts';
-import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { failureTitle } from '../../agent/answers/failure-title.ts';
+import type { QuestionChain } from '../../agent/answers/question-chain.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
 import { SaidText } from '../../ui/text/said-text.tsx';
 import { CommentaryProgressMessage } from '../parts/commentary-message.tsx';
+import { QuestionToolCard } from '../questions/question-tool-card.tsx';
 import { ChatMessageBody } from '../text/chat-message-body.tsx';
 import { HelperTurn, MessageName, MessageParts, Reasoning } from './message-parts.tsx';
 
@@ -27,6 +29,9 @@ export const AssistantTurn = memo(function AssistantTurn({ message, projectId }:
   if (kind === 'thinking') return <Reasoning text={text} />;
   // The card counts them itself.
   if (kind === 'todo') return <MessageParts data={data} projectId={projectId} />;
+  if (kind === 'question' && isObject(data.questionChain)) {
+    return <QuestionToolCard chain={data.questionChain as QuestionChain} />;
+  }
   if (kind === 'child-agent') return <HelperTurn message={message} projectId={projectId} />;
   return (
     <>

@@ -1,5 +1,6 @@
 // A request waits for its user: the question is in the project before he sees it, and so is his answer before anything rests on it.
 import { failure } from '../../../config/contracts/failure.ts';
+import { answeredChain } from '../answers/question-chain.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { ControllerQuestionRequest } from './questions.ts';
 
@@ -24,13 +25,13 @@ export function createAsking({
   async function hear(question: ControllerQuestionRequest): Promise<string | undefined> {
     const { callId, questions: asked } = question;
     const text = asked.map((each) => each.question).join('\n');
-    shown.question(callId, text, 'waiting-question');
+    shown.question(callId, text, 'waiting-question', { phase: 'awaiting' });
     const answer = await questions.ask(question, signal);
     if (answer === undefined) {
-      shown.question(callId, text, 'cancelled');
+      shown.question(callId, text, 'cancelled', { phase: 'interrupted', detail: text });
       return undefined;
     }
-    shown.question(callId, `${text}\n\n**${answer}**`, 'completed');
+    shown.question(callId, `${text}\n\n**${answer}**`, 'completed', answeredChain(asked, answer));
     await log.event('question.answered', { question, answer }, { status: 'running', pending: undefined });
     return answer;
   }

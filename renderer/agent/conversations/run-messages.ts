@@ -18,6 +18,8 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { assetIdOf, hasSucceeded, type MediaResultEntry } from '../answers/media-results.ts';
+import { answeredChain } from '../answers/question-chain.ts';
+import type { ControllerQuestion } from '../controller/questions.ts';
 import { messageStatus } from './forsaken-messages.ts';
 import { hasRunEnded, type ToolCallRecord, toolCallRecords } from './run-calls.ts';
 import { projectControllerCard, retryEventsOf } from './run-card.ts';
@@ -246,7 +248,9 @@ function questionsOf(
     if (isShown || asked.length === 0) return [];
     const text = `${asked.join('\n')}\n\n**${textOf(answer)}**`;
     const id = `${run.requestId}:protocol:${name}`;
-    return [{ ...own, id, kind: 'question', status: 'completed', text, createdAt: at }];
+    const questionChain = answeredChain(listOf(questions) as ControllerQuestion[], textOf(answer));
+    const shown = { text, createdAt: at, data: { questionChain } };
+    return [{ ...own, ...shown, id, kind: 'question', status: 'completed' }];
   });
 }
 

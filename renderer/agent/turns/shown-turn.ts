@@ -5,6 +5,7 @@ import type { ActionDescription } from '../../../config/contracts/agents/turn-ev
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { finalAnswerDisplayText, publicActionDescription } from '../answers/answer-text.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
+import type { QuestionChain } from '../answers/question-chain.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
 import { messageStatus } from '../conversations/forsaken-messages.ts';
 import type { AgentTransportEvent } from './agent-transport.ts';
@@ -36,7 +37,7 @@ export interface ShownTurn {
   addition(id: string, text: string, inputId: string): void;
   heard(inputIds: readonly string[]): void;
   /** What the user was asked, and what he said to it. */
-  question(callId: string, text: string, status: ChatMessageStatus): void;
+  question(callId: string, text: string, status: ChatMessageStatus, chain: QuestionChain): void;
   call(call: NormalizedToolCall & ActionDescription, requestId: string): ShownCall;
   /** The parts of a larger task, as far as they are. */
   parts(requestId: string, todos: readonly ShownPart[]): void;
@@ -133,13 +134,14 @@ function showAnswer(conversation: ConversationStore, messageId: string, answerId
         conversation.change(id, (message) => ({ ...message, status: 'applied' }));
       }
     },
-    question(callId: string, text: string, status: ChatMessageStatus) {
+    question(callId: string, text: string, status: ChatMessageStatus, questionChain: QuestionChain) {
       const id = `question:${safeId(callId)}`;
+      const members = { text, status, data: { questionChain } };
       if (status === 'waiting-question') change({ data: { notice: '等待回答' } });
       const { messages = [] } = conversation.state.getState().conversation ?? {};
       const isThere = messages.some((message) => message.id === `${answerId}:${id}`);
-      if (isThere) conversation.change(`${answerId}:${id}`, (message) => ({ ...message, text, status }));
-      else add(id, { kind: 'question', text, status });
+      if (isThere) conversation.change(`${answerId}:${id}`, (message) => ({ ...message, ...members }));
+      else add(id, { kind: 'question', ...members });
     },
     call(call: NormalizedToolCall & ActionDescription, requestId: string) {
       const { callId, method, argsDelta: args } = call;
