@@ -105,6 +105,42 @@ test('controls are answered without a film, and what Fabrio doesn’t have is na
   });
 });
 
+test('the parts of the interface that stored projects import are there by their names', async () => {
+  const archive = pack(`
+    import * as sdk from '@zolvar/sdk';
+    import { sequenceItemProgress, validateSequenceTiming } from '@zolvar/sdk/sequence';
+    import { defineFont } from '@zolvar/sdk/fonts';
+    import { cubicBezier, evaluateEasing, isParameterEasing, NAMED_EASINGS } from '@zolvar/sdk/easing';
+    import { createEffect } from '@zolvar/sdk/effects';
+    import { EffectStack } from '@zolvar/sdk/effect-stack';
+    import { ControlGroup, ControlPanel } from '@zolvar/sdk/control-panel';
+    import { geometryStyle, isGeometryValue, resizeGeometry } from '@zolvar/sdk/geometry';
+    import { changeGeometryAnchor, convertGeometryUnit, geometryPointAtFraction, geometryValue } from '@zolvar/sdk/geometry';
+    import { isAnimationLoop, mapAnimationTime } from '@zolvar/sdk/loop';
+    import { evaluateTimeRemap, evaluateTimeRemapSegment } from '@zolvar/sdk/time-remap';
+    import { basicSizeParameters, basicSizeValue } from '@zolvar/sdk/basic-properties';
+    import { basicTransformParameters, basicTransformValue } from '@zolvar/sdk/basic-properties';
+    import React, { createElement, useState } from 'react';
+    import { jsx } from 'react/jsx-runtime';
+    import { flushSync } from 'react-dom';
+    import { createRoot } from 'react-dom/client';
+    import { AbsoluteFill, Easing, Freeze, interpolate, interpolateColors, random } from 'remotion';
+    import { Sequence, Series, spring, useCurrentFrame, useVideoConfig } from 'remotion';
+    const all = [
+      sequenceItemProgress, validateSequenceTiming, defineFont, cubicBezier, evaluateEasing, isParameterEasing,
+      NAMED_EASINGS, createEffect, EffectStack, ControlGroup, ControlPanel, geometryStyle, isGeometryValue,
+      resizeGeometry, changeGeometryAnchor, convertGeometryUnit, geometryPointAtFraction, geometryValue,
+      isAnimationLoop, mapAnimationTime, evaluateTimeRemap, evaluateTimeRemapSegment, basicSizeParameters,
+      basicSizeValue, basicTransformParameters, basicTransformValue, createElement, useState, jsx, flushSync,
+      createRoot, AbsoluteFill, Easing, Freeze, interpolate, interpolateColors, random, Sequence, Series, spring,
+      useCurrentFrame, useVideoConfig,
+    ];
+    if (all.includes(undefined) || React.useState !== useState) throw new Error('missing');
+    const { defineComposition } = sdk;
+    ${composition('() => <p>{useCurrentFrame()}</p>')}`);
+  assert.ok((await host.render({ archive, preview: true })).previewBytes);
+});
+
 test('its page is a secure one, and leads nowhere', async () => {
   const before = registry.connections();
   const archive = pack(`

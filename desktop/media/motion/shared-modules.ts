@@ -12,13 +12,13 @@ export const THREE_PACKAGES = ['@react-three/fiber', 'three'] as const;
 
 /** Projects that people have stored import these names, and rely on what they do. */
 const SDK_PARTS: Readonly<Record<string, readonly string[]>> = {
-  sequence: ['sequenceItemProgress', 'validateSequenceTiming'],
-  fonts: ['defineFont'],
-  easing: ['cubicBezier', 'evaluateEasing', 'isParameterEasing', 'NAMED_EASINGS'],
-  effects: ['createEffect'],
-  'effect-stack': ['EffectStack'],
-  'control-panel': ['ControlPanel', 'ControlGroup'],
-  geometry: [
+  '@zolvar/sdk/sequence': ['sequenceItemProgress', 'validateSequenceTiming'],
+  '@zolvar/sdk/fonts': ['defineFont'],
+  '@zolvar/sdk/easing': ['cubicBezier', 'evaluateEasing', 'isParameterEasing', 'NAMED_EASINGS'],
+  '@zolvar/sdk/effects': ['createEffect'],
+  '@zolvar/sdk/effect-stack': ['EffectStack'],
+  '@zolvar/sdk/control-panel': ['ControlPanel', 'ControlGroup'],
+  '@zolvar/sdk/geometry': [
     'geometryValue',
     'isGeometryValue',
     'geometryStyle',
@@ -27,9 +27,9 @@ const SDK_PARTS: Readonly<Record<string, readonly string[]>> = {
     'resizeGeometry',
     'geometryPointAtFraction',
   ],
-  loop: ['isAnimationLoop', 'mapAnimationTime'],
-  'time-remap': ['evaluateTimeRemap', 'evaluateTimeRemapSegment'],
-  'basic-properties': [
+  '@zolvar/sdk/loop': ['isAnimationLoop', 'mapAnimationTime'],
+  '@zolvar/sdk/time-remap': ['evaluateTimeRemap', 'evaluateTimeRemapSegment'],
+  '@zolvar/sdk/basic-properties': [
     'basicSizeParameters',
     'basicSizeValue',
     'basicTransformParameters',
@@ -64,9 +64,7 @@ const reExport = (names: readonly string[]): string => `export { ${names.join(',
 /** The texts of the modules, by the names under which they are imported. */
 export const sharedModules = (): Record<string, string> => ({
   [MOTION_SDK]: `export * from ${RUNTIME};`,
-  ...Object.fromEntries(
-    Object.entries(SDK_PARTS).map(([part, names]) => [`${MOTION_SDK}/${part}`, reExport(names)]),
-  ),
+  ...Object.fromEntries(Object.entries(SDK_PARTS).map(([part, names]) => [part, reExport(names)])),
   [THREE_ENTRY]: [
     ...THREE_PACKAGES.map(
       (name, index) => `import * as $${index} from ${JSON.stringify(suppliedModule(name))};`,

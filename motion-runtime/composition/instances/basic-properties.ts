@@ -1,5 +1,6 @@
 // The parameters that most components have: where they stand, how they are turned, and how large they are.
 import type { CSSProperties } from 'react';
+import { BASIC_SIZE, BASIC_TRANSFORM } from '../../../config/contracts/motion/composition-runtime.ts';
 import type { InstanceProps, ParameterAnimation, ParameterSetting } from './component-definition.ts';
 import { field } from './parameter-fields.ts';
 
@@ -8,14 +9,11 @@ export interface BasicSetup {
   animations?: Readonly<Record<string, ParameterAnimation>>;
 }
 
-export const TRANSFORM_DEFAULTS = { x: 0, y: 0, rotation: 0, scale: 1, opacity: 1 } as const;
-const SIZE_DEFAULTS = { width: 100, height: 100 } as const;
-
 /** To be spread into the parameters of a component: x, y, rotation, scale and opacity. */
-export const basicTransformParameters = (setup?: BasicSetup) => numberParameters(TRANSFORM_DEFAULTS, setup);
+export const basicTransformParameters = (setup?: BasicSetup) => numberParameters(BASIC_TRANSFORM, setup);
 
 /** The same for width and height. */
-export const basicSizeParameters = (setup?: BasicSetup) => numberParameters(SIZE_DEFAULTS, setup);
+export const basicSizeParameters = (setup?: BasicSetup) => numberParameters(BASIC_SIZE, setup);
 
 function numberParameters<Name extends string>(
   defaults: Readonly<Record<Name, number>>,
@@ -38,6 +36,6 @@ export function basicTransformValue(props: InstanceProps): CSSProperties {
 }
 
 export function basicSizeValue(props: InstanceProps): CSSProperties {
-  const { width, height } = { ...SIZE_DEFAULTS, ...props };
+  const { width, height } = { ...BASIC_SIZE, ...props };
   return { width: Number(width), height: Number(height) };
 }

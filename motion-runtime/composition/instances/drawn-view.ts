@@ -8,11 +8,12 @@ import {
   type ReactNode,
 } from 'react';
 import { pick } from '../../../config/contracts/json-values.ts';
-import { basicTransformValue, TRANSFORM_DEFAULTS } from './basic-properties.ts';
+import { BASIC_TRANSFORM } from '../../../config/contracts/motion/composition-runtime.ts';
+import { basicTransformValue } from './basic-properties.ts';
 import type { ComponentDefinition, ComponentView, InstanceProps } from './component-definition.ts';
 import { Layer } from './layer.ts';
 
-const NAMES = Object.keys(TRANSFORM_DEFAULTS);
+const NAMES = Object.keys(BASIC_TRANSFORM);
 
 type Draw = (props: InstanceProps) => ReactNode;
 
@@ -44,7 +45,7 @@ const movable =
     let read: string[] | undefined;
     const watched = new Proxy(props, {
       get(given, name: string) {
-        if (Object.hasOwn(TRANSFORM_DEFAULTS, name)) read = [...(read ?? []), name];
+        if (Object.hasOwn(BASIC_TRANSFORM, name)) read = [...(read ?? []), name];
         return given[name];
       },
     });

@@ -39,7 +39,7 @@ export interface MotionProjectPanelProps {
 /** The scripts of a drawing: written or opened here, shown without a risk, and made into a film beside it. */
 export function MotionProjectPanel({ place, motion, disabled, onLayers }: MotionProjectPanelProps) {
   const t = useTranslate();
-  const { project, isUnsaved, isBusy, problem, notice, change, work, save } = motion;
+  const { project, isUnsaved, isBusy, problem, notice, change, newest, work, save } = motion;
   const [preview, setPreview] = useState<Preview | null>(null);
   const [controls, setControls] = useState<ProControlsResult | null>(null);
   const [chosen, setChosen] = useState('');
@@ -55,48 +55,58 @@ export function MotionProjectPanel({ place, motion, disabled, onLayers }: Motion
     change(next);
   };
   const show = () =>
-    work(async (current, archive) => {
-      const described = describeMotionProject(current);
-      if (ask) {
-        const { previewBytes } = await ask(await archive(), { preview: true });
-        if (!previewBytes) throw failure('motion_preview_missing');
-        previewTime.current = 0;
-        setPreview({ film: new Blob([previewBytes as Uint8Array<ArrayBuffer>], { type: 'video/mp4' }) });
+    work(
+      async (current, archive) => {
+        const described = describeMotionProject(current);
+        if (ask) {
+          const { previewBytes } = await ask(await archive(), { preview: true });
+          if (!previewBytes) throw failure('motion_preview_missing');
+          previewTime.current = 0;
+          setPreview({ film: new Blob([previewBytes as Uint8Array<ArrayBuffer>], { type: 'video/mp4' }) });
+          return null;
+        }
+        if (described.type === 'pro' || motionProjectNeedsDesktop(described)) {
+          throw failure('motion_preview_desktop');
+        }
+        const source = readMotionProjectText(described, described.entry);
+        setPreview({ project: described, source, revision: randomUUID() });
         return null;
-      }
-      if (described.type === 'pro' || motionProjectNeedsDesktop(described)) {
-        throw failure('motion_preview_desktop');
-      }
-      const source = readMotionProjectText(described, described.entry);
-      setPreview({ project: described, source, revision: randomUUID() });
-      return null;
-    }, '正在准备脚本预览…');
+      },
+      { meanwhile: '正在准备脚本预览…', otherwise: '脚本预览失败。' },
+    );
   const makeFilm = () =>
     work(async (_current, archive) => {
       await ask!(await archive());
       return '视频已保存在绘图旁边。';
     });
   const operate = (request: ProControlRequest) =>
-    work(async (current, archive) => {
-      const control = { ...request, time: previewTime.current };
-      const { controls: answered } = await ask!(await archive(), { control });
-      if (!answered) throw failure('motion_controls_missing');
-      if (answered.document) {
-        change(replaceProDocument(current, answered.document));
-        setPreview(null);
-      }
-      setControls(answered);
-      return null;
-    });
+    work(
+      async (current, archive) => {
+        const control = { ...request, time: previewTime.current };
+        const { controls: answered } = await ask!(await archive(), { control });
+        if (!answered) throw failure('motion_controls_missing');
+        const isAsAsked = newest() === current;
+        if (answered.document) {
+          change(replaceProDocument(newest(), answered.document));
+          setPreview(null);
+        }
+        setControls(isAsAsked ? answered : null);
+        return null;
+      },
+      { otherwise: 'Pro 控件操作失败。' },
+    );
   const toLayers = () =>
-    work(async (current) => {
-      const { importMotionProScene } = await import(
-        '../../../config/contracts/motion/pro-scene/import-pro-scene.ts'
-      );
-      const { files, entry } = describeMotionProject(current);
-      const isTaken = await onLayers(importMotionProScene(files, entry));
-      return isTaken ? '已转换为Fabrio图层。' : null;
-    });
+    work(
+      async (current) => {
+        const { importMotionProScene } = await import(
+          '../../../config/contracts/motion/pro-scene/import-pro-scene.ts'
+        );
+        const { files, entry } = describeMotionProject(current);
+        const isTaken = await onLayers(importMotionProScene(files, entry));
+        return isTaken ? '已转换为Fabrio图层。' : null;
+      },
+      { otherwise: '转换动效工程失败。' },
+    );
   const openPackage = (file: File | undefined) =>
     file &&
     work(async () => {
@@ -237,7 +247,9 @@ export function MotionProjectPanel({ place, motion, disabled, onLayers }: Motion
               const [file] = files ?? [];
               if (!file) return;
               void work(async (current) => {
-                edit(await replaceMotionProjectAsset(current, member, file));
+                const replaced = await replaceMotionProjectAsset(current, member, file);
+                const files = new Map(newest().files).set(member, replaced.files.get(member)!);
+                edit({ ...newest(), files });
                 return null;
               });
             }}

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
+import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { controlStatePath } from '../../../config/contracts/motion/pro-controls.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
@@ -13,6 +14,13 @@ import {
 import { defaultMotionProject } from './new-motion-project.ts';
 import { type MotionBinding, type MotionPlace, saveMotionProject } from './save-motion-project.ts';
 
+interface WorkWords {
+  /** Said until it is done. */
+  meanwhile?: string;
+  /** Said of a failure that has no words of its own. */
+  otherwise?: string;
+}
+
 export interface MotionProjectState {
   /** Nothing while it is read. */
   project: DescribedMotionProject | null;
@@ -23,15 +31,19 @@ export interface MotionProjectState {
   problem: Said | null;
   notice: Said | null;
   change(project: DescribedMotionProject): void;
+  /** People write on while something is at work: what takes long is put into this one. */
+  newest(): DescribedMotionProject;
   /** One thing at a time; what fails is told. */
   work(
     task: (project: DescribedMotionProject, archive: () => Promise<File>) => Promise<Said | null>,
-    meanwhile?: Said,
+    words?: WorkWords,
   ): Promise<void>;
   save(): Promise<void>;
   /** Stores what was changed, within another task. */
   keep(): Promise<void>;
 }
+
+const NO_WORDS = ['', ''] as const;
 
 /** The motion project of a drawing. What was changed is kept when the editor closes, and before the window does. */
 export function useMotionProject(place: MotionPlace, stored: MotionBinding | undefined): MotionProjectState {
@@ -99,18 +111,18 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
   const keep = useCallback(() => store(false), [store]);
 
   const work = useCallback<MotionProjectState['work']>(
-    async (task, meanwhile) => {
+    async (task, { meanwhile = null, otherwise = '' } = {}) => {
       const { project: current } = now.current;
       if (!current || now.current.isBusy) return;
       now.current.isBusy = true;
       setBusy(true);
       setProblem(null);
-      setNotice(meanwhile ?? null);
+      setNotice(meanwhile);
       try {
         setNotice(await task(current, packed));
       } catch (error) {
         setNotice(null);
-        setProblem(failureOf(error));
+        setProblem(messageFor(error, 'zh', NO_WORDS) === '' && otherwise ? otherwise : failureOf(error));
       }
       now.current.isBusy = false;
       setBusy(false);
@@ -119,10 +131,13 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
   );
   const save = useCallback(
     () =>
-      work(async () => {
-        await store(true);
-        return '已保存到当前Fabrio工程。';
-      }),
+      work(
+        async () => {
+          await store(true);
+          return '已保存到当前Fabrio工程。';
+        },
+        { otherwise: '保存动效工程失败。' },
+      ),
     [work, store],
   );
 
@@ -141,7 +156,8 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
   }, [projectId, keep]);
 
   const isOlder = project !== null && isOlderProject(project);
-  return { project, isUnsaved, isBusy, isOlder, problem, notice, change, work, save, keep };
+  const newest = () => now.current.project!;
+  return { project, isUnsaved, isBusy, isOlder, problem, notice, change, newest, work, save, keep };
 }
 
 const isOlderProject = ({ type, files }: DescribedMotionProject): boolean =>

@@ -23,6 +23,10 @@ export const MOTION_ENGLISH: Readonly<Record<string, string>> = {
   '已转换为Fabrio图层，可在时间线继续编辑。': 'Turned into layers. Go on with them in the timeline.',
   '用转换结果替换本节点的图层？VMG 文件会保留。':
     'Replace the layers of this drawing? The motion project itself is kept.',
+  '保存动效工程失败。': 'The motion project could not be saved.',
+  '转换动效工程失败。': 'The motion project could not be turned into layers.',
+  '脚本预览失败。': 'The preview could not be made.',
+  'Pro 控件操作失败。': 'The control could not be used.',
   // Said by the page in which scripts run.
   '入口需要 export default 函数。': 'The script needs a function as its "export default".',
   '入口需要返回 prepareFrame(time)。':
