@@ -200,7 +200,15 @@ test('a composition is previewed, changed by its controls, kept, and filmed as i
     (video as HTMLVideoElement).currentTime = 1;
   });
   await press('drawing.motion-controls');
-  await fill('Title', 'After');
+  await control('Title').click({ count: 3 });
+  await page.keyboard.type('After');
+  await page.keyboard.press('Enter');
+  // Nobody waits for a control before writing on.
+  await page.focus('.motion-script');
+  await page.keyboard.type('// mine');
+  await press('drawing.motion-controls');
+  await page.waitForSelector('.pro-controls input:enabled');
+  assert.match(await page.$eval('.motion-script', (area) => (area as HTMLTextAreaElement).value), /mine/);
   await shoot('controls');
   const titled = rootOf(await written());
   assert.deepEqual([titled.values.title, titled.tracks.title], ['After', undefined]);
