@@ -87,7 +87,11 @@ export function createComponentViews(modules: ProjectModules, { controls, docume
       if (reference?.type !== 'ObjectProperty')
         throw beyondLayersAs('motion_part_parameter', { name: parameter });
       const { $instance } = objectOf(replacement(parameter));
-      const supplied = objectOf(ownValue(props, parameter) ?? constantProperty(descriptor, 'initialProps'));
+      const supplied = objectOf(
+        ownValue(props, parameter) ??
+          constantProperty(descriptor, 'default') ??
+          constantProperty(descriptor, 'initialProps'),
+      );
       // With a time of its own around them, or without.
       const isTimed = isObject(supplied.props);
       const child = {

@@ -156,6 +156,10 @@ test('what can’t be told from the text of a script is named', () => {
     [drawing('() => <div>a<p>c</p></div>'), '混合文本容器'],
     [drawing('() => { console.log(1); return <p>a</p>; }'), '组件执行逻辑 ExpressionStatement'],
     [
+      drawing('() => <p>a</p>', 'items: field.componentList({ initialItems: [{}] })'),
+      '带自定义条目的组件列表 items',
+    ],
+    [
       `const Self = defineComponent({ id: 'a', parameters: { me: field.component({ component: Self }) },
         component: ({ me }) => <Instance value={me} /> });
       export default defineComposition({ ${SIZE}, component: Self });`,

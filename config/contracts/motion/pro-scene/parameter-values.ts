@@ -39,10 +39,10 @@ export function parameterValues(
     }
     const name = nameOf(property.key);
     const { kind, descriptor } = parameterSetting({ module, node: property }, name);
-    const usual = () => constantProperty(descriptor, 'default');
+    const usual = () => constantProperty(descriptor, 'default') ?? constantProperty(descriptor, 'initial');
     if (kind === 'component') values.set(name, component(name, descriptor));
     else if (kind === 'componentList') {
-      const items = given(name) ?? usual() ?? [];
+      const items = given(name) ?? usual() ?? constantProperty(descriptor, 'initialItems') ?? [];
       const isEmpty = Array.isArray(items) && items.length === 0;
       if (!isEmpty) throw beyondLayersAs('motion_part_component_list', { name });
       values.set(name, items);
