@@ -92,3 +92,61 @@ test('a text is spoken, and said again in another voice', TIMEOUT, async () => {
   assert.equal(heardOf(endpoint, 'nobody').error, 'AUDIO_CONVERSION_VOICE_NOT_REGISTERED');
   assert.notEqual(resultOf('changed').nodeId, sourceNodeId);
 });
+
+test('a dialogue is written, spoken by its roles, and mended', TIMEOUT, async () => {
+  await changeCanvas(page, () => ({ nodes: [], edges: [] }));
+  const node = { id: 'talk', type: 'audio', position: { x: 0, y: 0 }, title: 'Talk' };
+  const any = '0'.repeat(64);
+  const target = { sourceNodeId: 'talk' };
+  endpoint.play(
+    toolCall('canvas.edit', { operations: [{ op: 'addNode', node }] }, 'card'),
+    toolCall('audio.dialogue.save', { ...target, expectedBasis: any, validateOnly: true }, 'look'),
+    { pieces: ['There is no script yet.'] },
+  );
+  await sayInChat(page, '加一个音频节点，准备多角色对白配音');
+  await sees('There is no script yet.');
+
+  const line = (id: string, roleId: string, text: string) => ({
+    id,
+    roleId,
+    text,
+    direction: '',
+    pauseMs: 300,
+  });
+  const document = {
+    modelId: 'local:cosyvoice',
+    roles: [
+      { id: 'anna', name: 'Anna', voiceId: 'model:Anna' },
+      { id: 'ben', name: 'Ben', voiceId: 'model:Anna' },
+    ],
+    lines: [line('one', 'anna', 'Good morning.'), line('two', 'ben', 'Good morning to you.')],
+  };
+  endpoint.play(
+    toolCall('audio.dialogue.save', { ...target, expectedBasis: any, document }, 'blind'),
+    toolCall('audio.dialogue.save', { ...target, expectedBasis: resultOf('look').basis, document }, 'script'),
+    { pieces: ['It is written.'] },
+  );
+  await sayInChat(page, '写两句对白，两个角色');
+  await sees('It is written.');
+  assert.equal(heardOf(endpoint, 'blind').error, 'DIALOGUE_BASIS_CHANGED');
+  const script = resultOf('script');
+  assert.deepEqual(script.silentLineIds, ['one', 'two']);
+
+  endpoint.play(toolCall('audio.dialogue.generate', { ...target, expectedBasis: script.basis }, 'speak'), {
+    pieces: ['They talk.'],
+  });
+  await sayInChat(page, '把对白配音生成出来');
+  await sees('They talk.');
+  const talk = resultOf('speak');
+  assert.deepEqual([talk.spokenLineIds, talk.silentLineIds, talk.problem], [['one', 'two'], [], undefined]);
+
+  const mending = { lineId: 'two', text: 'evening', start: 0, end: 0.3 };
+  endpoint.play(
+    toolCall('audio.dialogue.repair', { ...target, expectedBasis: talk.basis, ...mending }, 'mend'),
+    { pieces: ['It is mended.'] },
+  );
+  await sayInChat(page, '修补第二句对白的开头');
+  await sees('It is mended.');
+  assert.deepEqual(resultOf('mend').spokenLineIds, ['two']);
+  assert.equal(speech.requests().at(-1)!.text, 'evening');
+});

@@ -154,7 +154,7 @@ export function completeToolSet(
   if ([...chosen].some(isMediaMethod) || isChosen('model.product_compile')) {
     add('canvas.get', 'media.inspect', 'model.catalog', 'model.product_configuration');
   }
-  if (isChosen('audio.voice_change')) add('model.voice_catalog');
+  if (isChosen('audio.voice_change', 'audio.dialogue.save')) add('model.voice_catalog');
   if (isChosen('configuration.update')) add('configuration.read');
   return [...chosen];
 }

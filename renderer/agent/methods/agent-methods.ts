@@ -14,6 +14,7 @@ import { CONNECTION_METHODS } from './connection-methods.ts';
 import { createConnectorMethods } from './connector-methods.ts';
 import { CONVERSATION_METHODS } from './conversation-methods.ts';
 import { createCustomNodeMethods } from './custom-node-methods.ts';
+import { DIALOGUE_METHODS } from './dialogue-methods.ts';
 import type { EditorHost } from './editor-calls.ts';
 import { GOAL_METHODS } from './goal-methods.ts';
 import { MEDIA_METHODS } from './media-methods.ts';
@@ -45,6 +46,7 @@ export const agentMethods = (
   ...GOAL_METHODS,
   ...MODEL_METHODS,
   ...MEDIA_METHODS,
+  ...DIALOGUE_METHODS,
   ...MOTION_METHODS,
   ...WEB_METHODS,
   ...MEDIA_READS,

@@ -21,6 +21,7 @@ import { runImageToolAction } from '../../nodes/image/run/run-image-tool.ts';
 import { type RecipeStore, saveImageToolRecipe } from '../../nodes/image/run/save-recipe.ts';
 import { videoActionData } from '../../nodes/video/tools/use-video-tool-action.ts';
 import { isReferenceRecording, isVoiceWeight } from '../../voices/voice-catalog-view.ts';
+import { createAgentDialogues } from './agent-dialogues.ts';
 
 type Generate = (nodeId: string, node?: CanvasNode) => Promise<MediaGenerationResult>;
 
@@ -48,6 +49,7 @@ export function createAgentMedia(
     };
 
   return Object.freeze<MediaWork>({
+    dialogue: createAgentDialogues(scope),
     async generate(nodeId, run) {
       const { document, node } = await stored(nodeId);
       // A tool that was used on the card before is no part of what is wished for now.
