@@ -30,6 +30,7 @@ export interface ActionWork {
 const EXIT_MESSAGE = '对话任务仍在进行，请完成后重试退出。';
 /** How long a stopped tool may take to tell how it ended. */
 const STOP_GRACE_MS = 3000;
+const AUDIT_AGAIN_MS = [2000, 10_000, 60_000];
 
 const UNCONFIRMED: ActionStep = {
   status: 'outcome-unknown',
@@ -65,7 +66,7 @@ export async function dispatchAction(host: DispatchHost, work: ActionWork): Prom
 /** Ends with its record, however it went. */
 async function execute(
   host: DispatchHost,
-  { method, record, call }: ActionWork,
+  { method, record, call, onLateReceipt }: ActionWork,
   show: (contentItems: NonNullable<ToolReceipt['contentItems']>) => void,
 ): Promise<void> {
   const { params, projectId } = record.now();
@@ -80,7 +81,7 @@ async function execute(
     if (contentItems) show(contentItems);
     const evidence = mutates ? readSurfaceEvidence(data, record.now()) : undefined;
     const { historyRef, canonicalRevision, registrySettlement } = evidence ?? {};
-    await record.advance({
+    const end: ActionStep = {
       status: 'succeeded',
       canonicalState: 'completed',
       // A dry run has changed nothing, and needs no proof.
@@ -89,11 +90,29 @@ async function execute(
       ...(historyRef && { surfaceHistoryRef: historyRef }),
       ...(canonicalRevision && { surfaceCanonicalRevision: canonicalRevision }),
       ...(registrySettlement && { registrySettlement }),
-    });
+      error: undefined,
+    };
+    if (!(await record.advance(end))) void auditLater(record, end, onLateReceipt);
   } catch (thrown) {
     await record.advance((mutates && (await provenStep(record, call))) || endOf(thrown, call.signal));
   } finally {
     release?.();
+  }
+}
+
+/** It is done, and only the project couldn't be written: that is tried again, and nothing else. */
+async function auditLater(
+  record: ActionRecord,
+  end: ActionStep,
+  onLateReceipt: ActionWork['onLateReceipt'],
+): Promise<void> {
+  for (const wait of AUDIT_AGAIN_MS) {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const timer: { unref?(): void } | number = setTimeout(resolve, wait);
+    // It keeps no program from ending.
+    if (typeof timer === 'object') timer.unref?.();
+    await promise;
+    if (await record.advance(end)) return onLateReceipt?.(record.receipt());
   }
 }
 

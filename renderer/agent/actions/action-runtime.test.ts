@@ -13,6 +13,7 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { createProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, MethodResult } from '../methods/agent-method.ts';
 import { CANVAS_METHODS } from '../methods/canvas-methods.ts';
+import { withHostReceipt } from '../methods/host-receipt.ts';
 import type { ActionStep } from './action-record.ts';
 import { createActionRuntime } from './action-runtime.ts';
 import { settleForsakenActions } from './forsaken-actions.ts';
@@ -150,6 +151,37 @@ test('nothing is begun without its record, and what was begun without its last o
   const [settled] = await settleForsakenActions(ledger, backend, actions);
   assert.equal(settled?.status, 'succeeded');
   assert.deepEqual((await ledger.underWay('film', 'chat_1')).actions, []);
+});
+
+test('what is done and could not be written down is written down later, and done once', async (context) => {
+  let runs = 0;
+  const toggle: AgentMethod = {
+    ...method('skill.toggle', async () => ({ data: {} })),
+    async execute(_, call) {
+      runs += 1;
+      return withHostReceipt('skill.toggle', 'core-canvas', call, { ok: true });
+    },
+  };
+  const { own: request, lost, ledger, stop } = await openActions(context, [toggle]);
+  lost.add('completed');
+  const late = Promise.withResolvers<string>();
+  const given = {
+    callId: 'skill',
+    method: 'skill.toggle',
+    params: {},
+    argsDelta: '',
+    validation: { ok: true },
+  };
+  const onLateReceipt = ({ status }: { status: string }) => late.resolve(status);
+  const receipt = await request.invoke(PLACE, given, { signal: stop.signal, onLateReceipt });
+  assert.equal(receipt.error?.code, 'TERMINAL_AUDIT_PERSIST_FAILED');
+  lost.clear();
+  // Its waiting keeps nothing alive by itself.
+  const alive = setTimeout(() => {}, 10_000);
+  assert.equal(await late.promise, 'succeeded');
+  clearTimeout(alive);
+  assert.deepEqual((await ledger.underWay('film', 'chat_1')).actions, []);
+  assert.equal(runs, 1);
 });
 
 test('a stopped tool that does not end stays unknown until it does', async (context) => {

@@ -30,9 +30,11 @@ export async function canvasNote(
 ): Promise<string> {
   const opened = await backend?.projectOpen?.(place).catch(() => undefined);
   if (!opened) return '';
-  // Without the revision, which each saved message raises: the same canvas reads the same.
-  const whole = canvasSummaryForModel(opened.document, undefined);
-  return HEAD + (whole.length <= MAX_NOTE ? whole : canvasSummaryForModel(opened.document, undefined, 0));
+  // The same canvas reads the same, whatever was said or looked at since.
+  const { viewport: _, ...document } = opened.document;
+  const noteOf = (maxNodes?: number) => canvasSummaryForModel(document, undefined, maxNodes);
+  const whole = noteOf();
+  return HEAD + (whole.length <= MAX_NOTE ? whole : noteOf(0));
 }
 
 export function canvasSummaryForModel(
