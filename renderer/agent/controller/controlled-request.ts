@@ -135,6 +135,7 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     else if (status === 'completed') {
       const text = appendMediaResultLinks(finalText, toolResults.flatMap(mediaResultLinks), projectId);
       shown.change({ text, status: 'completed', data: undefined });
+      shown.settle(text);
     } else if (stopped) {
       shown.change({
         text: finalText || stoppedText(stopped, String(objectOf(detail?.error).code)),

@@ -14,12 +14,19 @@ import { createAsking, type HostQuestionKind } from './asking.ts';
 import { verifierRetryPrompt } from './evidence/evidence-summary.ts';
 import { judgeVerdict } from './evidence/final-verdict.ts';
 import { undeliveredMediaNodeIds } from './evidence/media-delivery.ts';
+import { evidenceIndexDiagnosis } from './evidence/text-evidence.ts';
 import { afterRound, nextRound } from './goal-loop.ts';
 import { createPlanning } from './planning.ts';
 import { type ControllerHost, takeTurn } from './provider-turns.ts';
 import { type ControllerQuestionRequest, type QuestionReading, questionIn } from './questions.ts';
 import { createRetries, type Retry } from './retries.ts';
-import { type ControllerRolePolicy, controllerRoleForStage, isOnlyChecked, roleAdmits } from './roles.ts';
+import {
+  type ControllerRolePolicy,
+  controllerRoleForStage,
+  isOnlyChecked,
+  refreshContracts,
+  roleAdmits,
+} from './roles.ts';
 import { settledBefore } from './settled-results.ts';
 import { type ControllerSteeringInput, createSteering } from './steering.ts';
 import { reviewOf, takeUp } from './taking-up.ts';
@@ -245,7 +252,8 @@ export function createAgentController(host: ControllerHost): AgentController {
       // Leave to check again is none to go on working.
       return run.verifierSupplement ? fail('VERIFICATION_FAILED', verdict.text) : repair(verdict.text);
     }
-    return retry(verdict.code, text, `${verdict.note}\n${reviewOf(run)}`);
+    const cited = evidenceIndexDiagnosis(run, text, (method) => !tools.isRead(method));
+    return retry(verdict.code, text, [verdict.note, cited, reviewOf(run)].filter(Boolean).join('\n'));
   }
 
   /** Where a request is taken up again. */
@@ -352,7 +360,9 @@ export function createAgentController(host: ControllerHost): AgentController {
       if (isEnded(log.run()) && !wayOn(log.run())) return log.run();
       const isNew = log.run().sequence === 0;
       if (isNew) await log.event('run.started');
-      await pump(await (isNew ? planning.begin() : resumed()));
+      const first = await (isNew ? planning.begin() : resumed());
+      if (!isNew && first !== undefined) await refreshContracts(log, host.texts);
+      await pump(first);
       return log.run();
     },
     steer: (input: ControllerSteeringInput) => steering.accept(input),

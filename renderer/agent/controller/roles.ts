@@ -5,6 +5,7 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { isCount, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { StageDocuments } from './plans/stage-references.ts';
+import type { RunLog } from './run-log.ts';
 
 export type ControllerRole = 'router' | 'planner' | 'executor' | 'verifier' | 'comfyui-agent' | 'media-agent';
 type Contract = 'internal-protocol' | 'semantic-judgement' | 'media-evidence';
@@ -90,6 +91,27 @@ export function agentControllerConfig(
     capturedAt,
     rolePolicies: Object.fromEntries(policies),
   };
+}
+
+/** A request that is taken up again works by the texts of today, and never gets more steps than it had. */
+export async function refreshContracts(log: RunLog, texts: RoleTexts): Promise<void> {
+  const run = log.run();
+  const before = run.configuration as AgentControllerConfig | undefined;
+  const configuration = agentControllerConfig(texts, Date.now(), run);
+  const shown = (config: AgentControllerConfig = configuration) =>
+    Object.fromEntries(
+      Object.entries(config.rolePolicies).map(([role, { version, hash, contractHash, tools }]) => [
+        role,
+        { version, hash, contractHash, tools },
+      ]),
+    );
+  const detail = {
+    previousCapturedAt: (before ?? configuration).capturedAt,
+    capturedAt: configuration.capturedAt,
+    previous: shown(before),
+    current: shown(),
+  };
+  await log.event('execution.contracts.refreshed', detail, { configuration });
 }
 
 /** It is checked once more, and nothing else: who checks has all that he needs. */

@@ -2,6 +2,7 @@
 import { agentSteeringAuthoredText, type SteeringInput } from '../../../config/contracts/agents/steering.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
+import { verifierEvidenceSummary } from './evidence/evidence-summary.ts';
 import type { RunLog } from './run-log.ts';
 
 export interface ControllerSteeringInput extends SteeringInput {
@@ -17,6 +18,8 @@ export interface ControllerSteering {
 
 const APPLY =
   'Apply the latest user steering in this same request. Preserve completed tool receipts and original constraints unless explicitly revised. Do not repeat completed host actions.';
+
+const SETTLED = '[Already settled host receipts; do not repeat]';
 
 export function createSteering(
   log: RunLog,
@@ -59,7 +62,8 @@ export function createSteering(
         ...(context.length > 0 && { executionContext: context.join('\n\n') }),
       });
       onHeard(detail.inputIds);
-      return [APPLY, inputs.map(agentSteeringAuthoredText).join('\n\n')].join('\n');
+      const settled = JSON.stringify(verifierEvidenceSummary(log.run().toolResults ?? []));
+      return [APPLY, inputs.map(agentSteeringAuthoredText).join('\n\n'), SETTLED, settled].join('\n');
     },
   });
 }

@@ -11,6 +11,7 @@ import type { WriteCheckpoint } from '../journal/controller-checkpoints.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { ConversationLock } from './conversation-lock.ts';
 import type { ConversationStore } from './conversation-store.ts';
+import { collapseDuplicatedStreamedAnswers } from './final-answers.ts';
 import { isUnderWay, settledMessage } from './forsaken-messages.ts';
 import { isBehind, projectControllerRun } from './run-messages.ts';
 
@@ -112,6 +113,8 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
     },
     async settle() {
       const records = await readRecords();
+      const completed = new Set(records?.completedIds);
+      conversation.mutateMessages((messages) => collapseDuplicatedStreamedAnswers(messages, completed));
       isSettled =
         records !== undefined &&
         records.requestIds.length + records.actions.length + records.controllers.length === 0 &&

@@ -306,6 +306,9 @@ export function createProviderRequestLedger(host: LedgerHost) {
         requestIds: requests
           .filter(({ status }) => status === 'running')
           .map(({ requestId }) => String(requestId)),
+        completedIds: [...requests, ...newest]
+          .filter(({ status }) => status === 'completed')
+          .map(({ requestId }) => String(requestId)),
         actions: actions
           .filter(({ canonicalState }) => !isTerminal(canonicalState))
           .flatMap((run) => actionIn(run) ?? []),

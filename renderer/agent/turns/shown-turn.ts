@@ -7,6 +7,7 @@ import { finalAnswerDisplayText, publicActionDescription } from '../answers/answ
 import { publicAgentFailure } from '../answers/public-failure.ts';
 import type { QuestionChain } from '../answers/question-chain.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
+import { settleFinalAnswer } from '../conversations/final-answers.ts';
 import { messageStatus } from '../conversations/forsaken-messages.ts';
 import type { AgentTransportEvent } from './agent-transport.ts';
 import type { NormalizedToolCall } from './tool-loop.ts';
@@ -33,6 +34,8 @@ export interface ShownTurn {
   forgetWords(): void;
   /** Words before an action stay where they were said. */
   keepWords(): void;
+  /** The answer, once. */
+  settle(text: string): void;
   /** What the user has added while it was at work, and that the model has heard it. */
   addition(id: string, text: string, inputId: string): void;
   heard(inputIds: readonly string[]): void;
@@ -119,9 +122,14 @@ function showAnswer(conversation: ConversationStore, messageId: string, answerId
       const text = finalAnswerDisplayText(words).trim();
       words = '';
       if (text === '') return;
-      add(`event:${newId()}`, { text, status: 'completed', data: { streamedAnswer: true } });
+      const { messages = [] } = conversation.state.getState().conversation ?? {};
+      const { requestId } = messages.find(({ id }) => id === answerId) ?? {};
+      const own = requestId !== undefined && { requestId };
+      add(`event:${newId()}`, { ...own, text, status: 'completed', data: { streamedAnswer: true } });
       change({ text: '' });
     },
+    settle: (text: string) =>
+      conversation.mutateMessages((messages) => settleFinalAnswer(messages, answerId, text)),
     addition(id: string, text: string, inputId: string) {
       const data = { steering: true, inputId };
       const part = { parentId: answerId, status: 'accepted', data } as const;

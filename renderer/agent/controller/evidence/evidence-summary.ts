@@ -11,6 +11,7 @@ import {
   parsedJson,
   pick,
   textOf,
+  withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
 import { receiptIndexFacts, unresolvedFailures } from './receipt-facts.ts';
 
@@ -55,6 +56,7 @@ export function verifierEvidenceSummary(receipts: Receipts): JsonObject {
     total: receipts.length,
     calls,
     latestAuthority: [...latest.values()],
+    currentMediaOutputs: currentMediaOutputs(receipts),
     unresolvedFailures: unresolvedFailures(receipts).map((index) => entryOf(receipts[index]!, index)),
   };
 }
@@ -65,6 +67,17 @@ function entryOf(
 ): JsonObject {
   return { index, method, status, callId, ...(actionId && { actionId }), ...(error && { error }) };
 }
+
+/** What was really made, and on which card it is. */
+const currentMediaOutputs = (receipts: Receipts): JsonObject[] =>
+  receipts
+    .flatMap(({ method, status, callId, target, data }, index) => {
+      const { assetId, nodeId, actionId, sourceNodeId, status: outcome } = objectOf(data);
+      const isOutput = status === 'succeeded' && MEDIA.test(method) && outcome !== 'validation_only';
+      const own = { index, callId, projectId: target?.projectId, assetId, nodeId, actionId, sourceNodeId };
+      return isOutput ? [withoutAbsent(own)] : [];
+    })
+    .slice(-SHOWN_CALLS);
 
 /** What a read of a canvas proves, and what it doesn't; of other results what identifies them. */
 export function receiptDataPreview(method: string, data: unknown): unknown {
