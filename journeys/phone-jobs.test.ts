@@ -1,6 +1,8 @@
 // What a phone has the desktop do: by one window, once, and whatever happens to the line or to the desktop meanwhile.
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
@@ -11,13 +13,16 @@ import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { freePort } from '../local-backend/processes/free-port.ts';
 import { newNodeGeometry } from '../renderer/canvas-engine/edits/node-factory.ts';
 import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
+import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openKeyring } from './keyring.ts';
 import { openPhone, type Phone, pairingLink } from './phone-page.ts';
+import { removeFolder } from './remove-folder.ts';
 import { changeCanvas } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
+const folder = mkdtempSync(join(tmpdir(), 'fabrio-voices-'));
 const ROUTE = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' };
 let setup: ApplicationSetup;
 let keyring: Awaited<ReturnType<typeof openKeyring>>;
@@ -26,6 +31,8 @@ let desktop: Page;
 let hand: Page;
 
 before(async () => {
+  const models = join(folder, 'models');
+  await installCosyVoice(join(models, 'program'));
   setup = await openApplicationSetup();
   keyring = await openKeyring(setup.folder);
   Object.assign(setup.environment, keyring.environment, {
@@ -35,6 +42,7 @@ before(async () => {
   });
   [desktop, phone] = await Promise.all([setup.start(), openPhone()]);
   await desktop.waitForSelector('.canvas-view');
+  await desktop.evaluate((roots) => window.localBackend!.modelCatalogConfigure!({ roots }), [models]);
   await changeCanvas(desktop, () => ({
     nodes: [
       newNodeGeometry('text', { x: 0, y: 0 }, { text: '清晨' }, { id: 'words' }),
@@ -52,6 +60,7 @@ after(async () => {
   await phone?.close();
   await setup.close();
   keyring.close();
+  removeFolder(folder);
 });
 
 const action = (id: string) => `[data-action-ui-id="${id}"]`;
@@ -134,6 +143,18 @@ test('a sound is made, heard and kept from the phone, unless it has changed on t
     await refusalOf({ nodeId: 'words', action: 'open-node-editor' }),
     '当前节点没有可打开的桌面工具。',
   );
+});
+
+test('a voice is heard on the phone before it speaks a whole text', { timeout: 180_000 }, async () => {
+  const sample = await hand.evaluate(
+    (payload) => {
+      const command = { projectId: 'default', action: 'voice-audition', payload };
+      return window.localBackend!.remoteDesktopNodeAction!(command);
+    },
+    { modelId: 'local:cosyvoice', prompt: '晚上好', data: { speakerVoice: 'Anna' } },
+  );
+  const { base64, mimeType } = sample as { base64: string; mimeType: string };
+  assert.ok(mimeType.startsWith('audio/') && base64.length > 10_000, mimeType);
 });
 
 test('a photo of the phone goes into a card, and what wants a large screen opens there', async () => {

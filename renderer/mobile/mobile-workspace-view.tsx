@@ -28,6 +28,7 @@ import { createPhoneCardHost } from '../shell/phone/phone-card-host.ts';
 import { CANVAS_OPEN_EVENT } from '../shell/projects/canvas-directory.ts';
 import { shownCanvasName } from '../shell/projects/project-names.ts';
 import { createStageAgents } from '../shell/stage/stage-agents.ts';
+import { useProjectModels } from '../shell/use-project-services.ts';
 import { Icon } from '../ui/controls/icon.tsx';
 import { Spinner } from '../ui/controls/spinner.tsx';
 import { showToast } from '../ui/notices/toasts.ts';
@@ -65,6 +66,7 @@ export function MobileWorkspaceView({ workspace, appearance, onUnpaired }: Mobil
   const canvas = useStore(workspace.open, (open) => open.canvas);
   const canvasId = useCanvasStore(canvas, (state) => state.canvasId);
   const status = useCanvasStore(canvas, (state) => state.status);
+  const isOpen = status !== 'booting' && status !== 'unavailable';
   const document = useCanvasStore(canvas, (state) => state.document);
   const locked = document.canvasLocked === true;
   const { projectId } = canvas;
@@ -96,6 +98,7 @@ export function MobileWorkspaceView({ workspace, appearance, onUnpaired }: Mobil
   });
   const isConnected = useConnection(onUnpaired);
   useDesktopSettingsHint();
+  useProjectModels(canvas, canvasId, isOpen);
   useEffect(() => {
     const onOpen = (event: Event) => {
       const { projectId: wanted = projectId, canvasId: wantedCanvas } = (event as CustomEvent).detail ?? {};
@@ -113,7 +116,6 @@ export function MobileWorkspaceView({ workspace, appearance, onUnpaired }: Mobil
   const shownCanvas = canvases.find((each) => each.canvasId === canvasId);
   const focused = focusedNodeId ? nodesById(document).get(focusedNodeId) : undefined;
   const atWork = tasks.filter(isCancellable).length;
-  const isOpen = status !== 'booting' && status !== 'unavailable';
   return (
     <ChatPresenceContext value={false}>
       <header className="mobile-top">

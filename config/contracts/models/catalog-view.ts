@@ -29,6 +29,8 @@ export interface ModelCatalogView {
 /** What node pickers need, also on a phone: no folders, and nothing of what was used last. */
 export interface NodePickerCatalog {
   readonly models: readonly JsonObject[];
+  /** Where this machine has a voice of its own. */
+  readonly config?: { readonly audioClone: { readonly status: 'valid' } };
   readonly productRegistry?: Pick<
     ModelProductRegistryCatalog,
     'status' | 'revision' | 'configurationDigest' | 'loras'

@@ -253,8 +253,11 @@ async function nodePickerCatalog(
   if (category === 'audio-tools') return { models: [], audioTools: (await getCatalog(category)).audioTools };
   if (category === 'image')
     return { models: [], imageOperations: (await getCatalog(category)).imageOperations };
-  const { models, productRegistry } = await getCatalog();
+  const { models, productRegistry, config } = await getCatalog();
+  const { status, effectiveConfiguration } = config.audioClone;
   return {
+    // That this machine can speak, and not where its programs lie.
+    ...((status === 'valid' || effectiveConfiguration) && { config: { audioClone: { status: 'valid' } } }),
     models: models.map(
       ({ id, name, category: kind, relativePath, precisionHints, compatibility = UNRECOGNIZED }) => {
         const { dependencyRoot: _, ...shown } = compatibility;
