@@ -171,8 +171,10 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       if (wasAsked && status !== 'succeeded' && ended.error?.code !== ADJUSTED.code) stopped = 'approval';
       if (method.mutates && status === 'succeeded') {
         guard.noteStateChange(readsAfter(call.method));
-        const { addedNodeIds, updatedNodeIds } = objectOf(ended.data);
-        for (const id of [...listOf(updatedNodeIds), ...listOf(addedNodeIds)]) changed.add(String(id));
+        const { addedNodeIds, updatedNodeIds, changedNodeIds } = objectOf(ended.data);
+        for (const ids of [changedNodeIds, updatedNodeIds, addedNodeIds]) {
+          for (const id of listOf(ids)) changed.add(String(id));
+        }
       }
       return ended;
     }

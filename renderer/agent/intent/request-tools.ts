@@ -4,7 +4,6 @@ import type { DeclaredTool } from '../../../config/contracts/agents/run-request.
 import { nativeToolSelection, providerToolDescriptors } from './native-tools.ts';
 import { maskRequestQuotedContent } from './quoted-content.ts';
 import { decideAgentRoute } from './route-decision.ts';
-import { refineRouteCapabilities } from './route-refinement.ts';
 import { isOutsideRoute } from './route-scope.ts';
 import { forbidsToolUse, isInspectionOnlyRequest } from './tool-refusals.ts';
 import { type CatalogTool, toolSearchResultMethods } from './tool-selection.ts';
@@ -43,6 +42,11 @@ const OTHER_TASK = {
 const KEEPS_TOOLS = ['codex-cli'];
 const MAX_DISCOVERED = 24;
 
+function artifactOf(userText: string): string | undefined {
+  const decision = decideAgentRoute({ userText });
+  return decision.kind === 'owned-route' ? decision.route.artifact : undefined;
+}
+
 /** What was found stays known for the conversation. */
 export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
   const discovered = new Set<string>();
@@ -55,8 +59,7 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
   return ({ userText: first, earlierText = '', provider }: ToolRequest): RequestTools => {
     let userText = first;
     let isWithout = forbidsToolUse(userText);
-    const decision = decideAgentRoute({ userText });
-    let route = decision.kind === 'owned-route' ? decision.route : undefined;
+    let artifact = artifactOf(userText);
     // What is quoted, or only handed over, asks for no tool.
     const query = () => [userText, earlierText].map(maskRequestQuotedContent).join('\n').trim();
     const keepsTools = KEEPS_TOOLS.includes(provider);
@@ -104,15 +107,16 @@ export function createRequestTools(catalogNow: () => readonly CatalogTool[]) {
       },
       noteRequest(text) {
         if (text === userText) return;
+        // What is added may be about something else.
+        artifact = artifactOf(text.startsWith(userText) ? text.slice(userText.length) : text);
         userText = text;
         isWithout = forbidsToolUse(text);
-        route = route && refineRouteCapabilities(route, text);
       },
       refusalOf(method) {
         if (isWithout) return NO_TOOLS;
         const mutates = !isRead(method);
         if (isInspectionOnlyRequest(userText, method, mutates)) return READ_ONLY;
-        const isOther = !discovered.has(method) && isOutsideRoute(method, mutates, route?.artifact);
+        const isOther = !discovered.has(method) && isOutsideRoute(method, mutates, artifact);
         return isOther ? OTHER_TASK : undefined;
       },
     };
