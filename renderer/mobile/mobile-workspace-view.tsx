@@ -40,7 +40,7 @@ import { MobileSettingsView } from './mobile-settings-view.tsx';
 import { MobileTaskMonitor } from './mobile-task-monitor.tsx';
 import { isCancellable } from './mobile-tasks.ts';
 import type { MobileWorkspace } from './mobile-workspace.ts';
-import { createSerialDraftQueue } from './serial-draft-queue.ts';
+import { useSerialDraftQueue } from './use-serial-draft-queue.ts';
 
 export interface MobileWorkspaceViewProps {
   workspace: MobileWorkspace;
@@ -70,7 +70,7 @@ export function MobileWorkspaceView({ workspace, appearance, onUnpaired }: Mobil
   const document = useCanvasStore(canvas, (state) => state.document);
   const locked = document.canvasLocked === true;
   const { projectId } = canvas;
-  const [drafts] = useState(() => createSerialDraftQueue<string>());
+  const drafts = useSerialDraftQueue<string>();
   const [host] = useState(() => createPhoneCardHost(workspace.open));
   const [agents] = useState(() => createStageAgents(workspace, host));
   const cards = useMemo<CanvasCards>(() => {
