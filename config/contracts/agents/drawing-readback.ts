@@ -113,13 +113,13 @@ function drawingRequest(run: AgentControllerRun, { callId, target }: ControllerT
   );
   const { method, params } = starts[0]?.detail ?? {};
   const { operations, validateOnly } = objectOf(params);
-  const [operation, ...others] = listOf(operations).map(objectOf);
+  const [operation = {}, ...others] = listOf(operations).map(objectOf);
   const isOne =
     isNonEmptyText(callId) &&
     target?.projectId === run.projectId &&
     starts.length === 1 &&
     method === EDIT &&
-    operation?.type === 'updateNode' &&
+    (operation.op ?? operation.type) === 'updateNode' &&
     others.length === 0 &&
     isNonEmptyText(operation.nodeId) &&
     Boolean(objectOf(operation.data).drawingScene) &&

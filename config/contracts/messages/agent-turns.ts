@@ -109,6 +109,14 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
     '媒体结果已保留，但没能确认它就在画布的卡片上。',
     'What was made stays, but it could not be confirmed on its card.',
   ],
+  DRAWING_CANONICAL_READ_FAILED: [
+    '画好的内容还没能读回核对。绘图已保留，可以继续核对。',
+    'The drawing could not be read back. It stays as it is, and can be checked again.',
+  ],
+  DRAWING_CANONICAL_READ_CHANGED: [
+    '绘图在完成后又有改动，与刚画好的内容不一致。现在的绘图已保留。',
+    'The drawing was changed after it was finished. It stays as it is now.',
+  ],
   AGENT_MEDIA_FINAL_NOT_PROSE: [
     '媒体结果已保留，但工具回执不是最终回复。',
     'What was made stays, but the agent had no answer in words.',

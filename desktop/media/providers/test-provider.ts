@@ -3,7 +3,6 @@ import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import type { IncomingHttpHeaders, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import type { TestContext } from 'node:test';
 import { Agent } from 'undici';
 import { createHttpsServer, LOOPBACK_CERTIFICATE } from '../../../stand-ins/https/loopback.ts';
 import type { MediaProviderProfile, MediaProviderSettings } from './provider-settings.ts';
@@ -17,7 +16,12 @@ export interface SeenRequest {
 
 type Reply = (request: SeenRequest, response: ServerResponse) => void;
 
-export async function openTestProvider(context: TestContext, reply: Reply) {
+/** Until its test ends, or the file of tests that opened it. */
+interface Lifetime {
+  after(close: () => Promise<void>): void;
+}
+
+export async function openTestProvider(context: Lifetime, reply: Reply) {
   const seen: SeenRequest[] = [];
   const server = createHttpsServer(async (request, response) => {
     const chunks = await request.toArray();

@@ -125,7 +125,7 @@ function made(result: object, sourceNodeId: string): ActionStep | undefined {
   return {
     status: 'succeeded',
     canonicalState: 'completed',
-    result: { ok: true, recovery: true, ...result, sourceNodeId },
+    result: { ok: true, recovery: true, ...result, placedOnCanvas: true, sourceNodeId },
     surfaceHistoryRef: historyRef,
     surfaceCanonicalRevision: Number(canonicalRevision),
     error: undefined,

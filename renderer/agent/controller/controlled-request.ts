@@ -3,7 +3,7 @@
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
@@ -132,6 +132,7 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     const stopped = actions.stopped();
     // A goal between two rounds: below the conversation it says how it can go on.
     if (status === 'waiting-question') shown.change({ status: 'pending', data: undefined });
+    else if (status === 'outcome-unknown') showOpen(code, textOf(detail?.message));
     else if (status === 'completed') {
       const text = appendMediaResultLinks(finalText, toolResults.flatMap(mediaResultLinks), projectId);
       shown.change({ text, status: 'completed', data: undefined });

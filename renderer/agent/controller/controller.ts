@@ -1,10 +1,11 @@
 // Takes one request of the user to a verified answer: the work, then the check of what was done, and again while something is
 // missing. Each step is in the project before the next one is made, so a request goes on where it was left.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import type { HostToolRequest, ProviderToolCall } from '../../../config/contracts/agents/turn-events.ts';
 import { parseWholeJsonObject } from '../../../config/contracts/agents/whole-json.ts';
-import { messageOf } from '../../../config/contracts/failure.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import { isText, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { NO_TEXT } from '../turns/plain-turn.ts';
 import { entryOf, type NormalizedToolCall, normalizeProviderToolCalls } from '../turns/tool-loop.ts';
@@ -13,12 +14,14 @@ import { createWrittenReplies, promptOfResults } from '../turns/written-replies.
 import { createAsking, type HostQuestionKind } from './asking.ts';
 import { verifierRetryPrompt } from './evidence/evidence-summary.ts';
 import { judgeVerdict } from './evidence/final-verdict.ts';
-import { undeliveredMediaNodeIds } from './evidence/media-delivery.ts';
+import { makesMedia } from './evidence/media-delivery.ts';
 import { evidenceIndexDiagnosis } from './evidence/text-evidence.ts';
+import { refusedMaking, validationFault } from './evidence/validation-only.ts';
 import { afterRound, nextRound } from './goal-loop.ts';
 import { createPlanning } from './planning.ts';
 import { type ControllerHost, takeTurn } from './provider-turns.ts';
 import { type ControllerQuestionRequest, type QuestionReading, questionIn } from './questions.ts';
+import { createReadbacks } from './readbacks.ts';
 import { createRetries, type Retry } from './retries.ts';
 import {
   type ControllerRolePolicy,
@@ -30,7 +33,7 @@ import {
 import { settledBefore } from './settled-results.ts';
 import { type ControllerSteeringInput, createSteering } from './steering.ts';
 import { reviewOf, takeUp } from './taking-up.ts';
-import { DEFERRED, FORBIDDEN, resultOf, STEERED } from './tool-results.ts';
+import { DEFERRED, FORBIDDEN, refusalOf, resultOf, STEERED } from './tool-results.ts';
 import { isPausedGoal, wayOn } from './ways-on.ts';
 
 export interface AgentController {
@@ -66,22 +69,19 @@ export function createAgentController(host: ControllerHost): AgentController {
   };
   /** Ends a provider that goes in circles by itself. */
   const ending = new AbortController();
+  /** Media that may have been ordered: whoever made them again would pay twice. */
+  let unsettled: ToolReceipt | undefined;
   /** For the calls of the last reply. */
-  let results: { callId: string; content: string }[] = [];
+  let results: ProviderToolResult[] = [];
 
   const appended = (receipt: ToolReceipt) => (run: AgentControllerRun) => ({
     toolResults: [...(run.toolResults ?? []), resultOf(receipt)],
   });
-  const refusalOf = ({ callId, method }: Call, error: ToolReceipt['error']): ToolReceipt => ({
-    actionId: '',
-    callId,
-    method,
-    status: 'rejected',
-    ...(error && { error }),
-  });
 
   async function callTool(call: Call, stillWaits?: AbortSignal): Promise<ToolReceipt> {
     if (isOnlyChecked(log.run()) || !roleAdmits(policy(), call.method)) return refusalOf(call, FORBIDDEN);
+    const refused = refusedMaking(log.run(), call);
+    if (refused) return refusalOf(call, refused);
     const { callId, method } = call;
     const known = await settledBefore(log.run(), call, tools.isRead, host.isUnchangedSince);
     if (known) {
@@ -97,6 +97,7 @@ export function createAgentController(host: ControllerHost): AgentController {
     const receipt = await (stillWaits
       ? turnCalls.answer(call as unknown as HostToolRequest, stillWaits)
       : turnCalls.execute(call, { signal }));
+    if (receipt.status === 'outcome-unknown' && makesMedia(method)) unsettled = receipt;
     const wasAsked = host.wasAsked(callId);
     const type = wasAsked ? 'tool.approval.resolved' : 'tool.result';
     await log.event(type, { ...resultOf(receipt) }, (run) => ({
@@ -124,7 +125,8 @@ export function createAgentController(host: ControllerHost): AgentController {
         priorCallId = call.callId;
       }
     }
-    if (actions.stopped()) return endStopped(receipts.findLast(({ status }) => status !== 'succeeded'));
+    if (unsettled || actions.stopped())
+      return endStopped(receipts.findLast(({ status }) => status !== 'succeeded'));
     // A batch is all that a model without tools has to say: nobody could ask it for a verdict.
     if (written.hasBatch()) {
       const batch = written.batchEnd(receipts);
@@ -151,6 +153,7 @@ export function createAgentController(host: ControllerHost): AgentController {
 
   /** Against the user's word, or in circles, nothing more is tried. */
   function endStopped(receipt: ToolReceipt | undefined, text?: string): Promise<Next> {
+    if (unsettled) return end('outcome-unknown', 'run.outcome-unknown', { ...unsettled.error });
     if (actions.stopped() === 'repetition') return fail('AGENT_LOOP_BLOCKED');
     const detail = receipt && { ...resultOf(receipt) };
     return receipt?.status === 'failed'
@@ -181,7 +184,7 @@ export function createAgentController(host: ControllerHost): AgentController {
   }
 
   async function end(
-    status: 'completed' | 'cancelled' | 'failed',
+    status: 'completed' | 'cancelled' | 'failed' | 'outcome-unknown',
     type: string,
     detail?: JsonObject,
     text?: string,
@@ -194,31 +197,20 @@ export function createAgentController(host: ControllerHost): AgentController {
     return end('failed', 'run.failed', { code, ...(message && { message }) }, message);
   }
 
+  const readbacks = createReadbacks(log, (callId, method, params) =>
+    runTool({ callId, method, params, argsDelta: '', validation: { ok: true } }),
+  );
+
   /** The work is done, as whoever did it says. */
   async function handOver(text: string): Promise<Next> {
-    await lookAtMedia();
+    const seen = await readbacks.beforeCheck().catch((error) => failureOf(error).code);
     if (!isWanted()) return undefined;
+    if (isText(seen)) return fail(seen);
+    results = [...results, ...seen.pictures];
     const isProse = parseWholeJsonObject(text)?.kind !== 'ready_for_verification';
     const type = isProse ? 'executor.completion.prose-normalized' : 'executor.completion.claimed';
     const run = await log.event(type, undefined, { stage: 'verifier' });
-    return reviewOf(run);
-  }
-
-  /** What was made is looked at on its card, whether the model did or not. */
-  async function lookAtMedia(): Promise<boolean> {
-    const { toolResults = [], projectId, requestId, sequence } = log.run();
-    const nodeIds = undeliveredMediaNodeIds(toolResults, projectId);
-    if (nodeIds.length === 0) return false;
-    const callId = `${requestId}:look-${sequence}`.slice(-120);
-    const call = {
-      callId,
-      method: 'canvas.get',
-      params: { nodeIds },
-      argsDelta: '',
-      validation: { ok: true },
-    };
-    await runTool(call);
-    return true;
+    return [reviewOf(run), seen.text].filter(Boolean).join('\n');
   }
 
   async function repair(missing: string): Promise<Next> {
@@ -246,6 +238,8 @@ export function createAgentController(host: ControllerHost): AgentController {
   async function judged(text: string, retry: Retry): Promise<Next> {
     const run = log.run();
     const verdict = judgeVerdict(text, run.toolResults ?? [], run.projectId);
+    const beyond = verdict.kind === 'accepted' && validationFault(run);
+    if (beyond) return retry('VERIFICATION_EVIDENCE_FAILED', text, `${beyond}\n${reviewOf(run)}`);
     if (verdict.kind === 'accepted') return end('completed', 'run.completed', undefined, verdict.text);
     if (verdict.kind === 'rejected') return fail('AGENT_MEDIA_QUALITY_REJECTED', verdict.text);
     if (verdict.kind === 'unfinished') {
@@ -292,7 +286,7 @@ export function createAgentController(host: ControllerHost): AgentController {
     if (way === 'stage') return planning.retryFailed();
     if (way === 'outcome' && planning.isStageAtWork()) return planning.reconcile();
     const prompt = await takeUp(log);
-    return way === 'check' && (await lookAtMedia()) ? verifierRetryPrompt(log.run()) : prompt;
+    return way === 'check' && (await readbacks.lookAtMedia()) ? verifierRetryPrompt(log.run()) : prompt;
   }
 
   /** What becomes of words, by whoever said them. */
@@ -325,7 +319,7 @@ export function createAgentController(host: ControllerHost): AgentController {
       });
       if (!reply) return void (await fail('AGENT_ROLE_STEP_LIMIT'));
       if (!isWanted()) return;
-      if (reply === 'stopped' || actions.stopped()) {
+      if (reply === 'stopped' || unsettled || actions.stopped()) {
         return void (await endStopped(undefined, reply === 'stopped' ? undefined : reply.text));
       }
       const answered = written.withCalls(reply);
@@ -346,12 +340,13 @@ export function createAgentController(host: ControllerHost): AgentController {
     const asked = questionIn([call as unknown as Partial<ProviderToolCall>]);
     if (!asked) {
       const receipt = await callTool(call as unknown as Call, stillWaits);
-      if (actions.stopped() === 'repetition') ending.abort();
+      if (unsettled || actions.stopped() === 'repetition') ending.abort();
       return answerFor(receipt);
     }
     await answerQuestion(asked, [call as unknown as Call]);
     const [result] = results.splice(0);
-    return { success: result?.content.startsWith('{"ok":true') ?? false, content: result?.content ?? '' };
+    const content = textOf(result?.content);
+    return { success: content.startsWith('{"ok":true'), content };
   }
 
   return Object.freeze({

@@ -5,6 +5,7 @@ import type {
   ControllerToolResult,
 } from '../../../config/contracts/agents/controller-runs.ts';
 import { equalJson, objectOf } from '../../../config/contracts/json-values.ts';
+import { makesMedia } from './evidence/media-delivery.ts';
 
 export interface RepeatedCall {
   readonly method: string;
@@ -14,7 +15,6 @@ export interface RepeatedCall {
 const EXPORT = 'project.export';
 /** Each run of these may mean something else. */
 const NEVER = ['workspace.shell', 'workspace.run_command', EXPORT, 'image.edit'];
-const MAKES_MEDIA = /^(?:image|video|audio|3d)\.(?:generate|edit|voice_change)$|^video\.render_motion$/;
 
 const succeeded = ({ toolResults = [] }: AgentControllerRun, isRead: (method: string) => boolean) =>
   toolResults.filter(({ method, status }) => status === 'succeeded' && !isRead(method));
@@ -41,7 +41,7 @@ function settledInRound(
   if (round < 2 || isRead(call.method) || NEVER.includes(call.method)) return undefined;
   const alike = callsAlike(run, call, roundStartSequence);
   const writes = succeeded(run, isRead);
-  if (MAKES_MEDIA.test(call.method)) return writes.find(({ callId }) => alike.includes(callId));
+  if (makesMedia(call.method)) return writes.find(({ callId }) => alike.includes(callId));
   const last = writes.at(-1);
   return last && alike.includes(last.callId) ? last : undefined;
 }

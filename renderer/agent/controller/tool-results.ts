@@ -17,6 +17,11 @@ export const FORBIDDEN = {
   message: 'This tool does not belong to this stage of the request.',
 };
 
+export const refusalOf = (
+  { callId, method }: Pick<ToolReceipt, 'callId' | 'method'>,
+  error: ToolReceipt['error'],
+): ToolReceipt => ({ actionId: '', callId, method, status: 'rejected', ...(error && { error }) });
+
 export function resultOf({
   actionId,
   callId,

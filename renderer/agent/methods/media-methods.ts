@@ -2,6 +2,7 @@
 // is put to the user first, with the settings with which it will be made.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { besideAllNodes } from '../../../config/canvas-model/geometry/node-placement.ts';
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure, messageOf } from '../../../config/contracts/failure.ts';
@@ -50,7 +51,7 @@ import {
 } from './agent-method.ts';
 import { openCanvas, requireUnlocked, writeCanvas } from './canvas-write.ts';
 import { resolveMediaActionTarget, resolveMediaSourceNode } from './media-source.ts';
-import { ANY_OBJECT, closed, type Schema, text } from './parameter-schemas.ts';
+import { ANY_OBJECT, closed, FLAG, type Schema, text } from './parameter-schemas.ts';
 import { SOUND_PARAMETERS, soundParameters } from './sound-parameters.ts';
 
 const PLUGIN = 'core-canvas';
@@ -202,6 +203,14 @@ async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): 
   // Without any the tool does what it is set to at its card.
   const { editorSettings } = given.actionId === undefined ? dataOf(node) : {};
   const settings = checkedSettings(action, objectOf(params.settings ?? editorSettings));
+  const sourceAssetId = currentProjectMediaAssetId(node);
+  const { expectedSourceAssetId: expected, validateOnly } = given;
+  if (expected !== undefined && expected !== sourceAssetId) throw failure('MEDIA_SOURCE_ASSET_MISMATCH');
+  if (validateOnly === true) {
+    if (!sourceAssetId) throw failure('MEDIA_SOURCE_ASSET_REQUIRED');
+    const checked = { sourceNodeId: node.id, sourceAssetId, actionId: action.id, settings };
+    return { data: { status: 'validation_only', validateOnly, persisted: false, ...checked } };
+  }
   const run = { requestId: place.requestId, signal };
   const result = await landed(media.edit(node.id, action.id, settings, run));
   return settled(result, { sourceNodeId: node.id, actionId: action.id });
@@ -240,7 +249,7 @@ function checkedSettings({ id, kind, settings: complete }: MediaActionSpec, give
         ? nativeVideoActionSettingsSchema(id)
         : undefined;
     const hint = schema ? ` The settings of ${id} are ${JSON.stringify(schema)}` : '';
-    throw refuse(`${messageOf(error)}.${hint}`);
+    throw refuse(`Not executed; no media was written. ${messageOf(error)}.${hint}`);
   }
 }
 
@@ -259,7 +268,7 @@ function settled(
   facts: JsonObject,
 ): MethodResult {
   if (!result.historyRef) throw outcomeUnknown(failure('MEDIA_RESULT_UNCONFIRMED'));
-  return { data: { ok: true, ...result, ...facts } };
+  return { data: { ok: true, ...result, placedOnCanvas: true, ...facts } };
 }
 
 const GENERATION: Schema = {
@@ -307,9 +316,15 @@ const editing = (kind: CloudMediaKind): AgentMethod => ({
       .map(({ id, english }) => `${id}: ${english}`)
       .join(
         '; ',
-      )}. settings are those of the action; a refusal names them all. What a model is to do goes into settings.prompt.`,
+      )}. settings are those of the action; a refusal names them all. What a model is to do goes into settings.prompt. With validateOnly the call is only checked, and nothing is made. expectedSourceAssetId is what the card has to show.`,
     inputSchema: closed(
-      { sourceNodeId: NODE, actionId: { type: 'string', enum: idsOf(kind) }, settings: ANY_OBJECT },
+      {
+        sourceNodeId: NODE,
+        expectedSourceAssetId: NODE,
+        actionId: { type: 'string', enum: idsOf(kind) },
+        settings: ANY_OBJECT,
+        validateOnly: FLAG,
+      },
       [],
     ),
   },

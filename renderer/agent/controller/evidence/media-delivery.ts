@@ -14,17 +14,19 @@ const RECEIPT_MEMBERS = ['method', 'status', 'result', 'data'];
 const NAMED_RECEIPT =
   /^\s*(?:canvas\.get|image\.(?:generate|edit)|video\.(?:generate|edit)|audio\.(?:generate|edit|voice_change)|3d\.generate)\s*:\s*\{/i;
 
-interface PlacedOutput {
+export interface PlacedOutput {
   readonly nodeId: string;
   readonly assetId: string;
   readonly revision: number;
 }
 
+export const makesMedia = (method: string): boolean => MAKES.test(method);
+
 /** Nothing for what only tried whether it could be made. */
-function outputOf({ method, status, data }: ControllerToolResult): PlacedOutput | undefined {
+export function outputOf({ method, status, data }: ControllerToolResult): PlacedOutput | undefined {
   const { nodeId, assetId, canonicalRevision: revision, placedOnCanvas } = objectOf(data);
   const isPlaced =
-    MAKES.test(method) &&
+    makesMedia(method) &&
     status === 'succeeded' &&
     objectOf(data).status !== 'validation_only' &&
     placedOnCanvas !== false &&
@@ -56,14 +58,18 @@ function shows(read: ControllerToolResult, output: PlacedOutput, projectId: stri
 
 export const hasMedia = (receipts: Receipts): boolean => receipts.some((receipt) => outputOf(receipt));
 
-/** Media that no later read has shown on their cards. What the request itself has replaced needn't be there any more. */
+/** Media that no later read has shown on their cards. What the request itself has replaced or removed needn't be there any more. */
 export function undeliveredMedia(receipts: Receipts, projectId: string): number[] {
   return receipts.flatMap((receipt, at) => {
     const output = isForeign(receipt, projectId) ? undefined : outputOf(receipt);
     if (!output) return [];
     const later = receipts.slice(at + 1);
     const isReplaced = later.some((other) => outputOf(other)?.nodeId === output.nodeId);
-    return isReplaced || later.some((read) => shows(read, output, projectId)) ? [] : [at];
+    const isRemoved = later.some(
+      ({ status, data }) =>
+        status === 'succeeded' && listOf(objectOf(data).removedNodeIds).includes(output.nodeId),
+    );
+    return isReplaced || isRemoved || later.some((read) => shows(read, output, projectId)) ? [] : [at];
   });
 }
 

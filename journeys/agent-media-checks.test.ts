@@ -1,0 +1,192 @@
+// What the agent says of media counts only as far as the canvas shows it. A cloud service and an endpoint on this machine play
+// along.
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { after, before, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
+import type { AgentControllerRun } from '../config/contracts/agents/controller-runs.ts';
+import type { CanvasNode } from '../config/contracts/canvas-document.ts';
+import { defaultDrawingScene } from '../config/contracts/drawing/drawing-scene.ts';
+import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
+import { createTestMedia } from '../local-backend/media/test-media.ts';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
+import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { openKeyring } from './keyring.ts';
+import { changeCanvas } from './stored-edit.ts';
+import { until } from './until.ts';
+
+const media = createTestMedia({ after });
+const endpoint = await startChatEndpoint();
+let setup: ApplicationSetup;
+let keyring: Awaited<ReturnType<typeof openKeyring>>;
+let page: Page;
+/** The answer to an order is lost on its way. */
+let isCutOff = false;
+const closing: (() => Promise<void>)[] = [];
+let provider: Awaited<ReturnType<typeof openTestProvider>>;
+
+before(async () => {
+  const film = readFileSync(media.film('fox.mp4'));
+  const picture = readFileSync(
+    media.make('boat.png', '-f', 'lavfi', '-i', 'color=red:s=512x512', '-frames:v', '1'),
+  ).toString('base64');
+  const lifetime = { after: (close: () => Promise<void>) => closing.push(close) };
+  provider = await openTestProvider(lifetime, ({ url }, response) => {
+    if (url === '/film.mp4') response.writeHead(200, { 'content-type': 'video/mp4' }).end(film);
+    else if (url === '/v1/text_to_video' && isCutOff) response.destroy();
+    else if (url === '/v1/text_to_video') answerJson(response, { id: 'task-1' });
+    else if (url === '/v1/tasks/task-1') {
+      answerJson(response, { status: 'SUCCEEDED', output: [`${provider.baseUrl}/film.mp4`] });
+    } else answerJson(response, { data: [{ b64_json: picture }] });
+  });
+  setup = await openApplicationSetup();
+  keyring = await openKeyring(setup.folder);
+  Object.assign(setup.environment, keyring.environment, { NODE_EXTRA_CA_CERTS: LOOPBACK_CERTIFICATE });
+  page = await setup.start();
+  for (const [kind, providerId, modelId] of [
+    ['image', 'openai-image', 'gpt-image-2'],
+    ['video', 'runway', 'gen4_turbo'],
+  ] as const) {
+    await page.evaluate(
+      async (credential, lastUsedMediaRoute) => {
+        await window.localBackend!.saveMediaProviderCredential!(credential);
+        await window.localBackend!.comfyConnectionWrite!({ lastUsedMediaRoute });
+      },
+      { providerId, apiKey: 'sk-0123456789', baseUrl: provider.baseUrl },
+      { kind, route: { source: 'cloud', providerId, modelId } },
+    );
+  }
+  await changeCanvas(page, () => ({ nodes: [], edges: [] }));
+  await chooseStandIn(page, endpoint);
+  await openChat(page);
+});
+after(async () => {
+  await Promise.all(closing.map((close) => close()));
+  await setup.close();
+  keyring.close();
+  await endpoint.close();
+});
+
+const sees = (text: string) => seenInChat(page, text);
+const nodes = () =>
+  page.evaluate(async () => {
+    const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
+    return document.nodes as CanvasNode[];
+  });
+const newest = async () =>
+  (await page.evaluate(async () => {
+    const query = { projectId: 'default', kind: 'agent-controller', limit: 1 };
+    return ((await window.localBackend!.projectAgentRuns!(query)) as unknown[])[0];
+  })) as AgentControllerRun;
+/** Says it, and waits until its request has ended. */
+async function ended(said: string): Promise<AgentControllerRun> {
+  await until(async () => {
+    const { userText, status } = await newest();
+    return userText === said && status !== 'running' && status !== 'waiting-approval';
+  }, `the end of “${said}”`);
+  return newest();
+}
+const reviewed = () => JSON.stringify(endpoint.reviews.at(-1)!.body.messages);
+
+test('a picture is looked at before it counts; what can’t be done to it is tried three times at most', async () => {
+  endpoint.play(toolCall('image.generate', { prompt: 'a red boat', title: 'Boat' }, 'boat'), {
+    pieces: ['The boat is there.'],
+  });
+  await sayInChat(page, '画一只红色的船');
+  const { toolResults } = await ended('画一只红色的船');
+  assert.deepEqual(
+    toolResults?.map(({ method }) => method),
+    ['image.generate', 'canvas.get', 'media.inspect'],
+  );
+  assert.ok(/image_url.*data:image/.test(reviewed()));
+  const [boat] = await nodes();
+
+  const wrong = (id: string) =>
+    toolCall('image.edit', { sourceNodeId: boat!.id, actionId: 'image.flip', settings: { sideways: 1 } }, id);
+  endpoint.play(...['one', 'two', 'three', 'four'].map(wrong), { pieces: ['That can’t be done to it.'] });
+  await sayInChat(page, '把这张图片水平翻转');
+  await ended('把这张图片水平翻转');
+  const errors = ['one', 'two', 'three', 'four'].map((id) => heardOf(endpoint, id).error);
+  assert.deepEqual(errors, ['INVALID_PARAMS', 'INVALID_PARAMS', 'INVALID_PARAMS', 'AGENT_LOOP_BLOCKED']);
+  assert.equal((await nodes()).length, 1);
+});
+
+test('a film that was replaced on its card is not called done; one that is only checked makes nothing', async () => {
+  endpoint.play(toolCall('video.generate', { prompt: 'the boat sails', title: 'Sailing' }, 'film'), {
+    pieces: [{ wait: 3000 }, 'The film is there.'],
+  });
+  const approve = '[data-action-ui-id="chat.approval-once"]:enabled';
+  await sayInChat(page, '生成一段船航行的视频');
+  await page.locator(approve).click();
+  const film = (await until(
+    async () => (await nodes()).find(({ type, data }) => type === 'video' && data.assetId),
+    'the film',
+  ))!;
+  const boat = (await nodes()).find(({ data }) => data.title === 'Boat')!;
+  const other = { ...film.data, assetId: boat.data.assetId };
+  await changeCanvas(page, (document) => ({
+    nodes: document.nodes.map((node) => (node.id === film.id ? { ...node, data: other } : node)),
+  }));
+  const { status, events } = await ended('生成一段船航行的视频');
+  assert.deepEqual([status, events.at(-1)?.detail?.code], ['failed', 'AGENT_MEDIA_DELIVERY_UNVERIFIED']);
+  await sees('没能确认它就在画布的卡片上');
+  await changeCanvas(page, (document) => ({
+    nodes: document.nodes.map((node) => (node.id === film.id ? { ...node, data: film.data } : node)),
+  }));
+
+  const before = (await nodes()).length;
+  const slower = (id: string, members: object = {}) =>
+    toolCall(
+      'video.edit',
+      { sourceNodeId: film.id, actionId: 'video.resize', settings: { longEdge: 1280 }, ...members },
+      id,
+    );
+  endpoint.play(slower('made'), slower('checked', { validateOnly: true }), {
+    pieces: ['The settings fit. Nothing was made.'],
+  });
+  await sayInChat(page, '仅校验这次视频编辑，正式处理留待以后');
+  assert.equal((await ended('仅校验这次视频编辑，正式处理留待以后')).status, 'completed');
+  assert.equal(heardOf(endpoint, 'made').error, 'AGENT_VALIDATION_ONLY');
+  assert.ok(heardOf(endpoint, 'checked').ok, JSON.stringify(heardOf(endpoint, 'checked')));
+  assert.equal((await nodes()).length, before);
+});
+
+test('a drawing is read back as it was stored before it counts', async () => {
+  const press = (id: string) => page.locator(`[data-action-ui-id="canvas.${id}"]:enabled`).click();
+  await press('add-node-menu');
+  await press('add.drawing-animation');
+  const drawing = (await until(async () => (await nodes()).find(({ data }) => data.drawingScene), 'it'))!;
+  const layer = {
+    id: 'line',
+    name: 'Line',
+    type: 'path',
+    width: 99,
+    height: 99,
+    keyframes: [{ time: 0, x: 0, y: 0 }],
+    points: [0, 5, 9].map((at) => [at, at]),
+  };
+  const drawingScene = { ...defaultDrawingScene(), layers: [layer] };
+  const operation = { op: 'updateNode', nodeId: drawing.id, data: { drawingScene } };
+  endpoint.play(toolCall('canvas.edit', { operations: [operation] }, 'line'), {
+    pieces: ['The line is drawn.'],
+  });
+  await sayInChat(page, '请在绘图节点里画一条线');
+  assert.equal((await ended('请在绘图节点里画一条线')).status, 'completed');
+  assert.ok(/Actual editable scene read back/.test(reviewed()));
+});
+
+test('an order whose answer was lost is told as open, and nobody orders it again', async () => {
+  isCutOff = true;
+  const orders = () => provider.seen.filter(({ method }) => method === 'POST').length;
+  const before = orders();
+  const shoot = (id: string) => toolCall('video.generate', { prompt: 'an owl flies', title: 'Owl' }, id);
+  endpoint.play(shoot('owl'), shoot('again'));
+  await sayInChat(page, '生成一段猫头鹰飞行的视频');
+  await page.locator('[data-action-ui-id="chat.approval-once"]:enabled').click();
+  const { status } = await ended('生成一段猫头鹰飞行的视频');
+  assert.equal(status, 'outcome-unknown');
+  await page.waitForSelector('.agent-chat ::-p-text(核对并继续原任务)');
+  assert.equal(orders(), before + 1);
+});

@@ -1,0 +1,95 @@
+// What the workspace looks up by itself before anybody judges the work: made media on their cards, the newest picture, and a
+// drawing as it was stored. Nothing is ever made again for it.
+import {
+  matchesCommittedDrawingReadback,
+  selectCommittedDrawing,
+} from '../../../config/contracts/agents/drawing-readback.ts';
+import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { outputOf, undeliveredMedia, undeliveredMediaNodeIds } from './evidence/media-delivery.ts';
+import type { RunLog } from './run-log.ts';
+
+export interface SeenBeforeCheck {
+  /** For whoever checks, besides the receipts. */
+  readonly text: string;
+  readonly pictures: readonly ProviderToolResult[];
+}
+
+/** A call of the workspace's own, recorded like any other. */
+export type OwnCall = (callId: string, method: string, params: JsonObject) => Promise<ToolReceipt>;
+
+const DRAWN = 'drawing.verification.requested';
+const SIDE = 1024;
+const MAX_CALL_ID = 120;
+
+export function createReadbacks(log: RunLog, call: OwnCall) {
+  const idOf = (purpose: string) =>
+    `${log.run().requestId}:media-${purpose}:${log.run().sequence}`.slice(-MAX_CALL_ID);
+
+  /** Each on its card, whether the model has looked or not. */
+  async function lookAtMedia(): Promise<boolean> {
+    const { projectId } = log.run();
+    const open = () => undeliveredMedia(log.run().toolResults ?? [], projectId).length;
+    const first = open();
+    for (let left = first, before = left + 1; left > 0 && left < before; left = open()) {
+      before = left;
+      const nodeIds = undeliveredMediaNodeIds(log.run().toolResults ?? [], projectId);
+      await call(idOf('readback'), 'canvas.get', { nodeIds });
+    }
+    return first > 0;
+  }
+
+  /** Whoever checks sees the newest picture, and doesn't go by its name. */
+  async function lookAtPicture(): Promise<ProviderToolResult[]> {
+    const { toolResults = [] } = log.run();
+    const made = toolResults.findLast((receipt) => receipt.method.startsWith('image.') && outputOf(receipt));
+    const assetId = made && outputOf(made)?.assetId;
+    const isSeen = toolResults.some(
+      ({ method, data }) => method === 'media.inspect' && objectOf(objectOf(data).asset).assetId === assetId,
+    );
+    if (!assetId || isSeen) return [];
+    const callId = idOf('inspection');
+    const {
+      status,
+      data,
+      contentItems = [],
+    } = await call(callId, 'media.inspect', { assetId, maxDim: SIDE });
+    if (status !== 'succeeded' || contentItems.length === 0) return [];
+    const shown = contentItems.map((item) => ({ ...item }));
+    return [{ callId, content: JSON.stringify(data), contentItems: shown, compatibilityContext: true }];
+  }
+
+  async function readDrawing(): Promise<string> {
+    const run = log.run();
+    const commit = selectCommittedDrawing(run);
+    if (!commit) return '';
+    const { edit, operation, expected } = commit;
+    const isHanded = run.events.some(
+      ({ type, detail }) => type === DRAWN && detail?.editedCallId === edit.callId,
+    );
+    if (isHanded) return '';
+    const isRecovery = run.events.some(({ type }) => type === 'drawing.readback.recovery.requested');
+    const callId = idOf(isRecovery ? 'drawing-recovery-readback' : 'drawing-readback');
+    const read = await call(callId, 'canvas.get', { nodeIds: [operation.nodeId] });
+    if (read.status !== 'succeeded') throw failure('DRAWING_CANONICAL_READ_FAILED');
+    if (!matchesCommittedDrawingReadback(run, read)) throw failure('DRAWING_CANONICAL_READ_CHANGED');
+    const detail = { editedCallId: edit.callId, canvasCallId: callId, wholeRequestAccepted: false };
+    await log.event(DRAWN, detail);
+    return [
+      'The drawing was read back: the canvas holds exactly what was committed. That is no judgement of how it looks; judge the whole request, and repeat no edit.',
+      `Actual editable scene read back from the same node: ${JSON.stringify(expected)}`,
+    ].join('\n');
+  }
+
+  return Object.freeze({
+    lookAtMedia,
+    /** Fails when the canvas doesn't hold the drawing that was committed. */
+    async beforeCheck(): Promise<SeenBeforeCheck> {
+      await lookAtMedia();
+      const text = await readDrawing();
+      return { text, pictures: await lookAtPicture() };
+    },
+  });
+}
