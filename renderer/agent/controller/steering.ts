@@ -1,7 +1,13 @@
 // What the user adds while his request is at work. It is written down at once, and heard at the next turn of the model.
-import { agentSteeringAuthoredText, type SteeringInput } from '../../../config/contracts/agents/steering.ts';
+import {
+  agentSteeringAuthoredText,
+  effectiveControllerUserText,
+  type SteeringInput,
+} from '../../../config/contracts/agents/steering.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
+import type { AgentRoute } from '../intent/route-decision.ts';
+import { refineRouteCapabilities } from '../intent/route-refinement.ts';
 import { verifierEvidenceSummary } from './evidence/evidence-summary.ts';
 import type { RunLog } from './run-log.ts';
 
@@ -58,8 +64,12 @@ export function createSteering(
       if (status !== 'running' || inputs.length === 0) return undefined;
       const context = [executionContext, ...inputs.map((input) => input.executionContext)].filter(isNonBlank);
       const detail = { inputIds: inputs.map(({ id }) => id), requestId };
+      const said = [effectiveControllerUserText(log.run()), ...inputs.map(agentSteeringAuthoredText)];
+      const route = log.run().route as AgentRoute | undefined;
       await log.event('user.steering.applied', detail, {
         ...(context.length > 0 && { executionContext: context.join('\n\n') }),
+        // Other words may need other tools.
+        ...(route && { route: { ...refineRouteCapabilities(route, said.join('\n\n')) } }),
       });
       onHeard(detail.inputIds);
       const settled = JSON.stringify(verifierEvidenceSummary(log.run().toolResults ?? []));
