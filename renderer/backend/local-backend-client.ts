@@ -249,6 +249,12 @@ function createProjectChanges(
     connected: agentStreamConnectionState.markConnected,
     reconnecting: agentStreamConnectionState.markReconnecting,
   });
+  // A phone that wakes up, or is in the network again, doesn't wait for its turn.
+  globalThis.window?.addEventListener('online', streams.hurry);
+  globalThis.document?.addEventListener(
+    'visibilitychange',
+    () => document.visibilityState === 'visible' && streams.hurry(),
+  );
   return {
     tell,
     subscribe(listener: Listener, projectId: string): () => void {

@@ -104,6 +104,11 @@ test('waits twice as long after each failed connection, until a hello', async (t
     await settle();
     assert.equal(sockets.length, before + 1, `after ${wait} ms`);
   }
+  // Unless there is a reason to try at once.
+  sockets.pop()!.socket.close();
+  streams.hurry();
+  await settle();
+  assert.equal(sockets.length, 8);
   send({ type: 'project.hello', epoch: 'e', currentSequence: 0 });
   sockets.at(-1)?.socket.close();
   t.mock.timers.tick(250);

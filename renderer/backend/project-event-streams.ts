@@ -32,6 +32,8 @@ export interface ProjectEventStreamOptions {
 
 export interface ProjectEventStreams {
   retain(projectId: string): () => void;
+  /** Whoever waits to connect again tries now. */
+  hurry(): void;
   dispose(): void;
 }
 
@@ -123,6 +125,14 @@ export function createProjectEventStreams(options: ProjectEventStreamOptions): P
         held.refs -= 1;
         if (held.refs === 0) stop(held);
       };
+    },
+    hurry() {
+      for (const entry of entries.values()) {
+        if (!entry.timer) continue;
+        clearTimeout(entry.timer);
+        delete entry.timer;
+        void connect(entry);
+      }
     },
     dispose() {
       for (const entry of [...entries.values()]) stop(entry);

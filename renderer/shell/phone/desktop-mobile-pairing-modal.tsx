@@ -54,7 +54,11 @@ export function DesktopMobilePairingModal({ open, onClose }: DesktopMobilePairin
         {problem && <p role="alert">{t(problem)}</p>}
         {route === 'remote' && status && <RemoteWay status={status} pairing={pairing} />}
         {status ? (
-          <PairingCode addresses={status.addresses} isExpected={status.running} />
+          <PairingCode
+            addresses={status.addresses}
+            usually={route === 'lan' ? 'lan' : 'overlay'}
+            isExpected={status.running}
+          />
         ) : (
           !problem && <Spinner />
         )}
@@ -66,17 +70,19 @@ export function DesktopMobilePairingModal({ open, onClose }: DesktopMobilePairin
 
 function PairingCode({
   addresses,
+  usually,
   isExpected,
 }: {
   addresses: readonly PairingAddress[];
+  /** What most have in common with their phone. */
+  usually: PairingAddress['category'];
   /** The door is open, so there should be a way to it. */
   isExpected: boolean;
 }) {
   const t = useTranslate();
   const [chosenUrl, setChosenUrl] = useState('');
   const { copied, failed, copy } = useCopyFeedback();
-  // The local network is what most have in common with their phone.
-  const usual = addresses.find(({ category }) => category === 'lan') ?? addresses[0];
+  const usual = addresses.find(({ category }) => category === usually) ?? addresses[0];
   const chosen = addresses.find(({ url }) => url === chosenUrl) ?? usual;
   if (!chosen) {
     return isExpected ? (
