@@ -68,17 +68,26 @@ const shot = async (name: string) => {
   if (process.env.SHOTS) await hand.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
 };
 
+const server = (path: string, body?: object) =>
+  desktop.evaluate(
+    async (asked, given) => {
+      const { agentBridgeOrigin, getAgentBridgeSessionToken } = window.localBackend!;
+      const answer = await fetch(agentBridgeOrigin + asked, {
+        method: given ? 'POST' : 'GET',
+        headers: {
+          'X-Quillion-Token': String(await getAgentBridgeSessionToken!()),
+          'Content-Type': 'application/json',
+        },
+        ...(given && { body: JSON.stringify(given) }),
+      });
+      return answer.json();
+    },
+    path,
+    body,
+  );
+
 /** As the dialog of the desktop does. */
-const pair = (): Promise<RemoteMobileStatus> =>
-  desktop.evaluate(async () => {
-    const { agentBridgeOrigin, getAgentBridgeSessionToken } = window.localBackend!;
-    const answer = await fetch(`${agentBridgeOrigin}/api/remote-mobile/open-pairing`, {
-      method: 'POST',
-      headers: { 'X-Quillion-Token': String(await getAgentBridgeSessionToken!()) },
-      body: '{}',
-    });
-    return answer.json();
-  });
+const pair = (): Promise<RemoteMobileStatus> => server('/api/remote-mobile/open-pairing', {});
 
 /** Answers why the desktop did not do it. */
 const refusalOf = (command: Omit<RemoteNodeActionCommand, 'projectId'>): Promise<string> =>
@@ -209,14 +218,31 @@ test('with two windows a picture is made once, also when the line breaks; a job 
   for (const page of [desktop, second!, hand]) await page.waitForSelector('[data-node-id="boat"] img');
   assert.equal(orders(), 1);
 
+  // On a canvas that no window shows.
+  await server('/api/projects/default/canvases', { canvasId: 'other', displayName: 'Other' });
+  const node = newNodeGeometry(
+    'image',
+    { x: 0, y: 0 },
+    { prompt: '灯塔', mediaRoute: ROUTE },
+    { id: 'tower' },
+  );
+  const { revision } = await server('/api/projects/default/open?canvasId=other');
+  const added = { projectId: 'default', canvasId: 'other', expectedRevision: revision, node };
+  assert.equal((await server('/api/canvas/add-node', added)).ok, true);
+  assert.equal(await refusalOf({ canvasId: 'other', nodeId: 'tower', action: 'generate' }), 'done');
+  const { document } = await server('/api/projects/default/open?canvasId=other');
+  assert.ok(document.nodes.find(({ id }: { id: string }) => id === 'tower').data.assetId);
+  assert.equal(await desktop.$('[data-node-id="tower"]'), null);
+  assert.equal(orders(), 2);
+
   isHeld = true;
   const cut = refusalOf({ nodeId: 'boat', action: 'generate' });
-  await until(() => orders() === 2, 'the second order');
+  await until(() => orders() === 3, 'the last order');
   await setup.kill();
   desktop = await setup.start();
   await desktop.waitForSelector('.canvas-view');
   await pair();
   assert.equal(await cut, '桌面端操作记录已失效，请先核对画布和运行记录。');
   await sleep(1500);
-  assert.equal(orders(), 2);
+  assert.equal(orders(), 3);
 });
