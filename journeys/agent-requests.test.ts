@@ -222,7 +222,7 @@ test('once it can be written the same request goes on with the step that waited'
   });
   assert.equal(await titleOf('card'), 'Autumn');
   endpoint.play({ pieces: ['Autumn, as it was to be.'] });
-  await page.click(AGAIN);
+  await page.locator(AGAIN).click();
   await sees('Autumn, as it was to be.');
   await until(async () => (await runs())[0]?.status === 'completed', 'the end of the request');
   const { events, toolResults } = (await runs())[0]!;
