@@ -69,7 +69,14 @@ export function AgentChatPanel({
         {onMinimize && <PreviewChatMinimizeButton onMinimize={onMinimize} />}
       </header>
       <ReconnectBanner />
-      {status === 'unavailable' && <p className="chat-note">{t('对话暂时无法读取，请稍后重新打开。')}</p>}
+      {status === 'unavailable' && (
+        <p className="chat-note" data-trouble="" role="alert">
+          {t('对话暂时无法恢复，请重试加载。')}
+          <Button look="quiet" size="s" actionId="chat.load-again" onClick={() => void threads.open()}>
+            {t('重试')}
+          </Button>
+        </p>
+      )}
       {problem && (
         <p className="chat-note" data-trouble="" role="alert">
           {t(problem)}

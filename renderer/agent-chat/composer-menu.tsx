@@ -1,13 +1,14 @@
-import { Sparkles } from 'lucide-react';
+import { Sparkles, SquareSlash } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import type { ComposerReference } from '../../config/contracts/agents/composer-references.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { Icon } from '../ui/controls/icon.tsx';
-import { ReferencePicture } from './composer-reference-chip.tsx';
+import { ReferencePicture, shownReferenceName } from './composer-reference-chip.tsx';
 
+/** Both are words with which a message begins. */
 export interface SkillItem {
-  readonly kind: 'skill';
+  readonly kind: 'skill' | 'command';
   readonly id: string;
   readonly label: string;
   readonly description: string;
@@ -35,6 +36,7 @@ const KINDS: Readonly<Record<MentionItem['kind'], string>> = {
   model: '模型',
   'agent-session': '对话',
   skill: 'Skill',
+  command: '指令',
 };
 
 /** What one can put among the words, above the field in which they are written. The keys stay with the field. */
@@ -73,13 +75,15 @@ export function MentionSuggestionList({
             onPick(item);
           }}
         >
-          {item.kind === 'skill' ? (
-            <Icon icon={Sparkles} size="menu" />
+          {isWritten(item) ? (
+            <Icon icon={item.kind === 'skill' ? Sparkles : SquareSlash} size="menu" />
           ) : (
             <ReferencePicture projectId={projectId} reference={item} nodes={nodes} />
           )}
-          <span className="chat-mention-label">{t(item.label)}</span>
-          <small>{t(item.description || ownWorkflow(item) || KINDS[item.kind])}</small>
+          <span className="chat-mention-label">
+            {t(isWritten(item) ? item.label : shownReferenceName(item))}
+          </span>
+          <small>{t(detailOf(item))}</small>
         </div>
       ))}
       {items?.length === 0 && <p role="status">{t('没有匹配的内容')}</p>}
@@ -87,6 +91,13 @@ export function MentionSuggestionList({
     </div>
   );
 }
+
+/** It stands among the words as such, and points at nothing. */
+export const isWritten = (item: MentionItem): item is SkillItem =>
+  item.kind === 'skill' || item.kind === 'command';
+
+const detailOf = (item: MentionItem): string =>
+  (item.kind !== 'agent-session' && item.description) || ownWorkflow(item) || KINDS[item.kind];
 
 /** Whose it is, for a workflow that runs by itself. */
 const ownWorkflow = ({ id, kind }: MentionItem): string =>

@@ -22,7 +22,7 @@ import { requestCanvasFocus } from '../model/viewport/viewport-registry.ts';
 import { Icon } from '../ui/controls/icon.tsx';
 
 export type NamedThing = Pick<ComposerReference, 'id' | 'kind' | 'label'> &
-  Partial<Pick<ComposerReference, 'nodeId' | 'assetId' | 'projectId' | 'mediaType'>>;
+  Partial<Pick<ComposerReference, 'nodeId' | 'assetId' | 'projectId' | 'mediaType' | 'description'>>;
 
 const ICONS: Readonly<Record<ComposerReference['kind'], LucideIcon>> = {
   'canvas-node': Shapes,
@@ -35,6 +35,14 @@ const ICONS: Readonly<Record<ComposerReference['kind'], LucideIcon>> = {
   model: Puzzle,
   'agent-session': MessagesSquare,
 };
+/** An answer is known by its question, and not by its number. */
+export const shownReferenceName = ({
+  kind,
+  label,
+  description,
+}: Pick<ComposerReference, 'kind' | 'label' | 'description'>): string =>
+  (kind === 'agent-session' && description) || label;
+
 const PICTURED = ['image', 'video'] as const;
 
 /** Its picture where it has one, otherwise the sign of its kind. */
@@ -77,7 +85,7 @@ export function ReferenceChip({
   onRemove: () => void;
 }) {
   const t = useTranslate();
-  const { label } = reference;
+  const label = shownReferenceName(reference);
   return (
     <>
       <ReferencePicture projectId={projectId} reference={reference} nodes={nodes} />

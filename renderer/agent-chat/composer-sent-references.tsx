@@ -7,7 +7,7 @@ import {
 import { useTranslate } from '../i18n/language.tsx';
 import { requestCanvasFocus } from '../model/viewport/viewport-registry.ts';
 import { Icon } from '../ui/controls/icon.tsx';
-import { openReference, ReferencePicture } from './composer-reference-chip.tsx';
+import { openReference, ReferencePicture, shownReferenceName } from './composer-reference-chip.tsx';
 
 /** The cards and files that a message names. */
 export function SentReferences({ message }: { message: AgentChatMessage }) {
@@ -25,7 +25,8 @@ export function SentReferences({ message }: { message: AgentChatMessage }) {
 /** A file opens, a card is found on the canvas. */
 function SentReference({ reference }: { reference: ComposerReference }) {
   const t = useTranslate();
-  const { projectId, label, assetId, nodeId = reference.sourceNodeId } = reference;
+  const { projectId, assetId, nodeId = reference.sourceNodeId } = reference;
+  const label = shownReferenceName(reference);
   return (
     <span className="chat-chip">
       <ReferencePicture projectId={projectId} reference={reference} nodes={[]} />

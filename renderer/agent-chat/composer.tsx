@@ -14,7 +14,7 @@ import { SaidText } from '../ui/text/said-text.tsx';
 import './composer.css';
 import { ComposerAnnotations } from './composer-annotations.tsx';
 import { type MentionTrigger, menuMoveFor } from './composer-mentions.ts';
-import { MENU_ID, type MentionItem, MentionSuggestionList, optionId } from './composer-menu.tsx';
+import { isWritten, MENU_ID, type MentionItem, MentionSuggestionList, optionId } from './composer-menu.tsx';
 import { ReferenceChip } from './composer-reference-chip.tsx';
 import { AnswerSelectionAction } from './composer-selection.tsx';
 import { ComposerSkills } from './composer-skills.tsx';
@@ -57,7 +57,7 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
   };
   const pick = (item: MentionItem) => {
     if (!trigger) return;
-    if (item.kind === 'skill') editor.current?.pick(trigger, `$${item.id} `);
+    if (isWritten(item)) editor.current?.pick(trigger, `${item.kind === 'skill' ? '$' : ''}${item.id} `);
     else if (composer.hold(item)) editor.current?.pick(trigger, item);
     setTrigger(undefined);
   };
@@ -160,7 +160,12 @@ export function Composer({ service, projectId, chosen }: ComposerProps) {
         createPortal(
           <ReferenceChip
             projectId={projectId}
-            reference={{ id: chip.referenceId, kind: chip.kind, label: chip.label }}
+            reference={{
+              id: chip.referenceId,
+              kind: chip.kind,
+              label: chip.label,
+              description: composer.reference(chip.referenceId)?.description,
+            }}
             nodes={service.nodes()}
             onRemove={() => composer.removeReference(chip.referenceId)}
           />,

@@ -1,4 +1,5 @@
 import { Archive, ChevronDown, Pause, Play, Plus, Target } from 'lucide-react';
+import { useReducer } from 'react';
 import { useStore } from 'zustand';
 import type { AgentThreads } from '../agent/agentService.ts';
 import type { ThreadEntry } from '../agent/conversations/threads.ts';
@@ -10,6 +11,8 @@ import { MenuButton, type MenuItem } from '../ui/surfaces/menu.tsx';
 export function ThreadMenu({ threads }: { threads: AgentThreads }) {
   const t = useTranslate();
   const { entries, active } = useStore(threads.state);
+  // Who is at work, or waits for a word, changes meanwhile.
+  const [, lookAgain] = useReducer((times: number) => times + 1, 0);
   const shown = active?.conversation.id;
   const isPaused = active?.conversation.state.getState().conversation?.automaticPaused === true;
   const ownCanvas = active?.conversation.state.getState().conversation?.canvasId;
@@ -42,6 +45,7 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
         size="s"
         align="end"
         actionId="chat.threads"
+        onOpen={lookAgain}
         entries={[
           {
             id: 'new',

@@ -3,9 +3,13 @@ import { isObject, listOf, objectOf, textOf } from '../../config/contracts/json-
 import type { AgentService } from '../agent/agentService.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import type { MentionTrigger } from './composer-mentions.ts';
-import type { MentionItem, SkillItem } from './composer-menu.tsx';
+import { isWritten, type MentionItem, type SkillItem } from './composer-menu.tsx';
 
 const MAX_SHOWN = 60;
+/** They count only where a message begins. */
+const COMMANDS: readonly SkillItem[] = [
+  { kind: 'command', id: '/goal', label: '目标任务', description: '一轮接一轮地完成，直到达成目标' },
+];
 
 async function installedSkills(): Promise<SkillItem[]> {
   const { skills } = objectOf(await getLocalBackend()?.skillCatalog?.());
@@ -21,7 +25,7 @@ async function installedSkills(): Promise<SkillItem[]> {
 }
 
 const textsOf = (item: MentionItem): string =>
-  `${item.label} ${item.kind === 'skill' ? item.id : ''} ${item.description ?? ''}`.toLowerCase();
+  `${item.label} ${isWritten(item) ? item.id : ''} ${item.description ?? ''}`.toLowerCase();
 
 /** What fits the words after "@", "/" or "$". Nothing while it is being looked for. */
 export function useComposerMenu(
@@ -43,8 +47,9 @@ export function useComposerMenu(
     };
   }, [prefix, service]);
   const query = trigger?.query.toLowerCase() ?? '';
-  return useMemo(
-    () => found?.items.filter((item) => textsOf(item).includes(query)).slice(0, MAX_SHOWN),
-    [found, query],
-  );
+  const hasCommands = prefix === '/' && trigger?.atStart === true;
+  return useMemo(() => {
+    const offered = found && [...(hasCommands ? COMMANDS : []), ...found.items];
+    return offered?.filter((item) => textsOf(item).includes(query)).slice(0, MAX_SHOWN);
+  }, [found, query, hasCommands]);
 }

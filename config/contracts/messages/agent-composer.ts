@@ -110,6 +110,23 @@ export const AGENT_COMPOSER_MESSAGES: MessageTable = {
     '另一个窗口正在使用这段对话。',
     'Another window is using this conversation.',
   ],
+  agent_conversation_active_request: [
+    '请先停止当前对话的任务',
+    'Stop what is being done in this conversation first',
+  ],
+  AGENT_CONVERSATION_UNREADABLE: [
+    '归档对话暂时无法读取',
+    'The conversation that was put away can’t be read right now',
+  ],
+  AGENT_CONVERSATION_DELETION_UNAVAILABLE: [
+    '当前连接暂时无法删除对话',
+    'Conversations can’t be deleted over this connection right now',
+  ],
+  AGENT_CONVERSATIONS_AWAY: ['对话存储暂时无法读取', 'The conversations can’t be read right now'],
+  AGENT_CONVERSATION_NOT_DELETED: [
+    '对话尚未删除，请重试',
+    'The conversation hasn’t been deleted. Please try again',
+  ],
   AGENT_QUEUE_FULL: [
     '等待发送的消息已满，请先移除一些。',
     'Too many messages wait already. Remove some first.',

@@ -1,5 +1,6 @@
 // The conversations of a canvas that were put away: they can be taken up again, or deleted for good.
 import type { AgentChatMessage, AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
+import { failure, renamed } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { type ConversationCover, conversationCover } from './conversation-cover.ts';
@@ -14,6 +15,18 @@ type Archived = Chat & {
   createdAt: number;
   updatedAt: number;
   archivedAt?: number;
+};
+
+const UNREADABLE = { agent_conversation_not_found: 'AGENT_CONVERSATION_UNREADABLE' };
+const NOT_DELETED = {
+  PROJECT_AUTHORITY_UNAVAILABLE: 'AGENT_CONVERSATIONS_AWAY',
+  AGENT_CONVERSATION_BUSY: 'AGENT_CONVERSATION_NOT_DELETED',
+  agent_conversation_not_found: 'AGENT_CONVERSATION_NOT_DELETED',
+};
+
+const toldAs = (names: Readonly<Record<string, string>>) => (error: unknown) => {
+  const { code, values } = renamed(error, names);
+  throw failure(code, values);
 };
 
 const putAwayAt = ({ archivedAt, updatedAt }: Archived): number => archivedAt ?? updatedAt;
@@ -35,10 +48,15 @@ export const archivedChats = Object.freeze({
 
   /** Into the panel, where its canvas is open. */
   async restore({ id, projectId, canvasId }: Chat & { canvasId: string }): Promise<void> {
-    await changeStoredConversation(getLocalBackend(), projectId, id, { status: 'open' });
+    await changeStoredConversation(getLocalBackend(), projectId, id, { status: 'open' }).catch(
+      toldAs(UNREADABLE),
+    );
     await showConversation(projectId, canvasId, id);
   },
 
-  delete: ({ id, projectId }: Chat): Promise<void> =>
-    deleteStoredConversation(getLocalBackend(), projectId, id),
+  async delete({ id, projectId }: Chat): Promise<void> {
+    const backend = getLocalBackend();
+    if (!backend?.projectDeleteAgentConversation) throw failure('AGENT_CONVERSATION_DELETION_UNAVAILABLE');
+    await deleteStoredConversation(backend, projectId, id).catch(toldAs(NOT_DELETED));
+  },
 });

@@ -55,6 +55,8 @@ export interface ComposerSession {
   /** Before the field itself takes it in. False when there is no room for it. */
   hold(reference: ComposerReference): boolean;
   removeReference(referenceId: string): void;
+  /** One that is named among the words, or was. */
+  reference(referenceId: string): ComposerReference | undefined;
   /** What follows is taken as something to reach, however many steps it takes. */
   beginGoal(): void;
   /** Other parts of the page have something to say. */
@@ -179,6 +181,7 @@ export function createComposerSession(
       return hasRoom;
     },
     removeReference: (referenceId: string) => keep(withoutReference(read(), referenceId)),
+    reference: (referenceId: string) => seen.get(referenceId),
     beginGoal() {
       const { tokens, references } = read();
       if (!GOAL.test(draftOf(tokens))) keep({ references, tokens: [textToken('/goal '), ...tokens] });

@@ -30,6 +30,7 @@ export interface CandidateSources {
 }
 
 const NODE_ASSET = 'node:';
+const MAX_QUESTION = 80;
 const ICON = /^(?:data:image\/|https:\/\/)/i;
 
 const nodeLabel = (node: CanvasNode): string =>
@@ -78,9 +79,11 @@ function sessionsOf(
   projectId: string,
   sessionId: string,
   { requestId, stageId, data }: AgentChatMessage,
+  question: string,
 ): JsonObject[] {
   if (!requestId) return [];
-  const own = { kind: 'agent-session', projectId, sessionId, requestId };
+  const description = question.slice(0, MAX_QUESTION).replaceAll(/\s+/g, ' ').trim();
+  const own = { kind: 'agent-session', projectId, sessionId, requestId, ...(description && { description }) };
   const id = `session:${sessionId}:${requestId}`;
   const children = listOf(data?.childAgents)
     .filter(isObject)
@@ -94,13 +97,20 @@ function sessionsOf(
   return [{ ...own, id, label: `${textOf(stageId) || 'Agent'} · ${requestId}` }, ...children];
 }
 
-/** Earlier answers of a conversation, and those who helped with them. */
+/** Earlier answers of a conversation, known by their questions, and those who helped with them. */
 export const agentSessionCandidates = (
   projectId: string,
   sessionId: string,
   messages: readonly AgentChatMessage[],
-): StructuredReference[] =>
-  messages.flatMap((message) => sessionsOf(projectId, sessionId, message)).filter(isComposerReference);
+): StructuredReference[] => {
+  let question = '';
+  return messages
+    .flatMap((message) => {
+      if (message.role === 'user' && !message.parentId) question = message.text;
+      return sessionsOf(projectId, sessionId, message, question);
+    })
+    .filter(isComposerReference);
+};
 
 export const connectorReferenceCandidates = (projectId: string, connectors: unknown): StructuredReference[] =>
   listOf(connectors)

@@ -15,8 +15,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   用户停止了本次请求: 'You stopped this request',
   '连接中断，本次回复的结果未知。': 'The connection broke. Nobody knows how this answer would have ended.',
   '另一个窗口正在使用这段对话。': 'Another window is using this conversation.',
-  '对话暂时无法读取，请稍后重新打开。':
-    'The conversation can’t be read at the moment. Open it again in a while.',
+  '对话暂时无法恢复，请重试加载。': 'The conversation couldn’t be opened. Try again.',
   '对话尚未保存到工程，会继续重试。': 'The conversation isn’t saved yet. Fabrio keeps trying.',
   未完成: 'not finished',
   回答: 'Answer',
@@ -214,4 +213,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   最小化聊天: 'Minimise the chat',
   展开聊天: 'Show the chat again',
   打开应用菜单: 'Open the application menu',
+  指令: 'Command',
+  目标任务: 'A goal',
+  '一轮接一轮地完成，直到达成目标': 'Worked on in rounds until it is reached',
 };

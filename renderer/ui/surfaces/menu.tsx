@@ -112,6 +112,8 @@ export type MenuButtonProps = {
   disabled?: boolean;
   actionId?: string;
   menuClassName?: string;
+  /** Entries that tell how things stand are asked for anew. */
+  onOpen?: () => void;
 };
 
 /** A button with its menu. */
@@ -128,10 +130,15 @@ export function MenuButton({
   disabled,
   actionId,
   menuClassName,
+  onOpen,
 }: MenuButtonProps) {
   const t = useTranslate();
   const trigger = useRef<HTMLButtonElement>(null);
-  const [open, setOpen] = useState(false);
+  const [open, show] = useState(false);
+  const setOpen = (isOpen: boolean) => {
+    if (isOpen) onOpen?.();
+    show(isOpen);
+  };
   const common = {
     ref: trigger,
     size,
