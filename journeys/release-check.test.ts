@@ -1,6 +1,6 @@
 // A build looks itself over: its pages, its server and what it ought to bring.
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -80,4 +80,23 @@ test('a page that is two pixels too wide ends the check', async () => {
   assert.equal(code, 2);
   assert.equal(report.ok, false);
   assert.match(report.error, /^(?:Error: )?packaged surface style regression:.*"horizontalOverflow":2/);
+});
+
+test('without a browser the start names what to install', () => {
+  const env = {
+    ...process.env,
+    ...display.env,
+    HOME: folder,
+    FABRIO_BROWSER: '/nowhere',
+    LC_ALL: 'en_US.UTF-8',
+  };
+  const args = ['dist/programs/desktop.js', `--user-data-dir=${join(folder, 'other')}`];
+  const { status, stderr } = spawnSync(process.execPath, args, {
+    cwd: root,
+    env,
+    encoding: 'utf8',
+    timeout: 30_000,
+  });
+  assert.equal(status, 1);
+  assert.match(stderr, /Install Chromium/);
 });

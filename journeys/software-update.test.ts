@@ -3,9 +3,11 @@ import assert from 'node:assert/strict';
 import type { RequestListener } from 'node:http';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
+import type { UpdateStatus } from '../config/contracts/release/update-status.ts';
 import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { openReleaseFeed, type ReleaseFeed, releaseManifest } from '../stand-ins/releases/release-feed.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { openBrowserSetup } from './browser-setup.ts';
 
 let setup: ApplicationSetup;
 let feed: ReleaseFeed;
@@ -78,4 +80,42 @@ test('with a wrong address for updates the application starts, and says so where
   const page = await setup.start();
   await openUpdates(page);
   await told(page, 'UPDATE_FEED_URL_INVALID');
+});
+
+test('where updates can be installed, one is fetched, installed, and its failure told', async () => {
+  const browser = await openBrowserSetup();
+  try {
+    const page = await browser.open();
+    await page.waitForSelector('.canvas-view');
+    // What the desktop application answers on Windows.
+    await page.evaluate((failed) => {
+      let now: UpdateStatus = {
+        ...{ currentVersion: '1.0.0', downloadSupported: true, status: 'idle', checkedAt: null },
+        lastInstall: { status: 'failed', version: '1.5.0', error: failed },
+      };
+      const become = (change: Partial<UpdateStatus>) => async () => {
+        now = { ...now, latestVersion: '2.0.0', ...change };
+        return now;
+      };
+      window.localBackend = {
+        ...window.localBackend,
+        updateStatus: async () => now,
+        checkForUpdates: become({ status: 'available' }),
+        downloadUpdateArtifact: become({ status: 'downloaded', installSupported: true }),
+        applyUpdateArtifact: become({ status: 'install-scheduled' }),
+      } as typeof window.localBackend;
+    }, 'UPDATE_NEW_RUNTIME_EXITED_BEFORE_READY');
+    await openUpdates(page);
+    await told(page, '上次安装失败 · 1.5.0 · 新版本未能启动，已恢复原来的版本。');
+    const press = (name: string) =>
+      page.locator(`[data-action-ui-id="settings.softwareUpdate.${name}"]:enabled`).click();
+    await press('check');
+    await press('download');
+    await told(page, '安装包已下载并通过验证');
+    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/downloaded.png` });
+    await press('apply');
+    await told(page, '退出应用后将安装更新');
+  } finally {
+    await browser.close();
+  }
 });

@@ -5,6 +5,8 @@ import { DESKTOP_CONFIGURATION_FILE } from '../../local-backend/files/desktop-co
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import { createDesktopPreferences } from '../shared/desktop-preferences.ts';
 import { createFabrioRuntime } from './fabrio-runtime.ts';
+import { sayMissingBrowser } from './missing-browser.ts';
+import { createUserLanguage } from './user-language.ts';
 
 export interface Opening {
   runtime: DesktopRuntime;
@@ -20,6 +22,11 @@ export async function openRuntime(args: readonly string[]): Promise<Opening | un
   if (!isFirst) {
     if (answer && process.stdout.isTTY) console.log(answer);
     app.exit(0);
+    return undefined;
+  }
+  const reader = () => createUserLanguage(join(app.path('userData'), 'user-language'));
+  if (app.hasDisplay && sayMissingBrowser(reader)) {
+    app.exit(1);
     return undefined;
   }
   const hearLaterStarts = app.on('second-instance', ({ prevent }) => prevent());
