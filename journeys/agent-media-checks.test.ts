@@ -94,13 +94,17 @@ test('a picture is looked at before it counts; what can’t be done to it is tri
   endpoint.play(toolCall('image.generate', { prompt: 'a red boat', title: 'Boat' }, 'boat'), {
     pieces: ['The boat is there.'],
   });
+  // It can't see, and says so by refusing the whole request.
+  endpoint.judge({ status: 400, body: { error: { message: 'image input is not supported' } } });
   await sayInChat(page, '画一只红色的船');
   const { toolResults } = await ended('画一只红色的船');
   assert.deepEqual(
     toolResults?.map(({ method }) => method),
     ['image.generate', 'canvas.get', 'media.inspect'],
   );
-  assert.ok(/image_url.*data:image/.test(reviewed()));
+  const [seeing, blind] = endpoint.reviews.map(({ body }) => JSON.stringify(body.messages));
+  assert.ok(/image_url.*data:image/.test(seeing!));
+  assert.ok(!/image_url/.test(blind!));
   const [boat] = await nodes();
 
   const wrong = (id: string) =>

@@ -39,6 +39,7 @@ const FILES = [
   'README.md',
   'package.json',
   'agent',
+  'agent-profiles',
   'config',
   'desktop/runtime',
   'dist',

@@ -29,6 +29,11 @@ test('a whole profile is read, with the documents that no group names', () => {
   assert.deepEqual({ ...documents }, { 'agents/a.md': 'A', 'b.MD': 'B' });
 });
 
+test('the profile that comes along is whole', () => {
+  const { source, error } = loadAgentProfileBundle(join(import.meta.dirname, '../..'));
+  assert.deepEqual([source, error], ['packaged-resource', undefined]);
+});
+
 test('one doubtful file makes the whole profile unavailable', () => {
   const good = { 'manifest.json': manifest({}) };
   const many = Object.fromEntries(Array.from({ length: 1001 }, (_, index) => [`${index}.md`, 'x']));

@@ -60,7 +60,12 @@ export function createAgentController(host: ControllerHost): AgentController {
   const steering = createSteering(log, host.onHeard);
   const written = createWrittenReplies(tools);
   const asking = createAsking(host);
-  const planning = createPlanning({ log, asking, documents: host.texts.stages, check: () => handOver('') });
+  const planning = createPlanning({
+    log,
+    asking,
+    documents: host.texts.documents,
+    check: () => handOver(''),
+  });
   const isWanted = () => !signal.aborted && log.run().status === 'running';
   const policy = () => {
     const { stage, route, configuration } = log.run();

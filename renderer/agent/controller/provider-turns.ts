@@ -10,7 +10,7 @@ import type { GoalPauseReason } from '../../../config/contracts/agents/controlle
 import { AGENT_FINAL_OUTPUT_SCHEMA } from '../../../config/contracts/agents/final-verdict.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import { effectiveControllerUserText } from '../../../config/contracts/agents/steering.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
@@ -18,6 +18,7 @@ import type { AgentTransport, ChosenProvider, TurnAnswer, TurnRequest } from '..
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import type { createTurnCalls } from '../turns/turn-calls.ts';
 import { executionScopeBlock } from './evidence/evidence-summary.ts';
+import { type OfferedTool, onDemandContext, selectKnowledgeProfiles } from './on-demand-context.ts';
 import { planningSection } from './planning.ts';
 import {
   type ControllerRolePolicy,
@@ -68,6 +69,11 @@ export interface ControllerTurn {
 const CHECKING = '正在核验结果…';
 const PLANNING = '正在规划…';
 
+const isOnlyShown = ({ compatibilityContext }: ProviderToolResult): boolean => compatibilityContext === true;
+/** Of what it was sent; other statuses speak of keys, limits and the like. */
+const REFUSALS: readonly unknown[] = [400, 404, 415, 422, 500, 501];
+const refusesRequest = (error: unknown): boolean => REFUSALS.includes(objectOf(error).httpStatus);
+
 /** Nothing when the role has no steps left. */
 export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Promise<TurnAnswer | undefined> {
   const { log, tools, shown, chosen, signal, systemPrompt } = host;
@@ -88,14 +94,20 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     { roleStepCounts: { ...roleStepCounts, [role]: steps }, providerTurnCount: providerTurnCount + 1 },
   );
   const media = (isFirst && (await host.media?.())) || [];
-  const { prompt, controllerContext } = await preparedContext(host, role, turn);
+  const { prompt, controllerContext } = await preparedContext(
+    host,
+    role,
+    turn,
+    // A program knows its tools since its conversation began.
+    tools.keepsTools ? [] : offered.map(({ method }) => ({ method, isRead: tools.isRead(method) })),
+  );
   if (signal.aborted) return { requestId: '', text: '', toolCalls: [], cancelled: true };
 
   const isCheck = stage === 'verifier';
   const isWork = stage === 'executor';
   if (!isWork) shown.change({ data: { notice: isCheck ? CHECKING : PLANNING } });
   shown.forgetWords();
-  const answer = await host.transport.stream({
+  const request: TurnRequest = {
     ...chosen,
     prompt,
     systemPrompt,
@@ -113,7 +125,15 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     // Neither a plan nor a verdict is a word for the user.
     ...(isWork && { onEvent: shown.onEvent }),
     answerCall: turn.answerCall,
+  };
+  const answer = await host.transport.stream(request).catch((error) => {
+    if (!turn.toolResults.some(isOnlyShown) || !refusesRequest(error)) throw error;
   });
+  // Not every model can see: it goes by the receipts then.
+  if (!answer) {
+    const toolResults = turn.toolResults.filter((result) => !isOnlyShown(result));
+    return takeTurn(host, { ...turn, toolResults });
+  }
   if (answer.cancelled) throw new DOMException('The user has stopped the answer.', 'AbortError');
   await log.event('provider.turn.completed', { text: answer.text });
   if (isWork && answer.toolCalls.length > 0) shown.keepWords();
@@ -124,16 +144,23 @@ async function preparedContext(
   { log, texts, systemPrompt }: ControllerHost,
   role: keyof RoleTexts['roles'],
   { instruction, policy }: ControllerTurn,
+  offered: readonly OfferedTool[],
 ): Promise<{ prompt: string; controllerContext: JsonObject }> {
   const run = log.run();
   const { stage, requestId, projectId, threadKey, providerTurnCount = 1, executionContext = '' } = run;
   const request = effectiveControllerUserText(run);
+  const known = selectKnowledgeProfiles(role, request, texts);
+  // What its role is told anyway isn't told twice.
+  const reading = onDemandContext(
+    offered,
+    known.filter(({ content }) => !policy.contractPrompt.includes(content)),
+  );
   const sections = {
     request,
     continuation: instruction || request,
     stage: [texts.roles[role].trim(), policy.contractPrompt].filter(Boolean).join('\n\n'),
     evidence: run.toolResults?.length ? executionScopeBlock(run) : '',
-    planning: planningSection(run, texts.stages),
+    planning: [reading, planningSection(run, texts.documents)].filter(Boolean).join('\n\n'),
     execution: executionContext,
     memory: '',
   };

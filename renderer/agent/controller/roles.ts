@@ -13,7 +13,10 @@ type Contract = 'internal-protocol' | 'semantic-judgement' | 'media-evidence';
 export interface RoleTexts {
   readonly roles: Readonly<Record<ControllerRole, string>>;
   readonly contracts: Readonly<Record<Contract, string>>;
-  readonly stages: StageDocuments;
+  /** Where they stand among the documents. */
+  readonly knowledge: Readonly<Record<string, string>>;
+  /** All that there is to read, by its path. */
+  readonly documents: StageDocuments;
 }
 
 export interface ControllerRolePolicy {

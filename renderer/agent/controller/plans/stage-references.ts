@@ -17,22 +17,6 @@ const SUBTITLES = /字幕|subtitle|歌词|caption/i;
 const pathOf = (workflowId: string, stageId: string) => `workflows/${workflowId}/references/${stageId}.md`;
 const sharedPath = (name: string) => `workflows/_shared/${name}.md`;
 
-/** Each heading of a page begins a text of its own. */
-function textsIn(page: string): [name: string, text: string][] {
-  const parts = page.split(/^## +/m).slice(1);
-  return parts.map((part) => {
-    const end = part.indexOf('\n');
-    return [part.slice(0, end).trim(), part.slice(end).trim()];
-  });
-}
-
-export function stageDocuments(workflows: Readonly<Record<string, string>>, shared: string): StageDocuments {
-  const own = Object.entries(workflows).flatMap(([workflowId, page]) =>
-    textsIn(page).map(([stageId, text]) => [pathOf(workflowId, stageId), text]),
-  );
-  return Object.fromEntries([...own, ...textsIn(shared).map(([name, text]) => [sharedPath(name), text])]);
-}
-
 export function loadWorkflowStageReferences(
   documents: StageDocuments,
   workflowId: string,
