@@ -97,7 +97,10 @@ export async function recoverInterruptedSwap(root: string): Promise<string | und
     ];
     const isRollback = id.endsWith(ROLLBACK);
     const isDone = isThere(join(deployment, PROMOTED_RUNTIME));
-    if (isRollback && !isThere(active)) rename(staged, active);
+    if (isRollback && !isDone && isThere(staged)) {
+      if (isThere(active)) rename(active, previous);
+      rename(staged, active);
+    }
     if (!isRollback && !isDone && isThere(previous)) {
       if (isThere(active)) rename(active, staged);
       rename(previous, active);

@@ -144,7 +144,7 @@ test('a runtime that differs once it is in place goes back', async () => {
   await requireSameRuntime(root, before);
 });
 
-/** A process that deploys, and stops for ever at one of the steps of its swap. */
+/** A process that deploys and takes it back, and stops for ever at one of its steps. */
 async function killedAt(step: string): Promise<void> {
   const module = (name: string) => JSON.stringify(join(import.meta.dirname, name));
   const script = `
@@ -157,6 +157,7 @@ async function killedAt(step: string): Promise<void> {
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0);
     };
     let renames = 0;
+    let markers = 0;
     fs.renameSync = (from, to) => {
       const isSwap = /current$/.test(from);
       renameSync(from, to);
@@ -166,12 +167,14 @@ async function killedAt(step: string): Promise<void> {
     fs.linkSync = (from, to) => {
       linkSync(from, to);
       if (to.endsWith('.deployment.lock')) stop('lock');
-      if (to.endsWith('.pending')) stop('marker');
+      if (to.endsWith('.pending')) stop('marker ' + ++markers);
       if (to.endsWith('runtime-promoted')) stop('promoted');
     };
     syncBuiltinESMExports();
-    const { applyAuthenticatedWindowsRuntime } = await import(${module('windowsRuntimeUpdate.ts')});
-    await applyAuthenticatedWindowsRuntime(${JSON.stringify({ plan, runtime, stage })});
+    const { applyAuthenticatedWindowsRuntime, restorePreviousWindowsRuntime } = await import(${module('windowsRuntimeUpdate.ts')});
+    const update = ${JSON.stringify({ plan, runtime, stage })};
+    const deployment = await applyAuthenticatedWindowsRuntime(update);
+    await restorePreviousWindowsRuntime(update.plan, deployment);
   `;
   const child: ChildProcess = spawn(process.execPath, ['--input-type=module', '-e', script], {
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -186,8 +189,8 @@ async function killedAt(step: string): Promise<void> {
 
 test('an update that was killed is undone before the next start, whatever it had done', async () => {
   const before = await completeRuntimeManifest(at('current'));
-  const isOpen = (step: string) => ['marker', 'rename 1', 'rename 2'].includes(step);
-  for (const step of ['lock', 'launcher', 'marker', 'rename 1', 'rename 2']) {
+  const isOpen = (step: string) => ['marker 1', 'rename 1', 'rename 2'].includes(step);
+  for (const step of ['lock', 'launcher', 'marker 1', 'rename 1', 'rename 2']) {
     await killedAt(step);
     const failed = isOpen(step) ? at('packages/deployments/update-candidate-a1') : undefined;
     assert.equal(await recoverInterruptedSwap(root), failed, step);
@@ -201,4 +204,16 @@ test('an update that was killed is undone before the next start, whatever it had
   assert.equal(await recoverInterruptedSwap(root), undefined);
   await requireSameRuntime(at('current'), plan.expectedFiles);
   assert.equal(existsSync(at('.runtime-recovery.pending')), false);
+});
+
+test('a rollback that was killed is finished before the next start: what it left did not work', async () => {
+  const before = await completeRuntimeManifest(at('current'));
+  for (const step of ['marker 2', 'rename 3', 'rename 4']) {
+    await killedAt(step);
+    assert.equal(await recoverInterruptedSwap(root), undefined);
+    await requireSameRuntime(at('current'), before);
+    assert.equal(existsSync(at('.runtime-recovery.pending')), false);
+    write(at('Fabrio.exe'), 'launcher 1');
+    rmSync(at('packages'), { recursive: true });
+  }
 });
