@@ -12,7 +12,10 @@ import {
   createDesktopWorkspaceWindows,
   type DesktopWorkspaceWindows,
 } from '../desktop/app/workspace-windows.ts';
-import { type CrashRecoveryManager, createCrashRecoveryManager } from '../desktop/release/crash-recovery.ts';
+import {
+  type CrashRecoveryManager,
+  createCrashRecoveryManager,
+} from '../desktop/release/crashes/crash-recovery.ts';
 import { startBrowser } from '../desktop/runtime/browser.ts';
 import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
 import { removeFolder } from './remove-folder.ts';

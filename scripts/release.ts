@@ -20,7 +20,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { messageOf } from '../config/contracts/failure.ts';
-import { provisionWindowsInstallerExtractor } from '../desktop/release/installer-extractor.ts';
+import { provisionWindowsInstallerExtractor } from '../desktop/release/installer/installer-extractor.ts';
 import {
   APPLICATION_ARCHIVE,
   CURRENT,

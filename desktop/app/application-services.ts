@@ -20,8 +20,11 @@ import {
   createRuntimeSupervisor,
   type RuntimeSupervisor,
 } from '../../local-backend/runtime/runtime-supervisor.ts';
-import { type CrashRecoveryManager, createCrashRecoveryManager } from '../release/crash-recovery.ts';
-import { installMainProcessCrashHandlers, RECOVERED_SWITCH } from '../release/main-process-crash-handlers.ts';
+import { type CrashRecoveryManager, createCrashRecoveryManager } from '../release/crashes/crash-recovery.ts';
+import {
+  installMainProcessCrashHandlers,
+  RECOVERED_SWITCH,
+} from '../release/crashes/main-process-crash-handlers.ts';
 import type { DesktopRuntime, IpcRegistry } from '../runtime/desktop-runtime.ts';
 import type { DesktopPreferences } from '../shared/desktop-preferences.ts';
 import { openStorageFolders, openTemporaryFolders, type StorageFolders } from '../storage/storage-roots.ts';

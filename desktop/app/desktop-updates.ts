@@ -4,21 +4,27 @@ import { fail } from '../../config/contracts/release/fail.ts';
 import { defaultFeedUrl } from '../../config/contracts/release/release-contract.ts';
 import type { LastInstall } from '../../config/contracts/release/update-status.ts';
 import { errorCode } from '../../local-backend/files/error-code.ts';
-import { EXTRACTOR_FOLDER, verifyWindowsInstallerExtractor } from '../release/installer-extractor.ts';
-import { extractWindowsInstallerPayload } from '../release/installer-payload.ts';
-import type { WindowsReleaseTrust } from '../release/release-trust.ts';
-import { prepareWindowsRuntimeApply, readLastWindowsRuntimeUpdate } from '../release/update-apply.ts';
+import {
+  EXTRACTOR_FOLDER,
+  verifyWindowsInstallerExtractor,
+} from '../release/installer/installer-extractor.ts';
+import { extractWindowsInstallerPayload } from '../release/installer/installer-payload.ts';
+import type { WindowsReleaseTrust } from '../release/trust/release-trust.ts';
+import { prepareWindowsRuntimeApply, readLastWindowsRuntimeUpdate } from '../release/updates/update-apply.ts';
 import {
   createFailedUpdateAuthority,
   createUpdateAuthority,
   type UpdateAuthority,
-} from '../release/update-authority.ts';
-import { createWindowsUpdateArtifactDelivery, type InstallationRequest } from '../release/update-delivery.ts';
+} from '../release/updates/update-authority.ts';
+import {
+  createWindowsUpdateArtifactDelivery,
+  type InstallationRequest,
+} from '../release/updates/update-delivery.ts';
 import {
   discardAbandonedCandidates,
   discardCompletedPayloads,
   reportCleanup,
-} from '../release/update-retention.ts';
+} from '../release/updates/update-retention.ts';
 import type { DesktopApp } from '../runtime/app.ts';
 import type { Network } from '../runtime/system/network.ts';
 import { getDesktopNetworkResource } from '../shared/network-probe.ts';

@@ -11,7 +11,7 @@ import type {
 } from '../../local-backend/runtime/runtime-authority.ts';
 import { planPackagedRuntime, type RuntimePlan } from '../../local-backend/runtime/runtime-plan.ts';
 import { planDirectorComparisonRuntime } from '../media/director/comparison-worker.ts';
-import type { CrashRecoveryManager } from '../release/crash-recovery.ts';
+import type { CrashRecoveryManager } from '../release/crashes/crash-recovery.ts';
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import { AGENT_BRIDGE, SERVER_ENTRY } from './server-process/server-child.ts';
 

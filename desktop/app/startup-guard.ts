@@ -1,6 +1,6 @@
 // Decides whether a window's page really came up, and shows why when it didn't.
 
-import type { CrashRecoveryManager } from '../release/crash-recovery.ts';
+import type { CrashRecoveryManager } from '../release/crashes/crash-recovery.ts';
 import type { AppWindow, ConsoleEntry } from '../runtime/desktop-runtime.ts';
 import type { Speaking } from './dialog-texts.ts';
 import { startupFailurePage } from './startup-failure-page.ts';

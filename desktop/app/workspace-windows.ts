@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { Sentence } from '../../config/contracts/messages/message-table.ts';
 import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
-import type { CrashRecoveryManager } from '../release/crash-recovery.ts';
+import type { CrashRecoveryManager } from '../release/crashes/crash-recovery.ts';
 import type { AppWindow, DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import { type Speaking, saidOver } from './dialog-texts.ts';
 import { attachRendererStartupGuard, type RendererStartup } from './startup-guard.ts';

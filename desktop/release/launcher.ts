@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorCode } from '../../local-backend/files/error-code.ts';
 import { CURRENT, INSTALLER_NAME } from './runtime-layout.ts';
-import { cleanWorkerEnvironment } from './update-installation.ts';
-import { reportCleanup } from './update-retention.ts';
+import { cleanWorkerEnvironment } from './updates/update-installation.ts';
+import { reportCleanup } from './updates/update-retention.ts';
 import { recoverInterruptedSwap } from './windowsRuntimeSwap.ts';
 import { discardDeployment } from './windowsRuntimeUpdate.ts';
 

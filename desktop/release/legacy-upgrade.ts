@@ -8,15 +8,15 @@ import type { WindowsReleaseManifest } from '../../config/contracts/release/rele
 import { compareVersions, parseVersion } from '../../config/contracts/release/release-version.ts';
 import { userDataDirectory } from '../app/application-folders.ts';
 import { assertInstallationQuiescent } from './installation-processes.ts';
-import { EXTRACTOR_FOLDER, verifyWindowsInstallerExtractor } from './installer-extractor.ts';
-import { extractWindowsInstallerPayload } from './installer-payload.ts';
-import { createWindowsReleaseTrust, type WindowsReleaseTrust } from './release-trust.ts';
-import { verifyReleaseArtifactFile } from './release-verification.ts';
+import { EXTRACTOR_FOLDER, verifyWindowsInstallerExtractor } from './installer/installer-extractor.ts';
+import { extractWindowsInstallerPayload } from './installer/installer-payload.ts';
 import { CURRENT, INSTALLER_NAME, VERIFIED_LAUNCHER } from './runtime-layout.ts';
 import { completeRuntimeManifest } from './runtime-manifest.ts';
-import { type InstallOptions, installAndRestartVerifiedRuntime } from './update-installation.ts';
-import { installedLayout, readOwnership } from './update-plan.ts';
-import type { RuntimeUpdateResult } from './update-records.ts';
+import { createWindowsReleaseTrust, type WindowsReleaseTrust } from './trust/release-trust.ts';
+import { verifyReleaseArtifactFile } from './trust/release-verification.ts';
+import { type InstallOptions, installAndRestartVerifiedRuntime } from './updates/update-installation.ts';
+import { installedLayout, readOwnership } from './updates/update-plan.ts';
+import type { RuntimeUpdateResult } from './updates/update-records.ts';
 import { assertPlainAncestors, sha256File } from './windowsRuntimeFilesystem.ts';
 
 const APP_RUNNING_EXIT_CODE = 4;

@@ -8,8 +8,8 @@ import type { ReleaseSignature } from '../../config/contracts/release/release-ma
 import type { CapturedRun, runCaptured } from '../../local-backend/processes/captured-run.ts';
 import { createPublisher, inspectAs } from '../../stand-ins/releases/publisher.ts';
 import { assertInstallationQuiescent, readRunningProcesses } from './installation-processes.ts';
-import { createWindowsReleaseTrust } from './release-trust.ts';
-import type { SignatureReport } from './windows-signature.ts';
+import { createWindowsReleaseTrust } from './trust/release-trust.ts';
+import type { SignatureReport } from './trust/windows-signature.ts';
 import { grantWindowsRuntimeSandboxReadAccess } from './windowsRuntimeSandboxAcl.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-windows-'));

@@ -10,7 +10,7 @@ import { holds, record, text, textLike } from '../../config/contracts/schema.ts'
 import { writeFlushedFileSync } from '../../local-backend/files/atomic-file.ts';
 import { errorCode } from '../../local-backend/files/error-code.ts';
 import { smallTextOf } from '../../local-backend/files/path-facts.ts';
-import { isCandidateName, RESULT_FILE, readSmallRecord } from './update-records.ts';
+import { isCandidateName, RESULT_FILE, readSmallRecord } from './updates/update-records.ts';
 import { assertPlainAncestors } from './windowsRuntimeFilesystem.ts';
 
 export const STARTUP_PLAN = 'runtime-update-startup.json';

@@ -15,7 +15,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
 import { errorCode } from '../../local-backend/files/error-code.ts';
 import { completeRuntimeManifest, requireSameRuntime } from './runtime-manifest.ts';
-import type { RuntimeUpdatePlan } from './update-plan.ts';
+import type { RuntimeUpdatePlan } from './updates/update-plan.ts';
 import { sha256File } from './windowsRuntimeFilesystem.ts';
 import { recoverInterruptedSwap } from './windowsRuntimeSwap.ts';
 import { applyAuthenticatedWindowsRuntime, restorePreviousWindowsRuntime } from './windowsRuntimeUpdate.ts';

@@ -23,8 +23,8 @@ import {
   requireSameRuntime,
 } from './runtime-manifest.ts';
 import { promoteVerifiedStableLauncher, restoreVerifiedStableLauncher } from './stable-launcher.ts';
-import { installedLayout, type RuntimeUpdatePlan } from './update-plan.ts';
-import { isCandidateName } from './update-records.ts';
+import { installedLayout, type RuntimeUpdatePlan } from './updates/update-plan.ts';
+import { isCandidateName } from './updates/update-records.ts';
 import {
   assertPlainAncestors,
   sha256File,

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { explicitUserDataDirectory } from '../../desktop/app/application-folders.ts';
 import { createDesktopUpdates } from '../../desktop/app/desktop-updates.ts';
-import { readOwnership } from '../../desktop/release/update-plan.ts';
+import { readOwnership } from '../../desktop/release/updates/update-plan.ts';
 import { observeUpdatedDesktopStartup } from '../../desktop/release/windowsRuntimeStartup.ts';
 import type { AppEvents } from '../../desktop/runtime/app.ts';
 import { createEvents } from '../../desktop/runtime/events.ts';

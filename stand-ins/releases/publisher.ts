@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process';
 import { createPrivateKey, sign, verify, X509Certificate } from 'node:crypto';
 import { readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
-import type { SignatureReport } from '../../desktop/release/windows-signature.ts';
+import type { SignatureReport } from '../../desktop/release/trust/windows-signature.ts';
 
 const MARK = '\n//# signature ';
 

@@ -2,7 +2,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { RunningProcess } from '../../desktop/release/installation-processes.ts';
-import { createWindowsReleaseTrust } from '../../desktop/release/release-trust.ts';
+import { createWindowsReleaseTrust } from '../../desktop/release/trust/release-trust.ts';
 import { inspectAs } from './publisher.ts';
 
 export interface Scenario {

@@ -17,7 +17,7 @@ if (scenario.stopsInSwap) {
   };
   syncBuiltinESMExports();
 }
-const { runWindowsRuntimeUpdate } = await import('../../desktop/release/update-worker.ts');
+const { runWindowsRuntimeUpdate } = await import('../../desktop/release/updates/update-worker.ts');
 await runWindowsRuntimeUpdate(planFile, digest, {
   platform: 'win32',
   executable: join(dirname(planFile), 'candidate-runtime/Fabrio.exe'),

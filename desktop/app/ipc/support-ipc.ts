@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
-import type { CrashRecoveryManager } from '../../release/crash-recovery.ts';
+import type { CrashRecoveryManager } from '../../release/crashes/crash-recovery.ts';
 import type { DesktopRuntime, IpcRegistry } from '../../runtime/desktop-runtime.ts';
 import { saidOver } from '../dialog-texts.ts';
 

@@ -1,7 +1,7 @@
 // The channels by which the settings read and drive the updates of the application.
 import { failure } from '../../../config/contracts/failure.ts';
 import { SETTINGS } from '../../../config/contracts/operations/settings.ts';
-import type { UpdateAuthority } from '../../release/update-authority.ts';
+import type { UpdateAuthority } from '../../release/updates/update-authority.ts';
 import type { DesktopRuntime, IpcRegistry, Sender } from '../../runtime/desktop-runtime.ts';
 import { answerOperation } from './answer-operation.ts';
 

@@ -16,7 +16,10 @@ import {
   createRuntimeSupervisor,
   type RuntimeSupervisor,
 } from '../../../local-backend/runtime/runtime-supervisor.ts';
-import { type CrashRecoveryManager, createCrashRecoveryManager } from '../../release/crash-recovery.ts';
+import {
+  type CrashRecoveryManager,
+  createCrashRecoveryManager,
+} from '../../release/crashes/crash-recovery.ts';
 import type { DesktopRuntime, Sender } from '../../runtime/desktop-runtime.ts';
 import { registerDesktopRuntimeIpc } from '../ipc/runtime-ipc.ts';
 import type { DesktopRuntimeStatus } from '../runtime-status.ts';

@@ -6,7 +6,7 @@ import { bridgeRequestTimeoutMs } from '../../../config/contracts/operations/med
 import { readAgentBridgeCredential } from '../../../local-backend/runtime/agent-bridge-credential.ts';
 import type { RuntimeAuthority } from '../../../local-backend/runtime/runtime-authority.ts';
 import type { RuntimeState } from '../../../local-backend/runtime/runtime-state-store.ts';
-import type { CrashRecoveryManager } from '../../release/crash-recovery.ts';
+import type { CrashRecoveryManager } from '../../release/crashes/crash-recovery.ts';
 import { AGENT_BRIDGE } from './server-child.ts';
 import type { AgentBridgeRefreshAuthority } from './server-refresh.ts';
 

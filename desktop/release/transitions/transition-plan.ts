@@ -6,7 +6,7 @@ import { RELEASE_CONTRACT } from '../../../config/contracts/release/release-cont
 import type { ReleaseSignature } from '../../../config/contracts/release/release-manifest.ts';
 import { CHANNEL_RANK, compareVersions } from '../../../config/contracts/release/release-version.ts';
 import { isInside } from '../../../local-backend/files/contained-path.ts';
-import { isVerifiedRelease, type VerifiedRelease } from '../release-verification.ts';
+import { isVerifiedRelease, type VerifiedRelease } from '../trust/release-verification.ts';
 import {
   type DeploymentIdentity,
   deploymentOf,

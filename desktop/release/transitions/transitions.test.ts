@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { test } from 'node:test';
 import { releaseManifest } from '../../../stand-ins/releases/release-feed.ts';
-import { verifyReleaseArtifact } from '../release-verification.ts';
+import { verifyReleaseArtifact } from '../trust/release-verification.ts';
 import { createOfflineReleaseDiagnostic, settleDeploymentState } from './deployment-settlement.ts';
 import {
   type InstalledState,

@@ -1,5 +1,5 @@
 // Makes details fit to be stored: short, shallow, and without anything that opens a door.
-import { withoutSecretTexts } from '../../config/contracts/values/secret-texts.ts';
+import { withoutSecretTexts } from '../../../config/contracts/values/secret-texts.ts';
 
 const SECRET_KEY = /authorization|token|password|secret|credential|api[-_]?key/i;
 const MAX_DEPTH = 6;

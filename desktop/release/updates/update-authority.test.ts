@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { releaseManifest } from '../../stand-ins/releases/release-feed.ts';
+import { releaseManifest } from '../../../stand-ins/releases/release-feed.ts';
 import { createUpdateAuthority, requireFeedUrl, type UpdateAuthorityOptions } from './update-authority.ts';
 import type { ArtifactRequest, WindowsUpdateArtifact } from './update-delivery.ts';
 

@@ -1,6 +1,6 @@
 // What an archive says that it holds, judged before anything of it reaches the disk.
-import { fail } from '../../config/contracts/release/fail.ts';
-import { requiredWindowsRuntimeFiles } from './runtime-layout.ts';
+import { fail } from '../../../config/contracts/release/fail.ts';
+import { requiredWindowsRuntimeFiles } from '../runtime-layout.ts';
 
 const MAX_RUNTIME = 12 * 2 ** 30;
 const MAX_ENTRIES = 100_000;

@@ -2,16 +2,17 @@
 // quit. What the application and it have to say to each other stands in files that are written once.
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
-import { fail } from '../../config/contracts/release/fail.ts';
-import { validateManifestShape } from '../../config/contracts/release/release-manifest.ts';
-import { compareVersions } from '../../config/contracts/release/release-version.ts';
-import { writeFlushedFileSync } from '../../local-backend/files/atomic-file.ts';
-import { isSamePath } from '../../local-backend/files/contained-path.ts';
-import { assertInstallationQuiescent } from './installation-processes.ts';
-import { createWindowsReleaseTrust } from './release-trust.ts';
-import { verifyReleaseArtifactFile } from './release-verification.ts';
-import { CANDIDATE_RUNTIME, INSTALLER_NAME, VERIFIED_LAUNCHER } from './runtime-layout.ts';
-import { requireSameRuntime } from './runtime-manifest.ts';
+import { fail } from '../../../config/contracts/release/fail.ts';
+import { validateManifestShape } from '../../../config/contracts/release/release-manifest.ts';
+import { compareVersions } from '../../../config/contracts/release/release-version.ts';
+import { writeFlushedFileSync } from '../../../local-backend/files/atomic-file.ts';
+import { isSamePath } from '../../../local-backend/files/contained-path.ts';
+import { assertInstallationQuiescent } from '../installation-processes.ts';
+import { CANDIDATE_RUNTIME, INSTALLER_NAME, VERIFIED_LAUNCHER } from '../runtime-layout.ts';
+import { requireSameRuntime } from '../runtime-manifest.ts';
+import { createWindowsReleaseTrust } from '../trust/release-trust.ts';
+import { verifyReleaseArtifactFile } from '../trust/release-verification.ts';
+import { assertPlainAncestors, sha256File } from '../windowsRuntimeFilesystem.ts';
 import { COMMIT_FILE, READY_FILE } from './update-apply.ts';
 import {
   codeOf,
@@ -22,7 +23,6 @@ import {
 } from './update-installation.ts';
 import { installedLayout, type RuntimeUpdatePlan, readOwnership, readPlan } from './update-plan.ts';
 import { HANDOFF_FILE, writeUpdateResult } from './update-records.ts';
-import { assertPlainAncestors, sha256File } from './windowsRuntimeFilesystem.ts';
 
 export interface WorkerSystem extends InstallOptions {
   platform?: string;

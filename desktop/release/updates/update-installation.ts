@@ -4,25 +4,25 @@ import { once } from 'node:events';
 import { existsSync, lstatSync } from 'node:fs';
 import { dirname, isAbsolute, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { failure, messageOf } from '../../config/contracts/failure.ts';
-import { fail } from '../../config/contracts/release/fail.ts';
-import { isSamePath } from '../../local-backend/files/contained-path.ts';
-import { errorCode } from '../../local-backend/files/error-code.ts';
-import { isProcessAlive } from '../../local-backend/processes/process-alive.ts';
-import { assertInstallationQuiescent } from './installation-processes.ts';
-import { CURRENT, INSTALLER_NAME, SCRIPT_SWITCH } from './runtime-layout.ts';
-import type { RuntimeUpdatePlan } from './update-plan.ts';
-import { type RuntimeUpdateResult, writeUpdateResult } from './update-records.ts';
-import { prunePriorDeployments, reportCleanup } from './update-retention.ts';
-import { assertPlainAncestors } from './windowsRuntimeFilesystem.ts';
-import { observeUpdatedProcess, scheduleUpdatedStartup } from './windowsRuntimeStartup.ts';
+import { failure, messageOf } from '../../../config/contracts/failure.ts';
+import { fail } from '../../../config/contracts/release/fail.ts';
+import { isSamePath } from '../../../local-backend/files/contained-path.ts';
+import { errorCode } from '../../../local-backend/files/error-code.ts';
+import { isProcessAlive } from '../../../local-backend/processes/process-alive.ts';
+import { assertInstallationQuiescent } from '../installation-processes.ts';
+import { CURRENT, INSTALLER_NAME, SCRIPT_SWITCH } from '../runtime-layout.ts';
+import { assertPlainAncestors } from '../windowsRuntimeFilesystem.ts';
+import { observeUpdatedProcess, scheduleUpdatedStartup } from '../windowsRuntimeStartup.ts';
 import {
   applyAuthenticatedWindowsRuntime,
   discardDeployment,
   type InstallationSystem,
   type RuntimeDeployment,
   restorePreviousWindowsRuntime,
-} from './windowsRuntimeUpdate.ts';
+} from '../windowsRuntimeUpdate.ts';
+import type { RuntimeUpdatePlan } from './update-plan.ts';
+import { type RuntimeUpdateResult, writeUpdateResult } from './update-records.ts';
+import { prunePriorDeployments, reportCleanup } from './update-retention.ts';
 
 export const CANCEL_FILE = 'runtime-update-cancel';
 

@@ -3,13 +3,13 @@
 import { createHash, hash } from 'node:crypto';
 import { lstat, open } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
-import { fail } from '../../config/contracts/release/fail.ts';
+import { fail } from '../../../config/contracts/release/fail.ts';
 import {
   type ReleaseArtifact,
   type ReleaseSignature,
   type ValidatedManifest,
   validateManifestShape,
-} from '../../config/contracts/release/release-manifest.ts';
+} from '../../../config/contracts/release/release-manifest.ts';
 
 export type VerifiedRelease = ValidatedManifest & { readonly verified: true };
 

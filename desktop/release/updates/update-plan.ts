@@ -1,13 +1,13 @@
 // What the application writes down for the process that installs an update, and how both read the installation.
 import { readFileSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join } from 'node:path';
-import { parsedJson } from '../../config/contracts/json-values.ts';
-import { fail } from '../../config/contracts/release/fail.ts';
-import type { WindowsReleaseManifest } from '../../config/contracts/release/release-manifest.ts';
-import { count, holds, type Of, object, optional, record, text } from '../../config/contracts/schema.ts';
-import { CURRENT, INSTALLER_NAME, OWNERSHIP_MANIFEST } from './runtime-layout.ts';
-import { RUNTIME_MANIFEST } from './runtime-manifest.ts';
-import { assertPlainAncestors } from './windowsRuntimeFilesystem.ts';
+import { parsedJson } from '../../../config/contracts/json-values.ts';
+import { fail } from '../../../config/contracts/release/fail.ts';
+import type { WindowsReleaseManifest } from '../../../config/contracts/release/release-manifest.ts';
+import { count, holds, type Of, object, optional, record, text } from '../../../config/contracts/schema.ts';
+import { CURRENT, INSTALLER_NAME, OWNERSHIP_MANIFEST } from '../runtime-layout.ts';
+import { RUNTIME_MANIFEST } from '../runtime-manifest.ts';
+import { assertPlainAncestors } from '../windowsRuntimeFilesystem.ts';
 
 const PLAN = record({
   installationRoot: text,

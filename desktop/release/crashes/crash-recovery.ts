@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
-import { replaceFileSync } from '../../local-backend/files/atomic-file.ts';
+import { replaceFileSync } from '../../../local-backend/files/atomic-file.ts';
 import { ERROR_CATALOG, type IncidentCode, type IncidentKind } from './error-catalog.ts';
 import { safeText, sanitize } from './sanitize.ts';
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { requiredWindowsRuntimeFiles } from '../runtime-layout.ts';
 import { inventoryFromListing } from './payload-listing.ts';
-import { requiredWindowsRuntimeFiles } from './runtime-layout.ts';
 
 const block = (fields: Record<string, string | number>) =>
   Object.entries(fields)

@@ -1,9 +1,9 @@
 // The one record of how an update ended. It stands in the folder that the update was prepared in, and is written once.
 import { type Dirent, lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { isObject } from '../../config/contracts/json-values.ts';
-import { holds, type Of, oneOf, optional, record, text } from '../../config/contracts/schema.ts';
-import { assertPlainAncestors, publishMarker } from './windowsRuntimeFilesystem.ts';
+import { isObject } from '../../../config/contracts/json-values.ts';
+import { holds, type Of, oneOf, optional, record, text } from '../../../config/contracts/schema.ts';
+import { assertPlainAncestors, publishMarker } from '../windowsRuntimeFilesystem.ts';
 
 export const RESULT_FILE = 'runtime-update-result.json';
 /** While it is there, the folder belongs to the process that installs the update. */

@@ -1,10 +1,10 @@
 // What Windows says of the signature of a program.
 import { isAbsolute, join } from 'node:path';
-import { parsedJson } from '../../config/contracts/json-values.ts';
-import { fail } from '../../config/contracts/release/fail.ts';
-import { OFFICIAL_SELF_SIGNED_SHA256 } from '../../config/contracts/release/release-contract.ts';
-import { closed, either, holds, type Of, oneOf, text } from '../../config/contracts/schema.ts';
-import { runCaptured } from '../../local-backend/processes/captured-run.ts';
+import { parsedJson } from '../../../config/contracts/json-values.ts';
+import { fail } from '../../../config/contracts/release/fail.ts';
+import { OFFICIAL_SELF_SIGNED_SHA256 } from '../../../config/contracts/release/release-contract.ts';
+import { closed, either, holds, type Of, oneOf, text } from '../../../config/contracts/schema.ts';
+import { runCaptured } from '../../../local-backend/processes/captured-run.ts';
 import { trustSource } from './windows-trust-source.ts';
 
 const textOrNull = either(text, oneOf(null));

@@ -2,18 +2,18 @@
 import { lstatSync, mkdirSync, readdirSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { failure } from '../../config/contracts/failure.ts';
-import { fail } from '../../config/contracts/release/fail.ts';
-import { runCaptured } from '../../local-backend/processes/captured-run.ts';
-import { IGNORED_FOLDERS, inventoryFromListing } from './payload-listing.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { fail } from '../../../config/contracts/release/fail.ts';
+import { runCaptured } from '../../../local-backend/processes/captured-run.ts';
 import {
   CANDIDATE_RUNTIME,
   CURRENT,
   INSTALLER_NAME,
   RELEASE_LAUNCHER,
   VERIFIED_LAUNCHER,
-} from './runtime-layout.ts';
-import { readOwnership } from './update-plan.ts';
+} from '../runtime-layout.ts';
+import { readOwnership } from '../updates/update-plan.ts';
+import { IGNORED_FOLDERS, inventoryFromListing } from './payload-listing.ts';
 
 const COMMAND_TIMEOUT = 10 * 60 * 1000;
 const MAX_LISTING = 32 * 2 ** 20;

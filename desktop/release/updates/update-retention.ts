@@ -2,17 +2,22 @@
 import { lstatSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { failureOf } from '../../config/contracts/failure.ts';
-import { fail } from '../../config/contracts/release/fail.ts';
-import { isSamePath } from '../../local-backend/files/contained-path.ts';
-import { errorCode } from '../../local-backend/files/error-code.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
+import { fail } from '../../../config/contracts/release/fail.ts';
+import { isSamePath } from '../../../local-backend/files/contained-path.ts';
+import { errorCode } from '../../../local-backend/files/error-code.ts';
 import {
   CANDIDATE_RUNTIME,
   DEPLOYMENTS,
   PENDING_RECOVERY,
   RECEIPT,
   VERIFIED_LAUNCHER,
-} from './runtime-layout.ts';
+} from '../runtime-layout.ts';
+import {
+  assertPlainAncestors,
+  isBeneath,
+  withInstallationDeploymentLock,
+} from '../windowsRuntimeFilesystem.ts';
 import {
   candidateFolders,
   HANDOFF_FILE,
@@ -22,11 +27,6 @@ import {
   readSmallRecord,
   stageOf,
 } from './update-records.ts';
-import {
-  assertPlainAncestors,
-  isBeneath,
-  withInstallationDeploymentLock,
-} from './windowsRuntimeFilesystem.ts';
 
 /** So many of the newest updates keep the record of how they ended. */
 const RETAIN_RECEIPTS = 2;

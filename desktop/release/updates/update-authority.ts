@@ -1,13 +1,17 @@
 // The one place that knows whether there is a newer release, fetches it and hands it over to be installed. It does one
 // thing at a time: who asks meanwhile gets the answer of what is under way.
-import { failure, failureOf } from '../../config/contracts/failure.ts';
-import { fail } from '../../config/contracts/release/fail.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { fail } from '../../../config/contracts/release/fail.ts';
 import {
   type ReleaseArtifact,
   validateManifestShape,
-} from '../../config/contracts/release/release-manifest.ts';
-import { compareVersions, parseVersion } from '../../config/contracts/release/release-version.ts';
-import type { LastInstall, UpdateState, UpdateStatus } from '../../config/contracts/release/update-status.ts';
+} from '../../../config/contracts/release/release-manifest.ts';
+import { compareVersions, parseVersion } from '../../../config/contracts/release/release-version.ts';
+import type {
+  LastInstall,
+  UpdateState,
+  UpdateStatus,
+} from '../../../config/contracts/release/update-status.ts';
 import type { DownloadArtifact, WindowsUpdateArtifact } from './update-delivery.ts';
 import { reportCleanup } from './update-retention.ts';
 

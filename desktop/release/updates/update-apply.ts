@@ -4,15 +4,17 @@ import { lstatSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { fail } from '../../config/contracts/release/fail.ts';
-import { validateManifestShape } from '../../config/contracts/release/release-manifest.ts';
-import { compareVersions } from '../../config/contracts/release/release-version.ts';
-import type { LastInstall } from '../../config/contracts/release/update-status.ts';
-import { writeFlushedFileSync } from '../../local-backend/files/atomic-file.ts';
-import { errorCode } from '../../local-backend/files/error-code.ts';
-import { verifyReleaseArtifactFile } from './release-verification.ts';
-import { INSTALLER_NAME, SCRIPT_SWITCH, UPDATE_WORKER, VERIFIED_LAUNCHER } from './runtime-layout.ts';
-import { completeRuntimeManifest, requireSameRuntime } from './runtime-manifest.ts';
+import { fail } from '../../../config/contracts/release/fail.ts';
+import { validateManifestShape } from '../../../config/contracts/release/release-manifest.ts';
+import { compareVersions } from '../../../config/contracts/release/release-version.ts';
+import type { LastInstall } from '../../../config/contracts/release/update-status.ts';
+import { writeFlushedFileSync } from '../../../local-backend/files/atomic-file.ts';
+import { errorCode } from '../../../local-backend/files/error-code.ts';
+import { INSTALLER_NAME, SCRIPT_SWITCH, UPDATE_WORKER, VERIFIED_LAUNCHER } from '../runtime-layout.ts';
+import { completeRuntimeManifest, requireSameRuntime } from '../runtime-manifest.ts';
+import { verifyReleaseArtifactFile } from '../trust/release-verification.ts';
+import { assertPlainAncestors, sha256File } from '../windowsRuntimeFilesystem.ts';
+import { hasAuthenticatedStartup, type StartupIdentity } from '../windowsRuntimeStartup.ts';
 import type { InstallationRequest } from './update-delivery.ts';
 import { CANCEL_FILE, cleanWorkerEnvironment, hasStarted, startDetached } from './update-installation.ts';
 import { installedLayout, type RuntimeUpdatePlan } from './update-plan.ts';
@@ -23,8 +25,6 @@ import {
   readSmallRecord,
   stageOf,
 } from './update-records.ts';
-import { assertPlainAncestors, sha256File } from './windowsRuntimeFilesystem.ts';
-import { hasAuthenticatedStartup, type StartupIdentity } from './windowsRuntimeStartup.ts';
 
 export const READY_FILE = 'runtime-update-ready';
 export const COMMIT_FILE = 'runtime-update-go';

@@ -1,17 +1,17 @@
 // Fetches the installer of a release, and keeps it only once it is proven to be the announced one.
 import { lstat, mkdir, mkdtemp } from 'node:fs/promises';
 import { join } from 'node:path';
-import { failure } from '../../config/contracts/failure.ts';
-import { fail } from '../../config/contracts/release/fail.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { fail } from '../../../config/contracts/release/fail.ts';
 import {
   type ReleaseArtifact,
   validateManifestShape,
   type WindowsReleaseManifest,
-} from '../../config/contracts/release/release-manifest.ts';
-import { renameWithSharingRetry } from '../../local-backend/files/atomic-file.ts';
-import { copyMetered } from '../../local-backend/files/metered-copy.ts';
-import { createWindowsReleaseTrust, type WindowsReleaseTrust } from './release-trust.ts';
-import { type VerifiedRelease, verifyReleaseArtifactFile } from './release-verification.ts';
+} from '../../../config/contracts/release/release-manifest.ts';
+import { renameWithSharingRetry } from '../../../local-backend/files/atomic-file.ts';
+import { copyMetered } from '../../../local-backend/files/metered-copy.ts';
+import { createWindowsReleaseTrust, type WindowsReleaseTrust } from '../trust/release-trust.ts';
+import { type VerifiedRelease, verifyReleaseArtifactFile } from '../trust/release-verification.ts';
 import { discardUnappliedCandidate, holdUpdateCandidate } from './update-retention.ts';
 
 export const MAX_INSTALLER_BYTES = 8 * 2 ** 30;

@@ -1,9 +1,9 @@
 // The one archive program that may open installers: the very files that the maker has named, beside the application.
 import { copyFileSync, lstatSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { fail } from '../../config/contracts/release/fail.ts';
-import { EXTRACTOR_SHA256 } from '../../config/contracts/release/release-contract.ts';
-import { sha256File } from './windowsRuntimeFilesystem.ts';
+import { fail } from '../../../config/contracts/release/fail.ts';
+import { EXTRACTOR_SHA256 } from '../../../config/contracts/release/release-contract.ts';
+import { sha256File } from '../windowsRuntimeFilesystem.ts';
 
 /** In the resources of the application. */
 export const EXTRACTOR_FOLDER = 'windows-update-extractor';

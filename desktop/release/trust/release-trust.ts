@@ -1,11 +1,11 @@
 // Whether a program was signed with the very certificate that signed the running installation: nothing else is trusted.
 import { createHash, X509Certificate } from 'node:crypto';
-import { fail } from '../../config/contracts/release/fail.ts';
+import { fail } from '../../../config/contracts/release/fail.ts';
 import {
   OFFICIAL_SELF_SIGNED_SHA256,
   RELEASE_CONTRACT,
-} from '../../config/contracts/release/release-contract.ts';
-import type { ReleaseSignature } from '../../config/contracts/release/release-manifest.ts';
+} from '../../../config/contracts/release/release-contract.ts';
+import type { ReleaseSignature } from '../../../config/contracts/release/release-manifest.ts';
 import { inspectWindowsSignature, type SignatureReport } from './windows-signature.ts';
 
 /** What Windows says of a sound signature whose certificate it doesn't know. */
