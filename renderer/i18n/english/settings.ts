@@ -354,7 +354,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   可不填: 'Optional',
   '请填写 API 密钥': 'Enter the key',
   当前模型: 'Model',
-  '可选择，也可填写模型 ID': 'Choose one, or type its name',
+  '测试连接后可从列表中选择，也可直接填写': 'Test the connection to choose one from a list, or type its name',
   上下文长度: 'Context',
   最大输出长度: 'Longest answer',
   推理强度: 'Reasoning effort',

@@ -325,10 +325,13 @@ export function createLanguageModels(settings: SettingsController) {
     edit,
     selectProviderModel: (model: string) => edit((editor) => selectProviderModel(editor, model)),
     toggleProviderModel: (model: string) =>
-      edit((editor) => ({
-        ...editor,
-        providerEnabledModels: toggled(editor.providerEnabledModels, model),
-      })),
+      edit((editor) => {
+        const providerEnabledModels = toggled(editor.providerEnabledModels, model);
+        const next = { ...editor, providerEnabledModels };
+        // Who ticks the first one wants to use it.
+        const isFirst = !editor.cloudLlmModel && providerEnabledModels.includes(model);
+        return isFirst ? selectProviderModel(next, model) : next;
+      }),
     showJson,
     probeCloudProvider,
     saveCloudProvider,

@@ -134,7 +134,7 @@ function ProviderFields({ models, editor }: { models: LanguageModels; editor: Pr
         )}
       </SettingsGroup>
       <SettingsGroup title="模型">
-        <SettingsRow label="当前模型" description="可选择，也可填写模型 ID">
+        <SettingsRow label="当前模型" description="测试连接后可从列表中选择，也可直接填写">
           <ModelField key={cloudLlmModel} models={models} editor={editor} />
         </SettingsRow>
         {limit('contextLength', '上下文长度')}
