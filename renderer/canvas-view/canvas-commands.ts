@@ -68,6 +68,8 @@ export interface CanvasCommandHost {
 
 export interface CanvasCommands {
   addNode: HandleAddNode;
+  /** Who begins with a medium says next what it should show. */
+  begin(type: string): void;
   cloneNodes(ids: readonly string[]): void;
   copy(): CanvasClipboard | null;
   cut(): CanvasClipboard | null;
@@ -121,7 +123,11 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     const isWritten = nodeKind(node.type)?.isWrittenInPlace === true && !dataOf(node).text;
     if (isWritten) engine()?.state.setState({ editing: node.id });
     // The scene has the node once the page has taken the edit in.
-    requestAnimationFrame(() => (isWritten ? engine()?.approach(node.id) : engine()?.focusCard(node.id)));
+    requestAnimationFrame(() => {
+      const isDescribed = engine()?.state.getState().toDescribe === node.id;
+      if (isWritten || isDescribed) engine()?.approach(node.id);
+      else engine()?.focusCard(node.id);
+    });
   }
 
   /** On a full view a free place may be far from where one looks: the view goes there. */
@@ -171,6 +177,10 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
 
   const commands: CanvasCommands = {
     addNode: createAddNode({ document: editing.getDocument, viewport, addNode: addInMiddle }),
+    begin(type) {
+      const { id } = commands.addNode(type);
+      if (!nodeKind(type)?.isWrittenInPlace) engine()?.state.setState({ toDescribe: id });
+    },
     cloneNodes(ids) {
       const copied = isLocked() ? null : copyNodes(editing.getDocument(), ids);
       if (!copied) return;

@@ -19,6 +19,8 @@ export interface SurfaceState {
   selectedEdge: string | null;
   /** The node whose content is being written. */
   editing: string | null;
+  /** A new medium whose prompt takes the keys as soon as it is there. */
+  toDescribe: string | null;
   /** In screen pixels from the corner of the surface. */
   marquee: Box | null;
   link: { from: Point; to: Point } | null;
@@ -35,6 +37,7 @@ export function createSurfaceStore(zoom: number, size: Size): SurfaceStore {
     overviewZoom: zoom,
     selectedEdge: null,
     editing: null,
+    toDescribe: null,
     marquee: null,
     link: null,
     resized: null,

@@ -51,7 +51,7 @@ function FloatingComposer({ node, children }: NodeComposerProps) {
   );
 }
 
-/** From the card the keyboard goes on to the prompt; the tab key goes to the next card. */
+/** From the card the keyboard goes on to the prompt; the tab key goes to the next card. One begins with the prompt. */
 function useEnterToWrite(
   nodeId: string,
   surface: CanvasSurfaceScope | null,
@@ -70,6 +70,11 @@ function useEnterToWrite(
       composer.current?.querySelector('textarea')?.focus({ preventScroll: true });
     };
     canvas.addEventListener('keydown', onKeyDown);
+    const { state } = surface.engine;
+    if (state.getState().toDescribe === nodeId) {
+      state.setState({ toDescribe: null });
+      composer.current?.querySelector('textarea')?.focus({ preventScroll: true });
+    }
     return () => canvas.removeEventListener('keydown', onKeyDown);
   }, [nodeId, surface, composer]);
 }
