@@ -1,31 +1,43 @@
 // What an agent has changed is shown, unless some of it is seen already or somebody is writing on the canvas.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { boxAround } from '../../../config/canvas-model/geometry/group-frame.ts';
 import {
   canvasModeOf,
   nodeBoxSize,
   nodePosition,
 } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
+import { coveredWidth } from '../../model/viewport/covered-width.ts';
+import { viewportFitting } from '../../model/viewport/viewport-math.ts';
 import { readCanvasViewportSnapshot, requestCanvasFocus } from '../../model/viewport/viewport-registry.ts';
 
 const WRITING = '#canvas-viewport :is(input, textarea, [contenteditable="true"])';
+/** The tools below the canvas stand within it. */
+const MARGIN = 96;
+/** Smaller cards say nothing. */
+const READABLE_ZOOM = 0.4;
 
 export function bringIntoSight(
-  { projectId, getDocument }: Pick<CanvasStore, 'projectId' | 'getDocument'>,
+  canvas: Pick<CanvasStore, 'projectId' | 'getDocument' | 'setViewport'>,
   nodeIds: readonly string[],
 ): void {
-  const seen = readCanvasViewportSnapshot(projectId)?.visibleWorldRect;
-  if (!seen || document.activeElement?.matches(WRITING)) return;
-  const canvas = getDocument();
-  const mode = canvasModeOf(canvas);
-  const nodes = nodeIds.flatMap((id) => nodesById(canvas).get(id) ?? []);
-  const isSeen = nodes.some((node) => {
-    const { x, y } = nodePosition(node, mode);
-    const { width, height } = nodeBoxSize(node, mode);
-    return (
-      x >= seen.x && y >= seen.y && x + width <= seen.x + seen.width && y + height <= seen.y + seen.height
-    );
-  });
+  const { projectId } = canvas;
+  const shown = readCanvasViewportSnapshot(projectId);
+  if (!shown || document.activeElement?.matches(WRITING)) return;
+  const known = canvas.getDocument();
+  const mode = canvasModeOf(known);
+  const nodes = nodeIds.flatMap((id) => nodesById(known).get(id) ?? []);
+  const boxes = nodes.map((node) => ({ ...nodePosition(node, mode), ...nodeBoxSize(node, mode) }));
+  const { visibleWorldRect: seen, viewport } = shown;
+  const isSeen = boxes.some(
+    ({ x, y, width, height }) =>
+      x >= seen.x && y >= seen.y && x + width <= seen.x + seen.width && y + height <= seen.y + seen.height,
+  );
   const last = nodes.at(-1);
-  if (last && !isSeen) requestCanvasFocus(projectId, [last.id]);
+  if (!last || isSeen) return;
+  const area = document.getElementById('canvas-viewport');
+  const size = area && { width: area.clientWidth - coveredWidth(area), height: area.clientHeight };
+  const all = size && viewportFitting(boxAround(boxes), size, MARGIN, 0, Math.max(viewport.zoom, 1));
+  if (nodes.length > 1 && all && all.zoom >= READABLE_ZOOM) canvas.setViewport?.(all);
+  else requestCanvasFocus(projectId, [last.id]);
 }
