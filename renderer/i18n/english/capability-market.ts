@@ -1,6 +1,7 @@
 /** Skills, plug-ins and connectors, and the list of versions. */
 export const CAPABILITY_MARKET_ENGLISH: Readonly<Record<string, string>> = {
   能力市场: 'Skills and tools',
+  去能力市场看看: 'Look for some',
   插件: 'Plug-ins',
   查看详情: 'Details',
   详情: 'Details',

@@ -3,6 +3,8 @@ export const DOWNLOADS_ENGLISH: Readonly<Record<string, string>> = {
   可以下载: 'Can be downloaded',
   'Wan 2.2 14B（文生视频）': 'Wan 2.2 14B (from words)',
   'Wan 2.2 14B（图生视频）': 'Wan 2.2 14B (from a picture)',
+  'Wan 2.2 5B（图生视频）': 'Wan 2.2 5B (from a picture)',
+  'FLUX.2 klein 4B（图片编辑）': 'FLUX.2 klein 4B (from pictures)',
   文生图: 'Picture from words',
   图片编辑: 'Picture from pictures',
   文生视频: 'Film from words',

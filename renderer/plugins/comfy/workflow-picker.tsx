@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
+import { shownWorkflow } from '../../model-routes/catalog/shown-workflow.ts';
 import { TextField } from '../../ui/controls/field.tsx';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
 import type { ComfyEditorState } from './comfy-editor.ts';
@@ -21,9 +22,9 @@ export function WorkflowPicker({ open, catalog, currentId, onOpen, onChoose, onC
     if (open) onOpen();
   }, [open, onOpen]);
   const word = wanted.trim().toLowerCase();
-  const shown = catalog.workflows.filter(({ title, description, id }) =>
-    `${title} ${description} ${id}`.toLowerCase().includes(word),
-  );
+  const shown = catalog.workflows
+    .map((workflow) => shownWorkflow(workflow, t))
+    .filter(({ title, description, id }) => `${title} ${description} ${id}`.toLowerCase().includes(word));
   return (
     <Dialog open={open} title="选择工作流" onClose={onClose} actionId="canvas.comfy-editor.picker">
       <div className="comfy-picker">

@@ -1,3 +1,4 @@
+import { Sparkles } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
@@ -6,6 +7,7 @@ import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { CatalogPager } from '../../ui/controls/catalog.tsx';
 import { useCatalogPage } from '../../ui/controls/catalog-pages.ts';
+import { EmptyState } from '../../ui/controls/empty-state.tsx';
 import { SettingsSwitch } from '../../ui/controls/switch.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
 import { ProjectCover } from '../catalog/projects/project-cover.tsx';
@@ -97,6 +99,7 @@ export function HomePage({ hidden, workspace, onStartCreation, onOpenProject }: 
     models: models.cards,
   };
   const shown = useCatalogPage(cards[view], view, PAGE);
+  const isEmpty = view === 'skills' && listed.isRead && !problem && cards.skills.length === 0;
   return (
     <main className="home-page" hidden={hidden}>
       <h1>{t('想创作什么？')}</h1>
@@ -108,14 +111,27 @@ export function HomePage({ hidden, workspace, onStartCreation, onOpenProject }: 
           value={view}
           onChange={(next) => setView(next as LandingView)}
         />
-        <Button look="quiet" size="s" onClick={() => dialog.setOpen(true)}>
-          {t('看看灵感')}
-        </Button>
-        <Button look="quiet" size="s" actionId="home.creations" onClick={() => openShellView('projects')}>
-          {t('查看全部创作')}
-        </Button>
+        <span>
+          <Button look="quiet" size="s" onClick={() => dialog.setOpen(true)}>
+            {t('看看灵感')}
+          </Button>
+          <Button look="quiet" size="s" actionId="home.creations" onClick={() => openShellView('projects')}>
+            {t('查看全部创作')}
+          </Button>
+        </span>
       </div>
       {problem && <p role="alert">{catalogErrorMessage(view, problem, t)}</p>}
+      {isEmpty && (
+        <EmptyState
+          icon={Sparkles}
+          title="没有已安装的 Skill"
+          action={
+            <Button size="s" onClick={() => openShellView('skills')}>
+              {t('去能力市场看看')}
+            </Button>
+          }
+        />
+      )}
       <div className="landing-cards">
         {shown.items.map((card) => (
           <LandingCatalogCard key={card.id} card={card} view={view} />
@@ -143,24 +159,24 @@ export function HomePage({ hidden, workspace, onStartCreation, onOpenProject }: 
   );
 }
 
+const UNREAD = { entries: [] as Record<string, unknown>[], isRead: false, problem: '' };
+
 /** Of the lists that the services keep. */
 function useListed(view: LandingView) {
-  const [listed, setListed] = useState<{ entries: Record<string, unknown>[]; problem: string }>({
-    entries: [],
-    problem: '',
-  });
+  const [listed, setListed] = useState(UNREAD);
   useEffect(() => {
     let isCurrent = true;
-    setListed({ entries: [], problem: '' });
+    setListed(UNREAD);
     const { skillCatalog, workflowCatalog } = getLocalBackend() ?? {};
     const read =
       view === 'skills' ? skillCatalog?.() : view === 'workflows' ? workflowCatalog?.() : undefined;
     Promise.resolve(read).then(
       (answer) => {
         const { skills, workflows } = objectOf(answer);
-        if (isCurrent) setListed({ entries: listOf(skills ?? workflows).filter(isObject), problem: '' });
+        const entries = listOf(skills ?? workflows).filter(isObject);
+        if (isCurrent) setListed({ entries, isRead: true, problem: '' });
       },
-      (error) => isCurrent && setListed({ entries: [], problem: messageOf(failureOf(error)) || 'fetch' }),
+      (error) => isCurrent && setListed({ ...UNREAD, problem: messageOf(failureOf(error)) || 'fetch' }),
     );
     return () => {
       isCurrent = false;

@@ -20,6 +20,7 @@ import { isInside, passesLink } from '../../../files/contained-path.ts';
 import { errorCode } from '../../../files/error-code.ts';
 import { createSerialWork } from '../../../processes/serial-work.ts';
 import { createTurns } from '../../../processes/turns.ts';
+import { SHIPPED_WORKFLOWS } from './shipped-workflows.ts';
 import { inspectGraph, MAX_WORKFLOW_BYTES, parseGraph } from './workflow-graph.ts';
 import { createWorkflowCatalogIndex } from './workflow-index.ts';
 import {
@@ -291,10 +292,12 @@ function factsOf(
 ) {
   const stored = state && Object.hasOwn(state.metadata, id) ? state.metadata[id] : undefined;
   const fileName = path.split(/[/\\]/).at(-1)!;
+  const shipped = source === 'bundled' ? SHIPPED_WORKFLOWS[fileName] : undefined;
+  const [usual, makes = ''] = shipped ?? [fileName.replace(/\.json$/, '')];
   return {
     id,
-    title: isNonBlank(stored?.title) ? stored.title.trim() : fileName.replace(/\.json$/, ''),
-    description: textOf(stored?.description),
+    title: isNonBlank(stored?.title) ? stored.title.trim() : usual,
+    description: textOf(stored?.description) || makes,
     source,
     agent_enabled: state !== undefined && !state.disabled.includes(id),
   };

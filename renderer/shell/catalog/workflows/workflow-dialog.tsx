@@ -6,6 +6,7 @@ import { objectOf } from '../../../../config/contracts/json-values.ts';
 import type { Said } from '../../../../config/contracts/messages/message-table.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
+import { shownWorkflow } from '../../../model-routes/catalog/shown-workflow.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { TextArea, TextField } from '../../../ui/controls/field.tsx';
 import { SettingsSwitch } from '../../../ui/controls/switch.tsx';
@@ -20,7 +21,7 @@ export interface WorkflowDialogProps {
   /** Empty while it is closed. */
   workflowId: string;
   projectId: string;
-  importCopy(fileName: string, content: string): Promise<void>;
+  importCopy(fileName: string, content: string, title: string): Promise<void>;
   onChanged(): void;
   onClose(): void;
 }
@@ -77,13 +78,14 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
   }, [projectId, workflowId, newestCheck]);
 
   const take = useCallback(
-    (found: WorkflowDetail) => {
+    (read: WorkflowDetail) => {
+      const found = shownWorkflow(read, t);
       setWorkflow(found);
       setTitle(found.title);
       setDescription(found.description);
       onTitle(found.title);
     },
-    [onTitle],
+    [onTitle, t],
   );
   const open = useCallback(async () => {
     const isNewest = newestDetail();
@@ -128,8 +130,8 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
       const detail = await getLocalBackend()?.workflowDetail?.({ id: workflowId, includeGraph: true });
       const { graph } = objectOf(detail);
       if (!graph) throw new Error('workflow_graph_unavailable');
-      const name = copyFileName(workflow.title);
-      await importCopy(name, JSON.stringify(graph, null, 2));
+      const name = t('{name} 副本', { name: workflow.title }).slice(0, 80);
+      await importCopy(copyFileName(workflow.title), JSON.stringify(graph, null, 2), name);
       return t('已复制为 {name}', { name });
     });
   const queue = () =>

@@ -2,11 +2,13 @@ import { FolderPlus, Plus, Upload, Workflow } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type {
   WorkflowCatalogEntry,
+  WorkflowDetail,
   WorkflowDirectoryStatus,
 } from '../../../../config/contracts/agents/workflow-catalog.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useFilePicker } from '../../../canvas-view/assets/use-file-picker.tsx';
 import { useTranslate } from '../../../i18n/language.tsx';
+import { shownWorkflow } from '../../../model-routes/catalog/shown-workflow.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { CatalogPager, CatalogSearchField } from '../../../ui/controls/catalog.tsx';
 import { useCatalogPage } from '../../../ui/controls/catalog-pages.ts';
@@ -59,11 +61,19 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
   }, [newestList, fail]);
   useEffect(() => void read(), [read]);
 
-  async function importFile(filename: string, content: Blob | string, into = ''): Promise<void> {
+  async function importFile(filename: string, content: Blob | string, into = ''): Promise<string> {
     const take = getLocalBackend()?.workflowImport;
     if (!take) throw new Error('workflow_import_authority_unavailable');
-    await take({ filename, dataBase64: await base64Of(content), ...(into && { directory: into }) });
+    const dataBase64 = await base64Of(content);
+    const answer = await take({ filename, dataBase64, ...(into && { directory: into }) });
     setView('mine');
+    await read();
+    return (answer as { workflow: WorkflowDetail }).workflow.id;
+  }
+  /** What the page makes by itself has a name for people beside that of its file. */
+  async function importNamed(filename: string, content: string, title: string): Promise<void> {
+    const id = await importFile(filename, content);
+    await getLocalBackend()?.workflowUpdateMetadata?.({ id, title });
     await read();
   }
   const picker = useFilePicker(([file]) => {
@@ -74,11 +84,10 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
     });
   });
   const wanted = search.trim().toLowerCase();
-  const shown = (workflows ?? []).filter(
-    ({ source, title, description }) =>
-      source === (view === 'mine' ? 'user' : 'bundled') &&
-      `${title}\n${description}`.toLowerCase().includes(wanted),
-  );
+  const shown = (workflows ?? [])
+    .filter(({ source }) => source === (view === 'mine' ? 'user' : 'bundled'))
+    .map((workflow) => shownWorkflow(workflow, t))
+    .filter(({ title, description }) => `${title}\n${description}`.toLowerCase().includes(wanted));
   const pages = useCatalogPage(shown, `${view} ${wanted}`);
   const opened = useRef('');
   if (openId) opened.current = openId;
@@ -103,8 +112,8 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
             actionId="catalog.workflow.blank"
             onClick={() =>
               void run('blank', async () => {
-                const name = `untitled-workflow-${Date.now()}.json`;
-                await importFile(name, BLANK);
+                const name = t('未命名工作流');
+                await importNamed(`untitled-workflow-${Date.now()}.json`, BLANK, name);
                 return t('已新建空白工作流：{name}', { name });
               })
             }
@@ -192,7 +201,7 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
       <WorkflowDialog
         workflowId={openId}
         projectId={projectId}
-        importCopy={importFile}
+        importCopy={importNamed}
         onChanged={() => void read()}
         onClose={() => setOpenId('')}
       />
