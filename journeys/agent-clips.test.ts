@@ -35,13 +35,15 @@ const timesIn = (callId: string) => heard(callId).clips.map(({ fromSec, toSec }:
 test('three films become one with a title, and a cut is taken back', async () => {
   const items = ['sea', 'fox', 'owl'].map((nodeId, index): AssetImportItem => {
     const sourcePath = media.film(`${nodeId}.mp4`, { seconds: index + 1 });
-    return { kind: 'video', nodeId, sourcePath, position: { x: index * 400, y: 0 } };
+    return { kind: 'video', nodeId, sourcePath, position: { x: 0, y: index * 230 } };
   });
   await page.evaluate(async (given) => {
     const { revision: expectedRevision } = await window.localBackend!.projectOpen!({ projectId: 'default' });
     await window.localBackend!.projectImportAssets!({ projectId: 'default', items: given, expectedRevision });
   }, items);
+  // The server begins anew with the chosen service: the films stay to be seen.
   await chooseStandIn(page, endpoint);
+  await page.waitForFunction(() => document.querySelector('video')?.readyState);
   await openChat(page);
   const sourceNodeIds = ['sea', 'fox', 'owl'];
   endpoint.play(
@@ -75,9 +77,10 @@ test('three films become one with a title, and a cut is taken back', async () =>
   const film = heard('film');
   const made = (await nodes()).find(({ id }) => id === film.nodeId)!;
   assert.equal(made.type, 'video');
-  assert.equal(made.data.duration, 4);
+  assert.deepEqual([made.data.duration, made.data.title], [4, '成片.mp4']);
 
   // Its editor may be open meanwhile.
+  await page.click('[aria-label="适应全部节点"]');
   await page.locator('[data-action-ui-id="canvas.plugin-node.open-launcher"]').click();
   const editor = await (await page.waitForSelector('.clip-editor iframe'))!.contentFrame();
   const shown = () => editor.$$eval('tr', (rows) => rows.map(({ textContent }) => textContent?.trim()));
@@ -156,7 +159,7 @@ test('what the user trims while an edit waits for his word stands, and the edit 
     await backend.pluginCommitState!({ ...place, baseline, state });
   });
   await page.click('[data-action-ui-id="chat.approval-once"]');
-  await seenInChat(page, '工具操作未完成');
+  await seenInChat(page, '工程画布内容已变化');
   endpoint.play(toolCall('project.get', { view: 'clips', trackId: 'v1' }, 'kept'), {
     pieces: ['As you left it.'],
   });

@@ -1,20 +1,44 @@
-import { type SyntheticEvent, useState } from 'react';
+import { type SyntheticEvent, useRef, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 
-/** Many a file can be kept, but not shown: its player says so only when it tries. */
-export function useUnplayable(url: string | undefined) {
+const PAUSE_MS = 500;
+const ATTEMPTS = 5;
+
+/**
+ * Many a file can be kept, but not shown: its player says so only when it tries. An address that can't be read any more says
+ * nothing about the file, since the server may have been started anew: `retry` asks for another one.
+ */
+export function useUnplayable(url: string | undefined, retry?: () => void) {
   const [refused, setRefused] = useState<string>();
+  const attempts = useRef(0);
   const refuse = () => setRefused(url);
+
+  async function check(isCutOff: boolean): Promise<void> {
+    if (url === undefined) return;
+    const isThere = !isCutOff && (await isReadable(url));
+    if (isThere || !retry || attempts.current >= ATTEMPTS) {
+      if (!isCutOff) refuse();
+      return;
+    }
+    attempts.current += 1;
+    setTimeout(retry, PAUSE_MS);
+  }
   return {
     isUnplayable: url !== undefined && refused === url,
     refuse,
-    onError({ currentTarget }: SyntheticEvent<HTMLImageElement | HTMLMediaElement>) {
-      // A connection that broke off says nothing about the file.
-      const isCutOff = 'error' in currentTarget && currentTarget.error?.code === MediaError.MEDIA_ERR_NETWORK;
-      if (!isCutOff) refuse();
-    },
+    onError: ({ currentTarget }: SyntheticEvent<HTMLImageElement | HTMLMediaElement>) =>
+      void check('error' in currentTarget && currentTarget.error?.code === MediaError.MEDIA_ERR_NETWORK),
   };
 }
+
+const isReadable = (url: string): Promise<boolean> =>
+  fetch(url, { headers: { Range: 'bytes=0-0' } }).then(
+    async (answer) => {
+      await answer.body?.cancel();
+      return answer.ok;
+    },
+    () => false,
+  );
 
 export function UnplayableMedia({ kind }: { kind: 'image' | 'video' | 'audio' }) {
   const t = useTranslate();

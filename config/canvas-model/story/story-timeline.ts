@@ -133,7 +133,7 @@ const boundTo = (node: CanvasNode, member: string): string => textOf(node.meta?.
 
 function canvasItem(node: CanvasNode): StoryTimelineItem {
   const data = dataOf(node);
-  const { startTime, duration, endTime, clipTitle, clipIndex, dialogue, subtitle } = data;
+  const { startTime, duration, endTime, clipTitle, clipIndex, title, dialogue, subtitle } = data;
   const start = isFiniteNumber(startTime) && startTime >= 0 ? startTime : 0;
   const written = isFiniteNumber(endTime) && endTime > start ? endTime - start : 0;
   const lineage = storyAssetLineage(node);
@@ -144,7 +144,8 @@ function canvasItem(node: CanvasNode): StoryTimelineItem {
     ...(lineage && { assetId: lineage.assetId, assetLineage: lineage }),
     ...(node.parentId && { groupId: node.parentId }),
     ...span(start, isFiniteNumber(duration) && duration > 0 ? duration : written),
-    title: (clipTitle || `Shot ${clipIndex ?? ''}`).trim(),
+    // A film that was only put on the canvas has no number as a shot, but a name.
+    title: (clipTitle || (clipIndex === undefined && title) || `Shot ${clipIndex ?? ''}`).trim(),
     ...(dialogue !== undefined && { dialogue }),
     ...(subtitle !== undefined && { subtitle }),
     transition: 'cut',

@@ -79,7 +79,7 @@ test('a single picture is the one that the film shows at that time', (t) => {
   ];
   const transitions = [{ clipAId: 'one', clipBId: 'two', type: 'crossfade', duration: 1 }];
   const timeline = testTimeline(
-    { v1: clips, v2: [{ ...clips[1], id: 'top', startTime: 4.5 }] },
+    { v1: clips, v2: [{ ...clips[1], id: 'top', startTime: 5.5 }] },
     { transitions, fps: 10 },
   );
   const assetPaths = new Map(Object.entries(files).map(([id, path]) => [`asset:${id}`, path]));
@@ -91,7 +91,8 @@ test('a single picture is the one that the film shows at that time', (t) => {
   const size = { width: 320, height: 180 };
   const whole = planned('whole.mp4');
   execFileSync('ffmpeg', ['-v', 'error', ...buildPlan(timeline, whole, { ...size, fps: 10 }, fonts).args]);
-  for (const atSec of [0, 1.5, 2.4, 4.2, 6.1]) {
+  // Between the last cut and what lies above there is nothing to be seen.
+  for (const atSec of [0, 1.5, 2.4, 4.2, 5.2, 6.1]) {
     const still = planned(`at-${atSec}.jpg`);
     const { args, sourceCount } = buildFramePlan(timeline, still, { ...size, atSec }, fonts);
     execFileSync('ffmpeg', ['-v', 'error', ...args]);

@@ -64,7 +64,9 @@ export function buildPlan(
   const fps = finite(settings.fps) || USUAL.fps;
   const { audible } = createExportTrackPolicy(state);
   const isVisible = visibleIn(timeline);
-  const inputs = filmedItems(timeline)
+  const media = mediaItemsOf(timeline.items);
+  if (!media.some(({ track }) => VIDEO_TRACK.test(track))) throw new Error('clip_video_track_empty');
+  const inputs = media
     .map((item) => ({
       item,
       isVisible: isVisible(item),
@@ -123,17 +125,12 @@ export function buildFramePlan(
 
 /** The clips over that time, and of each track the one that may come in meanwhile. */
 export function seenAt(timeline: NormalizedClipTimeline, time: number): ClipTimelineItem[] {
-  const tracks = Map.groupBy(filmedItems(timeline).filter(visibleIn(timeline)), ({ track }) => track);
+  const pictures = mediaItemsOf(timeline.items).filter(visibleIn(timeline));
+  const tracks = Map.groupBy(pictures, ({ track }) => track);
   return [...tracks.values()].flatMap((items) => {
     const left = items.toSorted(byStart).filter((item) => clipStart(item) + clipLength(item) > time);
     return left.length > 0 && clipStart(left[0]!) <= time ? left.slice(0, 2) : [];
   });
-}
-
-function filmedItems({ items }: NormalizedClipTimeline): ClipTimelineItem[] {
-  const media = mediaItemsOf(items);
-  if (!media.some(({ track }) => VIDEO_TRACK.test(track))) throw new Error('clip_video_track_empty');
-  return media;
 }
 
 function visibleIn({ state }: NormalizedClipTimeline): (item: ClipTimelineItem) => boolean {

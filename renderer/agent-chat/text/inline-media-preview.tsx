@@ -25,8 +25,8 @@ export function InlineMediaPreview({ kind, source, alt, projectId = '', onOpen }
   }, [source, projectId, kind]);
   // Pictures are read whole, everything else piece by piece.
   const useAddress = kind === 'image' ? useProjectAssetObjectUrl : useProjectMediaStream;
-  const { url, state } = useAddress(project, node);
-  const { isUnplayable, onError } = useUnplayable(url);
+  const { url, state, retry } = useAddress(project, node);
+  const { isUnplayable, onError } = useUnplayable(url, retry);
   const label = alt || t(KIND_LABELS[kind]);
   const isMissing = state === 'failed' || state === 'none' || isUnplayable;
   return (

@@ -9,6 +9,7 @@ const BY_NAME: Readonly<Record<string, string>> = {
   'canvas.arrange': '整理画布',
   'canvas.apply_text_edits': '编辑画布文本',
   'canvas.split-script': '拆分镜头',
+  'plugin.instantiate': '编辑画布节点',
   'project.get': '查看工程',
   'project.view': '查看工程',
   'project.history': '查看工程',

@@ -1,6 +1,8 @@
 // An agent puts a plug-in on the canvas, linked with the cards that it is to work with; the clip editor takes their media in.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { besideAllNodes, placeDerived } from '../../../config/canvas-model/geometry/node-placement.ts';
+import { findBuiltinPluginManifest } from '../../../config/canvas-model/kinds/builtin-plugins.ts';
+import type { CanvasDocument, Point } from '../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isObject, isText, type JsonObject } from '../../../config/contracts/json-values.ts';
 import {
@@ -14,13 +16,14 @@ interface PluginPlacement {
   pluginId: string;
   sourceNodeIds: string[];
   trim?: PluginClipTrim;
-  position?: { x: number; y: number };
+  position?: Point;
 }
 
 const PLUGIN_ID = /^[a-z0-9][a-z0-9-]{1,80}$/i;
 const MAX_SOURCES = 20;
 const ATTEMPTS = 12;
 const PAUSE_MS = 25;
+const SIZE = { width: 350, height: 400 };
 
 const refuse = (field: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${field}` });
 
@@ -48,6 +51,13 @@ export function checkPluginInstantiateParams(document: CanvasDocument, params: J
   };
 }
 
+/** Beside what it works with. */
+function freePlace(document: CanvasDocument, { pluginId, sourceNodeIds }: PluginPlacement): Point {
+  const size = findBuiltinPluginManifest(pluginId)?.size ?? SIZE;
+  const source = nodesById(document).get(sourceNodeIds.at(-1) ?? '');
+  return source ? placeDerived(document, source, size) : besideAllNodes(document, size);
+}
+
 export async function instantiatePlugin(params: JsonObject, call: MethodCall) {
   const { projectId, canvasId } = call.place;
   const { pluginInstantiate } = call.backend;
@@ -58,7 +68,8 @@ export async function instantiatePlugin(params: JsonObject, call: MethodCall) {
     call.signal.throwIfAborted();
     const { document, revision: expectedRevision } = await openCanvas(call);
     requireUnlocked(document);
-    const placement = checkPluginInstantiateParams(document, params);
+    const wanted = checkPluginInstantiateParams(document, params);
+    const placement = { position: freePlace(document, wanted), ...wanted };
     const basis = { expectedRevision, expectedDocumentHash: await hashOf(document, call) };
     const answer = await pluginInstantiate({ projectId, canvasId, ...basis, ...placement });
     if (answer.ok) return answer;

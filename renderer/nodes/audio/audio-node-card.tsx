@@ -27,7 +27,7 @@ export function AudioNodeCard(props: NodeCardProps) {
   const t = useTranslate();
   const { editing } = useCanvasCards();
   const sound = useProjectMediaStream(editing.projectId, node);
-  const { isUnplayable, onError } = useUnplayable(sound.url);
+  const { isUnplayable, onError } = useUnplayable(sound.url, sound.retry);
   const submission = useAudioSubmit(node.id);
   const [progress, setProgress] = useState(0);
   const [opened, setOpened] = useState<Opened | null>(null);

@@ -72,7 +72,7 @@ function PdfFile({ url, name }: { url: string; name: string }) {
 function PlayedFile({ node, kind, name, icon }: FilePreviewProps) {
   const { projectId } = useCanvasCards().editing;
   const { url, state, retry } = useProjectMediaStream(projectId, node);
-  const { isUnplayable, onError } = useUnplayable(url);
+  const { isUnplayable, onError } = useUnplayable(url, retry);
   if (state === 'failed') return <AssetMissingNotice node={node} onRetry={retry} />;
   if (!url) return <Reading />;
   if (isUnplayable) return <NamedFile name={name} icon={icon} note="此格式无法在这里播放，可下载后查看。" />;

@@ -48,7 +48,7 @@ export function VideoNodeCard(props: NodeCardProps) {
   const player = useRef<HTMLVideoElement>(null);
   const film = useProjectMediaStream(projectId, node);
   const measured = useMeasuredMedia(node);
-  const { isUnplayable, refuse, onError } = useUnplayable(film.url);
+  const { isUnplayable, refuse, onError } = useUnplayable(film.url, film.retry);
   const action = useVideoToolAction(node);
   const { slots, index: primary } = videoSlotsOf(data);
   const assetId = currentProjectMediaAssetId(node) ?? '';

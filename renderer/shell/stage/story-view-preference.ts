@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { OPEN_STORY_REVIEW_EVENT } from '../../nodes/story/open-story-review.ts';
+import { CANVAS_OPEN_EVENT } from '../projects/canvas-directory.ts';
 
 const STORY_VIEWS = ['canvas', 'timeline', 'tension'] as const;
 export type StoryView = (typeof STORY_VIEWS)[number];
@@ -28,8 +29,17 @@ export function useStoryViewPreference(projectId: string) {
       if (view !== 'timeline' && view !== 'tension') return;
       setPreference({ projectId, storyView: view, storyReviewNodeId: textOf(nodeId) || undefined });
     };
+    // Who asks for a canvas wants to see it.
+    const onCanvas = (event: Event) => {
+      if ((event as CustomEvent).detail?.projectId !== projectId) return;
+      setPreference((before) => ({ ...before, storyView: 'canvas' }));
+    };
     window.addEventListener(OPEN_STORY_REVIEW_EVENT, onOpen);
-    return () => window.removeEventListener(OPEN_STORY_REVIEW_EVENT, onOpen);
+    window.addEventListener(CANVAS_OPEN_EVENT, onCanvas);
+    return () => {
+      window.removeEventListener(OPEN_STORY_REVIEW_EVENT, onOpen);
+      window.removeEventListener(CANVAS_OPEN_EVENT, onCanvas);
+    };
   }, [projectId]);
   return {
     storyView,

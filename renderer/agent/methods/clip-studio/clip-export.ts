@@ -9,11 +9,16 @@ import {
   isCount,
   isDigest,
   isFiniteNumber,
+  isNonBlank,
   type JsonObject,
   listOf,
   pick,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import {
+  type ClipState,
+  defaultClipState,
+} from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { exportDimensions, sizesIn } from '../../../../config/contracts/plugins/clip-project/export-size.ts';
 import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
@@ -47,8 +52,10 @@ export async function exportClipTimeline(params: JsonObject, call: MethodCall): 
   const { outputPath, sha256, sourceCount, probe } = made;
   const shape = { ...size, ...pick(probe as JsonObject, ['width', 'height']) };
   const { provenance, ...told } = exportAssetMetadata('mp4', sha256, 'ffmpeg', { ...probe, ...shape });
+  const label = `${filmName(state)}.mp4`;
   const film = {
     kind: 'video' as const,
+    label,
     assetId: `asset:agent-clip-export:${randomUUID()}`,
     nodeId: `agent_clip_export_${randomUUID()}`,
     sourcePath: outputPath,
@@ -68,7 +75,13 @@ export async function exportClipTimeline(params: JsonObject, call: MethodCall): 
     if (answer.ok) {
       const { revision: canonicalRevision, ledgerId, artifactPath } = answer;
       const historyRef = `project-ledger:${ledgerId}`;
-      const ids = { assetId: answer.assetId, nodeId: answer.nodeId, sourceNodeId: nodeId, sha256 };
+      const ids = {
+        name: label,
+        assetId: answer.assetId,
+        nodeId: answer.nodeId,
+        sourceNodeId: nodeId,
+        sha256,
+      };
       const proof = { projectId, canonicalRevision, ledgerId, historyRef };
       const data = { ok: true, format: 'mp4', outputPath: artifactPath, size: made.size, sourceCount };
       return { data: { ...data, ...ids, probe: { ...probe, ...shape }, ...proof } };
@@ -95,6 +108,10 @@ async function withTimeline(
   const { nodeId } = await instantiatePlugin({ pluginId: 'clip-studio', sourceNodeIds }, call);
   return { surfaceNodeId: nodeId };
 }
+
+/** As its user has called it, if he has. */
+const filmName = ({ title }: ClipState): string =>
+  isNonBlank(title) && title !== defaultClipState().title ? title.trim() : '成片';
 
 /** What the canvas is told of a film: nothing that no film can have. */
 export function exportAssetMetadata(format: string, digest: string, renderMode: string, probe: JsonObject) {
