@@ -105,13 +105,14 @@ test('pauses are cut out of a recording, and frames show what the film will show
   const joined = ['-filter_complex', `concat=n=${parts.length}:v=0:a=1`];
   const sourcePath = media.make('speech.wav', ...inputs, ...joined);
   await page.evaluate(async (path) => {
-    const { revision: expectedRevision } = await window.localBackend!.projectOpen!({ projectId: 'default' });
+    const { projectOpen, projectImportAssets } = window.localBackend!;
     const item = { kind: 'audio' as const, nodeId: 'speech', sourcePath: path, position: { x: 0, y: 400 } };
-    await window.localBackend!.projectImportAssets!({
-      projectId: 'default',
-      items: [item],
-      expectedRevision,
-    });
+    // The conversation may be written at the same time.
+    for (let isThere = false; !isThere; ) {
+      const { revision: expectedRevision } = await projectOpen!({ projectId: 'default' });
+      const answer = await projectImportAssets!({ projectId: 'default', items: [item], expectedRevision });
+      isThere = answer.ok;
+    }
   }, sourcePath);
   const placed = { op: 'import_media', assetId: 'node:speech', trackId: 'a1', atSec: 0 };
   endpoint.play(toolCall('project.edit', { description: '放入录音', operations: [placed] }, 'voice'), {
