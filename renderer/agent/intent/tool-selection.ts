@@ -55,6 +55,7 @@ const SYNONYMS: readonly (readonly [RegExp, string])[] = [
   [/命令|终端|脚本|运行|测试|command|terminal|script|\b(?:run|npm|git|python)\b/iu, 'run_command'],
   [/命令|终端|command|terminal|shell/iu, 'workspace.shell'],
   [/剪辑|时间线|timeline/iu, 'project'],
+  [/拆分?|分镜|split/iu, 'split-script'],
   [/导演台|机位|镜头路径|舞台|道具|scene|camera|stage/iu, 'scene'],
   [/工作流|workflow/iu, 'workflow'],
   [/网页|搜索|search|web/iu, 'web'],
@@ -202,6 +203,10 @@ const STAGING = [
 const ABOUT_STAGE = /导演台|(?:3D|三维)\s*(?:场景|舞台|模型)|\b(?:director|3d) (?:stage|scene|model)\b/iu;
 const ABOUT_CONNECTION =
   /(?:连接|地址|端口|服务|后端|接口|密钥|API).{0,24}(?:模型|ComfyUI|生成)|(?:模型|ComfyUI|生成).{0,24}(?:连接|地址|端口|服务|后端|接口|密钥|API)|\b(?:connection|endpoint|backend|port|api key)\b/iu;
+/** Whoever has said what he wants isn't asked about it once more. */
+const PROPOSAL = 'canvas.add-node';
+const LEAVES_CHOICE =
+  /建议|提议|推荐|让我[来先]?(?:选|挑|确认|决定)|由我(?:选|决定)|\b(?:suggest|propose|recommend|let me (?:choose|pick|decide|confirm))\b/iu;
 const AUDIO_NODE = /(?:音频|语音|配音|TTS)节点|\baudio node\b/iu;
 const DIALOGUE = /对白|多角色|对话配音|角色配音|\b(?:dialogue|multi-?speaker)\b/iu;
 const CHANGES_CONFIGURATION = rule(
@@ -226,7 +231,8 @@ export function selectAgentTools(
     requestsVoiceSelection(text);
   const isConfiguring = isVoice || affirmedClauseMatch(text, CHANGES_CONFIGURATION);
   const byMethod = new Map(catalog.map((tool) => [tool.method, tool]));
-  const others = catalog.filter(({ method }) => !ALWAYS_ON.has(method));
+  const isOpen = LEAVES_CHOICE.test(text) || scoringText.includes(PROPOSAL) || found.includes(PROPOSAL);
+  const others = catalog.filter(({ method }) => !ALWAYS_ON.has(method) && (method !== PROPOSAL || isOpen));
   const room = Math.max(0, limit);
   const taken = new Set<string>();
   const take = (methods: readonly string[]) => {
