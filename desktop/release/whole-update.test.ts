@@ -53,7 +53,9 @@ before(async () => {
   makers = mkdtempSync(join(tmpdir(), 'fabrio-makers-'));
   mkdirSync(join(makers, 'own'));
   maker = createPublisher(join(makers, 'own'));
-  release = buildInstaller(maker, '2.0.0');
+  // A person's own folders are none of the release's business.
+  const foreign = { 'models/own.bin': 'x', 'packages/own.bin': 'x' };
+  release = buildInstaller(maker, '2.0.0', { change: (runtime) => writeFiles(runtime, foreign) });
   feed = await openReleaseFeed((request, response) =>
     response.end(request.url?.endsWith('.exe') ? offered.bytes : JSON.stringify(offered.manifest)),
   );
@@ -128,6 +130,7 @@ test('a newer version is fetched, proven, and runs after the quit; the old one i
   const files = runtimeFiles(maker, '2.0.0');
   assert.equal(readFileSync(join(root, 'current/Fabrio.exe'), 'utf8'), files['Fabrio.exe']);
   assert.equal(readFileSync(join(root, 'Fabrio.exe'), 'utf8'), files['Fabrio-launcher.exe']);
+  assert.equal(existsSync(join(root, 'current/models')), false);
   const [deployment = ''] = readdirSync(join(root, 'packages/deployments'));
   const previous = join(root, 'packages/deployments', deployment, 'previous-current');
   assert.match(readFileSync(join(previous, 'Fabrio.exe'), 'utf8'), /^\/\/ Fabrio 1\.0\.0$/m);
