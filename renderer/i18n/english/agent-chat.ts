@@ -158,6 +158,8 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   节点类型: 'Kind of card',
   拆镜要求: 'How to split it',
   音画同步: 'Sound',
+  '对话恢复仍在进行，请完成后重试退出。':
+    'A conversation is being taken up again. Quit again when that is done.',
   开: 'On',
   关: 'Off',
   图像参考权重: 'Weight of the references',
@@ -205,7 +207,6 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
     'There is no model for sounds yet. Choose one under “Settings → Generation models”, then try again.',
   '尚未配置3D模型，暂时无法完成这次3D操作。请打开“设置 → 生成模型”，选择3D模型后重试。':
     'There is no model for 3D yet. Choose one under “Settings → Generation models”, then try again.',
-  选择模型: 'Choose a model',
   还没有可用的模型: 'There is no model for this yet',
   '生成模型设置…': 'Generation models…',
   最小化聊天: 'Minimise the chat',
