@@ -1,11 +1,12 @@
 // The agent gets new tools and skills, as far as the person beside it allows.
 import assert from 'node:assert/strict';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { lettersProgram } from './letters-program.ts';
 
 const CARD = '[data-action-ui-id="chat.approval"]';
 const SERVER = join(import.meta.dirname, '../stand-ins/tools/tool-server.ts');
@@ -86,18 +87,9 @@ test('a skill is installed whole, or not at all', async () => {
 });
 
 test('a program of this machine serves the agent, and not in a project that has it switched off', async () => {
-  const file = join(setup.folder, 'letters.js');
-  writeFileSync(
-    file,
-    `process.stdin.once('data', (line) => {
-       const { arguments: { text } } = JSON.parse(line);
-       console.log(JSON.stringify({ ok: true, result: { letters: text.length } }));
-     });`,
+  const installed = await carriedOut('plugin.install_cli', lettersProgram(setup.folder), 'program', () =>
+    decide('once'),
   );
-  const inputSchema = { type: 'object', properties: { text: { type: 'string' } }, required: ['text'] };
-  const methods = [{ name: 'letters.count', description: 'Count the letters of a text.', inputSchema }];
-  const program = { id: 'letters', name: 'Letters', command: process.execPath, args: [file], methods };
-  const installed = await carriedOut('plugin.install_cli', program, 'program', () => decide('once'));
   assert.equal(installed.ok, true, JSON.stringify(installed));
   const counted = await carriedOut('letters.count', { text: 'fox' }, 'counted');
   assert.match(counted.result, /"letters":3/);

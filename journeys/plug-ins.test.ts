@@ -1,11 +1,11 @@
 // Plug-ins beside an open workspace: programs bring their own, and a project may switch one off.
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { textNode } from '../local-backend/repositories/database/test-project.ts';
 import type { Answer } from '../server/test-server.ts';
 import { openBrowserSetup } from './browser-setup.ts';
+import { lettersProgram } from './letters-program.ts';
 import { until } from './until.ts';
 
 const projectId = 'default';
@@ -18,30 +18,15 @@ test('a program brings a tool, and the card of a plug-in that is switched off sa
   const page = await setup.open();
   await page.waitForSelector('.canvas-view');
 
-  const file = join(setup.projectsRoot, '../counts.js');
-  writeFileSync(
-    file,
-    `process.stdin.once('data', (line) => {
-       const { arguments: { text } } = JSON.parse(line);
-       console.log(JSON.stringify({ ok: true, result: { letters: text.length } }));
-     });`,
-  );
-  const inputSchema = { type: 'object', properties: { text: { type: 'string' } }, required: ['text'] };
-  const installed = await ask('/api/plugins/install', {
-    id: 'counts',
-    name: 'Counts',
-    kind: 'cli',
-    command: process.execPath,
-    args: [file],
-    methods: [{ name: 'counts.letters', description: 'Counts letters.', inputSchema }],
-  });
+  const program = lettersProgram(join(setup.projectsRoot, '..'));
+  const installed = await ask('/api/plugins/install', { ...program, kind: 'cli' });
   assert.ok(installed.plugin, JSON.stringify(installed));
-  const called = await ask('/api/plugins/counts/invoke', {
+  const called = await ask('/api/plugins/letters/invoke', {
     projectId,
-    method: 'counts.letters',
+    method: 'letters.count',
     arguments: { text: 'fox' },
   });
-  assert.deepEqual([called.result, called.hostReceipt.method], [{ letters: 3 }, 'counts.letters']);
+  assert.deepEqual([called.result, called.hostReceipt.method], [{ letters: 3 }, 'letters.count']);
 
   const newest = async () => (await ask(`/api/projects/${projectId}`)).revision;
   const add = async () =>

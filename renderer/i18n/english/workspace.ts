@@ -150,4 +150,10 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   删除聊天记录: 'Delete chat',
   '确认彻底删除“{title}”？删除后无法恢复。': 'Delete “{title}” for good? It can’t be brought back.',
   更多操作: 'More',
+  桌面远程操作回执未送达: 'The phone was not told what came of its request',
+  媒体: 'Media',
+  '用模型“{title}”创作：': 'Create with the model “{title}”: ',
+  '3D 导演台': '3D stage',
+  更新插件节点: 'Bring plug-in cards up to date',
+  更改界面语言: 'Change the language',
 };
