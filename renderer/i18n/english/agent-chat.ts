@@ -219,6 +219,4 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '开始“{goal}”？想调整的话，直接写下来。': 'Start “{goal}”? If you want to change something, just write it.',
   '对话恢复仍在进行，请完成后重试退出。':
     'A conversation is still being taken up again. Quit when it is done.',
-  开: 'On',
-  关: 'Off',
 };
