@@ -217,6 +217,4 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '一轮接一轮地完成，直到达成目标': 'Worked on in rounds until it is reached',
   确认开始: 'Start',
   '开始“{goal}”？想调整的话，直接写下来。': 'Start “{goal}”? If you want to change something, just write it.',
-  '对话恢复仍在进行，请完成后重试退出。':
-    'A conversation is still being taken up again. Quit when it is done.',
 };
