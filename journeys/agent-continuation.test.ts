@@ -154,15 +154,36 @@ test('a goal pauses after its round, also by a word, and goes on when it may', a
   await page.waitForSelector('.chat-composer ::-p-text(当前没有正在进行的目标)');
 });
 
+/** As it is set in the settings. */
+const limit = (providerHttp: number | undefined) =>
+  page.evaluate((most) => {
+    const key = 'fabrio:application-settings:v1';
+    const known = JSON.parse(localStorage.getItem(key) ?? '{}');
+    const agentDispatchBudgetPolicy = most && {
+      providerHttp: most,
+      automaticRetries: 0,
+      auxiliaryProviderRequests: 0,
+    };
+    localStorage.setItem(key, JSON.stringify({ ...known, agentDispatchBudgetPolicy }));
+  }, providerHttp);
+
+test('within its limit a check that could not be read twice is made once more when its user allows it', async () => {
+  await limit(9);
+  endpoint.play(retitle('Within', 'within'), { pieces: ['It is within.'] });
+  endpoint.judge(half, half, verdict({ text: 'Within, and checked.' }));
+  await say('Change the title to Within');
+  const checked = endpoint.reviews.length;
+  await isOffered('继续核验已有结果');
+  await page.click(AGAIN);
+  await until(() => endpoint.reviews.length >= checked + 2, 'the second check');
+  await page.waitForSelector(AGAIN);
+  await page.click(AGAIN);
+  await sees('Within, and checked.');
+  assert.equal((await newest()).verifierSupplement?.mode, 'within-original-budget');
+});
+
 test('a task that has used up its requests is checked once more when its user allows it', async () => {
-  const policy = { providerHttp: 2, automaticRetries: 0, auxiliaryProviderRequests: 0 };
-  const limit = (value: object | undefined) =>
-    page.evaluate((agentDispatchBudgetPolicy) => {
-      const key = 'fabrio:application-settings:v1';
-      const known = JSON.parse(localStorage.getItem(key) ?? '{}');
-      localStorage.setItem(key, JSON.stringify({ ...known, agentDispatchBudgetPolicy }));
-    }, value);
-  await limit(policy);
+  await limit(2);
   endpoint.play(retitle('Paid', 'paid'), { pieces: ['It is paid.'] });
   const checked = endpoint.reviews.length;
   await say('Change the title to Paid');
@@ -186,8 +207,9 @@ test('a task that has used up its requests is checked once more when its user al
         ),
       call,
     );
-  // The press of a key before it no longer counts.
-  await until(async () => (await refused()).includes('USER_INPUT_REQUIRED'), 'the refusal of a script');
+  // The keys with which it was written count for a while.
+  await page.waitForFunction(() => !navigator.userActivation.isActive);
+  assert.match(await refused(), /USER_INPUT_REQUIRED/);
   endpoint.judge(verdict({ text: 'Paid, and checked.' }));
   await page.click(AGAIN);
   await sees('Paid, and checked.');
@@ -195,7 +217,10 @@ test('a task that has used up its requests is checked once more when its user al
     (projectId) => window.localBackend!.projectLedger!({ projectId, limit: 40 }),
     PROJECT,
   );
-  const named = entries.filter(({ action }) => action.startsWith('agent.verifier.'));
+  const isOwn = (payload: unknown) => (payload as { requestId?: string }).requestId === requestId;
+  const named = entries.filter(
+    ({ action, payload }) => action.startsWith('agent.verifier.') && isOwn(payload),
+  );
   assert.deepEqual(
     named.map(({ summary }) => summary).toSorted(),
     ['用户追加现有结果核验额度', '追加核验请求消耗'].toSorted(),

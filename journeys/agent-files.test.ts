@@ -172,3 +172,24 @@ test('a pause ends as soon as its request is stopped', async () => {
   assert.ok(performance.now() - stopped < 10_000);
   assert.equal(heardOf(endpoint, 'pause').ok, false);
 });
+
+test('a command that was running when the application was taken away never runs again by itself', async () => {
+  const scripts = { check: `node -e "${COUNTING}; setTimeout(() => {}, 20000)"` };
+  writeFileSync(join(project, 'package.json'), JSON.stringify({ name: 'shots', scripts }));
+  const runs = () => readFileSync(join(project, 'runs.txt'), 'utf8').length;
+  const before = runs();
+  endpoint.play(toolCall('workspace.run_command', { command: 'npm', args: ['run', 'check'] }, 'taken away'));
+  await say('修改 package.json 之后运行 npm run check');
+  // It is another one than was allowed for good.
+  await asked();
+  await choose('agent-approval-once');
+  await until(() => runs() > before, 'the command');
+  await setup.kill();
+  endpoint.play({ pieces: ['Nobody knows how the check ended.'] });
+  const next = await setup.start();
+  await next.waitForSelector('.canvas-view');
+  if (!(await next.$('.agent-chat'))) await openChat(next);
+  await seenInChat(next, 'Nobody knows how the check ended.');
+  assert.match(JSON.stringify(endpoint.requests.at(-1)?.body.messages.at(-1)), /outcome-unknown/);
+  assert.equal(runs(), before + 4);
+});
