@@ -9,6 +9,7 @@ import { after, before, test } from 'node:test';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { freePort } from '../local-backend/processes/free-port.ts';
 import { buildRelease } from '../scripts/release.ts';
+import { openVirtualDisplay } from '../scripts/virtual-display.ts';
 import { removeFolder } from './remove-folder.ts';
 import { until } from './until.ts';
 
@@ -98,4 +99,27 @@ test('a drawing becomes a film, and an effect follows a thing in a video', { ski
     settings: { trackingRecipe: { version: 1, targets: [target] } },
   });
   assert.ok(tracked.ok, JSON.stringify(tracked));
+});
+
+test('the release finds all that it ought to bring', { skip: !isAllowed }, async () => {
+  const display = await openVirtualDisplay();
+  const profile = join(folder, 'checked');
+  const env = {
+    HOME: home,
+    PATH: '/usr/bin:/bin',
+    ...display.env,
+    QUILLION_AGENT_PORT: String(await freePort()),
+  };
+  const args = ['--release-smoke', `--user-data-dir=${profile}`];
+  const run = spawn(join(folder, 'release/Fabrio'), args, { env, stdio: 'inherit' });
+  assert.deepEqual(await once(run, 'exit'), [0, null]);
+  display.close();
+  const report = JSON.parse(readFileSync(join(profile, 'release-smoke-report.json'), 'utf8'));
+  assert.deepEqual(
+    report.plans.map(({ missing }: Answer) => missing),
+    [[], [], []],
+  );
+  assert.equal(report.media.ffprobe, join(folder, 'release/resources/ffmpeg/ffprobe'));
+  assert.equal(report.modelPolicy, 'models-are-the-users-own');
+  assert.equal(report.rendererSurfaces.surfaces.length, 19);
 });

@@ -19,7 +19,6 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
-import { messageOf } from '../config/contracts/failure.ts';
 import { provisionWindowsInstallerExtractor } from '../desktop/release/installer/installer-extractor.ts';
 import {
   APPLICATION_ARCHIVE,
@@ -101,6 +100,11 @@ export async function buildRelease({ out, target, python, ffmpeg }: ReleaseOptio
     modelPolicy: 'models-are-the-users-own',
   });
 
+  // The program that looks through project archives; its name changes with what it holds.
+  const [program = ''] = globSync('dist/programs/archive-check-worker-*.js', { cwd: resources });
+  const bytes = statSync(join(resources, program)).size;
+  writeJson(join(resources, 'archive/runtime-manifest.json'), { program, bytes });
+
   const lacks: string[] = [];
   if (ffmpeg) copyMediaTools(ffmpeg, resources, isWindows);
   else if (!isWindows) takeMediaTools(join(resources, 'ffmpeg'));
@@ -108,8 +112,10 @@ export async function buildRelease({ out, target, python, ffmpeg }: ReleaseOptio
   else if (!isWindows) takePython(join(resources, 'python'));
   lacks.push(...lackingMediaTools(resources, isWindows), ...lackingPython(resources, isWindows));
   if (isWindows) {
-    await provisionWindowsInstallerExtractor(resources, process.env).catch((error) => {
-      lacks.push(`7-Zip 26.01 for x64, without which it can't update itself (${messageOf(error)})`);
+    await provisionWindowsInstallerExtractor(resources, process.env).catch(() => {
+      lacks.push(
+        `7-Zip 26.01 for x64, without which it can't update itself: name its folder in FABRIO_UPDATE_7ZIP_ROOT, and the digests of its files in config/contracts/release/release-authority.json`,
+      );
     });
   }
   return lacks;
@@ -177,6 +183,7 @@ function lackingPython(resources: string, isWindows: boolean): string[] {
 }
 
 function writeJson(path: string, value: unknown): void {
+  mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, `${JSON.stringify(value, null, 2)}\n`);
 }
 

@@ -138,7 +138,11 @@ test('a newer version is fetched, proven, and runs after the quit; the old one i
   await start();
   assert.deepEqual(last('status')?.lastInstall, { status: 'installed', version: '2.0.0' });
   const stage = join(updates(), stages()[0]!);
-  await until(() => !existsSync(join(stage, 'candidate-runtime')), 'the end of the payload');
+  for (let more = 0; more < 5 && existsSync(join(stage, 'candidate-runtime')); more += 1) await start();
+  assert.deepEqual(
+    readdirSync(stage).filter((name) => /\.exe$|candidate-runtime/.test(name)),
+    [],
+  );
   assert.ok(existsSync(join(stage, 'runtime-update-result.json')));
 });
 
