@@ -107,12 +107,21 @@ test('what waits is heard by the request at work when it is sent at once', async
   await say('Change the title to Red');
   await page.waitForSelector('[data-action-ui-id="chat.stop"]');
   await page.click('.chat-composer-text');
-  await page.keyboard.type('还是用蓝色');
+  await page.keyboard.type('还是用蓝色 @');
+  await page.waitForSelector('.chat-mention');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('.chat-composer .chat-chip');
   await page.keyboard.press('Enter');
   await press('chat.queue-send');
   await page.waitForFunction(() => !document.querySelector('.chat-queue'));
   await sees('Blue once more.');
   assert.equal(heardOf(endpoint, 'red again').error, 'AGENT_STEERING_PENDING');
+  // With all that it named; the line knows it as sent, also when its window closes now.
+  await page.waitForSelector('.chat-messages .chat-sent');
+  await until(async () => {
+    const conversations = await setup.request('/api/agent/conversations?projectId=default');
+    return JSON.stringify(conversations).includes('"queueItemId"');
+  }, 'the mark of the line');
 });
 
 test('a question waits, also over a restart, and stands alone', async () => {
@@ -213,6 +222,7 @@ test('where the project cannot be written nothing more is begun, and the next me
   endpoint.play(retitle('Again', 'again'), { pieces: ['Again.'] });
   await say('Change the title to Again');
   await until(async () => (await titleOf('card')) === 'Again', 'the next title');
+  await until(async () => (await runs())[0]?.status === 'completed', 'the end of the request');
 });
 
 test('once it can be written the same request goes on with the step that waited', async () => {

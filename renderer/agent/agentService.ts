@@ -150,7 +150,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     composer,
     isAnswering: isRunning,
     answer,
-    isHeard: (message) => isHeard(message, true),
+    isHeard,
   });
 
   return Object.freeze({

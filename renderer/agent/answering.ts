@@ -16,7 +16,11 @@ import { editorSurfaceHost, isPluginUsable } from '../plugins/page-plugins.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
 import { isUnchangedSince } from './actions/project-evidence.ts';
 import type { AgentPlace } from './agent-place.ts';
-import { type ControlledHost, controlRequest } from './controller/controlled-request.ts';
+import {
+  type ControlledHost,
+  type ControlledRequest,
+  controlRequest,
+} from './controller/controlled-request.ts';
 import { contextIn, newControllerRun, newRequest } from './controller/new-request.ts';
 import { continuedWith } from './controller/other-provider.ts';
 import { ROLE_TEXTS } from './controller/role-texts.ts';
@@ -70,7 +74,7 @@ interface RunningAnswer {
   /** As soon as the server knows of it. */
   requestId?: string;
   /** Has a request that is taken to a verified answer hear what is added meanwhile. */
-  steer?(text: string, context: string): Promise<void>;
+  steer?: ControlledRequest['steer'];
   /** What comes of the word to stop. */
   told?: Promise<unknown>;
 }
@@ -101,6 +105,17 @@ async function holdServer(): Promise<() => void> {
   await runtimeEnsure?.({ kind: 'agent-bridge' });
   return () => void runtimeRelease?.({ kind: 'agent-bridge' })?.catch(() => {});
 }
+
+/** As it stands in the conversation. */
+const saidWith = (
+  text: string,
+  { tokens, annotations }: WrittenMessage,
+  references: PreparedMessage['references'],
+) => ({
+  text,
+  ...(references.length > 0 && { references, promptTokens: tokens }),
+  ...(annotations.length > 0 && { annotations }),
+});
 
 export function createAnswering(host: AnsweringHost) {
   const { place, conversation, prepared } = host;
@@ -237,10 +252,8 @@ export function createAnswering(host: AnsweringHost) {
       const request =
         needsVerifiedAnswer(text, turn.namesSkill) && newRequest(at, text, providerPrompt, turn.namesSkill);
       const shown = showTurn(conversation, {
-        text,
+        ...saidWith(text, message, references),
         ...(queueItemId && { data: { queueItemId } }),
-        ...(references.length > 0 && { references, promptTokens: message.tokens }),
-        ...(message.annotations.length > 0 && { annotations: message.annotations }),
       });
       const { agentDispatchBudgetPolicy: policy } = readApplicationSettings({});
       const ended = request
@@ -289,12 +302,13 @@ export function createAnswering(host: AnsweringHost) {
   }
 
   /** What is said at once belongs to the request at work. One that has just ended leaves it for the next. */
-  async function isHeard(message: WrittenMessage, hasWaited = false): Promise<boolean> {
+  async function isHeard(message: WrittenMessage, queueItemId?: string): Promise<boolean> {
     const steer = running?.steer;
     if (!steer) return false;
-    const { providerPrompt } = await prepared(message, hasWaited);
+    const { providerPrompt, references } = await prepared(message, queueItemId !== undefined);
     const text = draftOf(message.tokens).trim();
-    return steer(text, contextIn(providerPrompt, text)).then(
+    const said = { ...saidWith(text, message, references), ...(queueItemId && { queueItemId }) };
+    return steer(said, contextIn(providerPrompt, text)).then(
       () => true,
       () => false,
     );

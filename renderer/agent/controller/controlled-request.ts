@@ -1,13 +1,18 @@
 // A message that is taken to a verified answer, in the sight of the user: how it begins, how it is taken up again after its window
 // has closed, and how its end reads.
+import type { ComposerReference } from '../../../config/contracts/agents/composer-references.ts';
+import type { ComposerToken } from '../../../config/contracts/agents/composer-tokens.ts';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import type { ResponseAnnotation } from '../../../config/contracts/agents/response-annotation.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
+import { agentMessageAuthoredText } from '../../../config/contracts/agents/steering.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
+import { steeringMessageId } from '../conversations/run-messages.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import type { WriteCheckpoint } from '../journal/controller-checkpoints.ts';
 import { isOutcomeUnknown } from '../methods/agent-method.ts';
@@ -45,9 +50,19 @@ export interface ControlledHost {
   onRequestId(requestId: string): void;
 }
 
+/** What the user adds while his request is at work. */
+export interface AddedMessage {
+  readonly text: string;
+  readonly references?: readonly ComposerReference[];
+  readonly promptTokens?: readonly ComposerToken[];
+  readonly annotations?: readonly ResponseAnnotation[];
+  /** It had waited in the line. */
+  readonly queueItemId?: string;
+}
+
 export interface ControlledRequest {
   /** Fails when the request hears nothing more. */
-  steer(text: string, context: string): Promise<void>;
+  steer(message: AddedMessage, context: string): Promise<void>;
   /** Settles when it has ended, and reads so; with the run whose last step the project hasn't taken, if there is one. */
   readonly ended: Promise<AgentControllerRun | undefined>;
 }
@@ -149,10 +164,12 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     }
   }
 
-  async function steer(text: string, context: string): Promise<void> {
+  async function steer({ queueItemId, ...message }: AddedMessage, context: string): Promise<void> {
     const id = `steer_${Date.now()}_${Math.random().toString(36).slice(2, 7)}`;
-    await controller.steer({ id, text, ...(context && { executionContext: context }) });
-    shown.addition(`${requestId}:steering:${id}`, text, id);
+    const text = agentMessageAuthoredText(message);
+    const origin = queueItemId !== undefined && { queueItemId };
+    await controller.steer({ id, text, message, ...origin, ...(context && { executionContext: context }) });
+    shown.addition(steeringMessageId(requestId, id), message, { inputId: id, ...origin });
   }
 
   return { steer, ended: work() };

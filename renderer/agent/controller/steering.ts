@@ -13,6 +13,7 @@ import type { RunLog } from './run-log.ts';
 
 export interface ControllerSteeringInput extends SteeringInput {
   readonly executionContext?: string;
+  readonly queueItemId?: string;
 }
 
 export interface ControllerSteering {

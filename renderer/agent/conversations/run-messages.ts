@@ -274,7 +274,10 @@ function steeringOf(
       parentId,
       createdAt: timeOf(input.id),
       text: textOf(text) || input.text,
-      data: { steering: true, inputId: input.id },
+      data: {
+        ...{ steering: true, inputId: input.id },
+        ...(isText(objectOf(input).queueItemId) && { queueItemId: objectOf(input).queueItemId }),
+      },
       ...(Array.isArray(references) && { references: composerReferencesOf(references, run.projectId) }),
       ...(Array.isArray(promptTokens) && { promptTokens }),
       ...(Array.isArray(annotations) && { annotations }),

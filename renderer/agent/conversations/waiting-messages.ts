@@ -29,7 +29,7 @@ export interface WaitingMessagesHost<Chosen> {
   /** Settles when it is answered. */
   answer(message: WrittenMessage, chosen: Chosen, options: { queueItemId: string }): Promise<void>;
   /** False where no request at work takes it. */
-  isHeard(message: WrittenMessage): Promise<boolean>;
+  isHeard(message: WrittenMessage, queueItemId: string): Promise<boolean>;
 }
 
 export function createWaitingMessages<Chosen>({
@@ -76,7 +76,7 @@ export function createWaitingMessages<Chosen>({
         if (isAnswering()) change((queue) => claimQueued(queue, id, revision));
         const item = normalizeQueuedMessages(now()?.queue).find((each) => each.id === id);
         if (item?.status !== 'sending') return change((queue) => prioritizeQueued(queue, id, revision));
-        const isTaken = await isHeard(messageOf(item)).catch((error) => {
+        const isTaken = await isHeard(messageOf(item), id).catch((error) => {
           composer.report(error);
           return false;
         });

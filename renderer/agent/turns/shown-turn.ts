@@ -2,6 +2,7 @@
 // that is done for it.
 import type { AgentChatMessage, ChatMessageStatus } from '../../../config/contracts/agents/chat-message.ts';
 import type { ActionDescription } from '../../../config/contracts/agents/turn-events.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { finalAnswerDisplayText, publicActionDescription } from '../answers/answer-text.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
@@ -37,7 +38,7 @@ export interface ShownTurn {
   /** The answer, once. */
   settle(text: string): void;
   /** What the user has added while it was at work, and that the model has heard it. */
-  addition(id: string, text: string, inputId: string): void;
+  addition(id: string, said: SaidMessage, data: JsonObject): void;
   heard(inputIds: readonly string[]): void;
   /** What the user was asked, and what he said to it. */
   question(callId: string, text: string, status: ChatMessageStatus, chain: QuestionChain): void;
@@ -130,10 +131,9 @@ function showAnswer(conversation: ConversationStore, messageId: string, answerId
     },
     settle: (text: string) =>
       conversation.mutateMessages((messages) => settleFinalAnswer(messages, answerId, text)),
-    addition(id: string, text: string, inputId: string) {
-      const data = { steering: true, inputId };
-      const part = { parentId: answerId, status: 'accepted', data } as const;
-      conversation.add({ id, role: 'user', text, createdAt: Date.now(), ...part });
+    addition(id: string, said: SaidMessage, data: JsonObject) {
+      const part = { parentId: answerId, status: 'accepted', data: { steering: true, ...data } } as const;
+      conversation.add({ ...said, id, role: 'user', createdAt: Date.now(), ...part });
     },
     heard(inputIds: readonly string[]) {
       const { messages = [] } = conversation.state.getState().conversation ?? {};
