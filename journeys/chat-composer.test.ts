@@ -144,6 +144,8 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   await page.locator('.chat-composer ::-p-text(单条消息最多引用 30 个资源)').wait();
   await attach(file('empty.txt', ''));
   await page.locator('.chat-composer ::-p-text(是空文件)').wait();
+  await attach(file('larger.bin', Buffer.alloc(64 * 1024 ** 2 + 1)));
+  await page.locator('.chat-composer ::-p-text(超过 64 MiB)').wait();
   assert.deepEqual([await written(), await assets()], ['keep me', before]);
   await attach(...many.slice(0, 30));
   await until(async () => (await chips()).length === 30, 'thirty files among the words');
@@ -174,10 +176,19 @@ test('a skill comes from a file, is found by "/", and tells the agent how to ans
   await page.keyboard.press('Enter');
   await seenInChat(page, 'Bello.');
   const { messages } = (await endpoint.request(1)).body;
-  const own = messages.findLast(
-    ({ role, name }: { role: string; name?: string }) => role === 'user' && !name,
-  );
-  assert.equal(own.content, '$film-shots hello');
+  const saidIn = (sent: readonly { role: string; name?: string; content: string }[]) =>
+    sent.findLast(({ role, name }) => role === 'user' && !name)?.content;
+  assert.equal(saidIn(messages), '$film-shots hello');
+  // Whoever sends at once means the words as they stand.
+  await page.waitForSelector('[data-action-ui-id="chat.fork"]:enabled');
+  await page.keyboard.type('/film');
+  await page.waitForSelector('.chat-mention ::-p-text(film-shots)');
+  endpoint.play({ pieces: ['Which film?'] });
+  await page.keyboard.down('Control');
+  await page.keyboard.press('Enter');
+  await page.keyboard.up('Control');
+  await seenInChat(page, 'Which film?');
+  assert.equal(saidIn((await endpoint.request(2)).body.messages), '/film');
   assert.match(messages[0].content, /Answer in rhymes\./);
 });
 

@@ -145,3 +145,22 @@ test('of two that are chosen in a row the second stays, and one that is deleted 
   await page.locator('.agent-chat ::-p-text(当前对话已归档或删除)').wait();
   assert.notEqual(await heading(), 'Summer（分支）');
 });
+
+test('what another window keeps from being saved stays in sight, with the reason', async () => {
+  const change = (isRefused: boolean) =>
+    page.evaluate((refused) => {
+      const known = window as unknown as { whole?: typeof window.localBackend };
+      known.whole ??= window.localBackend;
+      const refuse = async () => ({ ok: false, error: 'conversation_body_conflict' });
+      window.localBackend = refused
+        ? { ...known.whole!, projectUpsertAgentConversation: refuse as never }
+        : known.whole!;
+    }, isRefused);
+  await change(true);
+  endpoint.play({ pieces: ['I see.'] });
+  await say('Only here');
+  await page.locator('.agent-chat ::-p-text(此对话已在其他窗口中修改，请重新打开工程核对后再保存。)').wait();
+  await sees('Only here');
+  await change(false);
+  await until(async () => JSON.stringify(await stored()).includes('Only here'), 'the words in the project');
+});
