@@ -44,6 +44,13 @@ test('a newer version is offered, the same one is current, and a wrong announcem
   const cases: [() => void, string, string][] = [
     [announced(releaseManifest('99.0.0')), '有新版本可用', '发布版本 99.0.0'],
     [announced(releaseManifest('0.1.0')), '已是最新版本', '发布版本 0.1.0'],
+    [
+      () => {
+        announce = (_request, response) => response.writeHead(503).end();
+      },
+      '无法检查更新',
+      'HTTP 503',
+    ],
     [announced({ ...releaseManifest('99.0.0'), more: 1 }), '无法检查更新', '更新信息无法识别'],
     [
       () => {

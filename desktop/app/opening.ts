@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { DESKTOP_CONFIGURATION_FILE } from '../../local-backend/files/desktop-configuration.ts';
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import { createDesktopPreferences } from '../shared/desktop-preferences.ts';
+import { releaseCheckFolder } from './application-folders.ts';
 import { createFabrioRuntime } from './fabrio-runtime.ts';
 import { sayMissingBrowser } from './missing-browser.ts';
 import { createUserLanguage } from './user-language.ts';
@@ -21,7 +22,9 @@ export async function openRuntime(args: readonly string[]): Promise<Opening | un
   const { isFirst, answer } = await app.claimSingleInstance();
   if (!isFirst) {
     if (answer && process.stdout.isTTY) console.log(answer);
-    app.exit(0);
+    const isChecking = releaseCheckFolder(args) !== undefined;
+    if (isChecking) console.error('Fabrio is open on these user data. Close it, and check the build again.');
+    app.exit(isChecking ? 2 : 0);
     return undefined;
   }
   const reader = () => createUserLanguage(join(app.path('userData'), 'user-language'));

@@ -4,6 +4,10 @@ const SESSION_OVER: Sentence = [
   '本页的会话已过期，内容仍保留。请从 Fabrio 启动入口再次打开本页。',
   'The session of this page is over. Your changes stay here; open the page again from Fabrio’s start.',
 ];
+const NOT_REACHED: Sentence = [
+  '无法连接到该服务，请检查网络连接。',
+  'The service can’t be reached. Check your connection to the internet.',
+];
 const CONNECTION_LOST: Sentence = [
   '与服务的连接中断，请重试。',
   'The connection to the service broke off. Try again.',
@@ -20,6 +24,12 @@ export const SYSTEM_MESSAGES: MessageTable = {
   local_backend_token_missing: SESSION_OVER,
   ECONNRESET: CONNECTION_LOST,
   ECONNREFUSED: CONNECTION_LOST,
+  ENOTFOUND: NOT_REACHED,
+  EAI_AGAIN: NOT_REACHED,
+  EHOSTUNREACH: NOT_REACHED,
+  ENETUNREACH: NOT_REACHED,
+  ETIMEDOUT: NOT_REACHED,
+  UND_ERR_CONNECT_TIMEOUT: NOT_REACHED,
   AGENT_BRIDGE_START_FAILED: SERVER_AWAY,
   AGENT_BRIDGE_PORT_OCCUPIED: SERVER_AWAY,
   AGENT_BRIDGE_TOKEN_MISSING: SERVER_AWAY,

@@ -13,6 +13,11 @@ export const UPDATE_MESSAGES: MessageTable = {
     '更新地址无效，它必须以 https:// 开头（UPDATE_FEED_URL_INVALID）。',
     'The address for updates must begin with https:// (UPDATE_FEED_URL_INVALID).',
   ],
+  /** The status is part of the code that callers get. */
+  UPDATE_HTTP: [
+    '更新服务返回了 HTTP {status}，请稍后再试。',
+    'The update service answered with HTTP {status}. Try again later.',
+  ],
   DESKTOP_NETWORK_REDIRECTED: [
     '更新地址转向了别处，已拒绝。',
     'The address for updates leads elsewhere, which is refused.',

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
-import { failureOf } from '../../../config/contracts/failure.ts';
+import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import type { UpdateState, UpdateStatus } from '../../../config/contracts/release/update-status.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -132,6 +132,7 @@ function UpdateCard({ state, ownVersion }: { state: UpdateStatus; ownVersion: st
 
 /** Whoever asks for help can name a code that no sentence is known for. */
 function saidError(t: Translate, error: string): string {
-  const failed = failureOf(error);
+  const [, status] = /^UPDATE_(?:FEED|ARTIFACT)_HTTP_(\d+)$/.exec(error) ?? [];
+  const failed = status ? finding('UPDATE_HTTP', { status }) : failureOf(error);
   return hasMessage(failed) ? t(failed) : t(error);
 }
