@@ -10,6 +10,7 @@ import { currentMediaModelRoutes } from '../model-routes/media-routes.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { type AgentServiceState, createAnswering } from './answering.ts';
+import type { AgentTask } from './controller/agent-task.ts';
 import { type GoalControl, parseGoalCommand } from './controller/goal-loop.ts';
 import { createRequestControls } from './controller/request-controls.ts';
 import type { UserQuestions } from './controller/user-questions.ts';
@@ -49,6 +50,8 @@ export interface AgentService extends Thread {
   submit(chosen: ChosenProvider, isNext?: boolean): Promise<boolean>;
   /** Settles when the answer has ended, however it did. Fails when the message was not taken. */
   send(message: WrittenMessage, chosen: ChosenProvider): Promise<void>;
+  /** Work that the workspace itself has begun. Settles when it has ended, however it did. */
+  carryOut(task: AgentTask, chosen: ChosenProvider): Promise<void>;
   /** What waits is sent only when the person says so; what is being answered ends. */
   pauseQueue(isPaused: boolean): void;
   /** Back into the field. */
@@ -236,6 +239,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
       await answering.resume(chosen);
       await waiting.send(chosen);
     },
+    carryOut: answering.carryOut,
     goOn: controls.goOn,
     controlGoal: controls.control,
     questions,

@@ -7,15 +7,14 @@ import type {
   GoalPauseReason,
 } from '../../config/contracts/agents/controller-runs.ts';
 import { failure } from '../../config/contracts/failure.ts';
-import { bridgeFetch } from '../backend/bridge-session.ts';
+import { isText, objectOf } from '../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
-import { recall, remember } from '../backend/stored-text.ts';
 import { readApplicationSettings } from '../model-routes/application-settings.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
-import { editorSurfaceHost, isPluginUsable } from '../plugins/page-plugins.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
 import { isUnchangedSince } from './actions/project-evidence.ts';
 import type { AgentPlace } from './agent-place.ts';
+import { type AgentTask, runAgentTask } from './controller/agent-task.ts';
 import {
   type ControlledHost,
   type ControlledRequest,
@@ -29,28 +28,25 @@ import { createUserQuestions } from './controller/user-questions.ts';
 import { createAutomaticTitle } from './conversations/automatic-title.ts';
 import { awaitOrders } from './conversations/awaited-orders.ts';
 import { createContextMemory } from './conversations/context-memory.ts';
-import { createConversationLock } from './conversations/conversation-lock.ts';
+import { lockOfConversation } from './conversations/conversation-lock.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
 import { createForsakenWork, type UnfinishedRequest } from './conversations/forsaken-work.ts';
-import type { PreparedMessage, WrittenMessage } from './conversations/message-preparation.ts';
+import { type PreparedMessage, saidWith, type WrittenMessage } from './conversations/message-preparation.ts';
 import { normalizeQueuedMessages, waitingIn } from './conversations/message-queue.ts';
-import { skillInstructions } from './conversations/skill-instructions.ts';
-import { createChildAgents } from './delegation/child-agents.ts';
 import { childExecutor } from './delegation/child-executor.ts';
 import { showChild } from './delegation/shown-children.ts';
 import { needsVerifiedAnswer } from './intent/request-engine.ts';
 import { createRequestTools } from './intent/request-tools.ts';
-import { createCheckpointWriter } from './journal/controller-checkpoints.ts';
-import { createProviderRequestLedger } from './journal/provider-request-ledger.ts';
 import { newestAnswer } from './learning/answered-message.ts';
 import { createLearning } from './learning/learning.ts';
 import { createLearningNotices } from './learning/learning-notices.ts';
-import { agentMethods } from './methods/agent-methods.ts';
 import { canvasNote } from './methods/canvas-summary.ts';
-import { createConnectedTools } from './methods/connector-tools.ts';
 import type { SaidByUser } from './methods/media-source.ts';
-import { createToolbox } from './methods/toolbox.ts';
-import { type ChosenProvider, createAgentTransport } from './turns/agent-transport.ts';
+import { children, toolbox, writeCheckpoint } from './page-tools.ts';
+import { createAgentSkillHost } from './skills/skill-host.ts';
+import { settleSkill } from './skills/unclear-skill.ts';
+import type { ChosenProvider } from './turns/agent-transport.ts';
+import { createPageTransport, pageLedger as ledger } from './turns/page-transport.ts';
 import { runPlainTurn } from './turns/plain-turn.ts';
 import { showAgain, showTurn } from './turns/shown-turn.ts';
 import { systemPromptFor } from './turns/system-prompt.ts';
@@ -90,33 +86,6 @@ const QUIET_MS = 1500;
 const GOING_ON = '对话恢复仍在进行，请完成后重试退出。';
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-const children = createChildAgents(registerExitGuard);
-const toolbox = createToolbox((refresh) => agentMethods(refresh, editorSurfaceHost, children), {
-  connected: createConnectedTools(() => getLocalBackend()),
-  mayUse: isPluginUsable,
-  changes: globalThis.window,
-});
-
-const writeCheckpoint = createCheckpointWriter(() => getLocalBackend());
-const ledger = createProviderRequestLedger({ backend: () => getLocalBackend(), recall, remember });
-
-async function holdServer(): Promise<() => void> {
-  const { runtimeEnsure, runtimeRelease } = getLocalBackend() ?? {};
-  await runtimeEnsure?.({ kind: 'agent-bridge' });
-  return () => void runtimeRelease?.({ kind: 'agent-bridge' })?.catch(() => {});
-}
-
-/** As it stands in the conversation. */
-const saidWith = (
-  text: string,
-  { tokens, annotations }: WrittenMessage,
-  references: PreparedMessage['references'],
-) => ({
-  text,
-  ...(references.length > 0 && { references, promptTokens: tokens }),
-  ...(annotations.length > 0 && { annotations }),
-});
-
 export function createAnswering(host: AnsweringHost) {
   const { place, conversation, prepared } = host;
   const { projectId, canvasId } = place;
@@ -126,17 +95,8 @@ export function createAnswering(host: AnsweringHost) {
     isElsewhere: false,
     hasUnfinished: false,
   }));
-  const lock = createConversationLock(
-    globalThis.navigator?.locks,
-    `fabrio-agent:${projectId}:${conversation.id}`,
-  );
-  const transport = createAgentTransport({
-    fetch: bridgeFetch,
-    holdServer,
-    guardExit: registerExitGuard,
-    ledger,
-    catalogProblem: place.catalogProblem,
-  });
+  const lock = lockOfConversation(projectId, conversation.id);
+  const transport = createPageTransport(place.catalogProblem);
   const actions = createActionRuntime({
     ledger,
     methods: toolbox.methods,
@@ -167,6 +127,7 @@ export function createAnswering(host: AnsweringHost) {
     },
     tell: createLearningNotices(),
   });
+  const skills = createAgentSkillHost(backend);
   const giveTitle = createAutomaticTitle(projectId, conversation, transport);
   const catalog = () => toolbox.catalog(projectId);
   const toolsFor = createRequestTools(catalog);
@@ -215,8 +176,7 @@ export function createAnswering(host: AnsweringHost) {
   /** What every kind of answer needs. */
   async function turnOf(own: RunningAnswer, said: SaidByUser, chosen: ChosenProvider) {
     const text = said.userText;
-    const [skill, memory, canvas] = await Promise.all([
-      skillInstructions(text, backend()),
+    const [memory, canvas] = await Promise.all([
       learning.recall(text),
       canvasNote(backend(), { projectId, canvasId }),
     ]);
@@ -224,8 +184,7 @@ export function createAnswering(host: AnsweringHost) {
     const tools = toolsFor({ userText: text, earlierText, provider: chosen.provider });
     return {
       chosen,
-      namesSkill: skill !== '',
-      systemPrompt: systemPromptFor(chosen) + skill + memory + canvas,
+      systemPrompt: systemPromptFor(chosen) + memory + canvas,
       transport,
       actions: actions.begin(tools.refusalOf, said, helperOf(chosen)),
       tools,
@@ -246,26 +205,33 @@ export function createAnswering(host: AnsweringHost) {
       await forsaken.giveUpUnfinished();
       const { providerPrompt, references, media } = await prepared(message, queueItemId !== undefined);
       const text = draftOf(message.tokens).trim();
-      const turn = { ...(await turnOf(own, { userText: text, providerPrompt }, chosen)), media };
+      const [turn, found] = await Promise.all([
+        turnOf(own, { userText: text, providerPrompt }, chosen),
+        skills.resolveCreative(text),
+      ]);
       giveTitle(text || references.map(({ label }) => label).join(' '), chosen);
-      const at = { projectId, canvasId, threadKey: conversation.id };
-      const request =
-        needsVerifiedAnswer(text, turn.namesSkill) && newRequest(at, text, providerPrompt, turn.namesSkill);
       const shown = showTurn(conversation, {
         ...saidWith(text, message, references),
         ...(queueItemId && { data: { queueItemId } }),
       });
-      const { agentDispatchBudgetPolicy: policy } = readApplicationSettings({});
-      const ended = request
-        ? verify(own, newControllerRun(request, chosen.provider, ROLE_TEXTS, policy), { ...turn, shown })
-        : runPlainTurn({
-            ...turn,
-            shown,
-            prompt: providerPrompt,
-            place: at,
-            ledger,
-            ...(policy && { policy }),
-          });
+      const ended = (async () => {
+        const { signal } = own.stop;
+        const asking = { questions: userQuestions, shown, signal, backend: backend() };
+        const skill = await settleSkill(skills, found, text, asking);
+        if (signal.aborted) return shown.change({ status: 'cancelled', data: undefined });
+        const at = { projectId, canvasId, threadKey: conversation.id };
+        const request =
+          needsVerifiedAnswer(text, skill?.isNamed) && newRequest(at, text, providerPrompt, skill?.decision);
+        const systemPrompt = turn.systemPrompt + (skill?.instructions ?? '');
+        const { agentDispatchBudgetPolicy: policy } = readApplicationSettings({});
+        const whole = { ...turn, media, shown, systemPrompt };
+        if (!request) {
+          const plain = { prompt: providerPrompt, place: at, ledger, ...(policy && { policy }) };
+          return runPlainTurn({ ...whole, ...plain });
+        }
+        const run = newControllerRun(request, chosen.provider, ROLE_TEXTS, policy);
+        return verify(own, run, { ...whole, ...(skill && { creativeSkill: skill.decision }) });
+      })();
       onTaken?.();
       state.setState({ isPreparing: false });
       await ended;
@@ -285,7 +251,8 @@ export function createAnswering(host: AnsweringHost) {
   async function verify(
     own: RunningAnswer,
     run: AgentControllerRun,
-    turn: Pick<ControlledHost, 'shown' | 'receipts' | 'media'> & Awaited<ReturnType<typeof turnOf>>,
+    turn: Pick<ControlledHost, 'shown' | 'receipts' | 'media' | 'creativeSkill'> &
+      Awaited<ReturnType<typeof turnOf>>,
   ): Promise<void> {
     const { steer, ended } = controlRequest(run, {
       ...turn,
@@ -293,6 +260,7 @@ export function createAnswering(host: AnsweringHost) {
       questions: userQuestions,
       write: writeCheckpoint,
       goalPauseReason,
+      skillFor: skills.skillFor,
       isUnchangedSince: (ledgerId) => isUnchangedSince(backend(), projectId, ledgerId),
       told: () => own.told,
       onRun: ({ goalLoop: goal }) => state.getState().goal !== goal && state.setState({ goal }),
@@ -314,6 +282,27 @@ export function createAnswering(host: AnsweringHost) {
     );
   }
 
+  /** Of the workspace's own: it gets the tools that it names and no others. */
+  const carryOut = (task: AgentTask, chosen: ChosenProvider): Promise<void> =>
+    atWork(async (own) => {
+      await toolbox.ready();
+      state.setState({ isPreparing: false });
+      await runAgentTask(task, {
+        chosen,
+        place: { projectId, canvasId, threadKey: conversation.id },
+        conversation,
+        catalog,
+        transport,
+        actions,
+        questions: userQuestions,
+        write: writeCheckpoint,
+        signal: own.stop.signal,
+        onRequestId(requestId) {
+          own.requestId = requestId;
+        },
+      });
+    });
+
   /** With all that it has done, from its last step on. */
   async function workOn(
     work: RunningAnswer,
@@ -332,7 +321,10 @@ export function createAnswering(host: AnsweringHost) {
       shown,
       work.stop.signal,
     );
-    await verify(work, run, { ...(await turnOf(work, said, own)), shown, receipts: heard });
+    const turn = await turnOf(work, said, own);
+    const { skillId } = objectOf(run.route?.creativeSkill);
+    const skill = isText(skillId) ? await skills.instructions(skillId, userText) : '';
+    await verify(work, run, { ...turn, systemPrompt: turn.systemPrompt + skill, shown, receipts: heard });
   }
 
   /** What was left when a window closed. */
@@ -388,6 +380,7 @@ export function createAnswering(host: AnsweringHost) {
       state.setState({ isElsewhere: !isOurs, hasUnfinished: forsaken.hasUnfinished(), stopped });
     },
     answer,
+    carryOut,
     isHeard,
     resume,
     goOn,

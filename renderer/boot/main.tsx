@@ -1,6 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { isMobileRemoteLocation } from '../backend/bridge-session.ts';
 import { ensureLocalBackend, getLocalBackend } from '../backend/local-backend.ts';
+import { registerNimbraPromptRewriter } from '../media-generation/nimbra/prompt-preparation.ts';
 import { keepPressesSteady } from '../ui/surfaces/steady-press.ts';
 import { installTooltipListeners } from '../ui/surfaces/tooltip.ts';
 import { PageBoundary, PageFailure } from './page-boundary.tsx';
@@ -26,6 +27,10 @@ async function bootRenderer(): Promise<void> {
       return;
     }
     const [{ App }] = await Promise.all([import('../shell/app.tsx'), ensureLocalBackend()]);
+    registerNimbraPromptRewriter(async (request) => {
+      const { rewritePrompt } = await import('../shell/generation/rewrite-prompt.ts');
+      return rewritePrompt(request);
+    });
     void readVoices();
     root.render(
       <PageBoundary>

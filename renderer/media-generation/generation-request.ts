@@ -15,6 +15,8 @@ export interface ClipOfRun {
   readonly taskId: string;
   /** The last frame of the clip before it. */
   readonly tail?: ConnectedMediaReference;
+  /** It goes on from another clip, or another one from it. */
+  readonly isChained?: boolean;
 }
 
 export interface MediaGenerationRequest {

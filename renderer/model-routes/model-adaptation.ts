@@ -1,10 +1,15 @@
 // How the views of models and whoever prepares a model for use speak with each other: by events of the window.
 import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
+import type { ModelNodeFailure } from '../../config/contracts/comfy/model-node-failure.ts';
+import type { ModelParameterIntent } from '../../config/contracts/models/parameter-intent.ts';
 import type { ModelProductSelection } from '../../config/contracts/models/product-selection.ts';
 
 export const MODEL_AUTO_ADAPTATION_REQUEST_EVENT = 'quillion:model-adaptation-request';
 export const MODEL_AUTO_ADAPTATION_CANCEL_EVENT = 'quillion:model-adaptation-cancel';
 export const MODEL_AUTO_ADAPTATION_STATUS_EVENT = 'quillion:model-adaptation-status';
+
+/** Of work that only looks whether a sound could be made here. */
+export const MODEL_ENVIRONMENT_CHECK_STATUS_EVENT = 'quillion:model-environment-status';
 
 export interface ModelAutoAdaptationRequest {
   readonly taskId?: string;
@@ -15,9 +20,22 @@ export interface ModelAutoAdaptationRequest {
   readonly workflowId?: string;
   /** Of the node, for a product. */
   readonly selection?: ModelProductSelection;
+  readonly projectId?: string;
+  /** Of a card whose generation has failed. */
+  readonly nodeFailure?: ModelNodeFailure;
+  readonly diagnostic?: {
+    readonly code: string;
+    /** That the product has to take. */
+    readonly loraModelId?: string;
+    /** Values that the product has to use. */
+    readonly parameterIntent?: ModelParameterIntent;
+  };
   readonly reason: string;
   readonly retry?: boolean;
   readonly userInitiated?: boolean;
+  /** Once a run of an agent works on it. */
+  readonly requestId?: string;
+  readonly threadId?: string;
 }
 
 export type ModelAutoAdaptationStatus = ModelAutoAdaptationRequest & {
@@ -33,6 +51,12 @@ export function requestModelAdaptation(request: ModelAutoAdaptationRequest): boo
 
 export function cancelModelAdaptation(task: ModelAutoAdaptationStatus): boolean {
   return dispatch(MODEL_AUTO_ADAPTATION_CANCEL_EVENT, task);
+}
+
+/** Tells everybody who shows the model. */
+export function tellModelAdaptation(status: ModelAutoAdaptationStatus): void {
+  const isCheck = status.reason === 'environment-check';
+  dispatch(isCheck ? MODEL_ENVIRONMENT_CHECK_STATUS_EVENT : MODEL_AUTO_ADAPTATION_STATUS_EVENT, status);
 }
 
 export function onModelAdaptationStatus(listener: (status: ModelAutoAdaptationStatus) => void): () => void {

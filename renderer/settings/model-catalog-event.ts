@@ -3,3 +3,6 @@ export const MODEL_CATALOG_CHANGED_EVENT = 'fabrio:model-catalog-changed';
 
 /** Another ComfyUI is used from now on, or the same in another way. */
 export const INFERENCE_CONFIGURATION_CHANGED_EVENT = 'quillion:inference-configuration-changed';
+
+/** Opens the dialog about the model files of this machine. */
+export const OPEN_MODEL_FILES_EVENT = 'quillion:open-model-settings';

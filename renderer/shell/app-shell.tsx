@@ -17,6 +17,7 @@ import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './layout/responsive
 import { WORKSPACE_SAVE_REQUEST_EVENT } from './layout/shortcuts.ts';
 import { useShellShortcuts } from './layout/use-shell-shortcuts.ts';
 import { useShellView } from './layout/use-shell-view.ts';
+import { ModelFilesDoor } from './model-files/model-files-door.tsx';
 import { PhonePairing, PhonePairingButton } from './phone/phone-pairing-button.tsx';
 import { ProjectDetailPage, type ProjectDetailTarget } from './project-detail/project-detail-page.tsx';
 import { CANVAS_OPEN_EVENT } from './projects/canvas-directory.ts';
@@ -226,6 +227,7 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
           />
         </Suspense>
       )}
+      <ModelFilesDoor />
       <GlobalSearchDialog
         open={isSearchOpen}
         workspace={workspace}

@@ -124,6 +124,15 @@ export function readCanvasNodeTitle(node: CanvasNode): string {
   return title.trim() || clipTitle.trim() || node.id;
 }
 
+const MAX_CONTEXT = 12_000;
+
+/** What connected texts tell a model besides its prompt. */
+export function canvasContextText({ data }: CanvasNode, texts: readonly CanvasNode[]): string {
+  const named = texts.map((node) => `[上游节点：${readCanvasNodeTitle(node)}]\n${readCanvasNodeText(node)}`);
+  const own = textOf(objectOf(data).referenceText).trim();
+  return [own, ...named].filter(Boolean).join('\n\n').slice(0, MAX_CONTEXT);
+}
+
 export function composeCanvasReferencePrompt(referenceText: string, prompt: string): string {
   const reference = referenceText.trim();
   if (reference === '') return prompt;

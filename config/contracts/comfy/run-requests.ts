@@ -38,6 +38,8 @@ export interface ComfyRunRequest {
   /** Of a region that a product edits. */
   imageAnnotation?: { sourceAssetId: string; actionId: string; settings: JsonObject };
   videoAnnotation?: { sourceAssetId: string; settings: JsonObject };
+  /** Of the connected texts that a prompt was written with: the server adds them to no other. */
+  preparedNimbraContextSha256?: string;
   /** A saved connection; the one in use when absent. */
   serviceId?: string;
   clipTaskId?: string;

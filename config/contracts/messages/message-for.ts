@@ -25,6 +25,7 @@ import { LOCAL_EDIT_MESSAGES } from './local-edits.ts';
 import { LOCAL_MEDIA_MESSAGES } from './local-media.ts';
 import { MEDIA_MESSAGES } from './media.ts';
 import type { Language, MessageTable, Sentence } from './message-table.ts';
+import { MODEL_PACKAGE_MESSAGES } from './model-packages.ts';
 import { MODEL_MESSAGES } from './models.ts';
 import { PICTURE_TOOL_MESSAGES } from './picture-tools.ts';
 import { PLUGIN_MESSAGES } from './plugins.ts';
@@ -71,6 +72,7 @@ export const MESSAGE_TABLES: readonly MessageTable[] = [
   LOCAL_MEDIA_MESSAGES,
   MEDIA_MESSAGES,
   MODEL_MESSAGES,
+  MODEL_PACKAGE_MESSAGES,
   PICTURE_TOOL_MESSAGES,
   PLUGIN_MESSAGES,
   PROJECT_FILE_MESSAGES,

@@ -145,4 +145,33 @@ export const MODEL_MESSAGES: MessageTable = {
     'The model folder can’t be read. Check its rights.',
   ],
   audio_stem_runtime_unavailable: ['人声分离组件尚未安装。', 'The voice separator is not installed.'],
+  model_directories_unavailable: ['本地模型目录服务不可用', 'Folders of models can’t be looked at here.'],
+  model_directory_not_chosen: ['选择目录失败：{reason}', 'The folder could not be chosen: {reason}'],
+  model_product_gone: [
+    '当前模型已不在配置中，请重新选择模型',
+    'This model is no longer set up. Choose another one.',
+  ],
+  model_json_no_object: ['模型 JSON 必须是对象', 'The JSON of a model has to be an object.'],
+  model_json_groups_changed: ['请保留当前模型的原有配置分组', 'Keep the groups of this model as they are.'],
+  model_json_ids_changed: [
+    '请保留当前模型及其依赖的原有 ID；新增模型请使用原模型注册流程',
+    'Keep the ids of this model and of what it depends on. New models are added in another way.',
+  ],
+  model_json_kind_changed: [
+    '不能将当前模型改到另一媒体类别',
+    'A model can’t be moved to another kind of media.',
+  ],
+  model_json_no_service: ['当前宿主无法保存模型配置', 'Settings of models can’t be saved here.'],
+  model_json_outdated: [
+    '配置已更新，请读取当前版本后再保存',
+    'The settings have changed since. Read them again before you save.',
+  ],
+  model_json_record_lost: [
+    '保存后缺少原提交记录，请核对当前配置',
+    'A record is missing after it was saved. Look at the present settings.',
+  ],
+  model_json_not_kept: [
+    '模型配置保存后读回不一致',
+    'The settings read back differ from those that were saved.',
+  ],
 };

@@ -12,6 +12,7 @@ import type { MessageTable } from './message-table.ts';
 import { MODEL_PICTURE_MESSAGES } from './model-pictures.ts';
 import { MODEL_SETTING_MESSAGES } from './model-settings.ts';
 import { MOTION_MESSAGES } from './motion.ts';
+import { NIMBRA_MESSAGES } from './nimbra.ts';
 import { PHONE_MESSAGES } from './phone.ts';
 import { PICTURE_RESULT_MESSAGES } from './picture-results.ts';
 import { PICTURE_SETTING_MESSAGES } from './picture-settings.ts';
@@ -35,6 +36,7 @@ export const SHARED_WORDS: readonly MessageTable[] = [
   MODEL_PICTURE_MESSAGES,
   MOTION_MESSAGES,
   PHONE_MESSAGES,
+  NIMBRA_MESSAGES,
   PICTURE_RESULT_MESSAGES,
   PICTURE_SETTING_MESSAGES,
   SOUND_MAKING_MESSAGES,

@@ -10,7 +10,7 @@ import { DOWNLOADS } from './downloads.ts';
 import { GENERATIONS } from './generations.ts';
 import { GOALS } from './goals.ts';
 import { MEDIA, VOICE_FILES } from './media.ts';
-import { MODELS } from './models.ts';
+import { MODEL_PACKAGES, MODELS } from './models.ts';
 import type { Operation, PageOperation } from './operation.ts';
 import { PLUGIN_MARKET, PLUGINS, PROJECT_PLUGINS } from './plugins.ts';
 import { PROJECTS, SAMPLE_PROJECT } from './projects.ts';
@@ -60,4 +60,5 @@ export const SERVER_OPERATIONS = {
   ...CANVAS_ANCHORS,
   ...VOICE_FILES,
   ...SAMPLE_PROJECT,
+  ...MODEL_PACKAGES,
 };

@@ -197,6 +197,10 @@ export const MODEL_ROUTES = {
     answer: answers<ModelCatalogView | NodePickerCatalog>(),
     service: 'modelCatalogService.view',
   }),
+};
+
+/** Folders that are models as a whole, and the workflows that are made of them. */
+export const MODEL_PACKAGES = {
   modelPackages: serverOperation({
     route: 'GET /api/models/preparations',
     input: nothing,

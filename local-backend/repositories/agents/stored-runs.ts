@@ -1,4 +1,6 @@
 // Reads the records of turns and actions.
+
+import { boundedAdaptationIdentity } from '../../../config/contracts/agents/adaptation-identity.ts';
 import type { RunWriteAnswer } from '../../../config/contracts/agents/run-records.ts';
 import {
   isAbsentOr,
@@ -15,7 +17,6 @@ import {
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { reloadIfStale } from '../database/database-image.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { boundedAdaptationIdentity } from './controllers/adaptation-identity.ts';
 import type { StoredRecord } from './controllers/controller-objects.ts';
 import { hydrateAgentRun } from './controllers/controller-storage.ts';
 import {

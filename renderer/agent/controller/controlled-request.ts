@@ -16,6 +16,8 @@ import { steeringMessageId } from '../conversations/run-messages.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import type { WriteCheckpoint } from '../journal/controller-checkpoints.ts';
 import { isOutcomeUnknown } from '../methods/agent-method.ts';
+import type { AgentSkillHost } from '../skills/skill-host.ts';
+import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import { stoppedText } from '../turns/plain-turn.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
@@ -39,6 +41,9 @@ export interface ControlledHost {
   readonly signal: AbortSignal;
   /** How actions ended that were under way when its window closed. */
   readonly receipts?: readonly ToolReceipt[];
+  /** The skill that it is a job for, and the one that a new word of the user asks for. */
+  readonly creativeSkill?: CreativeSkillDecision;
+  skillFor?: AgentSkillHost['skillFor'];
   write: WriteCheckpoint;
   goalPauseReason: ControllerHost['goalPauseReason'];
   isUnchangedSince: ControllerHost['isUnchangedSince'];

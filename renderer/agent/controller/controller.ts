@@ -31,6 +31,7 @@ import {
   roleAdmits,
 } from './roles.ts';
 import { settledBefore } from './settled-results.ts';
+import { createSkillOfRequest } from './skill-of-request.ts';
 import { type ControllerSteeringInput, createSteering } from './steering.ts';
 import { reviewOf, takeUp } from './taking-up.ts';
 import { DEFERRED, FORBIDDEN, refusalOf, resultOf, STEERED } from './tool-results.ts';
@@ -57,6 +58,7 @@ const SILENT = 'Your last reply was empty. Go on with the request, or answer the
 
 export function createAgentController(host: ControllerHost): AgentController {
   const { log, actions, tools, signal, calls: turnCalls } = host;
+  const skill = createSkillOfRequest(host);
   const steering = createSteering(log, host.onHeard);
   const written = createWrittenReplies(tools);
   const asking = createAsking(host);
@@ -313,7 +315,8 @@ export function createAgentController(host: ControllerHost): AgentController {
     while (instruction !== undefined && isWanted()) {
       const steered = await steering.apply();
       if (steered !== undefined) {
-        instruction = log.run().goalLoop ? `${instruction}\n\n${steered}` : steered;
+        const told = await skill.after(steered);
+        instruction = log.run().goalLoop ? `${instruction}\n\n${told}` : told;
         if (log.run().stage === 'verifier')
           await log.event('verifier.interrupted', undefined, { stage: 'executor' });
       }
@@ -360,6 +363,7 @@ export function createAgentController(host: ControllerHost): AgentController {
       if (isEnded(log.run()) && !wayOn(log.run())) return log.run();
       const isNew = log.run().sequence === 0;
       if (isNew) await log.event('run.started');
+      if (isNew) await skill.begin();
       const first = await (isNew ? planning.begin() : resumed());
       if (!isNew && first !== undefined) await refreshContracts(log, host.texts);
       await pump(first);

@@ -3,9 +3,11 @@ import type { AgentControllerRun } from '../../../config/contracts/agents/contro
 import type { DispatchBudgetPolicy } from '../../../config/contracts/agents/run-request.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { decideAgentRoute } from '../intent/route-decision.ts';
+import { type CreativeSkillChoice, decideAgentRoute } from '../intent/route-decision.ts';
+import { skillRequiredCapabilities } from '../intent/route-refinement.ts';
 import { resolveStagedWorkflow, type StagedWorkflow } from '../intent/staged-workflows.ts';
 import type { Place } from '../methods/agent-method.ts';
+import { SKILL_CATALOG } from '../skills/skill-presentation.ts';
 import { parseGoalCommand } from './goal-loop.ts';
 import { newRequestId } from './other-provider.ts';
 import { agentControllerConfig, type RoleTexts } from './roles.ts';
@@ -60,21 +62,27 @@ export function newRequest(
   place: NewRequest['place'],
   said: string,
   prompt: string,
-  isSkill: boolean,
+  creativeSkill?: CreativeSkillChoice,
 ): NewRequest {
   const goal = parseGoalCommand(said);
   if (goal && 'error' in goal) throw failure(goal.error);
   if (goal && 'control' in goal) throw failure('AGENT_GOAL_NONE');
   const text = goal ? goal.objective : said;
-  const workflow = resolveStagedWorkflow(text, isSkill);
-  const decision = decideAgentRoute({ userText: text, workflow });
+  const workflow = resolveStagedWorkflow(text, creativeSkill !== undefined);
+  const decision = decideAgentRoute({
+    userText: text,
+    workflow,
+    ...(creativeSkill && { creativeSkill }),
+    skillCapabilities: (skillId, asked) =>
+      skillRequiredCapabilities(skillId, asked, { cleanupSkills: SKILL_CATALOG.skills }),
+  });
   const route = decision.kind === 'owned-route' ? decision.route : undefined;
   return {
     place,
     text,
     context: contextIn(prompt, said),
     ...(workflow && !route && { workflow }),
-    ...(route && { route: { ...route, ...(isSkill && { routeOwner: 'skill-owned' }) } }),
+    ...(route && { route: { ...route, ...(creativeSkill && { routeOwner: 'skill-owned' }) } }),
     ...(goal && { goal: goal.maxRounds === undefined ? {} : { maxRounds: goal.maxRounds } }),
   };
 }

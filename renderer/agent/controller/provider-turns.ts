@@ -14,6 +14,8 @@ import { type JsonObject, objectOf } from '../../../config/contracts/json-values
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
+import type { AgentSkillHost } from '../skills/skill-host.ts';
+import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
 import type { AgentTransport, ChosenProvider, TurnAnswer, TurnRequest } from '../turns/agent-transport.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import type { createTurnCalls } from '../turns/turn-calls.ts';
@@ -44,6 +46,9 @@ export interface ControllerHost {
   readonly signal: AbortSignal;
   /** How actions ended that were under way when its window closed. */
   readonly receipts?: readonly ToolReceipt[];
+  /** The skill that the request is a job for, and the one that a new word of the user asks for. */
+  readonly creativeSkill?: CreativeSkillDecision;
+  skillFor?: AgentSkillHost['skillFor'];
   /** What there is to see of the media that the message names. */
   media?(): Promise<readonly ProviderToolResult[]>;
   /** So that it can be stopped at the provider. */

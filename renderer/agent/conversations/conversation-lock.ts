@@ -18,3 +18,6 @@ export function createConversationLock(locks: LockManager | undefined, name: str
       }),
   };
 }
+
+export const lockOfConversation = (projectId: string, id: string): ConversationLock =>
+  createConversationLock(globalThis.navigator?.locks, `fabrio-agent:${projectId}:${id}`);

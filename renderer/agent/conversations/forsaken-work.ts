@@ -1,6 +1,7 @@
 // What a window had under way in a conversation when it closed: nobody sends or does it again. Unless another window is at work
 // there: then it is neither forsaken nor ours.
 
+import { ADAPTATION_RUN_PREFIX } from '../../../config/contracts/agents/adaptation-identity.ts';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { settleForsakenActions } from '../actions/forsaken-actions.ts';
@@ -69,7 +70,10 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
 
   async function settleNow(): Promise<void> {
     const records = await readRecords();
-    const [run] = records?.controllers ?? [];
+    // Work that the workspace has begun is never taken up by itself.
+    const [run] = (records?.controllers ?? []).filter(
+      ({ requestId }) => !requestId.startsWith(ADAPTATION_RUN_PREFIX),
+    );
     // What the project has kept of a request is shown, whatever its window could still write down.
     for (const kept of untold(records)) {
       conversation.mutateMessages((messages) => projectControllerRun(messages, kept));

@@ -157,3 +157,14 @@ async function inspectMedia(
   }
   return results;
 }
+
+/** As it stands in the conversation. */
+export const saidWith = (
+  text: string,
+  { tokens, annotations }: WrittenMessage,
+  references: PreparedMessage['references'],
+) => ({
+  text,
+  ...(references.length > 0 && { references, promptTokens: tokens }),
+  ...(annotations.length > 0 && { annotations }),
+});

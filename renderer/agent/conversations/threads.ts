@@ -49,6 +49,8 @@ export interface Threads<Own extends Thread> {
   readonly state: StoreApi<ThreadsState<Own>>;
   open(): Promise<void>;
   create(): Promise<void>;
+  /** A conversation for work that nobody has to watch: the one in sight stays. */
+  begin(title: string): Promise<Own>;
   select(id: string): Promise<void>;
   /** Whether something is being answered in it. */
   isBusy(id: string): boolean;
@@ -173,16 +175,20 @@ export function createThreads<Own extends Thread>({
   }
 
   function start(members: Partial<AgentConversation> = {}): void {
+    const active = add(members, `chat_canvas_${projectId}_${canvasId}`);
+    state.setState({ status: 'ready', active, problem: undefined });
+  }
+
+  function add(members: Partial<AgentConversation>, usual = ''): Own {
     const now = Date.now();
-    const usual = `chat_canvas_${projectId}_${canvasId}`;
     // Providers take plain ids of this length at most.
-    const isFree = usual.length <= MAX_ID && !taken.has(usual);
+    const isFree = usual !== '' && usual.length <= MAX_ID && !taken.has(usual);
     const id = isFree ? usual : `chat_${now}_${Math.random().toString(36).slice(2, 7)}`;
     const own = { id, projectId, canvasId, title: NEW_CONVERSATION_TITLE, createdAt: now, updatedAt: now };
     const conversation = { ...own, providerSessions: {}, status: 'open', messages: [], ...members } as const;
-    const active = keep(conversation);
+    const thread = keep(conversation);
     list(entryOf(conversation));
-    state.setState({ status: 'ready', active, problem: undefined });
+    return thread;
   }
 
   /** With words that are to be kept at once. */
@@ -301,6 +307,12 @@ export function createThreads<Own extends Thread>({
     async create() {
       if (!isUnused(state.getState().active) && (await saved())) start();
       begunByHand = state.getState().active;
+    },
+    async begin(title: string) {
+      if (state.getState().status !== 'ready') await threads.open();
+      const thread = add({ title });
+      thread.conversation.edit({ updatedAt: Date.now() });
+      return thread;
     },
     select: withExitGuard(async (id: string) => {
       const { active, entries } = state.getState();

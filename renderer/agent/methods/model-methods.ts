@@ -5,6 +5,7 @@ import {
   isObject,
   type JsonObject,
   objectOf,
+  withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
 import type { ModelCatalogView } from '../../../config/contracts/models/catalog-view.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
@@ -62,6 +63,12 @@ function done(answer: unknown): unknown {
   if (ok !== false) return answer;
   const { sourceDigest, revision } = objectOf(current);
   throw failure(String(error), { text: `${error}: ${JSON.stringify({ sourceDigest, revision })}` });
+}
+
+/** How it stands now; the records can be read by themselves. */
+function withoutRecords(answer: unknown): JsonObject {
+  const { ok, status, historyRef, restoredFrom, revision, sourceDigest, diagnostics } = objectOf(answer);
+  return withoutAbsent({ ok, status, historyRef, restoredFrom, revision, sourceDigest, diagnostics });
 }
 
 async function productOf({ modelCatalog }: Backend, productId: unknown) {
@@ -141,7 +148,7 @@ const rows: readonly AgentMethod[] = [
     ['expectedRevision', 'expectedDigest', 'recordPatches'],
     ['modelProductConfigure'],
     async (params, { modelProductConfigure }) =>
-      done(await modelProductConfigure({ ...params, mergeOverrides: true } as never)),
+      withoutRecords(done(await modelProductConfigure(params as never))),
   ),
   row(
     'model.product_restore',
@@ -150,7 +157,7 @@ const rows: readonly AgentMethod[] = [
     ['expectedRevision', 'expectedDigest', 'historyRef'],
     ['modelProductConfigure'],
     async ({ historyRef, ...state }, { modelProductConfigure }) =>
-      done(await modelProductConfigure({ ...state, restoreHistoryRef: historyRef } as never)),
+      withoutRecords(done(await modelProductConfigure({ ...state, restoreHistoryRef: historyRef } as never))),
   ),
   row(
     'model.product_compile',

@@ -4,6 +4,7 @@ import { isObject, objectOf, textOf } from '../../../config/contracts/json-value
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { COMFY_WORKFLOW_METHODS } from '../../../config/contracts/plugins/comfy-workflow-methods.ts';
 import type { PluginMethod } from '../../../config/contracts/plugins/method-table.ts';
+import { requireNimbraPrompts } from '../prompts/nimbra-context.ts';
 import { type AgentMethod, withOwnParamsOnly } from './agent-method.ts';
 import { openCanvas } from './canvas-write.ts';
 import { createEditorCalls, type EditorHost, NO_EDITORS } from './editor-calls.ts';
@@ -28,6 +29,9 @@ export function createWorkflowMethods(host: EditorHost = NO_EDITORS): readonly A
           async preview(params, call) {
             const nodeId = await editor.openedCard(params, call);
             const { document } = await openCanvas(call);
+            const { place, backend } = call;
+            const nimbra = { loadDocument: async () => document, projectId: place.projectId };
+            await requireNimbraPrompts({ ...nimbra, editors: host, backend }, { surfaceNodeId: nodeId });
             const data = dataOf(nodesById(document).get(nodeId));
             const { workflowName } = objectOf(data.legacyPluginState);
             const title = textOf(workflowName) || data.title || nodeId;

@@ -217,4 +217,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '一轮接一轮地完成，直到达成目标': 'Worked on in rounds until it is reached',
   确认开始: 'Start',
   '开始“{goal}”？想调整的话，直接写下来。': 'Start “{goal}”? If you want to change something, just write it.',
+  '这次请求要用的 Skill 已停用。要启用它吗？':
+    'The skill for this is switched off. Do you want to switch it on?',
+  '这次请求适合不同的 Skill。要用哪一个？': 'Different skills fit this. Which one should it be?',
 };

@@ -150,4 +150,6 @@ export const CATALOG_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   '制作真实界面演示、品牌动效与交互动效。': 'Shows interfaces, brands and interactions in motion.',
   视频拆解: 'Taking a film apart',
   '按镜头、节奏、声音与视觉证据拆解参考视频。': 'Shots, rhythm, sound and pictures of a film, one by one.',
+  '正在导入 {current} / {total}': 'Importing {current} of {total}',
+  显示方式: 'Layout',
 };

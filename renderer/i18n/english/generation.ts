@@ -185,4 +185,26 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
 
   媒体生成状态已更新: 'State of the generation',
   媒体生成结果已回填: 'Generated',
+  '这个模型需要适配后才能使用。': 'This model has to be set up before it can be used.',
+  'Agent 正在核对模型来源和设置…': 'The agent is checking where the model comes from and how it is set up…',
+  'Agent 需要你的确认，请在对话中回答。': 'The agent needs your word. Answer it in the conversation.',
+  '这个模型正在准备中。': 'This model is being set up already.',
+  '模型已准备好。': 'The model is ready.',
+  '模型还不能使用：Agent 完成后，设置没有通过核对。':
+    'The model can’t be used yet: its settings didn’t pass the check when the agent was done.',
+  'Agent 没有完成模型准备，可以重试。': 'The agent didn’t finish setting the model up. You can try again.',
+  '还没有可用的语言模型，请先在设置中添加。':
+    'There is no language model yet. Add one in the settings first.',
+  '正在取消自动适配并确认任务已停止…': 'Cancelling, and making sure that the work has stopped…',
+  '本次自动适配已取消；已有模型与工程内容已保留。':
+    'Setting the model up was cancelled. Your models and projects are as they were.',
+  '尚未确认适配任务已停止，请重试取消；本次任务不会再自动启动或续轮。':
+    'It isn’t certain yet that the work has stopped. Cancel again; it won’t go on by itself.',
+  '原因：': 'The reason:',
+  '上次准备模型时应用已关闭，可以重试。':
+    'Fabrio was closed while this model was being set up. You can try again.',
+  '已恢复修复前的设置。': 'The settings from before are back.',
+  '设置已发生其他更改，已保留当前设置和恢复记录。':
+    'The settings were changed by somebody else since, so they stay. The earlier state is kept, too.',
+  '准备模型 {model}': 'Set up the model {model}',
 };

@@ -52,6 +52,18 @@ export function clipPredecessors(document: CanvasDocument, only?: string): Map<s
   return predecessors;
 }
 
+/** It goes on from another clip, or another one from it. */
+export function isChained(document: CanvasDocument, { id }: Clip): boolean {
+  const clips = clipsByTime(document);
+  const at = clips.findIndex((clip) => clip.id === id);
+  return (
+    document.edges.some(
+      ({ targetPortId, targetNodeId, sourceNodeId }) =>
+        targetPortId === TAIL_PORT && (targetNodeId === id || sourceNodeId === id),
+    ) || [clips[at], clips[at + 1]].some((clip) => clip && dataOf(clip).extensionMode === 'continuation')
+  );
+}
+
 export function orderClips(document: CanvasDocument): ClipOrder {
   const predecessors = clipPredecessors(document);
   const placed = new Set<Clip>();

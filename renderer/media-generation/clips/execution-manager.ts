@@ -14,7 +14,7 @@ import { failedNode } from '../failures/failed-node.ts';
 import { describeGenerationFailure } from '../failures/generation-failures.ts';
 import type { ClipOfRun } from '../generation-request.ts';
 import { followNodeRun } from '../recovery/awaited-runs.ts';
-import { type Clip, clipPredecessors, clipsByTime } from './clip-order.ts';
+import { type Clip, clipPredecessors, clipsByTime, isChained } from './clip-order.ts';
 import { clipForRun } from './clip-request.ts';
 import { type ClipOutputs, type ClipTailFrame, clipOutputsOf, tailReference } from './clip-tail.ts';
 import { createLifecycleClient, type LifecycleAuthority, type PendingClipRun } from './lifecycle-client.ts';
@@ -126,7 +126,12 @@ export function createExecutionManager(options: ExecutionManagerOptions) {
       });
       const tail = previousTailFrame && { tail: tailReference(previousTailFrame) };
       if (isSubmitted && backend) await followNodeRun(backend, scope, clip, runId, clip.id);
-      else await options.generate(scope, node, document, { taskId, ...tail });
+      else
+        await options.generate(scope, node, document, {
+          taskId,
+          ...tail,
+          isChained: isChained(document, clip),
+        });
     } catch (error) {
       const isOpen = pending !== undefined && (await noteFailure(projectId, pending, error));
       const failed = failedNode(clip, error, describeGenerationFailure(error));

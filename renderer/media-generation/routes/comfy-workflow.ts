@@ -11,6 +11,7 @@ import {
 import { untilAnswered } from '../executor/until-answered.ts';
 import { blockingIssues, refusedRun } from '../failures/comfy-refusals.ts';
 import { comfyWorkflowPreflightError } from '../failures/generation-errors.ts';
+import { readNimbraRun } from '../nimbra/run-prompts.ts';
 import { cancelComfyRun } from '../operations/cancel-operation.ts';
 import { awaitComfyRun, comfyRunUpdate, promoteComfyRun } from './comfy-run.ts';
 import { comfyRunRequest } from './comfy-run-request.ts';
@@ -23,9 +24,11 @@ export const comfyWorkflowRoad: GenerationRoad = async (run) => {
   const { comfyRunPreflight, comfyRunQueue } = backend;
   if (!comfyRunPreflight || !comfyRunQueue) throw failure('COMFY_RUN_AUTHORITY_UNAVAILABLE');
   onOperation?.(pageUpdate(node.id, 'preparation'));
-  const asked = await comfyRunRequest(run);
-  const issues = blockingIssues(await comfyRunPreflight(asked));
+  const given = await comfyRunRequest(run);
+  const nimbra = await readNimbraRun(run, given);
+  const issues = blockingIssues(await comfyRunPreflight(given));
   if (issues.length > 0) throw comfyWorkflowPreflightError(issues);
+  const asked = nimbra ? await nimbra.written(given) : given;
 
   markSubmitted(run, route);
   // A clip may be asked for again: its task has one run.

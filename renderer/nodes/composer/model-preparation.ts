@@ -1,6 +1,6 @@
 // What a node shows of the preparation of its model: which news of it counts, and for how long.
 
-import { equalJson } from '../../../config/contracts/json-values.ts';
+import { equalJson, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import { modelProductWeightFiles } from '../../media-actions/products/product-readiness.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
@@ -25,13 +25,23 @@ export const isAboutSelection = (
   { productId, kind, selection: told }: ModelAutoAdaptationStatus,
   product: NodeModelProduct,
   selection: ModelProductSelection,
-): boolean => productId === product.id && kind === product.nodeKind && equalJson(told, selection);
+): boolean =>
+  productId === product.id &&
+  kind === product.nodeKind &&
+  equalJson(told && whatIsChosen(told), whatIsChosen(selection));
+
+/** The work itself changes the configuration that it was chosen from. */
+export function whatIsChosen(selection: ModelProductSelection): JsonObject {
+  const { expectedConfigurationDigest: _, ...chosen } = selection;
+  return chosen;
+}
 
 export function preparationBasis(product: NodeModelProduct, selection: ModelProductSelection): string {
   return JSON.stringify([
-    product.configurationDigest,
+    // Settings that were put back are the same settings.
+    product.capabilityProfile,
+    product.executionProfile,
     product.status,
-    Object.keys(product.executionProfile.templateBindings ?? {}),
     product.primary.modelIds,
     modelProductWeightFiles(product, selection).map(({ status }) => status),
     (product.loras ?? []).map(({ id, availability }) => [id, availability.status]),

@@ -22,6 +22,7 @@ import {
   keepPreparation,
   preparationBasis,
   shownPreparation,
+  whatIsChosen,
 } from './model-preparation.ts';
 import './composer.css';
 
@@ -107,7 +108,7 @@ function usePreparationStatus(
   selection: ModelProductSelection,
 ): ModelAutoAdaptationStatus | undefined {
   const basis = preparationBasis(product, selection);
-  const subject = JSON.stringify([product.id, product.nodeKind, selection]);
+  const subject = JSON.stringify([product.id, product.nodeKind, whatIsChosen(selection)]);
   const [kept, setKept] = useState<{ subject: string; preparation: KeptPreparation } | null>(null);
   const newest = useRef({ product, selection, basis, subject });
   newest.current = { product, selection, basis, subject };

@@ -29,6 +29,7 @@ import { createGenerationModels, type GenerationModels, type LocalService } from
 import { cloudProvidersFor, localOffers } from './media-route-rules.ts';
 import { MissingModelsSection } from './missing-models-section.tsx';
 import { ModelFoldersSection } from './model-folders-section.tsx';
+import { ModelProductJsonSettings } from './model-product-json-settings.tsx';
 import { ProviderCredential } from './provider-credential.tsx';
 import { VoiceRuntimesSection } from './voice-runtimes-section.tsx';
 
@@ -54,7 +55,8 @@ const providerLabel = (id: string) => LOCAL_NAMES[id] ?? mediaProviderIn(id)?.la
 export function GenerationModelsSection() {
   const t = useTranslate();
   const models = useSettingsService(createGenerationModels);
-  const options = catalogModelOptions(useGenerationModelCatalog());
+  const catalog = useGenerationModelCatalog();
+  const options = catalogModelOptions(catalog);
   useNativeImageCatalog(true);
   useEffect(() => void models.load(), [models]);
   const { kind, pendingRoute } = useStore(models.store);
@@ -101,6 +103,7 @@ export function GenerationModelsSection() {
       <MissingModelsSection kind={kind} options={options} />
       <ModelFoldersSection />
       {kind === 'audio' && <VoiceRuntimesSection />}
+      <ModelProductJsonSettings products={catalog.productRegistry?.products ?? []} />
     </div>
   );
 }

@@ -15,6 +15,7 @@ import {
   useSettingsDraft,
   useSettingsService,
 } from '../dialog/settings-context.tsx';
+import { OPEN_MODEL_FILES_EVENT } from '../model-catalog-event.ts';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
 import { indexedFiles } from './indexed-files.ts';
 import { createModelFolders, foldersIn } from './model-folders.ts';
@@ -71,6 +72,13 @@ export function ModelFoldersSection() {
             )}
           </>
         )}
+        <Button
+          size="s"
+          actionId="settings.model.files"
+          onClick={() => window.dispatchEvent(new Event(OPEN_MODEL_FILES_EVENT))}
+        >
+          {t('管理模型文件')}
+        </Button>
         <IndexedModelListButton models={models} productRegistry={productRegistry} />
         <IconButton icon={RefreshCw} label="刷新" onClick={() => void folders.refreshModelCatalog()} />
       </div>

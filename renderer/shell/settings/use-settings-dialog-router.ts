@@ -8,7 +8,6 @@ import { OPEN_SETTINGS_EVENT } from '../../ui/text/said-text.tsx';
 const MEDIA_KINDS: readonly unknown[] = ['image', 'video', 'audio', '3d'];
 
 const OPENINGS: Readonly<Record<string, (detail: Record<string, unknown>) => SettingsOpening>> = {
-  'quillion:open-model-settings': () => ({ category: 'generationModels' }),
   'quillion:open-language-model-settings': () => ({ category: 'agentModels' }),
   'quillion:open-host-app-settings': () => ({ category: 'hostApps' }),
   'quillion:open-voice-library-settings': () => ({ category: 'assetCenter' }),

@@ -33,6 +33,9 @@ export interface ChatDoors {
   showChat(): void;
 }
 
+/** Brings a conversation of this canvas into sight. */
+export const SELECT_THREAD_EVENT = 'quillion:select-thread';
+
 const DRAWING = 'builtin-drawing-animation';
 
 /** Takes what cards and editors hand to the conversation beside them. */
@@ -86,6 +89,13 @@ export function useChatDoors(doors: ChatDoors): void {
     listen<{ nodeId: string }>(ADD_TO_CHAT_EVENT, ({ nodeId }) => {
       const reference = referenceTo(nodeId);
       if (reference) void opened().then((service) => service.composer.addReference(reference), report);
+    });
+
+    listen<{ projectId: string; threadId: string }>(SELECT_THREAD_EVENT, ({ projectId, threadId }) => {
+      const { canvas, threads, showChat } = newest.current;
+      if (canvas.projectId !== projectId) return;
+      showChat();
+      void threads.select(threadId);
     });
 
     listen<AgentNodeRequest>(AGENT_NODE_REQUEST_EVENT, ({ projectId, nodeId, prompt }, event) => {

@@ -61,6 +61,7 @@ import { StageHeader } from './stage-header.tsx';
 import { StagePreview } from './stage-preview.tsx';
 import { useStoryViewPreference } from './story-view-preference.ts';
 import { useChatDoors } from './use-chat-doors.ts';
+import { useModelAutoAdaptation } from './use-model-auto-adaptation.ts';
 import { useViewportNavigation } from './viewport-navigation.ts';
 import { SaveTrouble, WorkspaceAuthoritySurface } from './workspace-authority-surface.tsx';
 import './workspace-stage.css';
@@ -155,6 +156,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
       if (!hasChat) layout.dispatch({ type: 'focus/both' });
     },
   });
+  useModelAutoAdaptation({ projectId, canvasId, threads: agents(projectId, canvasId) });
   useProjectModels(canvas, canvasId, isOpen);
   useComfyRuntimeWarmup(canvas, isOpen);
   useAwaitedRuns(generation, canvas, canvasId, isOpen);

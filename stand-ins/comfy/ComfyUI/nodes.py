@@ -362,8 +362,31 @@ def SaveAudio(run, audio, filename_prefix):
     return {"audio": [run.save(sound, "output", filename_prefix, ".flac") for sound in audio]}
 
 
-@node("video", {"images": ["IMAGE"], "fps": fraction(24.0, 1.0, 120.0)}, ("VIDEO",))
-def CreateVideo(run, images, fps):
+@node(
+    "conditioning/video",
+    {
+        "clip": ["CLIP"],
+        "prompt": ["STRING", {"multiline": True}],
+        "width": SIDE,
+        "height": SIDE,
+        "length": whole(49, 1, 16384),
+    },
+    ("CONDITIONING", "LATENT"),
+)
+def OrvexNimbraImageToVideo(run, clip, prompt, width, height, length):
+    """Picture and sound come of one latent."""
+    latent = {"width": width, "height": height, "count": max(1, length // 8), "seconds": 1, "seed": 0}
+    return prompt, latent
+
+
+@node(
+    "video",
+    {"images": ["IMAGE"], "fps": fraction(24.0, 1.0, 120.0)},
+    ("VIDEO",),
+    optional={"audio": ["AUDIO"]},
+)
+def CreateVideo(run, images, fps, audio=None):
+    """Its films are silent."""
     return (pictures.film(images, fps),)
 
 

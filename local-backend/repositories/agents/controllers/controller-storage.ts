@@ -1,4 +1,6 @@
 // The runs of agents in a project's database: of each a short record, its state, and a row for every step and every result.
+
+import { modelAdaptationIdentity } from '../../../../config/contracts/agents/adaptation-identity.ts';
 import { type AgentControllerRun, lastEvent } from '../../../../config/contracts/agents/controller-runs.ts';
 import {
   unconsumedVerifierSupplementCandidate,
@@ -13,7 +15,6 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import type { ProjectDatabase } from '../../database/engine.ts';
 import { createAgentControllerSchema } from '../agent-controller-schema.ts';
-import { modelAdaptationIdentity } from './adaptation-identity.ts';
 import {
   bounded,
   type ControllerStorage,

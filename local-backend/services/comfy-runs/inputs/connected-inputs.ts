@@ -6,9 +6,9 @@
 import { isScriptSemanticNode } from '../../../../config/canvas-model/document/legacy-script.ts';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import {
+  canvasContextText,
   composeCanvasReferencePrompt,
   readCanvasNodeText,
-  readCanvasNodeTitle,
   resolveConnectedInputSources,
 } from '../../../../config/canvas-model/links/connected-inputs.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
@@ -55,7 +55,6 @@ export interface ConnectedInputsCollaborators extends Pick<StagingCollaborators,
 }
 
 const MAX_BINDINGS = 50;
-const MAX_REFERENCE = 12_000;
 const KINDS = ['text', 'image', 'audio', 'video'];
 const MAKER_PROMPTS = ['OrvexNimbraImageToVideo', 'OrvexNimbraReferenceToVideo'];
 
@@ -256,13 +255,7 @@ function contextValues(
   }
   for (const { id } of texts) used.add(id);
   const own = textOf(objectOf(target.data).referenceText).trim();
-  const reference = [
-    own,
-    ...texts.map((node) => `[上游节点：${readCanvasNodeTitle(node)}]\n${readCanvasNodeText(node)}`),
-  ]
-    .filter(Boolean)
-    .join('\n\n')
-    .slice(0, MAX_REFERENCE);
+  const reference = canvasContextText(target, texts);
   const digest = sha256(JSON.stringify(reference));
   if (prepared && (!reference || digest !== prepared)) throw new Error('comfy_nimbra_prompt_context_changed');
   if (!reference) return [];

@@ -1,9 +1,6 @@
 // By which a list finds the runs that were to make a model usable, without reading any. Whatever is not quite so names none.
-import type { AgentControllerRun } from '../../../../config/contracts/agents/controller-runs.ts';
-import {
-  type ModelNodeFailure,
-  validModelNodeFailure,
-} from '../../../../config/contracts/comfy/model-node-failure.ts';
+
+import { type ModelNodeFailure, validModelNodeFailure } from '../comfy/model-node-failure.ts';
 import {
   hasControlCharacter,
   isBoolean,
@@ -12,7 +9,8 @@ import {
   type JsonObject,
   parsedJson,
   withoutAbsent,
-} from '../../../../config/contracts/json-values.ts';
+} from '../json-values.ts';
+import type { AgentControllerRun } from './controller-runs.ts';
 
 export interface ModelAdaptationIdentity {
   readonly projectId: string;
@@ -29,7 +27,36 @@ export interface ModelAdaptationIdentity {
   readonly environmentCheck?: true;
 }
 
-const HEAD = '[FABRIO_MODEL_ADAPTATION_V1]\n';
+/** How models were set up before a repair. */
+export interface RepairCheckpoint {
+  readonly historyRef: string;
+  readonly revision: number;
+  readonly sourceDigest: string;
+}
+
+/** As its run has it in full. */
+export interface ModelRepairIdentity extends ModelAdaptationIdentity {
+  /** The weight that a repair must keep. */
+  readonly repairPrimary?: { readonly artifactId: string; readonly modelIds: readonly string[] };
+  /** Shared by all attempts at one repair. */
+  readonly dedupeKey?: string;
+  readonly repairRunIds?: readonly string[];
+  readonly repairCheckpoint?: RepairCheckpoint;
+}
+
+export const adaptationContext = (identity: ModelRepairIdentity): string => HEAD + JSON.stringify(identity);
+
+/** All that a run says of itself; nothing for another kind of run. */
+export function modelRepairIdentity(run: AgentControllerRun): ModelRepairIdentity | undefined {
+  const known = modelAdaptationIdentity(run);
+  if (!known) return undefined;
+  return parsedJson(run.executionContext!.split('\n', 2)[1]!) as ModelRepairIdentity;
+}
+
+/** With which the context of such a run begins; its identity is the line below. */
+export const MODEL_ADAPTATION_CONTEXT_MARKER = '[FABRIO_MODEL_ADAPTATION_V1]';
+export const ADAPTATION_RUN_PREFIX = 'adapt_';
+const HEAD = `${MODEL_ADAPTATION_CONTEXT_MARKER}\n`;
 const MAX_LENGTHS = {
   projectId: 240,
   modelId: 240,

@@ -1,0 +1,123 @@
+// The model files of this machine: their folders, the packages that become workflows, and the settings of a model as JSON.
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { installProduct, placeWeight } from '../server/test-product-installation.ts';
+import type { Answer } from '../server/test-server.ts';
+import { browserCanvas } from './canvas-page.ts';
+import { until } from './until.ts';
+
+const home = mkdtempSync(join(tmpdir(), 'fabrio-models-'));
+after(() => rmSync(home, { recursive: true, force: true }));
+const [one, two] = [join(home, 'one'), join(home, 'two')];
+const product = installProduct();
+after(product.remove);
+product.placeWeights(one);
+placeWeight(join(two, 'unheard-of.safetensors'));
+const painter = join(two, 'Small Painter');
+mkdirSync(painter);
+const index = { _class_name: 'StableDiffusionPipeline', text_encoder: ['transformers', 'CLIPTextModel'] };
+writeFileSync(join(painter, 'model_index.json'), JSON.stringify(index));
+placeWeight(join(painter, 'unet', 'diffusion_pytorch_model.safetensors'));
+placeWeight(join(painter, 'text_encoder', 'model.safetensors'));
+process.env.QUILLION_RESOURCE_ROOT = product.root;
+const { setup, page } = await browserCanvas({ after });
+const ask = (path: string, body?: object, method?: string) =>
+  setup.request(path, body, method) as Promise<Answer>;
+
+const press = (id: string) => page.locator(`[data-action-ui-id="${id}"]:enabled`).click();
+const sees = (text: string, within = '.ui-dialog') => page.waitForSelector(`${within} ::-p-text(${text})`);
+const shot = async (name: string) => {
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+};
+async function openModels(): Promise<void> {
+  await page.keyboard.down('Control');
+  await page.keyboard.press(',');
+  await page.keyboard.up('Control');
+  await page.locator('[data-action-ui-id="settings-generationModels"]').click();
+}
+async function write(selector: string, text: string): Promise<void> {
+  await page.waitForSelector(selector);
+  await page.$eval(
+    selector,
+    (field, value) => {
+      const set = Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')!.set!;
+      set.call(field, value);
+      field.dispatchEvent(new Event('input', { bubbles: true }));
+    },
+    text,
+  );
+}
+
+test('two folders are saved as two, whatever stands between them, and no model is loaded', async () => {
+  await openModels();
+  await press('settings.model.files');
+  await write('[data-action-ui-id="model-files.folders"]', `${one}; ${two}\n\n`);
+  await press('model-files.save');
+  await sees('目录设置已保存，发现 ');
+  assert.deepEqual((await ask('/api/models?indexOnly=true')).config.roots, [one, two]);
+  await press('model-files.scan');
+  await sees('未加载任何模型。');
+  await sees('unheard-of.safetensors');
+  await shot('model-files');
+});
+
+test('a package without a loader says what it needs', async () => {
+  await sees('Small Painter');
+  await press('model-packages.prepare');
+  await sees('请先启动 ComfyUI');
+  await press('model-packages.remove');
+  await sees('准备记录已移除');
+  await page.keyboard.press('Escape');
+  await page.waitForFunction(() => !document.querySelector('[data-action-ui-id="model-files"]'));
+});
+
+test('the settings of a model change field by field, on the state that was read', async () => {
+  const field = '[data-action-ui-id="model-product.json-editor"] textarea';
+  const line = '[data-action-ui-id="model-product.json-editor"]';
+  await press('settings.model.product');
+  await page.locator('[role="option"] ::-p-text(Product painter)').click();
+  await press('model-product.edit-settings');
+  await page.waitForSelector(field);
+  const text = await page.$eval(field, (area) => (area as HTMLTextAreaElement).value);
+  const records = JSON.parse(text);
+  await write(field, JSON.stringify(records, null, 4));
+  await press('model-product.save-settings');
+  await sees('配置没有变动。', line);
+  await shot('model-json');
+  const changed = (change: object) =>
+    JSON.stringify({ ...records, products: [{ ...records.products[0], ...change }] });
+  await write(field, changed({ nodeKind: 'video' }));
+  await press('model-product.save-settings');
+  await sees('不能将当前模型改到另一媒体类别', line);
+
+  // Somebody else saves in between: what was typed stays.
+  const { revision, sourceDigest } = await ask('/api/models/products/config');
+  const patch = { collection: 'loras', recordId: 'ink-style', path: '/label', op: 'set', value: 'Blue ink' };
+  const mine = changed({ label: 'My painter' });
+  await write(field, mine);
+  await ask(
+    '/api/models/products/config',
+    { expectedRevision: revision, expectedDigest: sourceDigest, recordPatches: [patch] },
+    'PUT',
+  );
+  if (await page.$('[data-action-ui-id="model-product.save-settings"]:enabled')) {
+    await page.click('[data-action-ui-id="model-product.save-settings"]');
+  }
+  await sees('配置已更新', line);
+  assert.equal(await page.$eval(field, (area) => (area as HTMLTextAreaElement).value), mine);
+  await press('model-product.read-settings');
+  await until(
+    async () => (await page.$eval(field, (area) => (area as HTMLTextAreaElement).value)).includes('Blue ink'),
+    'the present settings',
+  );
+  const now = JSON.parse(await page.$eval(field, (area) => (area as HTMLTextAreaElement).value));
+  now.products[0].label = 'My painter';
+  await write(field, JSON.stringify(now));
+  await press('model-product.save-settings');
+  await sees('模型配置已保存', line);
+  const { configuration } = await ask('/api/models/products/config');
+  assert.equal(configuration.products.find(({ id }: Answer) => id === 'painter').label, 'My painter');
+});

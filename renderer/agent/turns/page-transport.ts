@@ -1,0 +1,30 @@
+// The way of this page to the server's agent routes, and the project's record of what went over it.
+import { bridgeFetch } from '../../backend/bridge-session.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import { recall, remember } from '../../backend/stored-text.ts';
+import { registerExitGuard } from '../../persistence/persistence-registry.ts';
+import { createProviderRequestLedger } from '../journal/provider-request-ledger.ts';
+import { type AgentTransport, createAgentTransport, type TransportHost } from './agent-transport.ts';
+
+export const pageLedger = createProviderRequestLedger({
+  backend: () => getLocalBackend(),
+  recall,
+  remember,
+});
+
+async function holdServer(): Promise<() => void> {
+  const { runtimeEnsure, runtimeRelease } = getLocalBackend() ?? {};
+  await runtimeEnsure?.({ kind: 'agent-bridge' });
+  return () => void runtimeRelease?.({ kind: 'agent-bridge' })?.catch(() => {});
+}
+
+export const createPageTransport = (
+  catalogProblem: TransportHost['catalogProblem'] = async () => undefined,
+): AgentTransport =>
+  createAgentTransport({
+    fetch: bridgeFetch,
+    holdServer,
+    guardExit: registerExitGuard,
+    ledger: pageLedger,
+    catalogProblem,
+  });
