@@ -27,6 +27,8 @@ export interface SubjectDetails {
 export type AssetCenterOperations = ReturnType<typeof createAssetCenterOperations>;
 
 const CARD = { width: 280, height: 180 };
+/** So that one can see how far it is. */
+const AT_ONCE = 5;
 const NODE_TYPES = ['image', 'video', 'audio', 'file', 'text'];
 
 export function createAssetCenterOperations(canvas: CanvasStore, assets: () => readonly ProjectAsset[]) {
@@ -90,8 +92,11 @@ export function createAssetCenterOperations(canvas: CanvasStore, assets: () => r
       await canvas.promoteAsset({ assetId, nodeId, nodeType, position: placeBelow(document), size: CARD });
       return true;
     },
-    async onImportFiles(files: readonly File[]): Promise<void> {
-      await attach(files);
+    async onImportFiles(files: readonly File[], onProgress: (current: number) => void): Promise<void> {
+      for (let start = 0; start < files.length; start += AT_ONCE) {
+        onProgress(start + 1);
+        await attach(files.slice(start, start + AT_ONCE));
+      }
     },
     /** One subject for each file. */
     async onImportSubjectFiles(files: readonly File[], subjects: readonly SubjectDetails[]): Promise<void> {

@@ -1,23 +1,6 @@
-import {
-  Download,
-  EllipsisVertical,
-  FolderInput,
-  FolderPlus,
-  Images,
-  LayoutGrid,
-  Pencil,
-  Plus,
-  RotateCcw,
-  Scissors,
-  Send,
-  Trash2,
-  Upload,
-  X,
-} from 'lucide-react';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { Download, LayoutGrid, Pencil, Plus, RotateCcw, Scissors, Send, Trash2, Upload } from 'lucide-react';
+import { useMemo, useRef, useState } from 'react';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
-import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { CanvasAssetGrid } from '../../../canvas-view/assets/canvas-asset-grid.tsx';
 import { CatalogProblem } from '../../../canvas-view/assets/catalog-problem.tsx';
 import { useFilePicker } from '../../../canvas-view/assets/use-file-picker.tsx';
@@ -26,7 +9,7 @@ import { useTranslate } from '../../../i18n/language.tsx';
 import { Button } from '../../../ui/controls/button.tsx';
 import { CatalogSearchField } from '../../../ui/controls/catalog.tsx';
 import { EmptyState } from '../../../ui/controls/empty-state.tsx';
-import { IconButton } from '../../../ui/controls/icon-button.tsx';
+import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
 import { Tabs } from '../../../ui/controls/tabs.tsx';
 import { Dialog } from '../../../ui/surfaces/dialog.tsx';
 import { Menu, type MenuEntry, pointAnchor } from '../../../ui/surfaces/menu.tsx';
@@ -34,26 +17,17 @@ import type { Anchor } from '../../../ui/surfaces/use-popover-placement.ts';
 import { useOpenCanvas, useProjectCatalog } from '../../use-workspace.ts';
 import type { Workspace } from '../../workspace.ts';
 import { CatalogPage } from '../catalog-page.tsx';
-import { useNewest, usePageAction } from '../page-action.ts';
+import { usePageAction } from '../page-action.ts';
 import './asset-center.css';
+import { AssetCard } from './asset-card.tsx';
 import { createAssetCenterOperations } from './asset-center-operations.ts';
+import { AssetDetails } from './asset-details.tsx';
+import { AssetFolders } from './asset-folders.tsx';
 import { type AssetForm, AssetFormDialog, formFor } from './asset-form.tsx';
-import { AssetPreview } from './asset-preview.tsx';
-import { AssetThumbnail } from './asset-thumbnail.tsx';
-import {
-  type AssetFolder,
-  type AssetView,
-  assetsOfView,
-  foldersIn,
-  isSubject,
-  labelOf,
-  matching,
-  promotionCounts,
-  SAVED,
-  SUBJECT_CLASSES,
-} from './asset-views.ts';
-import { AttachedFiles } from './attached-files.tsx';
+import { AssetSelection } from './asset-selection.tsx';
+import { type AssetView, assetsOfView, isSubject, labelOf, matching } from './asset-views.ts';
 import { coverOfSubject, useAssetActions } from './use-asset-actions.ts';
+import { useFiling } from './use-filing.ts';
 
 const VIEWS: readonly { value: AssetView; label: string }[] = [
   { value: 'files', label: '全部素材' },
@@ -67,14 +41,11 @@ const EMPTY: Readonly<Record<AssetView, string>> = {
   suggested: '没有等待采纳的推荐',
   trash: '废纸篓是空的',
 };
-const LEDGER_LIMIT = 500;
 const NO_ANCHOR = pointAnchor(0, 0);
-
-interface Filing {
-  folders: readonly AssetFolder[];
-  assignments: Readonly<Record<string, unknown>>;
-  promotions: ReadonlyMap<string, number>;
-}
+const LAYOUTS = [
+  { value: 'grid', label: '网格视图' },
+  { value: 'list', label: '列表视图' },
+] as const;
 
 /** Everything that the open project holds, whichever canvas shows it. */
 export function AssetCenter({ workspace }: { workspace: Workspace }) {
@@ -93,6 +64,7 @@ function ProjectAssets({ workspace, canvas }: { workspace: Workspace; canvas: Ca
   const action = usePageAction();
   const [view, setView] = useState<AssetView>('files');
   const [search, setSearch] = useState('');
+  const [layout, setLayout] = useState<'grid' | 'list'>('grid');
   const [folderId, setFolderId] = useState('');
   const [selected, setSelected] = useState<readonly string[]>([]);
   const [form, setForm] = useState<AssetForm | null>(null);
@@ -198,7 +170,6 @@ function ProjectAssets({ workspace, canvas }: { workspace: Workspace; canvas: Ca
   };
   const toProject = (kind: 'copy' | 'move', asset: ProjectAsset) =>
     formFor(kind, { asset, target: targetProjects[0]?.projectId ?? '' });
-  const folder = folders.find((each) => each.folderId === folderId);
   const shownAsset = assets.find(({ assetId }) => assetId === shownId);
 
   return (
@@ -224,7 +195,7 @@ function ProjectAssets({ workspace, canvas }: { workspace: Workspace; canvas: Ca
             actionId="asset-center.import"
             onClick={picker.pick}
           >
-            {t('导入文件')}
+            {actions.progress ? t('正在导入 {current} / {total}', { ...actions.progress }) : t('导入文件')}
           </Button>
         </>
       }
@@ -248,118 +219,37 @@ function ProjectAssets({ workspace, canvas }: { workspace: Workspace; canvas: Ca
       <div className="catalog-tools">
         <CatalogSearchField value={search} placeholder="搜索素材" onChange={setSearch} />
         {view === 'files' && (
-          <>
-            {folders.map((each) => (
-              <Button
-                key={each.folderId}
-                size="s"
-                look={each.folderId === folderId ? 'secondary' : 'quiet'}
-                aria-pressed={each.folderId === folderId}
-                onClick={() => setFolderId(each.folderId === folderId ? '' : each.folderId)}
-              >
-                {each.name}
-              </Button>
-            ))}
-            {folder && (
-              <>
-                <IconButton
-                  icon={Pencil}
-                  label="重命名文件夹"
-                  disabled={isBusy}
-                  onClick={() => open(formFor('folder', { folder, name: folder.name }))}
-                />
-                <IconButton
-                  icon={X}
-                  label="删除文件夹，素材会保留"
-                  disabled={isBusy}
-                  onClick={() => void actions.deleteFolder(folder)}
-                />
-              </>
-            )}
-            <IconButton
-              icon={FolderPlus}
-              label="新建文件夹"
-              disabled={isBusy}
-              actionId="asset-center.new-folder"
-              onClick={() => open(formFor('folder'))}
-            />
-          </>
+          <AssetFolders
+            folders={folders}
+            folderId={folderId}
+            disabled={isBusy}
+            onChoose={setFolderId}
+            onEdit={(edited) => open(formFor('folder', edited && { folder: edited, name: edited.name }))}
+            onDelete={(removed) => void actions.deleteFolder(removed)}
+          />
         )}
+        <SegmentedChoice
+          label="显示方式"
+          value={layout}
+          items={LAYOUTS}
+          actionId="asset-center.layout"
+          onChange={setLayout}
+        />
       </div>
       {chosen.length > 0 && (
-        <div className="catalog-tools asset-center-selection">
-          <span>{t('已选择 {count} 项', { count: chosen.length })}</span>
-          {view === 'trash' ? (
-            <Button
-              size="s"
-              icon={RotateCcw}
-              disabled={isBusy}
-              actionId="asset-center.restore"
-              onClick={() => void actions.restore(chosen)}
-            >
-              {t('恢复')}
-            </Button>
-          ) : (
-            <>
-              {view === 'suggested' && (
-                <Button size="s" disabled={isBusy} onClick={() => void actions.adopt(chosen)}>
-                  {t('采纳')}
-                </Button>
-              )}
-              {chosen.some(({ classification }) => classification === SAVED) && (
-                <Button size="s" disabled={isBusy} onClick={() => void actions.joinProject(chosen)}>
-                  {t('加入项目')}
-                </Button>
-              )}
-              <Button
-                size="s"
-                icon={Images}
-                disabled={isBusy}
-                actionId="asset-center.collage"
-                onClick={() => void actions.setCollage(chosen)}
-              >
-                {t('设为拼贴封面')}
-              </Button>
-              {view === 'files' && folders.length > 0 && (
-                <Button
-                  size="s"
-                  icon={FolderInput}
-                  disabled={isBusy}
-                  onClick={({ currentTarget }) =>
-                    setMenu({
-                      label: '移动到文件夹',
-                      entries: folderEntries(chosen),
-                      anchor: { current: currentTarget },
-                    })
-                  }
-                >
-                  {t('移动到文件夹')}
-                </Button>
-              )}
-              <Button
-                size="s"
-                icon={Download}
-                disabled={isBusy}
-                onClick={() => void actions.exportFiles(chosen)}
-              >
-                {t('导出')}
-              </Button>
-              <Button
-                size="s"
-                look="danger"
-                icon={Trash2}
-                disabled={isBusy}
-                actionId="asset-center.delete"
-                onClick={() => open(formFor('delete'))}
-              >
-                {t('删除')}
-              </Button>
-            </>
-          )}
-          <Button size="s" look="quiet" onClick={clearSelection}>
-            {t('取消选择')}
-          </Button>
-        </div>
+        <AssetSelection
+          view={view}
+          chosen={chosen}
+          actions={actions}
+          disabled={isBusy}
+          onDelete={() => open(formFor('delete'))}
+          onClear={clearSelection}
+          {...(view === 'files' &&
+            folders.length > 0 && {
+              onMove: (anchor: Anchor) =>
+                setMenu({ label: '移动到文件夹', entries: folderEntries(chosen), anchor }),
+            })}
+        />
       )}
       {view === 'suggested' && chosen.length === 0 && shown.length > 1 && (
         <div className="catalog-tools">
@@ -387,59 +277,24 @@ function ProjectAssets({ workspace, canvas }: { workspace: Workspace; canvas: Ca
           items={shown}
           itemKey={({ assetId }) => assetId}
           className="catalog-grid"
-          resetKey={JSON.stringify([view, search, folderId])}
-          minItemWidth={180}
-          estimateHeight={(width) => width * 0.75 + 72}
+          resetKey={JSON.stringify([view, search, folderId, layout])}
+          {...(layout === 'grid' && { minItemWidth: 180 })}
+          estimateHeight={(width) => (layout === 'list' ? 64 : width * 0.75 + 72)}
           actionUiId="asset-center.list"
         >
           {(asset) => (
-            <article
-              className="catalog-card"
-              data-asset-id={asset.assetId}
-              data-selected={selected.includes(asset.assetId) || undefined}
-            >
-              <button
-                type="button"
-                className="catalog-card-open"
-                aria-label={t('打开“{name}”', { name: labelOf(asset) })}
-                onClick={() => setShownId(asset.assetId)}
-              >
-                <AssetThumbnail asset={coverOfSubject(asset, assets)} projectId={projectId} />
-              </button>
-              <input
-                type="checkbox"
-                className="asset-center-choice"
-                aria-label={t('选择“{name}”', { name: labelOf(asset) })}
-                checked={selected.includes(asset.assetId)}
-                onChange={() => toggle(asset.assetId)}
-              />
-              <div className="catalog-card-head">
-                <div>
-                  <h2 dir="auto" title={labelOf(asset)}>
-                    {labelOf(asset)}
-                  </h2>
-                  <p>
-                    {factsOf(asset, promotions.get(asset.assetId) ?? 0)
-                      .map((fact) => t(fact))
-                      .join(' · ')}
-                  </p>
-                </div>
-                <IconButton
-                  icon={EllipsisVertical}
-                  label="更多操作"
-                  aria-haspopup="menu"
-                  disabled={isBusy}
-                  actionId="asset-center.menu"
-                  onClick={({ currentTarget }) =>
-                    setMenu({
-                      label: labelOf(asset),
-                      entries: entriesOf(asset),
-                      anchor: { current: currentTarget },
-                    })
-                  }
-                />
-              </div>
-            </article>
+            <AssetCard
+              asset={asset}
+              cover={coverOfSubject(asset, assets)}
+              projectId={projectId}
+              isRow={layout === 'list'}
+              isChosen={selected.includes(asset.assetId)}
+              promotions={promotions.get(asset.assetId) ?? 0}
+              disabled={isBusy}
+              onOpen={() => setShownId(asset.assetId)}
+              onToggle={() => toggle(asset.assetId)}
+              onMenu={(anchor) => setMenu({ label: labelOf(asset), entries: entriesOf(asset), anchor })}
+            />
           )}
         </CanvasAssetGrid>
       )}
@@ -471,69 +326,4 @@ function ProjectAssets({ workspace, canvas }: { workspace: Workspace; canvas: Ca
       </Dialog>
     </CatalogPage>
   );
-}
-
-function AssetDetails({
-  asset,
-  assets,
-  projectId,
-}: {
-  asset: ProjectAsset;
-  assets: readonly ProjectAsset[];
-  projectId: string;
-}) {
-  const t = useTranslate();
-  const attached = listOf(asset.attachments).flatMap(
-    (id) => assets.find(({ assetId, tombstoned }) => assetId === id && !tombstoned) ?? [],
-  );
-  return (
-    <>
-      <AssetPreview asset={asset} projectId={projectId} />
-      {[asset.description, asset.prompt]
-        .map(textOf)
-        .filter(Boolean)
-        .map((text) => (
-          <p key={text} className="asset-center-text">
-            {text}
-          </p>
-        ))}
-      {attached.length > 0 && (
-        <>
-          <h3>{t('附件')}</h3>
-          <AttachedFiles files={attached} projectId={projectId} />
-        </>
-      )}
-    </>
-  );
-}
-
-const KINDS: Readonly<Record<string, string>> = { image: '图片', video: '视频', audio: '音频', text: '文本' };
-
-function factsOf(asset: ProjectAsset, promotions: number): string[] {
-  const subjectClass = SUBJECT_CLASSES.find(({ value }) => value === asset.classification);
-  const facts = [subjectClass?.label ?? KINDS[asset.kind ?? ''] ?? '文件'];
-  return promotions > 0 ? [...facts, '已用于画布'] : facts;
-}
-
-/** Folders, and how often each asset was used. What can't be read changes nothing. */
-function useFiling(projectId: string) {
-  const [filing, setFiling] = useState<Filing>({ folders: [], assignments: {}, promotions: new Map() });
-  const newest = useNewest();
-  const readFiling = useCallback(() => {
-    const isNewest = newest();
-    const backend = getLocalBackend();
-    const keep = (part: Partial<Filing>) => isNewest() && setFiling((now) => ({ ...now, ...part }));
-    void backend
-      ?.projectReadModels?.({ projectId })
-      .then(({ assetFolders, assetFolderAssignments }) =>
-        keep({ folders: foldersIn(listOf(assetFolders)), assignments: objectOf(assetFolderAssignments) }),
-      )
-      .catch(() => {});
-    void backend
-      ?.projectLedger?.({ projectId, limit: LEDGER_LIMIT })
-      .then((ledger) => keep({ promotions: promotionCounts(ledger) }))
-      .catch(() => {});
-  }, [projectId, newest]);
-  useEffect(readFiling, [readFiling]);
-  return { filing, readFiling };
 }

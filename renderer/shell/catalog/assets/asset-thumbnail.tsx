@@ -9,7 +9,15 @@ import { useNear } from '../use-near.ts';
 const ICONS: Readonly<Record<string, LucideIcon>> = { image: Image, video: Film, audio: AudioLines };
 
 /** The small picture of an asset while it is in sight, or the sign of its kind. */
-export function AssetThumbnail({ asset, projectId }: { asset: ProjectAsset; projectId: string }) {
+export function AssetThumbnail({
+  asset,
+  projectId,
+  isRow = false,
+}: {
+  asset: ProjectAsset;
+  projectId: string;
+  isRow?: boolean;
+}) {
   const frame = useRef<HTMLDivElement>(null);
   const isNear = useNear(frame);
   const { assetId, kind = 'file', contentVersion, status } = asset;
@@ -30,7 +38,7 @@ export function AssetThumbnail({ asset, projectId }: { asset: ProjectAsset; proj
     <div
       ref={frame}
       className="catalog-cover"
-      data-action-ui-id="asset-center-entity-thumbnail"
+      data-action-ui-id={isRow ? 'asset-center-entity-list-row-thumbnail' : 'asset-center-entity-thumbnail'}
       data-thumbnail-state={isGenerating ? 'generating' : isNear ? 'loaded' : 'deferred'}
     >
       {isGenerating ? (

@@ -1,5 +1,5 @@
 // What the buttons of the asset centre do. Each action tells its outcome in the page's one line.
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import { failure, failureOf, finding, messageOf } from '../../../../config/contracts/failure.ts';
 import { listOf, textOf } from '../../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
@@ -45,6 +45,7 @@ export function useAssetActions(context: AssetActionsContext) {
   const t = useTranslate();
   const newestCrop = useNewest();
   const nameOfTarget = useRef('');
+  const [progress, setProgress] = useState<{ current: number; total: number }>();
   const { run } = action;
 
   async function setHidden(chosen: readonly ProjectAsset[], hidden: boolean): Promise<void> {
@@ -156,6 +157,8 @@ export function useAssetActions(context: AssetActionsContext) {
   }
 
   return {
+    /** Of the files that come in. */
+    progress,
     commit(form: AssetForm) {
       // One that has the name already is the person's to settle.
       const name = form.name.trim();
@@ -223,11 +226,15 @@ export function useAssetActions(context: AssetActionsContext) {
         : run(
             'import',
             async () => {
-              await operations.onImportFiles(files);
+              const total = files.length;
+              await operations.onImportFiles(files, (current) => setProgress({ current, total }));
               return t('已导入 {count} 个文件', { count: files.length });
             },
             () => 'asset_import_unfinished',
-          ).finally(reload),
+          ).finally(() => {
+            setProgress(undefined);
+            reload();
+          }),
     importSubjects(files: readonly File[]) {
       const taken = new Set(assets.filter(({ tombstoned }) => !tombstoned).map(labelOf));
       const skipped = files.filter(({ name }) => taken.has(name));
