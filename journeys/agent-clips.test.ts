@@ -95,6 +95,10 @@ test('three films become one with a title, and a cut is taken back', async () =>
   heard('undone');
   assert.deepEqual(timesIn('again'), timesIn('read'));
   await until(async () => (await shown()).length === 3, 'the editor without the title');
+
+  // Without a clip editor of one's own, its page still makes the film.
+  await editor.locator('button').click();
+  await until(async () => (await nodes()).some(({ id }) => id.startsWith('export_')), 'the exported film');
 });
 
 test('pauses are cut out of a recording, and frames show what the film will show', async () => {

@@ -9,6 +9,7 @@ test('names that Fabrio gives are translated, and those that people give are not
     ['图像', 'text', '图像'],
     [`generated-provider-${uuid}.png`, 'image', '<图像>'],
     [`generated-provider-${uuid}.png-flip.png`, 'image', '<图像>-flip.png'],
+    [`clip-${uuid}.mp4`, 'video', '<视频片段>'],
     [`cosyvoice-${uuid}.wav-denoised.wav`, 'audio', '<音频>-denoised.wav'],
     ['generated-0123456789abcdef01234567-0-ComfyUI_00001_.mp4 尾帧', 'video', '<视频片段> <尾帧>'],
     [`${uuid}.png`, 'image', `${uuid}.png`],

@@ -52,7 +52,8 @@ const GIVEN = [
   '3D 模型',
 ];
 /** The file of a generated medium is called after its run, which says nothing to anybody. */
-const FILE_OF_A_RUN = /^(?:generated|codex-image|cosyvoice|rvc)-.*?[0-9a-f]{12}.*?\.[a-z0-9]{2,5}(?=$|[- ])/;
+const FILE_OF_A_RUN =
+  /^(?:generated|clip|codex-image|cosyvoice|rvc)-.*?[0-9a-f]{12}.*?\.[a-z0-9]{2,5}(?=$|[- ])/;
 
 /** The file of a picture tool is called after its part in the job. */
 const FILE_OF_A_TOOL = /^图片处理-([a-z-]+)(?:-\d+)?\.png/;

@@ -1,10 +1,12 @@
 // Makes what the clip editor exports, and puts it on the canvas beside the editor's card.
+import { clipEditorState } from '../../../config/canvas-model/story/clip-editor-state.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { callerText, failure, failureOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ClipExportResult, ClipRenderedReceipt } from '../../../config/contracts/media/clip-export.ts';
 import type { BrevloEditorMessage } from '../../../config/contracts/plugins/clip-editor-messages.ts';
+import { filmName } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { StoredWrite } from '../../model/canvas-editing.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
@@ -46,6 +48,7 @@ export async function exportBrevloTimeline(
     nodeId: `export_${randomUUID()}`,
     kind: KINDS[format] ?? ('file' as const),
     sourcePath: outputPath,
+    label: `${filmName(clipEditorState(node) ?? {})}${/\.\w+$/.exec(outputPath)?.[0] ?? ''}`,
     sourceNodeId: nodeId,
     position: { x: node.position.x + (node.size?.width ?? 0) + DISTANCE, y: node.position.y },
     metadata: { exportFormat: format, sha256, renderMode, probe, duration: probe.duration },

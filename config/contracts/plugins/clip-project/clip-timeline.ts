@@ -1,6 +1,6 @@
 // What the card of a clip editor holds: a timeline of our own, which exports and agents read, and beside it the project that
 // the editor itself keeps.
-import { type JsonObject, objectOf } from '../../json-values.ts';
+import { isNonBlank, type JsonObject, objectOf } from '../../json-values.ts';
 import { finiteTimelineNumber as finite } from '../../media/clip-caption-presentation.ts';
 
 export type ClipTracks = Record<string, JsonObject[]>;
@@ -22,6 +22,10 @@ export const defaultClipState = (): ClipState => ({
   status: 'idle',
   progress: 0,
 });
+
+/** Of a film that is made of the timeline: as its user has called it, if he has. */
+export const filmName = ({ title }: JsonObject): string =>
+  isNonBlank(title) && title !== defaultClipState().title ? title.trim() : '成片';
 
 export function endOfClips(clips: Iterable<unknown>): number {
   let end = 0;

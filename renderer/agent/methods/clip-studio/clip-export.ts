@@ -9,16 +9,12 @@ import {
   isCount,
   isDigest,
   isFiniteNumber,
-  isNonBlank,
   type JsonObject,
   listOf,
   pick,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
-import {
-  type ClipState,
-  defaultClipState,
-} from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
+import { filmName } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { exportDimensions, sizesIn } from '../../../../config/contracts/plugins/clip-project/export-size.ts';
 import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
@@ -108,10 +104,6 @@ async function withTimeline(
   const { nodeId } = await instantiatePlugin({ pluginId: 'clip-studio', sourceNodeIds }, call);
   return { surfaceNodeId: nodeId };
 }
-
-/** As its user has called it, if he has. */
-const filmName = ({ title }: ClipState): string =>
-  isNonBlank(title) && title !== defaultClipState().title ? title.trim() : '成片';
 
 /** What the canvas is told of a film: nothing that no film can have. */
 export function exportAssetMetadata(format: string, digest: string, renderMode: string, probe: JsonObject) {
