@@ -52,7 +52,7 @@ export function assetRows(
   }
   const hidden = new Set(listOf(hiddenAssetIds));
   const known = new Set(assets.map(({ assetId }) => assetId));
-  const stored = assets.filter(isListed).map((asset): AssetRow => {
+  const stored = assets.filter(isListedAsset).map((asset): AssetRow => {
     const { assetId, label, name, updatedAt, createdAt, contentVersion } = asset;
     return {
       key: assetId,
@@ -90,7 +90,7 @@ function measured(asset: ProjectAsset, node: CanvasNode | undefined): ProjectAss
 }
 
 /** Records of texts and of nodes that hold no file are in the catalogue as well. */
-const isListed = ({ tombstoned, lifecycle, artifactPath }: ProjectAsset): boolean =>
+export const isListedAsset = ({ tombstoned, lifecycle, artifactPath }: ProjectAsset): boolean =>
   !tombstoned && (lifecycle !== 'projection' || Boolean(artifactPath));
 
 const byName = (one: AssetRow, other: AssetRow): number =>

@@ -16,6 +16,7 @@ test('each asset is in the view where one looks for it', () => {
     { assetId: 'asset:hero', classification: 'character' },
     { assetId: 'asset:old', classification: 'character', hidden: true },
     { assetId: 'asset:gone', tombstoned: true },
+    { assetId: 'asset:empty-card', lifecycle: 'projection' as const },
     { assetId: 'asset:idea', provenance: { source: 'agent.suggestion' } },
     { assetId: 'asset:taken', provenance: { source: 'agent.suggestion' }, promotedNodeId: 'n' },
   ];

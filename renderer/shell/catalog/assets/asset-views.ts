@@ -2,6 +2,7 @@
 import { isObject, listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import type { LedgerEntry } from '../../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
+import { isListedAsset } from '../../../canvas-view/assets/asset-rows.ts';
 
 export type AssetView = 'files' | 'subjects' | 'suggested' | 'trash';
 
@@ -43,7 +44,7 @@ const LISTED: Readonly<Record<AssetView, (asset: ProjectAsset) => boolean>> = {
 /** The one that came last comes first. */
 export function assetsOfView(assets: readonly ProjectAsset[], view: AssetView): ProjectAsset[] {
   return assets
-    .filter((asset) => !asset.tombstoned && LISTED[view](asset))
+    .filter((asset) => isListedAsset(asset) && LISTED[view](asset))
     .sort((one, other) => (other.createdAt ?? 0) - (one.createdAt ?? 0));
 }
 
