@@ -66,7 +66,7 @@ test('a backup is written when the user saves, and by the clock only when someth
   const without = '；备份未包含 2 项素材文件，请另行保留。';
   assert.deepEqual(notices, [
     `工程备份已自动保存${without}`,
-    `工程备份已自动保存${without}`,
+    '工程备份已自动保存',
     `工程备份已保存${without}`,
     '工程备份保存失败：保存失败：磁盘空间不足，请清理空间或更换保存目录。',
   ]);

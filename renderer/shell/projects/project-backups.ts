@@ -127,8 +127,10 @@ export function createProjectBackups(host: ProjectBackupHost): ProjectBackups {
       const answer = await saveBackup({ projectId, directory, viewport });
       if (!isCurrent()) return false;
       if (!answer?.ok) throw new Error('project_backup_unwritten');
+      // Who works on for hours need not read every few minutes what a backup holds.
+      const isKnown = !own.isManual && last?.canvas === canvas;
       last = { canvas, signature, revision };
-      announceBackup(answer, own.isManual);
+      announceBackup(isKnown ? { ...answer, missingAssetCount: 0 } : answer, own.isManual);
       return true;
     } catch (error) {
       if (isCurrent()) {
