@@ -1,4 +1,13 @@
-import { Check, CloudOff, ListTodo, MessageSquare, PencilLine, Settings, TriangleAlert } from 'lucide-react';
+import {
+  AppWindow,
+  Check,
+  CloudOff,
+  ListTodo,
+  MessageSquare,
+  PencilLine,
+  Settings,
+  TriangleAlert,
+} from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
 import { APPLICATION_MENU } from '../../chat/application-menu.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -53,6 +62,7 @@ export function StageHeader(props: StageHeaderProps) {
           {
             id: 'window',
             label: '新建窗口',
+            icon: AppWindow,
             shortcut: 'Ctrl+Shift+N',
             onSelect: () => void operations.handleNewWindow(),
           },

@@ -86,7 +86,7 @@ export function StoryTimelineTable(props: StoryTimelineTableProps) {
               </td>
               <td>
                 <button type="button" className="story-shot" title={shotId} onClick={() => onFocus(nodeId)}>
-                  {shotId}
+                  {shotId === nodeId ? t('镜头 {number}', { number: index + 1 }) : shotId}
                 </button>
               </td>
               <td>
