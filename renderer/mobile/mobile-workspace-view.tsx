@@ -32,6 +32,7 @@ import { useProjectModels } from '../shell/use-project-services.ts';
 import { Icon } from '../ui/controls/icon.tsx';
 import { Spinner } from '../ui/controls/spinner.tsx';
 import { showToast } from '../ui/notices/toasts.ts';
+import { OPEN_SETTINGS_EVENT } from '../ui/text/said-text.tsx';
 import { isUnpaired } from './is-unpaired.ts';
 import { MobileCanvasBoard } from './mobile-canvas-board.tsx';
 import { MobileNodeSheet } from './mobile-node-sheet.tsx';
@@ -220,7 +221,12 @@ function useConnection(onUnpaired: () => void): boolean {
 /** What the agent's panel and the cards would open the settings for. */
 function useDesktopSettingsHint(): void {
   useEffect(() => {
-    const tell = () => showToast('请在电脑上的 Fabrio 设置中添加模型。');
+    const tell = ({ type }: Event) =>
+      showToast(
+        type === OPEN_SETTINGS_EVENT
+          ? '请在电脑上的 Fabrio 设置中更改。'
+          : '请在电脑上的 Fabrio 设置中添加模型。',
+      );
     for (const name of SETTINGS_EVENTS) window.addEventListener(name, tell);
     return () => {
       for (const name of SETTINGS_EVENTS) window.removeEventListener(name, tell);
@@ -228,4 +234,8 @@ function useDesktopSettingsHint(): void {
   }, []);
 }
 
-const SETTINGS_EVENTS = ['quillion:open-language-model-settings', 'quillion:open-generation-model-settings'];
+const SETTINGS_EVENTS = [
+  OPEN_SETTINGS_EVENT,
+  'quillion:open-language-model-settings',
+  'quillion:open-generation-model-settings',
+];

@@ -42,6 +42,7 @@ export const PHONE_ENGLISH: Readonly<Record<string, string>> = {
   任务: 'Tasks',
   项目与画布: 'Projects and canvases',
   查看全部: 'Show all',
+  '请在电脑上的 Fabrio 设置中更改。': 'Change this in the settings of Fabrio on your computer.',
   '请在电脑上的 Fabrio 设置中添加模型。': 'Add a model in the settings of Fabrio on the computer.',
 
   '已在电脑上打开。': 'It is open on the computer now.',
