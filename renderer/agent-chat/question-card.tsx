@@ -85,7 +85,7 @@ function Question({ question, chosen, onChange }: QuestionProps) {
       <legend role="alert">
         <QuestionIcon />
         <span>
-          {header && <b>{header} </b>}
+          {header && <small>{header}</small>}
           {question.question}
         </span>
       </legend>
