@@ -1,10 +1,10 @@
 // The program that shortcuts start outlives the versions of the application. Here it is replaced, and put back.
-import { constants, copyFileSync, lstatSync } from 'node:fs';
+import { constants, copyFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fail } from '../../config/contracts/release/fail.ts';
 import { renameSyncWithSharingRetry } from '../../local-backend/files/atomic-file.ts';
 import { VERIFIED_LAUNCHER } from './runtime-layout.ts';
-import { assertPlainAncestors, sha256File } from './windowsRuntimeFilesystem.ts';
+import { assertPlainAncestors, isPlainFile, sha256File } from './windowsRuntimeFilesystem.ts';
 
 const PREVIOUS = 'previous-launcher.exe';
 const CANDIDATE = 'candidate-launcher.exe';
@@ -58,6 +58,5 @@ export async function restoreVerifiedStableLauncher(
 
 async function isPlainFileOf(path: string, sha256: string): Promise<boolean> {
   assertPlainAncestors(path);
-  const isFile = lstatSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
-  return isFile && (await sha256File(path)) === sha256;
+  return isPlainFile(path) && (await sha256File(path)) === sha256;
 }

@@ -21,6 +21,13 @@ export function isBeneath(parent: string, child: string): boolean {
   return way !== '' && !way.startsWith('..') && !isAbsolute(way);
 }
 
+/** Whatever it is: a link that leads nowhere is there as well. */
+export const isThere = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+
+/** A file by itself, and no link to one. */
+export const isPlainFile = (path: string): boolean =>
+  lstatSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+
 /** Refuses a path that passes through a link, or through a junction of Windows. What doesn't exist yet is none. */
 export function assertPlainAncestors(target: string): void {
   let path = resolve(target);

@@ -5,7 +5,7 @@ import { failure, messageOf } from '../../config/contracts/failure.ts';
 import { errorCode } from '../../local-backend/files/error-code.ts';
 import { runCaptured } from '../../local-backend/processes/captured-run.ts';
 import { APPLICATION_ARCHIVE, INSTALLER_NAME } from './runtime-layout.ts';
-import { assertPlainAncestors, isBeneath } from './windowsRuntimeFilesystem.ts';
+import { assertPlainAncestors, isBeneath, isPlainFile } from './windowsRuntimeFilesystem.ts';
 
 /** All packages of applications, and all restricted ones. */
 export const PRINCIPALS = Object.freeze(['S-1-15-2-1', 'S-1-15-2-2']);
@@ -91,8 +91,7 @@ function requireNoLinks(runtime: string): void {
 
 function requireRuntime(runtime: string): void {
   for (const marker of [INSTALLER_NAME, APPLICATION_ARCHIVE]) {
-    const found = lstatSync(join(runtime, marker), { throwIfNoEntry: false });
-    if (!found?.isFile()) refuse('SANDBOX_ACL_RUNTIME_REQUIRED', marker);
+    if (!isPlainFile(join(runtime, marker))) refuse('SANDBOX_ACL_RUNTIME_REQUIRED', marker);
   }
 }
 

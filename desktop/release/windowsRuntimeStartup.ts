@@ -2,7 +2,6 @@
 // with a number that only this start was given.
 import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { lstatSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fail } from '../../config/contracts/release/fail.ts';
@@ -11,7 +10,7 @@ import { writeFlushedFileSync } from '../../local-backend/files/atomic-file.ts';
 import { errorCode } from '../../local-backend/files/error-code.ts';
 import { smallTextOf } from '../../local-backend/files/path-facts.ts';
 import { isCandidateName, RESULT_FILE, readSmallRecord } from './updates/update-records.ts';
-import { assertPlainAncestors } from './windowsRuntimeFilesystem.ts';
+import { assertPlainAncestors, isThere } from './windowsRuntimeFilesystem.ts';
 
 export const STARTUP_PLAN = 'runtime-update-startup.json';
 export const STARTUP_PASS = 'runtime-update-started';
@@ -167,5 +166,3 @@ function plainText(path: string): string | undefined {
   assertPlainAncestors(path);
   return smallTextOf(path, MAX_MARKER_BYTES);
 }
-
-const isThere = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false }) !== undefined;

@@ -1,6 +1,6 @@
 // Puts another runtime in the place of the one that is installed, by two renames. What comes between them is undone: at
 // once, or before the next start.
-import { existsSync, lstatSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { messageOf } from '../../config/contracts/failure.ts';
@@ -20,6 +20,7 @@ import {
 } from './runtime-layout.ts';
 import {
   assertPlainAncestors,
+  isThere,
   publishMarker,
   withInstallationDeploymentLock,
 } from './windowsRuntimeFilesystem.ts';
@@ -124,5 +125,3 @@ async function removeMarker(marker: string): Promise<void> {
     console.error('UPDATE_RECOVERY_MARKER_CLEANUP_FAILED', errorCode(error));
   }
 }
-
-const isThere = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false }) !== undefined;

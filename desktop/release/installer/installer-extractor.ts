@@ -1,9 +1,9 @@
 // The one archive program that may open installers: the very files that the maker has named, beside the application.
-import { copyFileSync, lstatSync, mkdirSync } from 'node:fs';
+import { copyFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { fail } from '../../../config/contracts/release/fail.ts';
 import { EXTRACTOR_SHA256 } from '../../../config/contracts/release/release-contract.ts';
-import { sha256File } from '../windowsRuntimeFilesystem.ts';
+import { isPlainFile, sha256File } from '../windowsRuntimeFilesystem.ts';
 
 /** In the resources of the application. */
 export const EXTRACTOR_FOLDER = 'windows-update-extractor';
@@ -17,8 +17,7 @@ export async function verifyWindowsInstallerExtractor(
 ): Promise<string> {
   for (const [name, digest] of Object.entries(digests)) {
     const path = join(directory, name);
-    const isSound =
-      lstatSync(path, { throwIfNoEntry: false })?.isFile() && (await sha256File(path)) === digest;
+    const isSound = isPlainFile(path) && (await sha256File(path)) === digest;
     if (!isSound) return fail('UPDATE_EXTRACTOR_INTEGRITY_FAILED');
   }
   return join(directory, PROGRAM);

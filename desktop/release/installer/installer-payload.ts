@@ -13,6 +13,7 @@ import {
   VERIFIED_LAUNCHER,
 } from '../runtime-layout.ts';
 import { readOwnership } from '../updates/update-plan.ts';
+import { isPlainFile } from '../windowsRuntimeFilesystem.ts';
 import { IGNORED_FOLDERS, inventoryFromListing } from './payload-listing.ts';
 
 const COMMAND_TIMEOUT = 10 * 60 * 1000;
@@ -61,7 +62,7 @@ export async function extractWindowsInstallerPayload({
   // The program takes only its system's own way to write a path, and ends well when it has found nothing.
   await run('e', ['-tNsis', '-y', `-o${stage}`, '--', installer, join('$PLUGINSDIR', payload)]);
   const archive = join(stage, payload);
-  if (!lstatSync(archive, { throwIfNoEntry: false })?.isFile()) return fail('UPDATE_RUNTIME_PAYLOAD_MISSING');
+  if (!isPlainFile(archive)) return fail('UPDATE_RUNTIME_PAYLOAD_MISSING');
   const expected = inventoryFromListing(await run('l', ['-t7z', '-slt', '-ba', '--', archive]));
   const runtime = join(stage, CANDIDATE_RUNTIME);
   mkdirSync(runtime);

@@ -1,6 +1,3 @@
-// What the running application does for an update to be installed: it starts the new version's own installing process,
-// hears from it that all is proven again, and quits.
-import { lstatSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -13,7 +10,7 @@ import { errorCode } from '../../../local-backend/files/error-code.ts';
 import { INSTALLER_NAME, SCRIPT_SWITCH, UPDATE_WORKER, VERIFIED_LAUNCHER } from '../runtime-layout.ts';
 import { completeRuntimeManifest, requireSameRuntime } from '../runtime-manifest.ts';
 import { verifyReleaseArtifactFile } from '../trust/release-verification.ts';
-import { assertPlainAncestors, sha256File } from '../windowsRuntimeFilesystem.ts';
+import { assertPlainAncestors, isPlainFile, sha256File } from '../windowsRuntimeFilesystem.ts';
 import { hasAuthenticatedStartup, type StartupIdentity } from '../windowsRuntimeStartup.ts';
 import type { InstallationRequest } from './update-delivery.ts';
 import { CANCEL_FILE, cleanWorkerEnvironment, hasStarted, startDetached } from './update-installation.ts';
@@ -61,7 +58,7 @@ export async function prepareWindowsRuntimeApply({
   if (compareVersions(version, currentVersion) <= 0) return fail('UPDATE_RELEASE_NOT_NEWER');
   const executable = join(runtime, INSTALLER_NAME);
   const worker = join(runtime, UPDATE_WORKER);
-  if (!isFile(worker)) return fail('UPDATE_RUNTIME_WORKER_MISSING');
+  if (!isPlainFile(worker)) return fail('UPDATE_RUNTIME_WORKER_MISSING');
   const { verifySignature } = trust;
   if (!(await verifySignature({ filePath: executable, signature, version }))) {
     return fail('UPDATE_RUNTIME_SIGNATURE_INVALID');
@@ -113,12 +110,12 @@ async function waitForWorkerReady(
   while (performance.now() < deadline) {
     // Asked first: what it wrote last counts.
     const hasEnded = worker.exitCode !== null || worker.signalCode !== null;
-    if (isFile(ready)) {
+    if (isPlainFile(ready)) {
       assertPlainAncestors(ready);
       if ((await readFile(ready, 'utf8')) === planSha256) return;
       return fail('UPDATE_RUNTIME_WORKER_IDENTITY_CHANGED');
     }
-    if (isFile(result)) {
+    if (isPlainFile(result)) {
       const { error } = (readSmallRecord(result)?.content ?? {}) as { error?: unknown };
       return fail(typeof error === 'string' ? error : 'UPDATE_RUNTIME_WORKER_FAILED');
     }
@@ -152,5 +149,3 @@ function writeMarker(path: string, content: string): void {
     if (errorCode(error) !== 'EEXIST') throw error;
   }
 }
-
-const isFile = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false })?.isFile() ?? false;

@@ -1,7 +1,7 @@
 // Installs a checked runtime, starts it, and brings the old one back when it doesn't come up.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, lstatSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { dirname, isAbsolute, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { failure, messageOf } from '../../../config/contracts/failure.ts';
@@ -11,7 +11,7 @@ import { errorCode } from '../../../local-backend/files/error-code.ts';
 import { isProcessAlive } from '../../../local-backend/processes/process-alive.ts';
 import { assertInstallationQuiescent } from '../installation-processes.ts';
 import { CURRENT, INSTALLER_NAME, SCRIPT_SWITCH } from '../runtime-layout.ts';
-import { assertPlainAncestors } from '../windowsRuntimeFilesystem.ts';
+import { assertPlainAncestors, isThere } from '../windowsRuntimeFilesystem.ts';
 import { observeUpdatedProcess, scheduleUpdatedStartup } from '../windowsRuntimeStartup.ts';
 import {
   applyAuthenticatedWindowsRuntime,
@@ -173,5 +173,3 @@ export function cleanWorkerEnvironment(env: NodeJS.ProcessEnv = process.env): No
 }
 
 export const codeOf = (error: unknown): string => errorCode(error) ?? messageOf(error);
-
-const isThere = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false }) !== undefined;

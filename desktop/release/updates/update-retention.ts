@@ -16,6 +16,7 @@ import {
 import {
   assertPlainAncestors,
   isBeneath,
+  isThere,
   withInstallationDeploymentLock,
 } from '../windowsRuntimeFilesystem.ts';
 import {
@@ -136,5 +137,3 @@ async function reported(passing: readonly string[], work: () => Promise<void>): 
 export function reportCleanup(error: unknown): void {
   console.error('UPDATE_CLEANUP_FAILED', failureOf(error).code);
 }
-
-const isThere = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
