@@ -28,7 +28,7 @@ import {
   RELEASE_LAUNCHER,
 } from '../desktop/release/runtime-layout.ts';
 import { takeMediaTools, takePython } from './release/linux-programs.ts';
-import { copyPackages, fetchPackage, lockedVersion, run, type Target } from './release/packages.ts';
+import { copyPackages, fetchPackage, run, type Target, wantedVersion } from './release/packages.ts';
 import { buildProgram, bundleScript } from './release/programs.ts';
 
 const root = join(import.meta.dirname, '..');
@@ -140,7 +140,7 @@ async function takeNode({ platform, arch }: Target, file: string): Promise<void>
   const own = join(root, 'node_modules', name);
   const fetched = mkdtempSync(join(tmpdir(), 'fabrio-node-'));
   try {
-    if (!existsSync(own)) fetchPackage(`${name}@${lockedVersion(root, name)}`, fetched);
+    if (!existsSync(own)) fetchPackage(`${name}@${wantedVersion(root, name)}`, fetched);
     const [program = ''] = globSync('bin/node{.exe,}', { cwd: existsSync(own) ? own : fetched });
     mkdirSync(dirname(file), { recursive: true });
     copyFileSync(join(existsSync(own) ? own : fetched, program), file);

@@ -78,9 +78,10 @@ export function fetchPackage(spec: string, target: string): void {
   }
 }
 
-export function lockedVersion(root: string, name: string): string {
+/** Of a package that this machine may have no use for, and the lock file therefore no version. */
+export function wantedVersion(root: string, name: string): string {
   const { packages } = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8'));
-  return packages[MODULES + name].version;
+  return packages[MODULES + name]?.version ?? process.versions.node.split('.', 1)[0];
 }
 
 export function run(program: string, args: readonly string[], shell = false): string {

@@ -114,7 +114,8 @@ function UpdateCard({ state, ownVersion }: { state: UpdateStatus; ownVersion: st
         {latestVersion && ` · ${t('发布版本')} ${latestVersion}`}
       </p>
       {error && <p role="alert">{saidError(t, error)}</p>}
-      {lastInstall?.status === 'failed' && (
+      {/* Who stayed instead of quitting knows that. */}
+      {lastInstall?.status === 'failed' && lastInstall.error !== 'UPDATE_INSTALL_CANCELLED' && (
         <p>
           {t('上次安装失败')} · {lastInstall.version}
           {lastInstall.error && ` · ${saidError(t, lastInstall.error)}`}
