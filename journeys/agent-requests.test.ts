@@ -85,8 +85,10 @@ test('what is added while the agent works is heard by the same request', async (
     retitle('Blue', 'blue'),
     { pieces: ['It is blue.'] },
   );
+  const asked = endpoint.requests.length;
   await say('Change the title to Red');
-  await page.waitForSelector('[data-action-ui-id="chat.stop"]');
+  // What is said sooner goes along with the request.
+  await endpoint.request(asked + 1);
   await page.click('.chat-composer-text');
   await page.keyboard.type('改用蓝色');
   await page.keyboard.down('Control');
@@ -104,8 +106,10 @@ test('what waits is heard by the request at work when it is sent at once', async
     retitle('Blue', 'blue again'),
     { pieces: ['Blue once more.'] },
   );
+  const asked = endpoint.requests.length;
   await say('Change the title to Red');
-  await page.waitForSelector('[data-action-ui-id="chat.stop"]');
+  // What is said sooner goes along with the request.
+  await endpoint.request(asked + 1);
   await page.click('.chat-composer-text');
   await page.keyboard.type('还是用蓝色 @');
   await page.waitForSelector('.chat-mention');
