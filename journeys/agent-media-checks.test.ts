@@ -36,8 +36,8 @@ before(async () => {
   provider = await openTestProvider(lifetime, ({ url }, response) => {
     if (url === '/film.mp4') response.writeHead(200, { 'content-type': 'video/mp4' }).end(film);
     else if (url === '/v1/text_to_video' && isCutOff) response.destroy();
-    else if (url === '/v1/text_to_video') answerJson(response, { id: 'task-1' });
-    else if (url === '/v1/tasks/task-1') {
+    else if (url === '/v1/text_to_video') answerJson(response, { id: `task-${provider.seen.length}` });
+    else if (url.startsWith('/v1/tasks/')) {
       answerJson(response, { status: 'SUCCEEDED', output: [`${provider.baseUrl}/film.mp4`] });
     } else answerJson(response, { data: [{ b64_json: picture }] });
   });
@@ -115,6 +115,23 @@ test('a picture is looked at before it counts; what can’t be done to it is tri
   const errors = ['one', 'two', 'three', 'four'].map((id) => heardOf(endpoint, id).error);
   assert.deepEqual(errors, ['INVALID_PARAMS', 'INVALID_PARAMS', 'INVALID_PARAMS', 'AGENT_LOOP_BLOCKED']);
   assert.equal((await nodes()).length, 1);
+
+  const flip = (id: string) =>
+    toolCall(
+      'image.edit',
+      {
+        sourceNodeId: boat!.id,
+        expectedSourceAssetId: boat!.data.assetId,
+        actionId: 'image.flip',
+        settings: {},
+      },
+      id,
+    );
+  endpoint.play(flip('flipped'), flip('again'), { pieces: ['It is mirrored.'] });
+  await sayInChat(page, '把节点 Boat 的图片左右翻转');
+  assert.equal((await ended('把节点 Boat 的图片左右翻转')).status, 'completed');
+  assert.ok(heardOf(endpoint, 'again').ok, JSON.stringify(heardOf(endpoint, 'again')));
+  assert.equal((await nodes()).length, 2);
 });
 
 test('a film that was replaced on its card is not called done; one that is only checked makes nothing', async () => {
@@ -139,6 +156,18 @@ test('a film that was replaced on its card is not called done; one that is only 
   await changeCanvas(page, (document) => ({
     nodes: document.nodes.map((node) => (node.id === film.id ? { ...node, data: film.data } : node)),
   }));
+
+  // What its user has set there is right as it is, for one film.
+  const ordered = () => provider.seen.filter(({ method }) => method === 'POST').length;
+  const orders = ordered();
+  const asItIs = (id: string) => toolCall('video.generate', { sourceNodeId: film.id }, id);
+  const said = `用视频节点 ${film.id} 的已保存配置生成一次视频`;
+  endpoint.play(asItIs('saved'), asItIs('twice'));
+  await sayInChat(page, said);
+  await page.locator('[data-action-ui-id="chat.approval-deny"]:enabled').click();
+  await ended(said);
+  assert.equal(ordered(), orders + 1);
+  assert.ok(/Bounded current canonical source/.test(JSON.stringify(endpoint.requests.at(-1)!.body.messages)));
 
   const before = (await nodes()).length;
   const slower = (id: string, members: object = {}) =>

@@ -7,7 +7,7 @@ import type {
   GoalPauseReason,
 } from '../../config/contracts/agents/controller-runs.ts';
 import { failure } from '../../config/contracts/failure.ts';
-import { isText, objectOf } from '../../config/contracts/json-values.ts';
+import { isText, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { readApplicationSettings } from '../model-routes/application-settings.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
@@ -41,7 +41,7 @@ import { newestAnswer } from './learning/answered-message.ts';
 import { createLearning } from './learning/learning.ts';
 import { createLearningNotices } from './learning/learning-notices.ts';
 import { canvasNote } from './methods/canvas-summary.ts';
-import type { SaidByUser } from './methods/media-source.ts';
+import { resolveMediaSourceNode, type SaidByUser } from './methods/media-source.ts';
 import { children, toolbox, writeCheckpoint } from './page-tools.ts';
 import { createAgentSkillHost } from './skills/skill-host.ts';
 import { settleSkill } from './skills/unclear-skill.ts';
@@ -189,6 +189,11 @@ export function createAnswering(host: AnsweringHost) {
       actions: actions.begin(tools.refusalOf, said, helperOf(chosen)),
       tools,
       signal: own.stop.signal,
+      async sourceNode(method: string) {
+        const opened = await backend()?.projectOpen?.({ projectId, canvasId });
+        const bound = opened && resolveMediaSourceNode(method, opened.document, {}, said, projectId);
+        return textOf(bound?.sourceNodeId) || undefined;
+      },
       onRequestId(requestId: string) {
         own.requestId = requestId;
       },

@@ -66,7 +66,8 @@ export async function askUser(
   const { actionId, callId, method, params } = record.now();
   const first = await lookAt(host, work);
   if ('code' in first) return { refused: first };
-  if (first.isAllowed) return { isAllowed: true, documentHash: first.documentHash };
+  if (first.isAllowed || (first.isAskedFor && grants.takeWord(method)))
+    return { isAllowed: true, documentHash: first.documentHash };
   let edits: IntentEdits | undefined;
   let shown: Partial<MethodPreview> = first;
 

@@ -25,6 +25,7 @@ import { createTurnCalls } from '../turns/turn-calls.ts';
 import { createAgentController } from './controller.ts';
 import { isStagePlan } from './plans/stage-plan.ts';
 import type { ControllerHost } from './provider-turns.ts';
+import type { FindSource } from './readbacks.ts';
 import type { RoleTexts } from './roles.ts';
 import { createRunLog } from './run-log.ts';
 import type { UserQuestions } from './user-questions.ts';
@@ -47,6 +48,7 @@ export interface ControlledHost {
   write: WriteCheckpoint;
   goalPauseReason: ControllerHost['goalPauseReason'];
   isUnchangedSince: ControllerHost['isUnchangedSince'];
+  readonly sourceNode?: FindSource;
   /** With each step. */
   onRun?(run: AgentControllerRun): void;
   /** Once it is stopped: what comes of the word to its provider. */

@@ -34,8 +34,8 @@ import { settledBefore } from './settled-results.ts';
 import { createSkillOfRequest } from './skill-of-request.ts';
 import { type ControllerSteeringInput, createSteering } from './steering.ts';
 import { reviewOf, takeUp } from './taking-up.ts';
-import { DEFERRED, FORBIDDEN, refusalOf, resultOf, STEERED } from './tool-results.ts';
-import { isPausedGoal, wayOn } from './ways-on.ts';
+import { DEFERRED, FORBIDDEN, faultOf, refusalOf, resultOf, STEERED } from './tool-results.ts';
+import { isEnded, isPausedGoal, wayOn } from './ways-on.ts';
 
 export interface AgentController {
   run(): AgentControllerRun;
@@ -90,7 +90,10 @@ export function createAgentController(host: ControllerHost): AgentController {
     const refused = refusedMaking(log.run(), call);
     if (refused) return refusalOf(call, refused);
     const { callId, method } = call;
-    const known = await settledBefore(log.run(), call, tools.isRead, host.isUnchangedSince);
+    const known =
+      (await settledBefore(log.run(), call, tools.isRead, host.isUnchangedSince)) ??
+      (await readbacks.settledEdit(call).catch(faultOf));
+    if (known && 'message' in known) return refusalOf(call, known);
     if (known) {
       await log.event('tool.repeat.reused', { method, callId, priorCallId: known.callId });
       return { ...known, callId } as ToolReceipt;
@@ -366,7 +369,7 @@ export function createAgentController(host: ControllerHost): AgentController {
       if (isNew) await skill.begin();
       const first = await (isNew ? planning.begin() : resumed());
       if (!isNew && first !== undefined) await refreshContracts(log, host.texts);
-      await pump(first);
+      await pump(await readbacks.withSource(first, host.sourceNode));
       return log.run();
     },
     steer: (input: ControllerSteeringInput) => steering.accept(input),
@@ -388,6 +391,3 @@ export function createAgentController(host: ControllerHost): AgentController {
     },
   });
 }
-
-const isEnded = ({ status }: AgentControllerRun) =>
-  status === 'completed' || status === 'cancelled' || status === 'failed';

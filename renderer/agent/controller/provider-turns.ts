@@ -22,6 +22,7 @@ import type { createTurnCalls } from '../turns/turn-calls.ts';
 import { executionScopeBlock } from './evidence/evidence-summary.ts';
 import { type OfferedTool, onDemandContext, selectKnowledgeProfiles } from './on-demand-context.ts';
 import { planningSection } from './planning.ts';
+import type { FindSource } from './readbacks.ts';
 import {
   type ControllerRolePolicy,
   controllerRoleForStage,
@@ -57,6 +58,8 @@ export interface ControllerHost {
   goalPauseReason(): GoalPauseReason | undefined;
   /** Whether the project holds what it held when that entry was written. */
   isUnchangedSince(ledgerId: number): Promise<boolean>;
+  /** Nothing for a task that has no user's words. */
+  readonly sourceNode?: FindSource;
   /** Whether the user had to decide about a call. */
   wasAsked(callId: string): boolean;
   /** The model is told what the user has added. */

@@ -1,15 +1,24 @@
-// What the workspace looks up by itself before anybody judges the work: made media on their cards, the newest picture, and a
-// drawing as it was stored. Nothing is ever made again for it.
+// What the workspace looks up by itself: the card that a request for media starts from, and before anybody judges the work made
+// media on their cards, the newest picture, and a drawing as it was stored. Nothing is ever made again for it.
+import type { ControllerToolResult } from '../../../config/contracts/agents/controller-runs.ts';
 import {
   matchesCommittedDrawingReadback,
   selectCommittedDrawing,
 } from '../../../config/contracts/agents/drawing-readback.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
-import { failure } from '../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
-import { outputOf, undeliveredMedia, undeliveredMediaNodeIds } from './evidence/media-delivery.ts';
+import { preview } from './evidence/evidence-summary.ts';
+import {
+  makesMedia,
+  outputOf,
+  undeliveredMedia,
+  undeliveredMediaNodeIds,
+} from './evidence/media-delivery.ts';
 import type { RunLog } from './run-log.ts';
+import { isStillThere, settledImageEditCandidate } from './settled-edit.ts';
+import type { RepeatedCall } from './settled-results.ts';
 
 export interface SeenBeforeCheck {
   /** For whoever checks, besides the receipts. */
@@ -20,6 +29,11 @@ export interface SeenBeforeCheck {
 /** A call of the workspace's own, recorded like any other. */
 export type OwnCall = (callId: string, method: string, params: JsonObject) => Promise<ToolReceipt>;
 
+/** By which card the user's own words mean it; fails where they leave that open. */
+export type FindSource = (method: string) => Promise<string | undefined>;
+
+const SOURCE = 'media.source.preparing';
+const MAX_SOURCE = 8000;
 const DRAWN = 'drawing.verification.requested';
 const SIDE = 1024;
 const MAX_CALL_ID = 120;
@@ -83,7 +97,49 @@ export function createReadbacks(log: RunLog, call: OwnCall) {
     ].join('\n');
   }
 
+  /** With the settings that its card has, so that nobody has to look for them. */
+  async function readSource(find?: FindSource): Promise<string> {
+    const { stage, route, toolResults = [], events } = log.run();
+    const artifact = String(route?.artifact);
+    const isWanted =
+      stage === 'executor' &&
+      (route?.routeOwner === 'direct' || route?.routeOwner === 'skill-owned') &&
+      makesMedia(artifact) &&
+      toolResults.length === 0 &&
+      !events.some(({ type }) => type === SOURCE);
+    if (!find || !isWanted) return '';
+    const nodeId = await find(artifact).catch(async (error) => {
+      // Each call then names its own, or is told what is wrong with it.
+      const detail = { reason: failureOf(error).code, perCallSourceRequired: true };
+      await log.event('media.source.deferred', detail);
+      return undefined;
+    });
+    if (!nodeId) return '';
+    await log.event(SOURCE, { nodeId });
+    const { status, data, error } = await call(idOf('source'), 'canvas.get', { nodeIds: [nodeId] });
+    if (status !== 'succeeded') throw failure(error?.code ?? 'MEDIA_SOURCE_READ_FAILED');
+    return [
+      '[Bounded current canonical source; structured saved recipe, not project files]',
+      JSON.stringify(preview(data, MAX_SOURCE)),
+      'Use the tool and the settings that are saved there: leave settings out to use them all as they are. Look for them in no file and no text, and keep to this card.',
+    ].join('\n');
+  }
+
+  /** The result of the very same edit, while it is there. */
+  async function settledEdit(asked: RepeatedCall): Promise<ControllerToolResult | undefined> {
+    const settled = settledImageEditCandidate(log.run(), asked);
+    if (!settled) return undefined;
+    const nodeIds = [objectOf(asked.params).sourceNodeId, outputOf(settled)!.nodeId];
+    const read = await call(idOf('reuse-readback'), 'canvas.get', { nodeIds });
+    return isStillThere(settled, asked.params, read) ? settled : undefined;
+  }
+
   return Object.freeze({
+    /** The first that the model is told. Fails when its card can't be read. */
+    async withSource(first: string | undefined, find?: FindSource): Promise<string | undefined> {
+      return first === undefined ? first : [first, await readSource(find)].filter(Boolean).join('\n');
+    },
+    settledEdit,
     lookAtMedia,
     /** Fails when the canvas doesn't hold the drawing that was committed. */
     async beforeCheck(): Promise<SeenBeforeCheck> {

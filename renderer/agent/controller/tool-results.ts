@@ -1,5 +1,6 @@
 // What a request keeps of each call, and why one of them wasn't carried out.
 import type { ControllerToolResult } from '../../../config/contracts/agents/controller-runs.ts';
+import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 
 const MAX_RECEIPT = 512 * 1024;
@@ -16,6 +17,8 @@ export const FORBIDDEN = {
   code: 'AGENT_TASK_TOOL_FORBIDDEN',
   message: 'This tool does not belong to this stage of the request.',
 };
+
+export const faultOf = (error: unknown) => ({ code: failureOf(error).code, message: messageOf(error) });
 
 export const refusalOf = (
   { callId, method }: Pick<ToolReceipt, 'callId' | 'method'>,

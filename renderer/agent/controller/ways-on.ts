@@ -48,6 +48,9 @@ const LEAVES: readonly (WayOn | undefined)[] = ['unused-leave', 'leave', 'more-l
 /** Only the user's own hand in the application gives it. */
 export const needsLeave = (way: WayOn): boolean => LEAVES.includes(way);
 
+export const isEnded = ({ status }: AgentControllerRun) =>
+  status === 'completed' || status === 'cancelled' || status === 'failed';
+
 export const isPausedGoal = ({ status, pending }: AgentControllerRun): boolean =>
   status === 'waiting-question' && pending?.kind === 'goal-paused';
 

@@ -51,6 +51,8 @@ export interface MethodPreview {
   readonly ifChanged?: string;
   /** The user's own rules have answered already. */
   readonly isAllowed?: boolean;
+  /** His request asks for just that, which counts once. */
+  readonly isAskedFor?: boolean;
   /** He can allow the very same for good. */
   readonly mayAllowForGood?: boolean;
 }

@@ -28,6 +28,7 @@ import { completeMediaRoute } from '../../../config/contracts/models/media-route
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { newNodeGeometry, newNodeId } from '../../canvas-engine/edits/node-factory.ts';
+import { collectConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
 import { describeGenerationFailure } from '../../media-generation/failures/generation-failures.ts';
 import type { MediaGenerationResult } from '../../media-generation/generation-request.ts';
 import { mediaKindOfNode, nodeOwnMediaRoute } from '../../model-routes/media-routes.ts';
@@ -43,6 +44,11 @@ import type { NodeParameterConfiguration } from '../../model-routes/node-paramet
 import { schemaFor } from '../../model-routes/node-parameters/parameter-schema.ts';
 import { createNodeParameterPlatformRequest } from '../../model-routes/node-parameters/platform-request.ts';
 import {
+  requestedPrompt,
+  statedVideoParameters,
+  wantsSavedConfiguration,
+} from '../intent/generation-wishes.ts';
+import {
   type AgentMethod,
   type MethodCall,
   type MethodResult,
@@ -50,6 +56,7 @@ import {
   withOwnParamsOnly,
 } from './agent-method.ts';
 import { openCanvas, requireUnlocked, writeCanvas } from './canvas-write.ts';
+import { generationSummary } from './generation-summary.ts';
 import { resolveMediaActionTarget, resolveMediaSourceNode } from './media-source.ts';
 import { ANY_OBJECT, closed, FLAG, type Schema, text } from './parameter-schemas.ts';
 import { SOUND_PARAMETERS, soundParameters } from './sound-parameters.ts';
@@ -57,13 +64,6 @@ import { SOUND_PARAMETERS, soundParameters } from './sound-parameters.ts';
 const PLUGIN = 'core-canvas';
 const NODE = text(240, 1);
 const UNCERTAIN: readonly unknown[] = ['outcome-unknown', 'submitted'];
-const MAX_SHOWN = 10;
-const NAMES: Readonly<Record<CloudMediaKind, string>> = {
-  image: '新图片',
-  video: '新视频',
-  audio: '新音频',
-  '3d': '新模型',
-};
 /** What else they need, or leave behind, has no proof yet. */
 const NOT_OFFERED = ['video.draw-animation'];
 
@@ -83,6 +83,10 @@ interface PlannedCard {
   readonly node: CanvasNode;
   readonly isNew: boolean;
   readonly configuration: NodeParameterConfiguration;
+  /** Of the media that are linked to it. */
+  readonly inputs: readonly string[];
+  /** Its user has made it what it is, and nothing is to be changed. */
+  readonly isSaved: boolean;
   /** Of all that decides what will be made. */
   readonly digest: string;
 }
@@ -103,10 +107,24 @@ function cardFor(kind: CloudMediaKind, params: JsonObject, document: CanvasDocum
   return newNodeGeometry(kind, besideAllNodes(document, size), data, options);
 }
 
+/** Where the model has left it out, the user's own words say it. */
+function withPrompt(kind: CloudMediaKind, params: JsonObject, { said }: MethodCall): JsonObject {
+  if (!said || isNonBlank(params.sourceNodeId) || isNonBlank(params.prompt)) return params;
+  const prompt = requestedPrompt(kind, said.userText);
+  return prompt ? { ...params, prompt } : params;
+}
+
+/** As far as the model of the card knows them. */
+function statedSettings({ controls }: NodeParameterConfiguration, { said }: MethodCall): JsonObject {
+  const stated = said ? statedVideoParameters(said.userText) : {};
+  const known = Object.entries(stated).filter(([name]) => controls.some(({ id }) => id === name));
+  return Object.fromEntries(known);
+}
+
 async function plannedCard(kind: CloudMediaKind, given: JsonObject, call: MethodCall): Promise<PlannedCard> {
   const { document } = await canvasOf(call);
   requireUnlocked(document);
-  const params = withSource(`${kind}.generate`, document, given, call);
+  const params = withPrompt(kind, withSource(`${kind}.generate`, document, given, call), call);
   const card = cardFor(kind, params, document);
   const { prompt, parameters } = params;
   const words = isText(prompt) && (kind === 'audio' ? { text: prompt, prompt } : { prompt });
@@ -116,7 +134,8 @@ async function plannedCard(kind: CloudMediaKind, given: JsonObject, call: Method
   const before = await nodeGenerationConfiguration(ask, document, prompted);
   if (!before.route.modelId) throw failure('MEDIA_ROUTE_REQUIRED', { kind });
   const ofSound = kind === 'audio' ? soundParameters(params, schemaFor(before)) : {};
-  const wishes = { ...ofSound, ...objectOf(parameters) };
+  const stated = kind === 'video' ? statedSettings(before, call) : {};
+  const wishes = { ...stated, ...ofSound, ...objectOf(parameters) };
   const data = await nodeDataWith(ask, prompted, before, wishes).catch((error) => {
     throw refuse(messageOf(error));
   });
@@ -126,28 +145,17 @@ async function plannedCard(kind: CloudMediaKind, given: JsonObject, call: Method
   const configuration = { ...before, value: { ...before.value, ...wishes } };
   const isNew = !isNonEmptyText(params.sourceNodeId);
   const identity = configurationModelIdentity(configuration);
+  const inputs = collectConnectedMediaInputs(document, node.id).references.map(({ assetId }) => assetId);
   const basis = [
     !isNew && node.id,
     identity,
     before.authorityDigest,
     configuration.value,
     dataOf(node).prompt,
+    inputs,
   ];
-  return { node, isNew, configuration, digest: sha256Hex(JSON.stringify(basis)) };
-}
-
-/** The model and the settings with which it will run. */
-function summaryOf({ node, configuration }: PlannedCard, kind: CloudMediaKind): string {
-  const { controls, value, modelLabel, modeLabel } = configuration;
-  const settings = controls.flatMap(({ id, label, choices, unit = '' }) => {
-    const given = value[id];
-    if (given === undefined || given === '' || given === null) return [];
-    const shown = choices?.find((choice) => choice.value === given)?.label ?? `${String(given)}${unit}`;
-    return [`${label} ${shown}`];
-  });
-  const { title, clipTitle } = dataOf(node);
-  const model = [modelLabel, modeLabel].filter(isNonEmptyText).join(' ');
-  return `${title || clipTitle || NAMES[kind]}：${[model, ...settings.slice(0, MAX_SHOWN)].join(' · ')}`;
+  const isSaved = !isNew && words === false && Object.keys(objectOf(parameters)).length === 0;
+  return { node, isNew, configuration, inputs, isSaved, digest: sha256Hex(JSON.stringify(basis)) };
 }
 
 async function generate(kind: CloudMediaKind, params: JsonObject, call: MethodCall): Promise<MethodResult> {
@@ -298,9 +306,10 @@ const generation = (kind: CloudMediaKind): AgentMethod => ({
       const planned = await plannedCard(kind, params, call);
       return {
         data: { status: 'validation_only' },
-        targets: [{ id: planned.node.id, title: summaryOf(planned, kind) }],
+        targets: [{ id: planned.node.id, title: generationSummary(planned, kind) }],
         documentHash: planned.digest,
         asksAgain: true,
+        isAskedFor: planned.isSaved && wantsSavedConfiguration(call.said?.userText ?? ''),
       };
     },
   }),

@@ -1,0 +1,72 @@
+// The same edit of the same picture isn't made twice for one request: its result is looked up again, and counts while both cards
+// show what they showed then.
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import type {
+  AgentControllerRun,
+  ControllerToolResult,
+} from '../../../config/contracts/agents/controller-runs.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import {
+  isNonEmptyText,
+  isObject,
+  isWholeNumber,
+  listOf,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
+import {
+  nativeImageActionSettingsDefinition,
+  normalizeNativeImageActionSettings,
+} from '../../../config/contracts/media/image-action-settings.ts';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { outputOf } from './evidence/media-delivery.ts';
+import type { RepeatedCall } from './settled-results.ts';
+
+const EDIT = 'image.edit';
+
+/** Nothing for a call that doesn't say all of it. */
+function keyOf(params: unknown): string | undefined {
+  const { actionId, sourceNodeId, expectedSourceAssetId, settings } = objectOf(params);
+  const isWhole = [actionId, sourceNodeId, expectedSourceAssetId].every(isNonEmptyText) && isObject(settings);
+  if (!isWhole || !nativeImageActionSettingsDefinition(String(actionId))) return undefined;
+  try {
+    const normal = normalizeNativeImageActionSettings(String(actionId), settings);
+    return JSON.stringify([actionId, sourceNodeId, expectedSourceAssetId, normal]);
+  } catch {
+    return undefined;
+  }
+}
+
+export function settledImageEditCandidate(
+  { events, toolResults = [] }: Pick<AgentControllerRun, 'events' | 'toolResults'>,
+  { method, params }: RepeatedCall,
+): ControllerToolResult | undefined {
+  const key = method === EDIT ? keyOf(params) : undefined;
+  if (!key || objectOf(params).validateOnly === true) return undefined;
+  return toolResults.findLast((receipt) => {
+    const asked = events.find(
+      ({ type, detail }) => type === 'tool.started' && detail?.callId === receipt.callId,
+    );
+    return (
+      receipt.method === EDIT &&
+      objectOf(receipt.data).backend === 'native-runtime' &&
+      outputOf(receipt) !== undefined &&
+      keyOf(asked?.detail?.params) === key
+    );
+  });
+}
+
+/** What a fresh read of both cards says of it; false when it is to be made again. Fails when nobody can tell. */
+export function isStillThere(settled: ControllerToolResult, params: unknown, read: ToolReceipt): boolean {
+  const { sourceNodeId, expectedSourceAssetId } = objectOf(params);
+  const output = outputOf(settled)!;
+  const { revision, nodes } = objectOf(read.data);
+  if (read.status !== 'succeeded') throw failure('MEDIA_SETTLED_READBACK_UNAVAILABLE');
+  if (!isWholeNumber(revision) || revision < output.revision) throw failure('MEDIA_SETTLED_READBACK_STALE');
+  const shown = (id: unknown) => {
+    const node = listOf(nodes).find((each) => objectOf(each).id === id);
+    return node ? currentProjectMediaAssetId(node as CanvasNode) : undefined;
+  };
+  if (shown(sourceNodeId) !== expectedSourceAssetId) throw failure('MEDIA_SOURCE_ASSET_MISMATCH');
+  return shown(output.nodeId) === output.assetId;
+}
