@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
+import { nodesById } from '../config/canvas-model/document/document-index.ts';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { freePort } from '../local-backend/processes/free-port.ts';
@@ -19,6 +20,13 @@ import { until } from './until.ts';
 
 const media = createTestMedia({ after });
 const endpoint = await startChatEndpoint();
+const picture = readFileSync(
+  media.make('boat.png', '-f', 'lavfi', '-i', 'color=red:s=512x512', '-frames:v', '1'),
+).toString('base64');
+const provider = await openTestProvider({ after }, (_request, response) =>
+  answerJson(response, { data: [{ b64_json: picture }] }),
+);
+const ordered = () => provider.seen.filter(({ method }) => method === 'POST').length;
 let setup: ApplicationSetup;
 let keyring: Awaited<ReturnType<typeof openKeyring>>;
 let phone: Phone;
@@ -113,13 +121,7 @@ test('the desktop and the phone show each other’s edits', async () => {
   assert.ok(performance.now() - moved < 5000);
 });
 
-test('the desktop makes a picture for the phone, once, and it shows on both', async (context) => {
-  const picture = readFileSync(
-    media.make('boat.png', '-f', 'lavfi', '-i', 'color=red:s=512x512', '-frames:v', '1'),
-  ).toString('base64');
-  const provider = await openTestProvider(context, (_request, response) =>
-    answerJson(response, { data: [{ b64_json: picture }] }),
-  );
+test('the desktop makes a picture for the phone, once, and it shows on both', async () => {
   const route = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' };
   await desktop.evaluate(
     async (credential, lastUsedMediaRoute) => {
@@ -146,7 +148,7 @@ test('the desktop makes a picture for the phone, once, and it shows on both', as
   await hand.locator('.mobile-card ::-p-text(生成图片)').click();
   await hand.waitForSelector('.mobile-card img');
   await desktop.waitForSelector('.native-canvas-active[data-node-id="boat"] img');
-  assert.equal(provider.seen.filter(({ method }) => method === 'POST').length, 1);
+  assert.equal(ordered(), 1);
   await shot(hand, 'phone-boat');
 
   await hand.locator('.mobile-card [data-action-ui-id$="tool-crop"]').click();
@@ -157,6 +159,34 @@ test('the desktop makes a picture for the phone, once, and it shows on both', as
     'the cropped picture beside the first',
   );
   await shot(hand, 'phone-cropped');
+  await putDown();
+});
+
+test('what may have been made already is looked for from the phone, and not ordered again', async () => {
+  const before = ordered();
+  const generationFailure = { status: 'outcome-unknown', retryGeneration: false, operationId: 'lost' };
+  await changeCanvas(desktop, ({ nodes, edges }) => ({
+    nodes: [
+      ...nodes,
+      newNodeGeometry(
+        'image',
+        { x: 0, y: 600 },
+        { prompt: '一座灯塔', status: 'status_unknown', generationFailure },
+        { id: 'lost' },
+      ),
+    ],
+    edges,
+  }));
+  await takeUp('lost');
+  await shot(hand, 'phone-lost');
+  await hand.locator('.mobile-card ::-p-text(核对并恢复)').click();
+  await until(async () => {
+    const { document } = await desktop.evaluate(async () =>
+      window.localBackend!.projectOpen!({ projectId: 'default' }),
+    );
+    return /没有可恢复/.test(String(nodesById(document).get('lost')?.data.errorMessage));
+  }, 'word that nothing was found');
+  assert.equal(ordered(), before);
   await putDown();
 });
 
@@ -183,6 +213,19 @@ test('the agent answers on the phone, in the same conversation as on the desktop
   await answer;
   assert.equal(heardOf(endpoint, 'run').ok, false, JSON.stringify(heardOf(endpoint, 'run')));
   await shot(hand, 'phone-refused');
+
+  const before = ordered();
+  endpoint.play(toolCall('image.generate', { prompt: 'a red kite', title: 'Kite' }, 'kite'), {
+    pieces: ['The kite flies.'],
+  });
+  await hand.locator('.chat-composer-text').click();
+  await hand.keyboard.type('画一只红色的风筝');
+  await hand.tap(action('chat.send'));
+  await hand.waitForSelector('::-p-text(The kite flies.)');
+  const heard = heardOf(endpoint, 'kite');
+  assert.ok(heard.ok, JSON.stringify(heard));
+  assert.equal(ordered(), before + 1);
+  await shot(hand, 'phone-kite');
 
   const known = await desktop.evaluate(async () =>
     JSON.stringify(await window.localBackend!.projectAgentConversations!({ projectId: 'default' })),

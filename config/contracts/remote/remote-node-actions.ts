@@ -34,6 +34,13 @@ export const REMOTE_NODE_ACTIONS = Object.freeze([
   'text-document',
   'sound-library-add',
 ] as const);
+/** How the desktop's work ended is unknown: who asks again might pay twice. */
+export const UNKNOWN_REMOTE_OUTCOMES: readonly string[] = [
+  'remote_action_unanswered',
+  'remote_action_outcome_unknown',
+  'remote_action_record_gone',
+];
+
 export type RemoteNodeAction = (typeof REMOTE_NODE_ACTIONS)[number];
 
 const SCOPE_ID = textLike(/^[A-Za-z0-9][A-Za-z0-9:_-]{0,127}$/);

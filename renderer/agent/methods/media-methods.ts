@@ -29,7 +29,7 @@ import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { newNodeGeometry, newNodeId } from '../../canvas-engine/edits/node-factory.ts';
 import { collectConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
-import { describeGenerationFailure } from '../../media-generation/failures/generation-failures.ts';
+import { isOutcomeOpen } from '../../media-generation/failures/generation-failures.ts';
 import type { MediaGenerationResult } from '../../media-generation/generation-request.ts';
 import { mediaKindOfNode, nodeOwnMediaRoute } from '../../model-routes/media-routes.ts';
 import {
@@ -63,7 +63,6 @@ import { SOUND_PARAMETERS, soundParameters } from './sound-parameters.ts';
 
 const PLUGIN = 'core-canvas';
 const NODE = text(240, 1);
-const UNCERTAIN: readonly unknown[] = ['outcome-unknown', 'submitted'];
 /** What else they need, or leave behind, has no proof yet. */
 const NOT_OFFERED = ['video.draw-animation'];
 
@@ -264,8 +263,7 @@ function checkedSettings({ id, kind, settings: complete }: MediaActionSpec, give
 /** What may have been ordered is never called failed: its card tells of it once it comes. */
 async function landed(made: Promise<MediaGenerationResult>): Promise<MediaGenerationResult> {
   const result = await made.catch((error) => {
-    const isUncertain = UNCERTAIN.includes(describeGenerationFailure(error)?.status);
-    throw isUncertain ? outcomeUnknown(error) : error;
+    throw isOutcomeOpen(error) ? outcomeUnknown(error) : error;
   });
   if (result.status === 'submitted') throw outcomeUnknown(failure('MEDIA_TASK_SUBMITTED'));
   return result;

@@ -73,6 +73,7 @@ test('each end of a generation says whether it may be started anew', () => {
     ],
     [comfyRunExecutionError({ ...run, status: 'running' }), 'outcome-unknown', false, /run record/],
     [comfyRunExecutionError({ ...run, status: 'cancelled' }), 'cancelled', false, /run record/],
+    [failure('remote_action_unanswered'), 'outcome-unknown', false, /do not repeat/],
     [codexImageGenerationError('CODEX_IMAGE_X', { operationId: 'o' }), 'outcome-unknown', false, /CLI login/],
     [
       new ModelStoryboardImportUncertainError({ assetId: 'asset:s', nodeId: 's', operationId: 'o' }),

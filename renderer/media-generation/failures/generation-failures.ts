@@ -22,6 +22,7 @@ import {
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import type { StoredSelection } from '../../../config/contracts/models/product-selection.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { UNKNOWN_REMOTE_OUTCOMES } from '../../../config/contracts/remote/remote-node-actions.ts';
 import { isUncertainImport } from '../../media/models/model-pictures.ts';
 import type { GenerationRouteState, MediaGenerationRequest } from '../generation-request.ts';
 import { CANCELLED_STATES, isGenerationError } from './generation-errors.ts';
@@ -201,6 +202,10 @@ function receiptOfIssue(given: unknown): ModelNodeIssue {
   };
 }
 
+/** Something may have been made, or still be: it must not be ordered again. */
+export const isOutcomeOpen = (error: unknown): boolean =>
+  ['outcome-unknown', 'submitted'].includes(describeGenerationFailure(error)?.status ?? '');
+
 /** What the error itself tells; nothing for one that only its record explains. */
 function ownDescription(error: unknown): JsonObject | undefined {
   const fields = fieldsOf(error);
@@ -228,6 +233,10 @@ function ownDescription(error: unknown): JsonObject | undefined {
       message: messageFor(reason, 'zh'),
       recoveryInstruction: RECOVERY_INSTRUCTIONS.unconfirmedOrder,
     };
+  }
+  if (UNKNOWN_REMOTE_OUTCOMES.includes(reason.code)) {
+    const recoveryInstruction = RECOVERY_INSTRUCTIONS.unconfirmedOutput;
+    return { code: reason.code, reason, status, message, retryGeneration, recoveryInstruction };
   }
   // Finished, and not saved: the next request of the node brings it in.
   if (isObject(fields.recovery) && recoverableOutputPath) {

@@ -3,7 +3,7 @@ import { nodesById } from '../../../config/canvas-model/document/document-index.
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { defaultDrawingScene, normalizeDrawingScene } from '../../../config/contracts/drawingAnimation.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText, isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type {
   RemoteNodeAction,
@@ -12,6 +12,7 @@ import type {
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { createCanvasEdits } from '../../canvas-engine/edits/canvas-edits.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';
+import { isOutcomeOpen } from '../../media-generation/failures/generation-failures.ts';
 import { type CanvasStore, createCanvasStore } from '../../model/canvas-store.ts';
 import { createDesktopToolOpener, DESKTOP_TOOLS } from './desktop-tool-opener.ts';
 import { AUDIO_ACTIONS } from './remote-audio-actions.ts';
@@ -33,12 +34,21 @@ type Action = (asked: Asked) => Promise<unknown>;
 
 const generate: Action = async ({ command, canvas, node, cards }) => {
   const { projectId, canvasId } = canvas;
-  const { data } = command.payload ?? {};
+  const { data, recoveryOnly, inBatch, agentRequestId } = command.payload ?? {};
   // A tool of the card asks with settings of its own.
   const asked = isObject(data) ? { ...node, data } : undefined;
-  const options = { scope: { projectId, canvasId } };
-  await cards.onGenerateMedia!(node.id, asked, canvas.getDocument(), options);
-  return { nodeId: node.id };
+  const options = {
+    scope: { projectId, canvasId },
+    recoveryOnly: recoveryOnly === true,
+    inBatch: inBatch === true,
+    ...(isNonEmptyText(agentRequestId) && { agentRequestId }),
+  };
+  const made = await cards.onGenerateMedia!(node.id, asked, canvas.getDocument(), options).catch((error) => {
+    // Only this window knows what makes it uncertain, and an agent must not order again.
+    throw options.agentRequestId && isOutcomeOpen(error) ? failure('remote_action_outcome_unknown') : error;
+  });
+  const { preview: _, ...result } = objectOf(made);
+  return { nodeId: node.id, ...result };
 };
 
 const added = (

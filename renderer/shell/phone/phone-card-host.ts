@@ -1,5 +1,6 @@
 // What a card on the phone may ask of its host: the desktop makes the media.
 import type { StoreApi } from 'zustand/vanilla';
+import { pick } from '../../../config/contracts/json-values.ts';
 import type { RemoteNodeActionCommand } from '../../../config/contracts/remote/remote-node-actions.ts';
 import { openedOnDesktop } from '../../backend/open-on-desktop.ts';
 import { remoteDesktopNodeAction } from '../../backend/remote-node-action.ts';
@@ -24,7 +25,10 @@ export function createPhoneCardHost(open: StoreApi<{ canvas: CanvasStore }>): Ca
         canvasId,
         nodeId,
         action: 'generate',
-        ...(node && { payload: { data: node.data } }),
+        payload: {
+          ...(node && { data: node.data }),
+          ...pick(options, ['recoveryOnly', 'inBatch', 'agentRequestId']),
+        },
       };
       publishMediaOperation(nodeId, projectId, { ...pageUpdate(nodeId, 'preparation'), canvasId });
       try {
