@@ -5,6 +5,7 @@ import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { browserCanvas } from './canvas-page.ts';
 import { chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
+import { until } from './until.ts';
 
 const media = createTestMedia({ after });
 const endpoint = await startChatEndpoint();
@@ -59,4 +60,21 @@ test('behind the last control of the chat comes the menu of the application', as
   for (let presses = 0; presses < 12 && !(await isThere()); presses += 1) await page.keyboard.press('Tab');
   assert.ok(await isThere());
   assert.equal(await page.$eval(action('shell.file'), (menu) => menu.ariaLabel), '打开应用菜单');
+});
+
+test('a message can name the editor that is open beside the chat', async () => {
+  await press('canvas.add-node-menu');
+  await press('canvas.add.plugin:3d-director-stage');
+  await page.locator(action('canvas.plugin-node.open-launcher')).click();
+  await page.waitForSelector('[data-plugin-editor-host][data-session-visible="true"]');
+  const isNamed = async () => {
+    await page.focus('.chat-composer-text');
+    await page.keyboard.type('@');
+    const kinds = await page
+      .waitForSelector('.chat-mention')
+      .then(() => page.$$eval('.chat-mention small', (found) => found.map((kind) => kind.textContent)));
+    await page.keyboard.press('Backspace');
+    return kinds.includes('编辑器');
+  };
+  await until(isNamed, 'the editor among what can be named');
 });

@@ -10,6 +10,9 @@ export const MAX_REFERENCE_BYTES = 64 * 1024 ** 2;
 
 const MAX_LABEL = 200;
 
+/** One opening of an editor: its place and a number. */
+const SURFACE_ID = /^[a-zA-Z0-9][a-zA-Z0-9:@._-]{0,479}$/;
+
 const named = optional(textLike(IDENTIFIER));
 const run = optional(textLike(RUN_ID));
 
@@ -31,7 +34,7 @@ const REFERENCE = record({
   nodeId: named,
   assetId: named,
   pluginId: named,
-  surfaceId: named,
+  surfaceId: optional(textLike(SURFACE_ID)),
   editSessionId: named,
   workflowId: named,
   sourceNodeId: named,

@@ -5,6 +5,7 @@ import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
 import { editorSurfaceHost, isPluginEnabled } from '../page-plugins.ts';
 import { barePluginId } from '../plugin-identity.ts';
+import { nameOpenEditors } from './named-editors.ts';
 import { closePluginNode, onOpenPluginNodeChanged, openPluginNodeOf } from './open-plugin-node.ts';
 import { createOpenSession, type OpenSession } from './open-session.ts';
 import { SessionView } from './session-view.tsx';
@@ -40,6 +41,8 @@ export function CanvasEditors({ canvas, isShown, isReady, chrome, onDirtyChange 
     for (const id of open.keys()) if (id !== openId && !busy.includes(id)) open.delete(id);
     return [...open.values()];
   }, [canvas, openId, pluginId, activity]);
+
+  useEffect(() => nameOpenEditors(canvas, shown), [canvas, shown]);
 
   const isGone = isShown && isReady && openId !== null && !pluginId;
   useEffect(() => {
