@@ -119,6 +119,10 @@ export function ComposerSkills({ onPick }: { onPick: (name: string) => void }) {
         className="composer-popover composer-skill-popover"
       >
         <header data-shared-capability-menu="skill">
+          <Icon icon={Sparkles} />
+          <strong>Skill</strong>
+        </header>
+        <div className="composer-skill-filter">
           <CatalogSearchField value={query} onChange={setQuery} placeholder="搜索Skill" />
           <SettingsSelect
             label="分类"
@@ -127,8 +131,14 @@ export function ComposerSkills({ onPick }: { onPick: (name: string) => void }) {
             options={SKILL_CATEGORIES.map((each) => ({ value: each, label: each }))}
             onChange={setCategory}
           />
-        </header>
-        <div className="composer-skill-list">
+        </div>
+        {/* biome-ignore lint/a11y/useSemanticElements: a list of buttons is no form */}
+        <div
+          className="composer-skill-list"
+          role="group"
+          aria-label="Skill"
+          aria-description={t('选择Skill后会添加到当前输入，Agent将按照Skill的说明完成任务。')}
+        >
           {shown?.map((skill) => {
             const { name, title, summary, cover } = skill;
             return (

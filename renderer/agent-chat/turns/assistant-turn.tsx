@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo, useEffect, useState } from 'react';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { type FailureValues, finding } from '../../../config/contracts/failure.ts';
 import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
@@ -37,18 +37,32 @@ export const AssistantTurn = memo(function AssistantTurn({ message, projectId }:
     <>
       <MessageName message={message} />
       {text.trim() !== '' && <ChatMessageBody text={t(text)} projectId={projectId} isGrowing={isRunning} />}
-      {isRunning && text.trim() === '' && (
-        <p className="chat-note" role="status">
-          <Spinner />
-          {t(textOf(data.notice) || '正在回复…')}
-        </p>
-      )}
+      {isRunning && <AtWork text={text} notice={textOf(data.notice)} />}
       {message.data && <MessageParts data={message.data} projectId={projectId} />}
       {status === 'cancelled' && !data.errorReceipt && <FailureNote code="AGENT_REQUEST_CANCELLED" />}
       {(kind === 'failure' || kind === 'unknown-outcome') && <Failure data={data} kind={kind} />}
     </>
   );
 });
+
+const QUIET_MS = 2000;
+
+/** Seen while nothing is said: from the beginning, and whenever the words rest. */
+function AtWork({ text, notice }: { text: string; notice: string }) {
+  const t = useTranslate();
+  const [rested, setRested] = useState('');
+  useEffect(() => {
+    const timer = setTimeout(() => setRested(text), QUIET_MS);
+    return () => clearTimeout(timer);
+  }, [text]);
+  if (text.trim() !== '' && rested !== text) return null;
+  return (
+    <p className="chat-note" role="status">
+      <Spinner />
+      {t(notice || '正在回复…')}
+    </p>
+  );
+}
 
 function Failure({ data, kind }: { data: JsonObject; kind: 'failure' | 'unknown-outcome' }) {
   const { code: given, reason, values } = objectOf(data.errorReceipt ?? data.failure);

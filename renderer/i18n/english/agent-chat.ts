@@ -220,4 +220,6 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '这次请求要用的 Skill 已停用。要启用它吗？':
     'The skill for this is switched off. Do you want to switch it on?',
   '这次请求适合不同的 Skill。要用哪一个？': 'Different skills fit this. Which one should it be?',
+  '选择Skill后会添加到当前输入，Agent将按照Skill的说明完成任务。':
+    'The chosen skill is added to your message, and the agent works as it says.',
 };
