@@ -70,6 +70,29 @@ test('a request whose answer broke off goes on in itself, once, with all that is
   assert.deepEqual([run.requestId, run.toolResults?.length], [requestId, 1]);
 });
 
+test('a click in each of two windows goes on once', async () => {
+  endpoint.play(retitle('May', 'may'), { pieces: ['It is ', { wait: 200 }, { cut: true }] });
+  await say('Change the title to May');
+  await isOffered('核对并继续原任务');
+  await page.evaluate(() => window.localBackend!.newWorkspaceWindow!());
+  const other = (await until(
+    async () => (await page.browser().pages()).find((each) => each !== page && each.url() === page.url()),
+    'the second window',
+  ))!;
+  await other.waitForSelector('[data-action-ui-id="shell.workspace.toggle-conversation"]');
+  if (!(await other.$('.agent-chat'))) await openChat(other);
+  await other.waitForSelector(AGAIN);
+  endpoint.play({ pieces: ['It is ', { wait: 1000 }, 'May.'] });
+  const asked = endpoint.requests.length;
+  await Promise.all(
+    [page, other].map((each) => each.$eval(AGAIN, (button) => (button as HTMLButtonElement).click())),
+  );
+  for (const each of [page, other]) await seenInChat(each, 'It is May.');
+  await until(async () => (await newest()).status === 'completed', 'the end of the request');
+  assert.equal(endpoint.requests.length, asked + 1);
+  await other.close();
+});
+
 test('a check that could not be read is made again by itself, without tools', async () => {
   endpoint.play(retitle('Summer', 'summer'), { pieces: ['It is summer.'] });
   endpoint.judge(half, half, verdict({ text: 'Summer it is.' }));
