@@ -81,7 +81,7 @@ export function MentionSuggestionList({
             <ReferencePicture projectId={projectId} reference={item} nodes={nodes} />
           )}
           <span className="chat-mention-label">
-            {t(isWritten(item) ? item.label : shownReferenceName(item))}
+            {isWritten(item) ? t(item.label) : shownReferenceName(item, t)}
           </span>
           <small>{t(detailOf(item))}</small>
         </div>

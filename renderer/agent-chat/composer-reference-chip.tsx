@@ -10,11 +10,13 @@ import {
   X,
 } from 'lucide-react';
 import { currentProjectMediaAssetId } from '../../config/canvas-model/kinds/media-references.ts';
+import { shownNodeTitle } from '../../config/canvas-model/kinds/shown-title.ts';
 import type { ComposerReference } from '../../config/contracts/agents/composer-references.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import { AssetRowThumbnail } from '../canvas-view/assets/asset-row-thumbnail.tsx';
 import { useTranslate } from '../i18n/language.tsx';
+import type { Translate } from '../i18n/translate.ts';
 import { resourceAssetHref } from '../media/resources/resource-address.ts';
 import { requestResourcePreview } from '../media/resources/resource-preview-request.ts';
 import { kindOfFile } from '../model/importing/imported-files.ts';
@@ -36,12 +38,13 @@ const ICONS: Readonly<Record<ComposerReference['kind'], LucideIcon>> = {
   'agent-session': MessagesSquare,
 };
 /** An answer is known by its question, and not by its number. */
-export const shownReferenceName = ({
-  kind,
-  label,
-  description,
-}: Pick<ComposerReference, 'kind' | 'label' | 'description'>): string =>
-  (kind === 'agent-session' && description) || label;
+export function shownReferenceName(
+  { kind, label, description }: Pick<ComposerReference, 'kind' | 'label' | 'description'>,
+  t: Translate,
+): string {
+  if (kind === 'agent-session') return description || label;
+  return t(kind === 'canvas-node' ? shownNodeTitle(label, '', t) : label);
+}
 
 const PICTURED = ['image', 'video'] as const;
 
@@ -85,7 +88,7 @@ export function ReferenceChip({
   onRemove: () => void;
 }) {
   const t = useTranslate();
-  const label = shownReferenceName(reference);
+  const label = shownReferenceName(reference, t);
   return (
     <>
       <ReferencePicture projectId={projectId} reference={reference} nodes={nodes} />
@@ -95,7 +98,7 @@ export function ReferenceChip({
         data-hover-label={label}
         onDoubleClick={() => openReference(projectId, reference)}
       >
-        {t(label)}
+        {label}
       </span>
       <button
         type="button"

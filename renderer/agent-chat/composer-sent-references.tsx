@@ -26,16 +26,16 @@ export function SentReferences({ message }: { message: AgentChatMessage }) {
 function SentReference({ reference }: { reference: ComposerReference }) {
   const t = useTranslate();
   const { projectId, assetId, nodeId = reference.sourceNodeId } = reference;
-  const label = shownReferenceName(reference);
+  const label = shownReferenceName(reference, t);
   return (
     <span className="chat-chip">
       <ReferencePicture projectId={projectId} reference={reference} nodes={[]} />
       {assetId ? (
         <button type="button" className="chat-chip-label" onClick={() => openReference(projectId, reference)}>
-          {t(label)}
+          {label}
         </button>
       ) : (
-        <span className="chat-chip-label">{t(label)}</span>
+        <span className="chat-chip-label">{label}</span>
       )}
       {nodeId && (
         <button

@@ -18,8 +18,8 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
 import type { StructuredReference } from '../../chat/structured-references.ts';
 
 export interface CandidateSources {
@@ -33,9 +33,6 @@ const NODE_ASSET = 'node:';
 const MAX_QUESTION = 80;
 const ICON = /^(?:data:image\/|https:\/\/)/i;
 
-const nodeLabel = (node: CanvasNode): string =>
-  [dataOf(node).title, node.data.name].find(isNonBlank) ?? nodeTypeLabel(node.type);
-
 export function buildReferenceCandidates({
   projectId,
   nodes,
@@ -47,7 +44,9 @@ export function buildReferenceCandidates({
       !id.startsWith(NODE_ASSET) && available === true && !hidden && !tombstoned,
   );
   const candidates: unknown[] = [
-    ...nodes.map((node) => nodeReference(projectId, node.id, nodeLabel(node))),
+    ...nodes.map((node) =>
+      nodeReference(projectId, node.id, nodeDisplayTitle(node, nodeTypeLabel(node.type))),
+    ),
     ...shown.map(([assetId, { kind, label }]) => ({
       id: `asset:${assetId}`,
       kind: textOf(kind).includes('file') ? 'project-file' : 'project-asset',

@@ -1,5 +1,6 @@
 // Whether what a message points at is still there, and what the workspace itself calls it. Nothing is taken from the reference
 // but whom it means.
+
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
@@ -18,8 +19,8 @@ import {
   type JsonObject,
   listOf,
 } from '../../../config/contracts/json-values.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
 
 export interface CheckedReference extends ComposerReference {
   readonly authoritativeLabel: string;
@@ -114,8 +115,7 @@ function nodeTarget(
   const asset = assetsById[currentProjectMediaAssetId(node) || own];
   if (listOf(document.hiddenAssetIds).includes(own) || asset?.hidden) return 'REFERENCE_HIDDEN';
   if (asset?.tombstoned) return 'REFERENCE_TOMBSTONED';
-  const { title } = dataOf(node);
-  const label = [title, node.data.name].find(isNonBlank) ?? nodeTypeLabel(node.type);
+  const label = nodeDisplayTitle(node, nodeTypeLabel(node.type));
   return { ...reference, authoritativeLabel: onOneLine(label) };
 }
 

@@ -13,6 +13,7 @@ import type { AgentService, AgentThreads } from '../../agent/agentService.ts';
 import { readChosenProvider } from '../../agent-chat/provider-choice.ts';
 import { listenTextNodeGenerate } from '../../agent-chat/text-node-generate.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
+import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
 import { ADD_TO_CHAT_EVENT } from '../../chat/add-to-chat.ts';
 import {
   COMPOSER_REQUEST_EVENT,
@@ -62,7 +63,7 @@ export function useChatDoors(doors: ChatDoors): void {
       const { canvas, t: translate } = newest.current;
       const node = nodesById(canvas.getDocument()).get(nodeId);
       if (!node) return undefined;
-      const title = dataOf(node).title || nodeTypeLabel(node.type);
+      const title = nodeDisplayTitle(node, nodeTypeLabel(node.type));
       return nodeReference(canvas.projectId, nodeId, shownNodeTitle(title, node.type, translate));
     }
 
@@ -88,7 +89,11 @@ export function useChatDoors(doors: ChatDoors): void {
 
     listen<{ nodeId: string }>(ADD_TO_CHAT_EVENT, ({ nodeId }) => {
       const reference = referenceTo(nodeId);
-      if (reference) void opened().then((service) => service.composer.addReference(reference), report);
+      if (!reference) return;
+      void opened().then((service) => {
+        service.composer.addReference(reference);
+        requestAnimationFrame(writeOn);
+      }, report);
     });
 
     listen<{ projectId: string; threadId: string }>(SELECT_THREAD_EVENT, ({ projectId, threadId }) => {
@@ -170,6 +175,15 @@ export function useChatDoors(doors: ChatDoors): void {
   }, []);
 }
 
+/** Behind what stands in the field. */
+function writeOn(): void {
+  const field = document.querySelector<HTMLElement>('.chat-composer-text');
+  if (!field) return;
+  field.focus({ preventScroll: true });
+  getSelection()?.selectAllChildren(field);
+  getSelection()?.collapseToEnd();
+}
+
 /** The first words of a project, with the files that were chosen for them. What can't be sent stays in the field. */
 async function beginWith(
   { prompt = '', attachmentFiles = [] }: ComposerRequest,
@@ -185,7 +199,7 @@ async function beginWith(
   const chosen = await readChosenProvider();
   // Where these words stood is gone: one writes on beside the canvas.
   if (document.activeElement === document.body) {
-    document.querySelector<HTMLElement>('.chat-composer-text')?.focus({ preventScroll: true });
+    writeOn();
   }
   if (isWhole && chosen) await service.submit(chosen);
 }

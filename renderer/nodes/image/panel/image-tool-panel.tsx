@@ -1,7 +1,7 @@
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { Size } from '../../../../config/contracts/canvas-document.ts';
-import type { Failure } from '../../../../config/contracts/failure.ts';
+import { type Failure, isFailure } from '../../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import type { MediaInspectionPreview } from '../../../media/use-inspection-preview.ts';
@@ -39,6 +39,10 @@ export interface ImageToolPanelProps extends ToolState {
   progress?: ReactNode;
 }
 
+/** Before anybody has done anything wrong, it only says what comes first. */
+const missing = (hint: Failure | undefined): Failure | string =>
+  isFailure(hint?.values.reason) ? hint.values.reason : (hint ?? '');
+
 /** The one open tool of a picture. It keeps nothing itself: every change goes to the card at once. */
 export function ImageToolPanel(props: ImageToolPanelProps) {
   const { tool, looks, settings, onChange, readOnly, isPreviewReady, hasRedrawLayout, preview } = props;
@@ -54,7 +58,7 @@ export function ImageToolPanel(props: ImageToolPanelProps) {
     ? '预览尚未就绪，执行入口暂不可用；原素材与设置会保留。'
     : readOnly
       ? (props.readOnlyReason ?? '当前画布暂不可编辑；原素材与设置会保留。')
-      : (props.hint ?? '');
+      : missing(props.hint);
   return (
     <section
       className="image-tool-panel"

@@ -3,7 +3,7 @@ import { textOf } from '../../../../config/contracts/json-values.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { useProjectAssetCatalog } from '../../../canvas-view/assets/use-project-read-models.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
-import { useTranslate } from '../../../i18n/language.tsx';
+import { useLanguage, useTranslate } from '../../../i18n/language.tsx';
 import { SegmentedChoice } from '../../../ui/controls/segmented-choice.tsx';
 import { SettingsSelect } from '../../../ui/controls/select.tsx';
 import { RecognizerSelect } from '../../media/recognizer-select.tsx';
@@ -27,7 +27,9 @@ const NOTES = {
 export function SubtitlePanel(props: VideoToolPanelProps) {
   const { tool, title, anchor, settings, disabled, onChange, onClose, onApply } = props;
   const t = useTranslate();
-  const language = textOf(settings.language) || 'zh';
+  const own = useLanguage();
+  // Most people's films speak as they do.
+  const language = textOf(settings.language) || own;
   const recognizer = textOf(settings.recognizer);
   const subtitleAssetId = textOf(settings.subtitleAssetId);
   const mode = settings.subtitleRenderMode === 'editable' ? 'editable' : 'burn';
