@@ -256,6 +256,8 @@ test('a conversation that was put away is taken up again, or gone with every wor
     .map((entry) => join(entry.parentPath, entry.name))
     .filter((path) => readFileSync(path).includes(words));
   assert.deepEqual(left, []);
+  await press(action('shell.sidebar.skills'));
+  await page.waitForSelector('[data-source-route="skills"]');
 });
 
 test('a project is archived, deleted and brought back, and gets another id', async () => {

@@ -16,7 +16,7 @@ import { HomePage } from './home/home-page.tsx';
 import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './layout/responsive-layout.ts';
 import { WORKSPACE_SAVE_REQUEST_EVENT } from './layout/shortcuts.ts';
 import { useShellShortcuts } from './layout/use-shell-shortcuts.ts';
-import { useShellView } from './layout/use-shell-view.ts';
+import { NAVIGATE_EVENT, useShellView } from './layout/use-shell-view.ts';
 import { ModelFilesDoor } from './model-files/model-files-door.tsx';
 import { PhonePairing, PhonePairingButton } from './phone/phone-pairing-button.tsx';
 import { ProjectDetailPage, type ProjectDetailTarget } from './project-detail/project-detail-page.tsx';
@@ -78,10 +78,13 @@ export function AppShell({ workspace, operations, appearance, files }: AppShellP
       setDetail(null);
       showView('workspace');
     };
+    const leaveDetail = () => setDetail(null);
     window.addEventListener(CANVAS_OPEN_EVENT, leave);
+    window.addEventListener(NAVIGATE_EVENT, leaveDetail);
     const unsubscribe = workspace.open.subscribe(leave);
     return () => {
       window.removeEventListener(CANVAS_OPEN_EVENT, leave);
+      window.removeEventListener(NAVIGATE_EVENT, leaveDetail);
       unsubscribe();
     };
   }, [workspace, showView]);

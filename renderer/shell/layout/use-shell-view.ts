@@ -1,7 +1,7 @@
 import { type Dispatch, type SetStateAction, useEffect, useState } from 'react';
 import type { ShellView } from './views.ts';
 
-const NAVIGATE_EVENT = 'quillion:navigate';
+export const NAVIGATE_EVENT = 'quillion:navigate';
 
 export const openShellView = (view: ShellView): void =>
   void window.dispatchEvent(new CustomEvent(NAVIGATE_EVENT, { detail: { view } }));
