@@ -1,79 +1,88 @@
-// Opens a conversation whose last request was cut off: what it had under way is looked up among all that was ever asked in it.
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+// Opens the workspace with a conversation whose last request was cut off, until the way on is offered: with few requests stored
+// before it, and with many.
+import type { Page } from 'puppeteer-core';
 import type { AgentControllerRun } from '../config/contracts/agents/controller-runs.ts';
-import { createProjectStoreManager } from '../local-backend/repositories/manager/manager.ts';
-import { createStoppedRequests } from '../renderer/agent/controller/stopped-requests.ts';
-import { createCheckpointWriter } from '../renderer/agent/journal/controller-checkpoints.ts';
-import { createProviderRequestLedger } from '../renderer/agent/journal/provider-request-ledger.ts';
-import type { LocalBackend } from '../renderer/backend/local-backend.ts';
+import { openBrowserSetup } from '../journeys/browser-setup.ts';
+import { chooseStandIn, openChat, sayInChat, toolCall } from '../journeys/chat.ts';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 
-const LOOKS = 40;
+const VISITS = 9;
 const SIZES = [5, 500] as const;
-const root = mkdtempSync(join(tmpdir(), 'fabrio-stopped-'));
-const manager = createProjectStoreManager(root);
-const median = (times: number[]) => times.sort((one, other) => one - other)[times.length >> 1]!;
+const WAY_ON = '.agent-chat > .assistant-error button:enabled';
+
+const newestOf = (page: Page) =>
+  page.evaluate(async () => {
+    const query = { projectId: 'default', kind: 'agent-controller', limit: 1 };
+    return ((await window.localBackend!.projectAgentRuns!(query)) as AgentControllerRun[])[0]!;
+  });
+
+/** Stores requests of the same conversation that have ended. */
+const fill = (page: Page, { threadKey }: AgentControllerRun, count: number) =>
+  page.evaluate(
+    async (thread, most) => {
+      for (let number = 1; number <= most; number += 1) {
+        const state = {
+          kind: 'agent-controller',
+          requestId: `earlier-${number}`,
+          projectId: 'default',
+          threadKey: thread,
+          provider: 'local-test',
+          userText: 'Go',
+          stage: 'executor',
+        };
+        for (const [at, type] of ['run.started', 'run.completed'].entries()) {
+          const sequence = at + 1;
+          await window.localBackend!.projectCheckpointAgentController!({
+            projectId: 'default',
+            expectedSequence: at,
+            run: {
+              checkpointFormat: 'agent-controller-delta.v1',
+              state: { ...state, status: at ? 'completed' : 'running', sequence },
+              event: { sequence, at: sequence, type, stage: 'executor' },
+              toolResultsFrom: 0,
+              toolResults: [],
+            },
+          } as never);
+        }
+      }
+    },
+    threadKey,
+    count,
+  );
 
 async function measure(count: number): Promise<number> {
-  const projectId = `film-${count}`;
-  const threadKey = 'chat';
-  await manager.createProject(projectId, { version: 10, title: 'bench', nodes: [], edges: [] });
-  const backend = () =>
-    ({
-      projectAgentRun: ({ requestId }: { requestId: string }) => manager.getAgentRun(projectId, requestId),
-      projectAgentRuns: (query: object) => manager.listAgentRuns(projectId, query),
-      projectCheckpointAgentController: (request: never) =>
-        manager.checkpointAgentController(projectId, request),
-    }) as unknown as LocalBackend;
-  const write = createCheckpointWriter(backend);
-  const event = (sequence: number, type: string) => ({ sequence, at: sequence, type, stage: 'executor' });
-  for (let number = 1; number <= count; number += 1) {
-    const run: AgentControllerRun = {
-      kind: 'agent-controller',
-      ...{ requestId: `run-${number}`, projectId, threadKey, provider: 'local', userText: 'Go' },
-      status: 'running',
-      stage: 'executor',
-      sequence: 1,
-      events: [event(1, 'run.started')],
-      toolResults: [],
+  const endpoint = await startChatEndpoint();
+  const setup = await openBrowserSetup();
+  try {
+    let page = await setup.open();
+    await chooseStandIn(page, endpoint);
+    await openChat(page);
+    const cutOff = async (id: string) => {
+      const node = { id, type: 'text', position: { x: 0, y: 0 }, title: id };
+      endpoint.play(toolCall('canvas.edit', { operations: [{ op: 'addNode', node }] }, id), {
+        pieces: ['It is ', { wait: 200 }, { cut: true }],
+      });
+      await sayInChat(page, `Add a card ${id}`);
+      await page.waitForSelector(WAY_ON);
     };
-    await write(run, 0);
-    const [type, status] =
-      number === count
-        ? (['run.outcome-unknown', 'outcome-unknown'] as const)
-        : (['run.completed', 'completed'] as const);
-    await write({ ...run, status, sequence: 2, events: [...run.events, event(2, type)] }, 0);
-    const request = { kind: 'provider-request', requestId: `turn-${number}`, projectId, threadKey };
-    const { revision } = (await manager.diagnostics(projectId)) as { revision: number };
-    await manager.upsertAgentRun(projectId, {
-      run: { ...request, provider: 'local', status: 'running', startedAt: number },
-      expectedRevision: revision,
-    } as never);
-    await manager.upsertAgentRun(projectId, {
-      run: { ...request, provider: 'local', status: 'completed', startedAt: number },
-      expectedRevision: revision + 1,
-    } as never);
+    await cutOff('first');
+    await fill(page, await newestOf(page), count - 2);
+    await cutOff('last');
+    const times: number[] = [];
+    for (let visit = 0; visit <= VISITS; visit += 1) {
+      await page.close();
+      page = await setup.open();
+      if (!(await page.$('.agent-chat'))) await openChat(page);
+      await page.waitForSelector(WAY_ON);
+      if (visit > 0) times.push(await page.evaluate(() => performance.now()));
+    }
+    return times.sort((one, other) => one - other)[VISITS >> 1]!;
+  } finally {
+    await setup.close();
+    await endpoint.close();
   }
-  const ledger = createProviderRequestLedger({ backend, recall: () => null, remember() {} });
-  const stopped = createStoppedRequests({ projectId, threadKey, ledger, write, backend });
-  const times: number[] = [];
-  for (let look = 0; look < LOOKS; look += 1) {
-    const started = performance.now();
-    await ledger.underWay(projectId, threadKey);
-    const offer = await stopped.offer();
-    times.push(performance.now() - started);
-    if (offer?.requestId !== `run-${count}`) throw new Error('The last request is not offered.');
-  }
-  return median(times);
 }
 
-try {
-  const [few, many] = [await measure(SIZES[0]), await measure(SIZES[1])];
-  const ms = (time: number) => `${time.toFixed(2)} ms`;
-  console.log(`what was under way: ${ms(few)} among ${SIZES[0]} requests, ${ms(many)} among ${SIZES[1]}`);
-  console.log(`${ms(many - few)} more, in an opening that takes a hundred times that`);
-} finally {
-  manager.close();
-  rmSync(root, { recursive: true, force: true });
-}
+const [few, many] = [await measure(SIZES[0]), await measure(SIZES[1])];
+console.log(`until the way on is offered: ${few.toFixed(0)} ms with ${SIZES[0]} requests`);
+console.log(`${many.toFixed(0)} ms with ${SIZES[1]}, ${(many / few).toFixed(2)} × as long`);
