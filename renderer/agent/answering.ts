@@ -1,4 +1,5 @@
 // One conversation at work: what is said goes to a provider, whose answer and actions come back into it. One request at a time.
+
 import { createStore } from 'zustand/vanilla';
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type {
@@ -10,6 +11,7 @@ import { failure } from '../../config/contracts/failure.ts';
 import { isText, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { readApplicationSettings } from '../model-routes/application-settings.ts';
+import { pause } from '../persistence/pause.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
 import { isUnchangedSince } from './actions/project-evidence.ts';
@@ -84,7 +86,6 @@ export interface AnsweringHost {
 
 const QUIET_MS = 1500;
 const GOING_ON = '对话恢复仍在进行，请完成后重试退出。';
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 export function createAnswering(host: AnsweringHost) {
   const { place, conversation, prepared } = host;

@@ -1,10 +1,12 @@
 // Has the desktop do what a phone can't, and waits for it, also through breaks of the line.
+
 import { failure, thrown } from '../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../config/contracts/json-values.ts';
 import type {
   RemoteNodeAction,
   RemoteNodeActionCommand,
 } from '../../config/contracts/remote/remote-node-actions.ts';
+import { pause } from '../persistence/pause.ts';
 import { bridgeFetch } from './bridge-session.ts';
 
 type Settled = (command: RemoteNodeActionCommand) => unknown;
@@ -62,12 +64,12 @@ export async function remoteDesktopNodeAction(
   options: RemoteNodeActionOptions = {},
 ): Promise<unknown> {
   const { onRunning, send = bridgeFetch, now = Date.now } = options;
-  const { pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms)) } = options;
+  const { pause: rest = pause } = options;
   const path = await submit(command, send);
   const deadline = now() + PATIENCE_MS;
   let isRunning = false;
   while (now() < deadline) {
-    await pause(isRunning ? LONG_REST_MS : REST_MS);
+    await rest(isRunning ? LONG_REST_MS : REST_MS);
     const looked = await look(path, send);
     const { status } = looked?.answer ?? {};
     if (status === 'running' && !isRunning) {

@@ -1,7 +1,9 @@
 // Files picked in a browser: staged one by one, then committed together, so that an import is whole or not there.
+
 import { MAX_UPLOAD_BYTES } from '../../config/contracts/limits.ts';
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import { utf8LengthExceeds } from '../../config/contracts/values/utf8-length.ts';
+import { pause } from '../persistence/pause.ts';
 import { toBase64 } from './binary-read.ts';
 import type { LocalBackendRequest } from './local-backend-routes.ts';
 
@@ -85,7 +87,7 @@ export function requireUploadable({ size }: File): void {
  */
 async function commitOnce(send: Send, commit: LocalBackendRequest): Promise<unknown> {
   for (const rest of RESTS_MS) {
-    await new Promise((resolve) => setTimeout(resolve, rest));
+    await pause(rest);
     try {
       return await send(commit);
     } catch (error) {

@@ -1,6 +1,8 @@
 // Reads of the workspace file area, through the local server.
+
 import type { PermissionRecords } from '../../config/contracts/agents/permission-records.ts';
 import { failureOf } from '../../config/contracts/failure.ts';
+import { pause } from '../persistence/pause.ts';
 import { bridgeFetch } from './bridge-session.ts';
 
 export interface WorkspaceTextFile {
@@ -80,7 +82,7 @@ export async function postWorkspaceRequest(
     return await send();
   } catch (error) {
     if (failureOf(error).code !== 'local_backend_unreachable') throw error;
-    await new Promise((resolve) => setTimeout(resolve, 120));
+    await pause(120);
     return send();
   }
 }

@@ -7,6 +7,7 @@ import {
   useState,
 } from 'react';
 import { flushSync } from 'react-dom';
+import { pause } from '../../persistence/pause.ts';
 import { readCssDuration } from '../../ui/surfaces/motion.ts';
 
 export interface AgentDisclosureProps extends DetailsHTMLAttributes<HTMLDetailsElement> {
@@ -82,6 +83,6 @@ async function closed(element: HTMLDetailsElement): Promise<void> {
   if (turns.length > 0) await Promise.allSettled(turns.map((turn) => turn.finished));
   else if (CSS.supports('selector(::details-content)')) {
     const time = readCssDuration(element, '--motion-fast', FOLD_MS);
-    await new Promise((resolve) => setTimeout(resolve, time));
+    await pause(time);
   }
 }

@@ -1,6 +1,7 @@
 // Media that were ordered before a window closed: who takes the request up again waits for them, and orders nothing anew.
 
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { pause } from '../../persistence/pause.ts';
 import { type ForsakenOutcome, settleForsakenActions } from '../actions/forsaken-actions.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
@@ -30,7 +31,7 @@ export async function awaitOrders(
   shown.change({ data: { notice: WAITING } });
   let now = receipts;
   while (now.some(isUnderWay) && !signal.aborted) {
-    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    await pause(LOOK_MS);
     now = await Promise.all(
       now.map(async (outcome) => {
         const action = isUnderWay(outcome) && (await ledger.readAction(outcome.actionId, projectId));

@@ -1,5 +1,6 @@
 // One conversation as this page has it. Every change is written to the project: one write runs and one waits, however
 // fast the words come. Two windows that write to it keep what both have said.
+
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import {
   type AgentChatMessage,
@@ -18,6 +19,7 @@ import {
   pick,
 } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { pause } from '../../persistence/pause.ts';
 import { writeOnNewest } from '../journal/write-on-newest.ts';
 import { createMessageNormalizer } from './stored-message.ts';
 import { recoverToolAuditOnRead } from './tool-audit-recovery.ts';
@@ -74,8 +76,6 @@ const RETRIES_MS = [2000, 5000, 15_000, 30_000];
 /** These are told in full; of what was said before them there is a summary. */
 const RECENT = 24;
 const SUMMARIZED = 80;
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 export function createConversationStore(host: ConversationHost): ConversationStore {
   const { backend, projectId, given, copies } = host;

@@ -1,9 +1,11 @@
 // Writes the steps of a request to the project, each by itself: the last event, with the results that are new since the one
 // before. Whoever lost the answer to a write finds it in the project.
+
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isSameText, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { pause } from '../../persistence/pause.ts';
 
 /** How many results the project has already. */
 export type WriteCheckpoint = (run: AgentControllerRun, toolResultsFrom: number) => Promise<void>;
@@ -14,8 +16,6 @@ const ATTEMPTS = 3;
 const PAUSE_MS = 50;
 /** Failures that may be over a moment later. */
 const PASSING = /SQLITE_BUSY|EBUSY|ECONNRESET|ECONNREFUSED|TIMEOUT|AGENT_BRIDGE_/i;
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 export function createCheckpointWriter(backend: () => LocalBackend | undefined): WriteCheckpoint {
   /** Whether this very step is there, and whether the one before it is the last. */

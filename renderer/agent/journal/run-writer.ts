@@ -1,9 +1,11 @@
 // Writes records of an agent to the project. Others write there too, so a write that came too late is made again on what is
 // there now.
+
 import type { AgentRunRecord, RunWriteAnswer } from '../../../config/contracts/agents/run-records.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isWholeNumber, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { pause } from '../../persistence/pause.ts';
 
 export type Written = (RunWriteAnswer & { authoritative: true }) | { authoritative: false };
 
@@ -11,8 +13,6 @@ const ATTEMPTS = 12;
 const PAUSE_MS = 20;
 /** The project has judged the record, and judges it the same way the next time. */
 const REFUSED = /^(?:agent_(?:action|run|controller)|provider_request)_/;
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Not authoritative where there is no project to write to. */
 export async function writeRun(backend: LocalBackend | undefined, run: AgentRunRecord): Promise<Written> {

@@ -11,11 +11,9 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { canvasTextEditRanges } from '../../../config/contracts/values/text-edit-ranges.ts';
+import { untilWritten } from '../journal/write-on-newest.ts';
 import type { AgentMethod, MethodCall } from './agent-method.ts';
 import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
-
-const ATTEMPTS = 12;
-const PAUSE_MS = 25;
 
 async function previewOf(
   { nodeId, field = 'text', expectedContentHash, edits }: JsonObject,
@@ -61,7 +59,7 @@ export const canvasTextEdits: AgentMethod = {
     const { canvasTextApplyEdits: apply } = call.backend;
     if (!apply) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
     const { nodeId, field, expectedContentHash, edits } = params as never;
-    for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
+    return untilWritten(async () => {
       call.signal.throwIfAborted();
       const { document, revision: expectedRevision } = await openCanvas(call);
       requireUnlocked(document);
@@ -75,13 +73,10 @@ export const canvasTextEdits: AgentMethod = {
         const proof = { ledgerId, revision, canonicalRevision, historyRef, contentHash };
         return { data: { ok: true, projectId, nodeId, ...proof } };
       }
-      if (answer.error !== 'revision_conflict') {
-        const { error, results } = answer;
-        const code = String(error);
-        throw failure(code, { text: results ? `${code}: ${JSON.stringify(results)}` : code });
-      }
-      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
-    }
-    throw failure('CANVAS_BUSY');
+      if (answer.error === 'revision_conflict') return undefined;
+      const { error, results } = answer;
+      const code = String(error);
+      throw failure(code, { text: results ? `${code}: ${JSON.stringify(results)}` : code });
+    });
   },
 };

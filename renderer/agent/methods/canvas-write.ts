@@ -6,10 +6,8 @@ import { canvasPatch } from '../../../config/canvas-model/merge/canvas-patch.ts'
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { untilWritten } from '../journal/write-on-newest.ts';
 import type { MethodCall, MethodResult } from './agent-method.ts';
-
-const ATTEMPTS = 12;
-const PAUSE_MS = 25;
 
 export interface CanvasChange {
   action: string;
@@ -42,8 +40,9 @@ export function requireUnlocked({ canvasLocked }: CanvasDocument): void {
 export async function writeCanvas(change: CanvasChange, call: MethodCall): Promise<MethodResult> {
   const { place, actionId, signal, backend } = call;
   const { projectId, canvasId } = place;
-  if (!backend.projectCanonicalPatch) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
-  for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
+  const { projectCanonicalPatch: write } = backend;
+  if (!write) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+  return untilWritten(async (attempt) => {
     signal.throwIfAborted();
     const { document, revision } = await openCanvas(call);
     requireUnlocked(document);
@@ -52,7 +51,7 @@ export async function writeCanvas(change: CanvasChange, call: MethodCall): Promi
     // Where others have written in between, it may still be the same canvas.
     const isContested = attempt > 1 || call.documentHash !== undefined;
     const basis = isContested && { expectedCanvasDocumentHash: await hashOf(document, call) };
-    const answer = await backend.projectCanonicalPatch({
+    const answer = await write({
       projectId,
       canvasId,
       expectedRevision: revision,
@@ -62,17 +61,12 @@ export async function writeCanvas(change: CanvasChange, call: MethodCall): Promi
       summary: change.summary,
       payload: { ...change.payloadOf?.(changes), actionId, nodeId: '$canvas' },
     });
-    if (answer.ok) {
-      const historyRef = `project-ledger:${answer.ledgerId}`;
-      const { revision: canonicalRevision, ledgerId } = answer;
-      const result = change.resultOf(answer.document, changes, document);
-      return {
-        data: { ok: true, projectId, canonicalRevision, ledgerId, historyRef, ...result },
-      };
-    }
-    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
-  }
-  throw failure('CANVAS_BUSY');
+    if (!answer.ok) return undefined;
+    const historyRef = `project-ledger:${answer.ledgerId}`;
+    const { revision: canonicalRevision, ledgerId } = answer;
+    const result = change.resultOf(answer.document, changes, document);
+    return { data: { ok: true, projectId, canonicalRevision, ledgerId, historyRef, ...result } };
+  });
 }
 
 export interface CanvasDifference {

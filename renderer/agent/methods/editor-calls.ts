@@ -8,13 +8,12 @@ import { openPluginNode } from '../../plugins/editor-host/open-plugin-node.ts';
 import type { EditorSurfaceHost } from '../../plugins/editor-surface-host.ts';
 import { nodeMatchesPlugin } from '../../plugins/plugin-identity.ts';
 import { refused } from '../../plugins/surface-acknowledgement.ts';
+import { untilWritten } from '../journal/write-on-newest.ts';
 import type { MethodCall, Place } from './agent-method.ts';
 import { openCanvas } from './canvas-write.ts';
 
 const OPENING_MS = 20_000;
 const LONGEST_MS = 300_000;
-const ATTEMPTS = 12;
-const PAUSE_MS = 50;
 
 export type EditorHost = Pick<EditorSurfaceHost, 'list' | 'executeAsync' | 'onChanged'>;
 
@@ -75,7 +74,7 @@ export function createEditorCalls(host: EditorHost, pluginId: string) {
     const { projectId, canvasId } = place;
     const nodeId = await openedCard(given, call);
     const { surfaceNodeId: _, ...params } = given;
-    for (let attempt = 1; ; attempt += 1) {
+    return untilWritten(async () => {
       signal.throwIfAborted();
       const basis = basisOf?.((await backend.projectOpen!({ projectId, canvasId })).revision);
       const answer = await host.executeAsync(
@@ -90,11 +89,10 @@ export function createEditorCalls(host: EditorHost, pluginId: string) {
       );
       const conflict = answer.ok ? JSON.stringify(objectOf(answer.data).results) : answer.error.message;
       // Others write to the project all the time; the card itself is compared where it is saved.
-      const isOvertaken = basisOf && /revision_conflict/.test(conflict ?? '') && attempt < ATTEMPTS;
-      if (answer.ok && !isOvertaken) return objectOf(answer.data);
-      if (!answer.ok && !isOvertaken) throw failure(answer.error.code, { text: answer.error.message });
-      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
-    }
+      if (basisOf && /revision_conflict/.test(conflict ?? '')) return undefined;
+      if (!answer.ok) throw failure(answer.error.code, { text: answer.error.message });
+      return objectOf(answer.data);
+    });
   }
 
   return Object.freeze({ cardOf, openedCard, ask });

@@ -9,6 +9,7 @@ import {
   type PluginClipTrim,
   validPluginClipTrim,
 } from '../../../config/contracts/media/plugin-clip-trim.ts';
+import { untilWritten } from '../journal/write-on-newest.ts';
 import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
 import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
 
@@ -21,8 +22,6 @@ interface PluginPlacement {
 
 const PLUGIN_ID = /^[a-z0-9][a-z0-9-]{1,80}$/i;
 const MAX_SOURCES = 20;
-const ATTEMPTS = 12;
-const PAUSE_MS = 25;
 const SIZE = { width: 350, height: 400 };
 
 const refuse = (field: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${field}` });
@@ -64,7 +63,7 @@ export async function instantiatePlugin(params: JsonObject, call: MethodCall) {
   if (!pluginInstantiate || !call.backend.projectOpen) {
     throw failure('PLUGIN_INSTANTIATION_AUTHORITY_UNAVAILABLE');
   }
-  for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
+  return untilWritten(async () => {
     call.signal.throwIfAborted();
     const { document, revision: expectedRevision } = await openCanvas(call);
     requireUnlocked(document);
@@ -74,9 +73,8 @@ export async function instantiatePlugin(params: JsonObject, call: MethodCall) {
     const answer = await pluginInstantiate({ projectId, canvasId, ...basis, ...placement });
     if (answer.ok) return answer;
     if (failureOf(answer).code !== 'revision_conflict') throw failure(failureOf(answer).code);
-    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
-  }
-  throw failure('CANVAS_BUSY');
+    return undefined;
+  });
 }
 
 export const PLUGIN_NODE_METHODS: readonly AgentMethod[] = [

@@ -1,4 +1,5 @@
 // Skills that teach the agent a style of motion or drawing, and the styles that each of them has.
+
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank, isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
@@ -7,6 +8,7 @@ import {
   type ComposerTarget,
   sendComposerRequest,
 } from '../../chat/composer-request.ts';
+import { pause } from '../../persistence/pause.ts';
 import remoteSources from './motion-remote-sources.json' with { type: 'json' };
 import { presentSkill } from './skill-presentation.ts';
 
@@ -168,7 +170,7 @@ async function delivered(request: ComposerRequest): Promise<ComposerRequest> {
   if (answer.deliveryError?.code !== NOT_READY) return answer;
   sendComposerRequest({ target: request.target, prompt: '' });
   for (let waited = 0; waited < PATIENCE_MS && answer.deliveryError?.code === NOT_READY; waited += PAUSE_MS) {
-    await new Promise((go) => setTimeout(go, PAUSE_MS));
+    await pause(PAUSE_MS);
     answer = sendComposerRequest(request);
   }
   return answer;

@@ -17,7 +17,7 @@ import {
 } from '../../media/models/model-scene.ts';
 import { renderModelStoryboardSheet, renderModelView } from '../../media/models/model-sheet.ts';
 import { modelFormatOf, parseModelBytes } from '../../media/models/parse-model.ts';
-import { pause } from '../../media-generation/executor/revision-retries.ts';
+import { pause } from '../../persistence/pause.ts';
 import type { ModelStand } from './export-model-storyboard.ts';
 import type { StoryboardPlan } from './storyboard-plan.ts';
 

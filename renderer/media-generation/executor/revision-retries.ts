@@ -1,19 +1,16 @@
 // People go on editing while a result is written. What is written under a name of its own may be tried again.
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { isObject } from '../../../config/contracts/json-values.ts';
+import { pause } from '../../persistence/pause.ts';
 
 const ATTEMPTS = 8;
 const FIRST_REST_MS = 100;
 const LONGEST_REST_MS = 2000;
 
-export type Pause = (milliseconds: number) => Promise<unknown>;
-
-export const pause: Pause = (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds));
-
 /** Repeats a write as long as it fails, or is refused, only because the project has changed since it was read. */
 export async function withRevisionRetries<Answer>(
   write: () => Promise<Answer>,
-  rest: Pause = pause,
+  rest: (ms: number) => Promise<unknown> = pause,
 ): Promise<Answer> {
   for (let attempt = 1; ; attempt += 1) {
     try {

@@ -1,5 +1,5 @@
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { pause } from './revision-retries.ts';
+import { pause } from '../../persistence/pause.ts';
 
 const REST_MS = 2000;
 /** Some minutes: the server may have died, and is started anew. */

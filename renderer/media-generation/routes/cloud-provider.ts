@@ -19,6 +19,7 @@ import { toBase64 } from '../../backend/binary-read.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
+import { pause } from '../../persistence/pause.ts';
 import {
   type GenerationRoad,
   type GenerationRun,
@@ -28,7 +29,6 @@ import {
   pageUpdate,
   placeBeside,
 } from '../executor/generation-run.ts';
-import { pause } from '../executor/revision-retries.ts';
 import { untilAnswered } from '../executor/until-answered.ts';
 import { cloudMediaTaskTerminalError, isGenerationError } from '../failures/generation-errors.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';

@@ -1,5 +1,7 @@
 // The place on the graphics card in which models and panoramas are drawn.
+
 import { NeutralToneMapping, WebGLRenderer } from 'three';
+import { pause } from '../../persistence/pause.ts';
 
 const MAX_PIXEL_RATIO = 2;
 /** The studio is bright; colours stay what they are. */
@@ -39,7 +41,7 @@ export async function untilDrawn(renderer: WebGLRenderer): Promise<void> {
   const drawn = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
   gl.flush();
   while (drawn && !gl.isContextLost() && gl.clientWaitSync(drawn, 0, 0) === gl.TIMEOUT_EXPIRED) {
-    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    await pause(LOOK_MS);
   }
   gl.deleteSync(drawn);
 }

@@ -1,7 +1,9 @@
 // Writes of the page beside its canvas: each names the revision it was made on, and tries again on a newer one.
+
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { pause } from '../../persistence/pause.ts';
 
 export interface Refusal {
   ok: false;
@@ -12,14 +14,12 @@ const ATTEMPTS = 8;
 const PAUSE_MS = 15;
 const CONFLICT: Refusal = { ok: false, error: 'revision_conflict' };
 
-const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
-
 export async function onNewestRevision<Answer extends { ok: boolean }>(
   authority: LocalBackend,
   projectId: string,
   initialRevision: number,
   write: (expectedRevision: number) => Promise<Answer>,
-  wait: (ms: number) => Promise<void> = sleep,
+  wait: (ms: number) => Promise<void> = pause,
 ): Promise<Answer | Refusal> {
   let revision = initialRevision;
   for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {

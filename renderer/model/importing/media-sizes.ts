@@ -1,6 +1,8 @@
 // How large pictures and films will stand on the canvas, read from the first bytes of their files.
+
 import { computeNodeSize } from '../../../config/canvas-model/geometry/node-sizing.ts';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
+import { pause } from '../../persistence/pause.ts';
 import { isOneRow, kindOfFile } from './imported-files.ts';
 
 /** A picture tells its size long before its end. */
@@ -13,7 +15,7 @@ const LIMIT_MS = 3000;
 export async function mediaSizes(files: readonly File[]): Promise<(Size | undefined)[]> {
   if (isOneRow(files)) return [];
   const sizes: (Size | undefined)[] = [];
-  const late = new Promise<void>((resolve) => setTimeout(resolve, LIMIT_MS));
+  const late = pause(LIMIT_MS);
   for (let at = 0; at < files.length; at += AT_ONCE) {
     sizes.push(...(await Promise.all(files.slice(at, at + AT_ONCE).map((file) => sizeOf(file, late)))));
   }

@@ -1,4 +1,5 @@
 // A saved page while its card shows it: the frame that it runs in, what the frame says, and what is done with it.
+
 import { createStore } from 'zustand/vanilla';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
@@ -7,6 +8,7 @@ import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { MAX_WEB_PAGE_BYTES } from '../../../config/contracts/web-page.ts';
 import { createTextFile } from '../../media/text-files/text-file.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
+import { pause } from '../../persistence/pause.ts';
 import type {
   WebPageAdjustment,
   WebPageCandidate,
@@ -263,7 +265,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
       } catch (error) {
         const isFull = failureOf(error).code === 'web_page_frame_queue_full';
         if (!isFull || attempt === FRAME_ATTEMPTS || turn !== opening) throw error;
-        await new Promise((resolve) => setTimeout(resolve, FRAME_WAIT_MS));
+        await pause(FRAME_WAIT_MS);
       }
     }
   }

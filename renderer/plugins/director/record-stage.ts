@@ -1,9 +1,11 @@
 // A film of the stage as its camera sees it: the canvas is recorded while the timeline plays, and the server makes an MP4 of it.
+
 import { failure } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { pause } from '../../persistence/pause.ts';
 import type { DirectorViewport } from './stage/director-viewport.ts';
 
 interface Recording {
@@ -80,7 +82,7 @@ async function record(
     recorder.start(CHUNK_MS);
     await begun.promise;
     play();
-    await Promise.race([new Promise((resolve) => setTimeout(resolve, lengthMs + MARGIN_MS)), ended.promise]);
+    await Promise.race([pause(lengthMs + MARGIN_MS), ended.promise]);
     if (recorder.state !== 'inactive') recorder.stop();
     await ended.promise;
   } finally {

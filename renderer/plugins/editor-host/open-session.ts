@@ -1,4 +1,5 @@
 // One open editor: reads the draft that was left of it, and writes, clones and brings back its state.
+
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { failure, failureOf, finding, thrown } from '../../../config/contracts/failure.ts';
@@ -8,6 +9,7 @@ import type { PluginDraftAnswer } from '../../../config/contracts/plugin-answers
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { canvasLockedMessage, isCanvasLocked } from '../../canvas-engine/edits/canvas-lock.ts';
 import type { StoredWrite } from '../../model/canvas-editing.ts';
+import { pause } from '../../persistence/pause.ts';
 import { commitPluginSurfaceState } from '../editing/commit-plugin-state.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
 import { readPluginNodeState } from '../editing/plugin-node-state.ts';
@@ -53,7 +55,7 @@ const CONFLICTS: readonly string[] = ['draft_revision_conflict', 'revision_confl
 
 export function createOpenSession(host: SessionHost): OpenSession {
   const { canvas, backend, nodeId, pluginId } = host;
-  const wait = host.wait ?? ((ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms)));
+  const wait = host.wait ?? pause;
   const { projectId, canvasId } = canvas;
   const address = { projectId, canvasId, nodeId, pluginId: `plugin:${pluginId}` };
   const state = createStore<PluginEditorSession>(() => ({

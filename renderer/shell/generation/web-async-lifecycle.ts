@@ -1,7 +1,9 @@
 // In a browser the work on a node is told by its data alone: its progress, its state and its views are noted in the project's
 // records too, once the stored canvas shows them. The desktop keeps these records itself.
+
 import { clone, equalJson, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { pause } from '../../persistence/pause.ts';
 
 export interface NodeDataChange {
   readonly projectId: string;
@@ -27,7 +29,6 @@ const LOOK_MS = 25;
 
 const SUPERSEDED: LifecycleResult = { ok: false, error: 'ASYNC_LIFECYCLE_SUPERSEDED' };
 const refused = (error: string): LifecycleResult => ({ ok: false, error });
-const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 const hasAny = (partial: JsonObject, fields: readonly string[]) =>
   fields.some((field) => Object.hasOwn(partial, field));
 /** What was stored comes back as another object, without the members that were absent. */

@@ -14,7 +14,6 @@ import { pageNodeBatches } from '../../media-generation/batches/node-batches.ts'
 import { readStored } from '../../media-generation/batches/video-queue.ts';
 import type { Clip } from '../../media-generation/clips/clip-order.ts';
 import { compileConnectedMediaExecution } from '../../media-generation/connected/connected-execution.ts';
-import { pause } from '../../media-generation/executor/revision-retries.ts';
 import { failedNode, type NodePatch } from '../../media-generation/failures/failed-node.ts';
 import {
   describeGenerationFailure,
@@ -27,6 +26,7 @@ import {
 } from '../../media-generation/operations/media-operations.ts';
 import { wishedLengthPatch } from '../../model-routes/capabilities/wished-length.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+import { pause } from '../../persistence/pause.ts';
 import {
   flushPersistenceScope,
   isPersistencePreparing,

@@ -1,4 +1,5 @@
 // Opens the tools that only a desktop window has, at the card that somebody holds in his hand on a phone.
+
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
@@ -19,6 +20,7 @@ import type { CanvasStore } from '../../model/canvas-store.ts';
 import { drawingFilmOf } from '../../nodes/file/drawing/save-drawing-film.ts';
 import { openModelStoryboard } from '../../nodes/file/model/open-model-storyboard.ts';
 import { openStoryReviewNode } from '../../nodes/story/open-story-review.ts';
+import { pause } from '../../persistence/pause.ts';
 import { openPluginNode } from '../../plugins/editor-host/open-plugin-node.ts';
 import { CANVAS_OPEN_EVENT } from '../projects/canvas-directory.ts';
 
@@ -43,7 +45,6 @@ export const DESKTOP_TOOLS: readonly RemoteNodeAction[] = [
 type Open = (command: RemoteNodeActionCommand, node: CanvasNode, canvas: CanvasStore) => Promise<unknown>;
 
 export function createDesktopToolOpener({ canvas: shown, host, page }: DesktopToolContext) {
-  const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
   const frame = () => new Promise<number>((resolve) => page.requestAnimationFrame(resolve));
   const tell = (name: string, detail: object) =>
     page.dispatchEvent(new CustomEvent(name, { detail, cancelable: true }));

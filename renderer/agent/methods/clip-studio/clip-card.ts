@@ -11,6 +11,7 @@ import { createJSONDelta } from '../../../../config/contracts/transfer/json-delt
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
 import { pluginStateHash, readPluginNodeState } from '../../../plugins/editing/plugin-node-state.ts';
 import { nodeMatchesPlugin } from '../../../plugins/plugin-identity.ts';
+import { untilWritten } from '../../journal/write-on-newest.ts';
 import { type MethodCall, type MethodResult, outcomeUnknown } from '../agent-method.ts';
 import { openCanvas, requireUnlocked } from '../canvas-write.ts';
 import { withEditorProject } from './editor-project.ts';
@@ -19,8 +20,6 @@ import { workingCopy } from './timeline.ts';
 export const CLIP_PLUGIN = 'plugin:clip-studio';
 const CLIPS = 'clip-studio';
 const SHORTEST_REFERENCE = 4;
-const ATTEMPTS = 12;
-const PAUSE_MS = 50;
 
 export interface ClipCard {
   readonly document: CanvasDocument;
@@ -78,11 +77,10 @@ export async function writeClipCard(
 ): Promise<MethodResult> {
   const { place, actionId, signal, backend } = call;
   const { projectId, canvasId } = place;
-  if (!backend.pluginStateBaseline || !backend.pluginCommitState) {
-    throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
-  }
+  const { pluginStateBaseline: look, pluginCommitState: write } = backend;
+  if (!look || !write) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
   await flushPersistenceScope({ projectId });
-  for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
+  return untilWritten(async () => {
     signal.throwIfAborted();
     const card = await openClipCard(params, call);
     requireUnlocked(card.document);
@@ -90,33 +88,31 @@ export async function writeClipCard(
     const { state, result, summary, audit } = await change(card);
     if (!state) return { data: result };
     const where = { projectId, canvasId, pluginId: CLIPS, nodeId };
-    const baseline = await backend.pluginStateBaseline(where);
-    if (baseline.pluginStateHash === (await pluginStateHash(held))) {
-      const next = withEditorProject(card.state, state, `${projectId}:${nodeId}`);
-      const operations = createJSONDelta(held, next);
-      const change = operations ? { stateDelta: { version: 1, operations } } : { state: next };
-      const answer = await backend.pluginCommitState({
-        ...where,
-        ...change,
-        baseline,
-        summary,
-        actionId,
-        audit,
-      });
-      if (answer.ok) {
-        const { revision, ledgerId, stateBaseline } = answer;
-        // What stands there now isn't what was written: done again, it might be done twice.
-        if (stateBaseline.pluginStateHash !== (await pluginStateHash(clone(next)))) {
-          throw outcomeUnknown(failure('PROJECT_AUTHORITY_ACK_MISMATCH'));
-        }
-        const historyRef = `project-ledger:${ledgerId}`;
-        const proof = { projectId, revision, canonicalRevision: revision, ledgerId, historyRef };
-        return { data: { ...result, ...proof } };
-      }
+    const baseline = await look(where);
+    if (baseline.pluginStateHash !== (await pluginStateHash(held))) return undefined;
+    const next = withEditorProject(card.state, state, `${projectId}:${nodeId}`);
+    const operations = createJSONDelta(held, next);
+    const written = operations ? { stateDelta: { version: 1, operations } } : { state: next };
+    const answer = await write({
+      ...where,
+      ...written,
+      baseline,
+      summary,
+      actionId,
+      audit,
+    });
+    if (!answer.ok) {
       const refused = failureOf(answer);
-      if (refused.code !== 'revision_conflict') throw failure(refused.code, refused.values);
+      if (refused.code === 'revision_conflict') return undefined;
+      throw failure(refused.code, refused.values);
     }
-    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
-  }
-  throw failure('CANVAS_BUSY');
+    const { revision, ledgerId, stateBaseline } = answer;
+    // What stands there now isn't what was written: done again, it might be done twice.
+    if (stateBaseline.pluginStateHash !== (await pluginStateHash(clone(next)))) {
+      throw outcomeUnknown(failure('PROJECT_AUTHORITY_ACK_MISMATCH'));
+    }
+    const historyRef = `project-ledger:${ledgerId}`;
+    const proof = { projectId, revision, canonicalRevision: revision, ledgerId, historyRef };
+    return { data: { ...result, ...proof } };
+  });
 }

@@ -18,14 +18,13 @@ import { filmName } from '../../../../config/contracts/plugins/clip-project/clip
 import { exportDimensions, sizesIn } from '../../../../config/contracts/plugins/clip-project/export-size.ts';
 import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
+import { untilWritten } from '../../journal/write-on-newest.ts';
 import type { MethodCall, MethodResult } from '../agent-method.ts';
 import { requireUnlocked } from '../canvas-write.ts';
 import { instantiatePlugin } from '../plugin-nodes.ts';
 import { hasClipCard, openClipCard } from './clip-card.ts';
 
 const FPS = { least: 1, usual: 24, most: 60 };
-const ATTEMPTS = 12;
-const PAUSE_MS = 50;
 const LONGEST_SEC = 86_400;
 const WIDEST = 32_768;
 const CODEC = /^[\w.-]{1,32}$/;
@@ -33,7 +32,8 @@ const CODEC = /^[\w.-]{1,32}$/;
 export async function exportClipTimeline(params: JsonObject, call: MethodCall): Promise<MethodResult> {
   const { place, actionId, backend, signal } = call;
   const { projectId, canvasId } = place;
-  if (!backend.clipExport || !backend.projectImportAsset) throw failure('CLIP_EXPORT_AUTHORITY_UNAVAILABLE');
+  const { clipExport: render, projectImportAsset: put } = backend;
+  if (!render || !put) throw failure('CLIP_EXPORT_AUTHORITY_UNAVAILABLE');
   await flushPersistenceScope({ projectId });
   const { nodeId, state, document } = await openClipCard(await withTimeline(params, call), call);
   requireUnlocked(document);
@@ -43,7 +43,7 @@ export async function exportClipTimeline(params: JsonObject, call: MethodCall): 
     ? Math.min(FPS.most, Math.max(FPS.least, Math.round(params.fps)))
     : FPS.usual;
   signal.throwIfAborted();
-  const made = await backend.clipExport({ projectId, canvasId, nodeId, format: 'mp4', ...size, fps });
+  const made = await render({ projectId, canvasId, nodeId, format: 'mp4', ...size, fps });
   signal.throwIfAborted();
   const { outputPath, sha256, sourceCount, probe } = made;
   const shape = { ...size, ...pick(probe as JsonObject, ['width', 'height']) };
@@ -61,13 +61,13 @@ export async function exportClipTimeline(params: JsonObject, call: MethodCall): 
     metadata: { ...told, provenance: { ...provenance, actionId } },
   };
   // The film has taken its time: others may write as long as they like.
-  for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
+  return untilWritten(async () => {
     const now = await backend.projectOpen!({ projectId, canvasId });
     const timeline = nodesById(now.document).get(nodeId);
     if (!timeline) throw failure('CLIP_SURFACE_NODE_MISSING');
     const position = placeDerived(now.document, timeline, film.size);
     const basis = { projectId, canvasId, expectedRevision: now.revision };
-    const answer = await backend.projectImportAsset({ ...film, ...basis, position });
+    const answer = await put({ ...film, ...basis, position });
     if (answer.ok) {
       const { revision: canonicalRevision, ledgerId, artifactPath } = answer;
       const historyRef = `project-ledger:${ledgerId}`;
@@ -84,9 +84,8 @@ export async function exportClipTimeline(params: JsonObject, call: MethodCall): 
     }
     const refused = failureOf(answer);
     if (refused.code !== 'revision_conflict') throw failure(refused.code, refused.values);
-    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
-  }
-  throw failure('CLIP_EXPORT_REVISION_CONFLICT');
+    return undefined;
+  }, 'CLIP_EXPORT_REVISION_CONFLICT');
 }
 
 /** Where there is no timeline yet, the named cards become one. */

@@ -3,6 +3,7 @@ import type { ConnectorSummary } from '../../../../../config/contracts/agents/co
 import { failureOf } from '../../../../../config/contracts/failure.ts';
 import { listOf } from '../../../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../../../backend/local-backend.ts';
+import { pause } from '../../../../persistence/pause.ts';
 import { useNewest } from '../../page-action.ts';
 import { keepSnapshot, keptSnapshot } from '../capability-snapshot.ts';
 
@@ -52,7 +53,7 @@ export function useConnectors() {
           connectors = (answer as { connectors: ConnectorSummary[] }).connectors;
         } catch (error) {
           if (attempt === ATTEMPTS) console.error('connector catalog unavailable', error);
-          else await new Promise((go) => setTimeout(go, FIRST_PAUSE_MS * attempt));
+          else await pause(FIRST_PAUSE_MS * attempt);
         }
       }
       if (!isNewest()) return;
