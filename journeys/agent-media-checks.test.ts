@@ -153,6 +153,7 @@ test('a film that was replaced on its card is not called done; one that is only 
   const { status, events } = await ended('生成一段船航行的视频');
   assert.deepEqual([status, events.at(-1)?.detail?.code], ['failed', 'AGENT_MEDIA_DELIVERY_UNVERIFIED']);
   await sees('没能确认它就在画布的卡片上');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/undelivered.png` });
   await changeCanvas(page, (document) => ({
     nodes: document.nodes.map((node) => (node.id === film.id ? { ...node, data: film.data } : node)),
   }));
@@ -182,7 +183,9 @@ test('a film that was replaced on its card is not called done; one that is only 
   await sayInChat(page, '仅校验这次视频编辑，正式处理留待以后');
   assert.equal((await ended('仅校验这次视频编辑，正式处理留待以后')).status, 'completed');
   assert.equal(heardOf(endpoint, 'made').error, 'AGENT_VALIDATION_ONLY');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/only-checked.png` });
   assert.ok(heardOf(endpoint, 'checked').ok, JSON.stringify(heardOf(endpoint, 'checked')));
+  await sees('校验修改');
   assert.equal((await nodes()).length, before);
 });
 
@@ -220,6 +223,8 @@ test('an order whose answer was lost is told as open, and nobody orders it again
   await page.locator('[data-action-ui-id="chat.approval-once"]:enabled').click();
   const { status } = await ended('生成一段猫头鹰飞行的视频');
   assert.equal(status, 'outcome-unknown');
+  await sees('它可能已经下单');
   await page.waitForSelector('.agent-chat ::-p-text(核对并继续原任务)');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/open-order.png` });
   assert.equal(orders(), before + 1);
 });

@@ -109,6 +109,10 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
     '媒体结果已保留，但没能确认它就在画布的卡片上。',
     'What was made stays, but it could not be confirmed on its card.',
   ],
+  AGENT_MEDIA_ORDER_OPEN: [
+    '没能确认这次生成的结果，它可能已经下单。不会自动重做；有结果时会出现在它的卡片上。',
+    'Nobody knows yet how this ended, and it may have been ordered. It isn’t made again by itself; what comes of it appears on its card.',
+  ],
   DRAWING_CANONICAL_READ_FAILED: [
     '画好的内容还没能读回核对。绘图已保留，可以继续核对。',
     'The drawing could not be read back. It stays as it is, and can be checked again.',

@@ -1,6 +1,6 @@
 // What the agent did, as lines of the conversation.
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
-import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { listOf, objectOf, parsedJson, textOf } from '../../../config/contracts/json-values.ts';
 import { messageToolAuditRecovery } from '../conversations/tool-audit-recovery.ts';
 import { toolActivityPhrase, toolLabel } from './tool-labels.ts';
 
@@ -67,7 +67,9 @@ export function activityOf(message: AgentChatMessage): AgentActivity | undefined
   const data = objectOf(message.data);
   // A request that works by stages keeps its calls in a list.
   const call = objectOf(listOf(data.toolCalls)[0] ?? data);
-  const method = textOf(call.method);
+  // What was only tried has changed nothing.
+  const isTrial = objectOf(parsedJson(textOf(call.args))).validateOnly === true;
+  const method = isTrial ? 'tool.validate' : textOf(call.method);
   const isProved = messageToolAuditRecovery(message) !== undefined;
   const status = isProved ? 'succeeded' : textOf(call.status) || message.status || 'succeeded';
   const description = textOf(call.actionDescription);

@@ -4,6 +4,8 @@ const EXACT: Readonly<Record<string, string>> = {
   WORKSPACE_DIRECTORY_AUTHORIZATION_REQUIRED: '操作尚未获得授权',
   WORKSPACE_FULL_ACCESS_REQUIRED: '操作尚未获得授权',
   VERIFIED_BLOCKED_OUTCOME: '任务未完成',
+  AGENT_MEDIA_ORDER_OPEN: '生成结果待核对',
+  AGENT_MEDIA_DELIVERY_UNVERIFIED: '结果核验未通过',
 };
 /** The first one that fits: a cancelled request is cancelled whatever else its code says. */
 const BY_WORDS: readonly (readonly [words: RegExp, title: string])[] = [

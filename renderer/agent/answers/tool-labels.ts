@@ -83,6 +83,7 @@ const BY_NAME: Readonly<Record<string, string>> = {
   'time.current': '查看时间',
   'wait.sleep': '等待片刻',
   'tool.batch': '执行一组操作',
+  'tool.validate': '校验修改',
   'video.status': '查看生成结果',
   'workspace.apply_patch': '编辑文件',
   'workspace.mkdir': '添加文件夹',

@@ -7,7 +7,7 @@ import type { ResponseAnnotation } from '../../../config/contracts/agents/respon
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import { agentMessageAuthoredText } from '../../../config/contracts/agents/steering.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
@@ -28,6 +28,7 @@ import type { ControllerHost } from './provider-turns.ts';
 import type { FindSource } from './readbacks.ts';
 import type { RoleTexts } from './roles.ts';
 import { createRunLog } from './run-log.ts';
+import { hasOpenCall } from './settled-results.ts';
 import type { UserQuestions } from './user-questions.ts';
 
 export interface ControlledHost {
@@ -129,7 +130,7 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     if (log.waiting()) return showOpen('AGENT_CONTROLLER_CHECKPOINT_FAILED');
     const { code, reason } = publicAgentFailure(error, 'AGENT_SEND_FAILED', requestId);
     const detail = { code: code ?? failureOf(error).code, message: reason };
-    const isOpen = isOutcomeUnknown(error);
+    const isOpen = isOutcomeUnknown(error) || hasOpenCall(log.run(), tools.isRead);
     await (isOpen
       ? log.event('run.outcome-unknown', detail, { status: 'outcome-unknown' })
       : controller.fail(detail.code, reason)
@@ -154,7 +155,7 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     const stopped = actions.stopped();
     // A goal between two rounds: below the conversation it says how it can go on.
     if (status === 'waiting-question') shown.change({ status: 'pending', data: undefined });
-    else if (status === 'outcome-unknown') showOpen(code, textOf(detail?.message));
+    else if (status === 'outcome-unknown') showOpen('AGENT_MEDIA_ORDER_OPEN');
     else if (status === 'completed') {
       const text = appendMediaResultLinks(finalText, toolResults.flatMap(mediaResultLinks), projectId);
       shown.change({ text, status: 'completed', data: undefined });

@@ -16,6 +16,20 @@ const EXPORT = 'project.export';
 /** Each run of these may mean something else. */
 const NEVER = ['workspace.shell', 'workspace.run_command', EXPORT, 'image.edit'];
 
+const SETTLED = ['succeeded', 'failed', 'cancelled', 'invalidated', 'rejected', 'not-executed'];
+
+/** Something was begun that may have changed things, and nobody knows how it ended. */
+export const hasOpenCall = (
+  { events, toolResults = [] }: AgentControllerRun,
+  isRead: (method: string) => boolean,
+): boolean =>
+  events.some(
+    ({ type, detail }) =>
+      type === 'tool.started' &&
+      !isRead(String(detail?.method)) &&
+      !toolResults.some(({ callId, status }) => callId === detail?.callId && SETTLED.includes(status)),
+  );
+
 const succeeded = ({ toolResults = [] }: AgentControllerRun, isRead: (method: string) => boolean) =>
   toolResults.filter(({ method, status }) => status === 'succeeded' && !isRead(method));
 

@@ -13,7 +13,8 @@ import { ofScope } from '../../settings/memory/memory-entry.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import { LearningCancelled, runBackgroundLearningTask } from './background-task.ts';
 import { jsonObjectIn } from './json-reply.ts';
-import { learnedMemories, memoryInstructions, relevantMemories } from './memories.ts';
+import { learnedMemories, relevantMemories } from './memories.ts';
+import { persistentMemoryContext } from './memory-context.ts';
 import {
   installSkillCandidate,
   parseSkillCandidate,
@@ -192,7 +193,7 @@ export function createLearning(host: LearningHost): Learning {
   return Object.freeze({
     async recall(userText: string) {
       const entries = await readMemories(host, host.settings().loadUserMemory !== false).catch(() => []);
-      return memoryInstructions(relevantMemories(entries, userText, { withPreferences: true }));
+      return persistentMemoryContext(entries, { projectId, query: userText, settings: host.settings() });
     },
     learnFrom(message: AnsweredMessage) {
       const isWorthless = message.userText.trim() === '' || message.assistantText.trim() === '';

@@ -13,6 +13,8 @@ import { compactMemory, kindOf, type MemoryEntry } from '../../settings/memory/m
 export interface MemoryQuery {
   readonly scope?: 'all' | MemoryEntry['scope'];
   readonly limit?: number;
+  /** How much text they may have, as far as that is bounded here. */
+  readonly characters?: number;
   /** Lasting wishes hold whatever is asked. */
   readonly withPreferences?: boolean;
 }
@@ -35,7 +37,7 @@ function termsOf(text: string): Set<string> {
 export function relevantMemories(
   entries: readonly MemoryEntry[],
   query: string,
-  { scope = 'all', limit = USUAL_LIMIT, withPreferences = false }: MemoryQuery = {},
+  { scope = 'all', limit = USUAL_LIMIT, characters = MEMORY_TEXT, withPreferences = false }: MemoryQuery = {},
 ): MemoryEntry[] {
   const terms = termsOf(query);
   const scoreOf = (entry: MemoryEntry) => {
@@ -52,23 +54,20 @@ export function relevantMemories(
     .filter(({ score }) => score > 0)
     .sort((one, other) => other.score - one.score || other.entry.updatedAt - one.entry.updatedAt);
   const chosen: MemoryEntry[] = [];
-  let room = MEMORY_TEXT;
+  let room = characters;
   for (const { entry } of ranked) {
-    room -= lengthOf(entry);
-    if (chosen.length === limit || room < 0) break;
+    if (chosen.length === limit) break;
+    const length = lengthOf(entry);
+    // One that fits nowhere keeps none of the others away.
+    if (length > room && chosen.length === 0) continue;
+    if (length > room) break;
+    room -= length;
     chosen.push(entry);
   }
   return chosen;
 }
 
 const lengthOf = ({ name, description, body }: MemoryEntry) => name.length + description.length + body.length;
-
-/** For the model, behind what it is told anyway. */
-export function memoryInstructions(entries: readonly MemoryEntry[]): string {
-  if (entries.length === 0) return '';
-  const lines = entries.map(({ name, body, description }) => `- ${name}: ${body || description}`);
-  return `\n\nWhat you have learned in earlier conversations. What the user says now holds over it.\n${lines.join('\n')}`;
-}
 
 /** Out of the answer of a model, which may hold anything. */
 export function learnedMemories(reply: JsonObject | undefined, now = Date.now()): MemoryEntry[] {

@@ -220,7 +220,9 @@ async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): 
   }
   const run = { requestId: place.requestId, signal };
   const result = await landed(media.edit(node.id, action.id, settings, run));
-  return settled(result, { sourceNodeId: node.id, actionId: action.id });
+  const { title } = dataOf(node);
+  const name = title && { name: `${title} · ${action.label}` };
+  return settled(result, { sourceNodeId: node.id, actionId: action.id, ...name });
 }
 
 async function changeVoice(given: JsonObject, call: MethodCall): Promise<MethodResult> {

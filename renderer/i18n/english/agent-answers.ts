@@ -31,6 +31,7 @@ export const AGENT_ANSWERS_ENGLISH: Readonly<Record<string, string>> = {
   模型凭据不可用: 'No usable key for the model',
   模型请求未能完成: 'The model couldn’t finish the request',
   模型服务连接异常: 'Trouble with the connection to the model',
+  生成结果待核对: 'How it ended is open',
   结果核验未通过: 'The result didn’t pass its check',
   生成模型尚未配置: 'No model for this yet',
   工具调用校验失败: 'A tool was called wrongly',

@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { isStillThere, settledImageEditCandidate } from './settled-edit.ts';
+import { hasOpenCall } from './settled-results.ts';
+
+const started = (callId: string, method: string, params: object = {}) => ({
+  type: 'tool.started',
+  detail: { callId, method, params },
+});
+const run = (events: readonly object[], toolResults: readonly object[]) =>
+  ({ events, toolResults }) as unknown as AgentControllerRun;
+
+test('a request that breaks off in the middle of a change has no known end', () => {
+  const isRead = (method: string) => method === 'canvas.get';
+  const begun = [started('a', 'video.generate'), started('b', 'canvas.get')];
+  const ended = (status: string) => [{ callId: 'a', method: 'video.generate', status }];
+  assert.ok(hasOpenCall(run(begun, []), isRead));
+  assert.ok(hasOpenCall(run(begun, ended('outcome-unknown')), isRead));
+  assert.ok(!hasOpenCall(run(begun, ended('failed')), isRead));
+  assert.ok(!hasOpenCall(run([started('b', 'canvas.get')], []), isRead));
+});
+
+test('the same edit of the same picture is found again, and counts while it is there', () => {
+  const params = {
+    actionId: 'image.flip',
+    sourceNodeId: 'boat',
+    expectedSourceAssetId: 'red',
+    settings: {},
+  };
+  const data = {
+    backend: 'native-runtime',
+    status: 'succeeded',
+    nodeId: 'copy',
+    assetId: 'mirrored',
+    canonicalRevision: 5,
+  };
+  const settled = { callId: 'a', method: 'image.edit', status: 'succeeded', data };
+  const before = run([started('a', 'image.edit', params)], [settled]);
+  const found = (members: object) =>
+    settledImageEditCandidate(before, { method: 'image.edit', params: { ...params, ...members } });
+  assert.equal(found({}), settled);
+  for (const other of [
+    { sourceNodeId: 'owl' },
+    { expectedSourceAssetId: 'blue' },
+    { expectedSourceAssetId: undefined },
+    { settings: { sideways: true } },
+    { validateOnly: true },
+  ]) {
+    assert.equal(found(other), undefined, JSON.stringify(other));
+  }
+  const card = (id: string, assetId: string) => ({ id, type: 'image', data: { assetId } });
+  const read = (revision: number, source: string, copy: string, status = 'succeeded') =>
+    ({
+      status,
+      data: { revision, nodes: [card('boat', source), card('copy', copy)] },
+    }) as unknown as ToolReceipt;
+  const isThere = (receipt: ToolReceipt) => isStillThere(settled, params, receipt);
+  assert.equal(isThere(read(5, 'red', 'mirrored')), true);
+  assert.equal(isThere(read(6, 'red', 'other')), false);
+  assert.throws(() => isThere(read(6, 'blue', 'mirrored')), { code: 'MEDIA_SOURCE_ASSET_MISMATCH' });
+  assert.throws(() => isThere(read(4, 'red', 'mirrored')), { code: 'MEDIA_SETTLED_READBACK_STALE' });
+  assert.throws(() => isThere(read(5, 'red', 'mirrored', 'failed')), {
+    code: 'MEDIA_SETTLED_READBACK_UNAVAILABLE',
+  });
+});
