@@ -233,6 +233,8 @@ test('cards hand themselves and their wishes to the agent', async (context) => {
   const isChosen = `[data-node-id="${nodeId}"] [data-selected]`;
   await page.mouse.click(700, 600);
   await page.waitForFunction((card) => !document.querySelector(card), {}, isChosen);
-  await page.locator('.chat-sent [data-action-ui-id="chat.reference-locate"]').click();
+  // That of the last message: the list keeps to its end.
+  const places = await page.$$('.chat-sent [data-action-ui-id="chat.reference-locate"]');
+  await places.at(-1)!.click();
   await page.waitForSelector(isChosen);
 });
