@@ -5,6 +5,7 @@ import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { openCatalogPage } from './catalog-pages.ts';
 import { chooseStandIn, seenInChat } from './chat.ts';
+import { until } from './until.ts';
 
 const endpoint = await startChatEndpoint();
 after(() => endpoint.close());
@@ -49,22 +50,27 @@ const FILES = {
   },
 };
 
-async function openStyle(): Promise<void> {
+async function install(name: string): Promise<void> {
+  const files = Object.entries(FILES).map(([path, content]) => ({
+    path,
+    dataBase64: Buffer.from(
+      typeof content === 'string' ? content.replace('mg-styles-15', name) : JSON.stringify(content),
+    ).toString('base64'),
+  }));
+  await page.evaluate((given) => window.localBackend!.skillImport!(given), { name, files });
+}
+
+async function openStyle(skill = 'mg-styles-15'): Promise<void> {
   await openCatalogPage(page, 'skills');
   await press('catalog.market.motion');
-  await page.waitForSelector('[data-motion-card="mg-styles-15:pop"] canvas');
-  await press('motion.open');
+  const card = `[data-motion-card="${skill}:pop"]`;
+  await page.waitForSelector(`${card} canvas`);
+  await page.locator(`${card} [data-action-ui-id="motion.open"]`).click();
   await page.waitForSelector('[data-action-ui-id="motion.text-headline"]');
 }
 
 test('the endpoint gets the style and the changed drawing; who leaves before sends nothing', async () => {
-  const files = Object.entries(FILES).map(([path, content]) => ({
-    path,
-    dataBase64: Buffer.from(typeof content === 'string' ? content : JSON.stringify(content)).toString(
-      'base64',
-    ),
-  }));
-  await page.evaluate((given) => window.localBackend!.skillImport!(given), { name: 'mg-styles-15', files });
+  await install('mg-styles-15');
   await openStyle();
   const frame = () =>
     page.$eval('.ui-dialog .motion-preview', (canvas) => (canvas as HTMLCanvasElement).toDataURL());
@@ -107,4 +113,26 @@ test('the endpoint gets the style and the changed drawing; who leaves before sen
   await page.waitForSelector('[data-source-route="projects"]');
   await new Promise((go) => setTimeout(go, 1500));
   assert.deepEqual([endpoint.requests.length, await nodes()], [before, cards]);
+});
+
+const draft = () => page.$eval('.chat-composer-text', (field) => field.textContent!);
+
+test('a narration can be given subtitles alone, and the agent goes on with a drawing', async () => {
+  await install('fabrio-narration-motion');
+  await openStyle('fabrio-narration-motion');
+  await press('motion.subtitles-only');
+  await until(async () => (await draft()).includes('只做字幕'), 'the request');
+  assert.doesNotMatch(await draft(), /当前画布节点/);
+  await page.locator('.chat-composer-text').fill('');
+
+  await press('canvas.add-node-menu');
+  await press('canvas.add.drawing-animation');
+  await press('canvas.drawing.open');
+  await press('canvas.drawing.add-ellipse');
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/drawing-continue.png` });
+  await page.locator('[data-action-ui-id="canvas.drawing.continue"]:enabled').click();
+  await page.waitForFunction(() => !document.querySelector('.drawing-editor'));
+  await until(async () => (await draft()).includes('按这份已调整的场景继续'), 'the drawing in the chat');
+  assert.match(await draft(), /"type":"ellipse"/);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/drawing-handed.png` });
 });

@@ -116,6 +116,8 @@ const TESTED_ELSEWHERE = [
   'comfyRunCancel',
   'comfyOutputPromote',
   'canvasExecutionRun',
+  'canvasExecutionCancel',
+  'canvasExecutionRecover',
   'clipExport',
   'clipFrame',
   'mediaInspect',

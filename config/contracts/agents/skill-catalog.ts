@@ -37,6 +37,8 @@ export type SkillFile = Of<typeof SKILL_FILE>;
 export interface SkillPackage {
   name: string;
   files: { path: string; dataBase64: string }[];
+  /** Takes the place of the user's own one, whole or not at all. */
+  replace?: boolean;
 }
 
 /** What the library page hides, and its order. */

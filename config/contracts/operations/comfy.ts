@@ -228,7 +228,8 @@ export const COMFY = {
   }),
 };
 
-export const COMFY_ROUTES = {
+/** What was started for a whole group of cards. */
+export const GROUP_RUNS = {
   canvasExecutionCancel: serverOperation({
     route: 'POST /api/canvas/execution-cancel',
     input: inProject(EXECUTION_CANCELLATION),

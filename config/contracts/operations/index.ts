@@ -4,7 +4,7 @@ import { ASSET_FILES, ASSETS } from './assets.ts';
 import { BROWSER_IMPORTS } from './browser-import.ts';
 import { CANVAS_ANCHORS, CANVAS_TEXTS } from './canvas-edits.ts';
 import { CANVASES } from './canvases.ts';
-import { COMFY, COMFY_CONNECTION } from './comfy.ts';
+import { COMFY, COMFY_CONNECTION, GROUP_RUNS } from './comfy.ts';
 import { CONNECTORS } from './connectors.ts';
 import { DOWNLOADS } from './downloads.ts';
 import { GENERATIONS } from './generations.ts';
@@ -61,4 +61,5 @@ export const SERVER_OPERATIONS = {
   ...VOICE_FILES,
   ...SAMPLE_PROJECT,
   ...MODEL_PACKAGES,
+  ...GROUP_RUNS,
 };

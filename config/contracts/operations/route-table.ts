@@ -3,7 +3,6 @@ import { AGENT_SESSION_ROUTES } from './agents.ts';
 import { ASSET_ROUTES } from './assets.ts';
 import { BROWSER_IMPORT_ROUTES } from './browser-import.ts';
 import { CANVAS_ROUTES } from './canvas-edits.ts';
-import { COMFY_ROUTES } from './comfy.ts';
 import { CONNECTOR_ROUTES } from './connectors.ts';
 import { OPERATIONS, type Operations, SERVER_OPERATIONS } from './index.ts';
 import { MEDIA_ROUTES } from './media.ts';
@@ -19,7 +18,6 @@ const OTHER_ROUTES = {
   ...ASSET_ROUTES,
   ...AGENT_SESSION_ROUTES,
   ...PLUGIN_FILE_ROUTES,
-  ...COMFY_ROUTES,
   ...SKILL_ROUTES,
   ...MODEL_ROUTES,
   ...CONNECTOR_ROUTES,

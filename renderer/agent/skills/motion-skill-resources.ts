@@ -148,13 +148,13 @@ export async function sendSkillRequestToAgent(
   submit?: boolean,
   attachments: readonly File[] = [],
 ): Promise<void> {
-  const { nodeId = 'capability-market', nodeType = 'skill', projectId, canvasId } = node ?? {};
+  const { nodeId = '', nodeType = 'skill', projectId, canvasId } = node ?? {};
   const target: ComposerTarget =
     projectId && canvasId ? { surface: 'canvas', projectId, canvasId } : { surface: 'current' };
-  const about = node ? `以当前画布节点 ${nodeId} 和其真实输入为上下文。` : '';
+  const about = nodeId ? `以当前画布节点 ${nodeId} 和其真实输入为上下文。` : '';
   const request: ComposerRequest = {
     target,
-    nodeId,
+    nodeId: nodeId || 'capability-market',
     nodeType,
     prompt: `使用 $${skillName}\n${about}${text}`,
     ...(submit !== undefined && { submit }),

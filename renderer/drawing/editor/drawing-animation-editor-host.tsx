@@ -7,6 +7,7 @@ import {
 } from '../../../config/contracts/drawingAnimation.ts';
 import { failureOf, thrown } from '../../../config/contracts/failure.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { continueEditedMotionScene } from '../../agent/skills/motion-agent-handoff.ts';
 import { placedBeside } from '../../canvas-engine/edits/add-node.ts';
 import { newNodeGeometry } from '../../canvas-engine/edits/node-factory.ts';
 import { useCanvasDocument } from '../../canvas-view/cards/use-canvas-document.ts';
@@ -111,6 +112,10 @@ function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
     if (sent.accepted) onClose();
     else void showAlert(sent.deliveryError ?? '对话现在不能接收内容。');
   };
+  const goOn = async (scene: DrawingScene) => {
+    await continueEditedMotionScene({ nodeId, nodeType: node.type, projectId, canvasId }, scene);
+    onClose();
+  };
   return (
     <DrawingAnimationEditor
       title={dataOf(node).title || '绘图动画'}
@@ -130,6 +135,7 @@ function OpenDrawing({ card, onClose, children }: OpenDrawingProps) {
       onImportPicture={editing.importFiles && bring}
       onUndo={steps.back > 0 ? () => void turn('undo') : undefined}
       onRedo={steps.forth > 0 ? () => void turn('redo') : undefined}
+      onContinue={hasChat ? goOn : undefined}
       onRequestRevision={hasChat ? requestRevision : undefined}
       onClose={onClose}
     >

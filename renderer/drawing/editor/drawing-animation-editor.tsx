@@ -70,6 +70,8 @@ export interface DrawingAnimationEditorProps {
   /** Absent while there is nothing to step to. */
   onUndo?: () => void;
   onRedo?: () => void;
+  /** Hands the drawing to the agent, which goes on from there. Absent where nobody takes it. */
+  onContinue?: (scene: DrawingScene) => Promise<void>;
   /** Hands the marks over as a request. Absent where nobody takes it. */
   onRequestRevision?: (marks: readonly DrawingRevisionMark[]) => void;
   onClose: () => void;
@@ -170,6 +172,13 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
       return { text: '视频已保存在绘图旁边。', isError: false };
     });
 
+  const handOver = () =>
+    work(async () => {
+      editing.finish();
+      await props.onContinue!(normalizeDrawingScene(latest));
+      return null;
+    });
+
   /** What a motion project was turned into takes the place of the drawing. */
   const takeLayers = async (converted: DrawingScene): Promise<boolean> => {
     const isMeant =
@@ -250,6 +259,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
         onRedo={props.onRedo}
         onSaveStill={areImagesReady ? saveStill : undefined}
         onSaveFilm={props.onSaveFilm && saveFilm}
+        onContinue={props.onContinue && handOver}
         isEmpty={latest.layers.length === 0}
         onClose={onClose}
       />

@@ -1,4 +1,4 @@
-import { Film, ImageDown, Redo2, Undo2 } from 'lucide-react';
+import { Film, ImageDown, Redo2, Sparkles, Undo2 } from 'lucide-react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
@@ -16,6 +16,8 @@ interface EditorHeaderProps {
   onSaveStill: (() => Promise<void>) | undefined;
   /** Absent where no film can be made. */
   onSaveFilm: (() => Promise<void>) | undefined;
+  /** Hands the drawing to the agent. Absent where nobody takes it. */
+  onContinue: (() => Promise<void>) | undefined;
   onClose: () => void;
 }
 
@@ -61,6 +63,18 @@ export function EditorHeader({ title, isReadOnly, isSaving, isEmpty, onClose, ..
             onClick={() => void on.onSaveFilm!()}
           >
             {t('保存为视频')}
+          </Button>
+        )}
+        {on.onContinue && (
+          <Button
+            size="s"
+            icon={Sparkles}
+            busy={isSaving}
+            disabled={isReadOnly || isEmpty}
+            actionId="canvas.drawing.continue"
+            onClick={() => void on.onContinue!()}
+          >
+            {t('让 Agent 接着做')}
           </Button>
         )}
         <Button look="primary" size="s" actionId="canvas.drawing.close" onClick={onClose}>

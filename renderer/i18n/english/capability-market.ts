@@ -156,6 +156,7 @@ export const CAPABILITY_MARKET_ENGLISH: Readonly<Record<string, string>> = {
   '时长（秒）': 'Seconds',
   画风参考: 'Pictures in this style',
   制作剪纸动画: 'Make a paper-cut animation',
+  只做字幕: 'Subtitles only',
 
   新建绘图动画: 'New drawing',
   产品镜头: 'Product shots',

@@ -90,6 +90,7 @@ export const DRAWING_ENGLISH: Readonly<Record<string, string>> = {
   声音: 'Sound',
   项目声音: 'Sounds of the project',
   '{sound}，从 {seconds} 秒开始': '{sound}, from {seconds} s on',
+  '让 Agent 接着做': 'Let the agent go on',
   保存为视频: 'Save as a film',
   '视频已保存在绘图旁边。': 'The film stands beside the drawing.',
   在此刻添加: 'Add at this moment',

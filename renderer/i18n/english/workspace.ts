@@ -156,4 +156,6 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   '3D 导演台': '3D stage',
   更新插件节点: 'Bring plug-in cards up to date',
   更改界面语言: 'Change the language',
+  '{count} 个任务进行中': 'Under way: {count}',
+  全部停止: 'Stop all',
 };

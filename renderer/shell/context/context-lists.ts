@@ -1,5 +1,6 @@
 // What the panel beside the canvas lists: the tasks of a project, and what came of them.
 
+import { type ComfyRunReceipt, isTerminalRun } from '../../../config/contracts/comfy/comfy-run.ts';
 import { isFiniteNumber, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { ReadModelState } from '../../model/project/read-models.ts';
 
@@ -101,4 +102,21 @@ export function outputAssets({ byAssetId }: Pick<ReadModelState, 'byAssetId'>): 
       updatedAt: Number(asset.updatedAt ?? asset.createdAt) || 0,
     }))
     .sort((one, other) => other.updatedAt - one.updatedAt);
+}
+
+export interface RunningGroup {
+  readonly executionId: string;
+  /** The card on the canvas. */
+  readonly groupId: string;
+  readonly count: number;
+}
+
+/** Runs that were started together, as long as any of them is under way. */
+export function runningGroups(runs: readonly ComfyRunReceipt[]): RunningGroup[] {
+  const open = runs.filter((run) => run.executionGroupId && run.canvasGroupId && !isTerminalRun(run));
+  return [...Map.groupBy(open, ({ executionGroupId }) => executionGroupId!)].map(([executionId, own]) => ({
+    executionId,
+    groupId: own[0]!.canvasGroupId!,
+    count: own.length,
+  }));
 }

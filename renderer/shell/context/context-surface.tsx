@@ -38,6 +38,7 @@ import {
 import './context-surface.css';
 import { buildSanitizedDiagnosticsReport, type RuntimeDiagnostics } from './diagnostics-report.ts';
 import { OutputPreviewDialog, OutputRelinkButton, OutputThumbnail } from './output-pieces.tsx';
+import { RunningGroups } from './running-groups.tsx';
 import { RUNTIME_NAMES, RUNTIME_STATUSES, type ShownRuntimes, shownRuntimes } from './runtime-states.ts';
 
 export type ContextView = 'queue' | 'shots' | 'outputs' | 'diagnostics';
@@ -87,6 +88,14 @@ export function ContextSurface(props: ContextSurfaceProps) {
         <IconButton icon={X} label="关闭" onClick={onClose} />
       </header>
       <CatalogProblem error={models.error} onRetry={models.handleReloadAssetCatalog} />
+      {view === 'queue' && (
+        <RunningGroups
+          projectId={projectId}
+          revision={models.hydratedRevision}
+          titleOfNode={titleOfNode}
+          onShowNode={onShowNode}
+        />
+      )}
       {view === 'queue' && (
         <LocalInferencePanel
           key={projectId}

@@ -151,7 +151,6 @@ function TaskCard({ name, task, now, isLost, isCancelling, onCancel }: TaskCardP
     { label: '已用时间', value: t('{minutes} 分 {seconds} 秒', elapsed(task.startedAt, now)) },
     { label: '当前阶段', value: shownStage + (steps && ` · ${steps} ${t('步')} · ${percent}%`) },
     { label: '运行后端', value: t(runtime) },
-    ...fields,
   ];
   return (
     <article className="local-inference-task">
@@ -166,16 +165,33 @@ function TaskCard({ name, task, now, isLost, isCancelling, onCancel }: TaskCardP
           onClick={onCancel}
         />
       </header>
-      <dl>
-        {rows.map(({ label, value }) => (
-          <div key={label}>
-            <dt>{t(label)}</dt>
-            <dd>{value}</dd>
-          </div>
-        ))}
-      </dl>
+      <Rows rows={rows} />
+      {fields.length > 0 && (
+        <details>
+          <summary>{t('运行参数')}</summary>
+          <Rows rows={fields.map(({ label, value }) => ({ label, value: t(value) }))} />
+        </details>
+      )}
       {percent !== undefined && <TaskProgressBar label="当前阶段进度" value={percent} />}
     </article>
+  );
+}
+
+function Rows({ rows }: { rows: readonly { label: string; value: string }[] }) {
+  const t = useTranslate();
+  return (
+    <dl>
+      {rows.map(({ label, value }) => {
+        // One of several parts has its number behind it.
+        const [name = '', id] = label.split(' ');
+        return (
+          <div key={label}>
+            <dt>{id ? `${t(name)} ${id}` : t(label)}</dt>
+            <dd>{value}</dd>
+          </div>
+        );
+      })}
+    </dl>
   );
 }
 

@@ -189,7 +189,7 @@ export function createSkillCatalogService(
     toggle,
     files,
     content,
-    importPackage: (payload: SkillPackage) => install(payload, false),
+    importPackage: (payload: SkillPackage) => install(payload, payload.replace === true),
     /** Replaces the user's copy; the application's own stays under it. */
     installMarketPackage: (payload: SkillPackage) => install(payload, true),
     remove,

@@ -7,7 +7,10 @@ import type { DrawingScene } from '../../../../../config/contracts/drawingAnimat
 import { normalizeDrawingScene } from '../../../../../config/contracts/drawingAnimation.ts';
 import { failureOf } from '../../../../../config/contracts/failure.ts';
 import type { Said } from '../../../../../config/contracts/messages/message-table.ts';
-import { PAPER_CUT_REQUEST } from '../../../../agent/skills/motion-agent-handoff.ts';
+import {
+  PAPER_CUT_REQUEST,
+  SUBTITLE_ONLY_SKILL_PROMPT,
+} from '../../../../agent/skills/motion-agent-handoff.ts';
 import {
   isMotionSkill,
   loadMotionSkillResources,
@@ -30,6 +33,7 @@ import { MotionSceneEditor } from './motion-scene-editor.tsx';
 
 type ShownCard = MotionStyleCard & { skill: string; key: string };
 
+const NARRATION_SKILL = 'fabrio-narration-motion';
 const ILLUSTRATION = /^\.\/skill-previews\/(?:[\w-]+\/)*[\w.-]+\.(?:png|jpe?g|webp)$/i;
 
 export const motionResourceCardKey = (skill: string, card: MotionStyleCard): ShownCard => ({
@@ -208,8 +212,44 @@ function CardDetails({ card, target, onDone }: { card: ShownCard; target: Motion
         actionId="motion.mode"
         onChange={setMode}
       />
-      <MotionCreationForm card={card} mode={mode} target={target} scene={edited} onStarted={onDone} />
+      <MotionCreationForm
+        card={card}
+        mode={mode}
+        target={target}
+        scene={edited}
+        actions={card.skill === NARRATION_SKILL && <SubtitlesOnly target={target} onDraft={onDone} />}
+        onStarted={onDone}
+      />
     </div>
+  );
+}
+
+/** Puts a request into the conversation for the user to finish, and says what hinders it. */
+function useDraft({ prepareDrawingNode: _, ...node }: MotionTarget, onDraft: () => void) {
+  const [problem, setProblem] = useState<Said>('');
+  const draft = (skill: string, text: string) =>
+    sendSkillRequestToAgent(skill, text, node, false).then(onDraft, (error) => setProblem(failureOf(error)));
+  return { problem, draft };
+}
+
+/** For a narration that needs no motion. */
+function SubtitlesOnly({ target, onDraft }: { target: MotionTarget; onDraft(): void }) {
+  const t = useTranslate();
+  const { problem, draft } = useDraft(target, onDraft);
+  return (
+    <>
+      <Button
+        actionId="motion.subtitles-only"
+        onClick={() => void draft(NARRATION_SKILL, SUBTITLE_ONLY_SKILL_PROMPT)}
+      >
+        {t('只做字幕')}
+      </Button>
+      {problem && (
+        <p className="ui-error" role="alert">
+          {t(problem)}
+        </p>
+      )}
+    </>
   );
 }
 
@@ -224,16 +264,7 @@ export interface MotionIllustrationReferencesProps {
 export function MotionIllustrationReferences(props: MotionIllustrationReferencesProps) {
   const { skill, card, previewOnly = false, target, onDraft } = props;
   const t = useTranslate();
-  const [problem, setProblem] = useState<Said>('');
-  const draft = async () => {
-    try {
-      const { prepareDrawingNode: _, ...node } = target;
-      await sendSkillRequestToAgent(skill, PAPER_CUT_REQUEST, node, false);
-      onDraft();
-    } catch (error) {
-      setProblem(failureOf(error));
-    }
-  };
+  const { problem, draft } = useDraft(target, onDraft);
   return (
     <section className="catalog-section" aria-label={`${card.title}${t('画风参考')}`}>
       <h2>{t('画风参考')}</h2>
@@ -247,7 +278,9 @@ export function MotionIllustrationReferences(props: MotionIllustrationReferences
             </figure>
           ))}
       </div>
-      {!previewOnly && <Button onClick={() => void draft()}>{t('制作剪纸动画')}</Button>}
+      {!previewOnly && (
+        <Button onClick={() => void draft(skill, PAPER_CUT_REQUEST)}>{t('制作剪纸动画')}</Button>
+      )}
       {problem && (
         <p className="ui-error" role="alert">
           {t(problem)}

@@ -15,7 +15,9 @@ export async function readSkillUpload(file: File): Promise<SkillPackage> {
   if (/\.json$/i.test(file.name)) {
     const given: unknown = JSON.parse(text);
     if (!isObject(given)) throw new Error('invalid_skill_package');
-    return given as unknown as SkillPackage;
+    // Whether it replaces another one is up to the person, not to the file.
+    const { name, files } = given as unknown as SkillPackage;
+    return { name, files };
   }
   const opening = /^---/m.exec(text);
   const name = opening && NAME_LINE.exec(text.slice(opening.index))?.[1];
@@ -48,22 +50,6 @@ export async function exportedPackage(backend: SkillReads | undefined, name: str
     files.push({ path, dataBase64: textOf(dataBase64) || (await base64Of(textOf(content))) });
   }
   return { name, files };
-}
-
-type SkillWrites = SkillReads & Pick<LocalBackend, 'skillRemove' | 'skillImport'>;
-
-/** A package that is refused leaves the skill that it should have replaced. */
-export async function overwriteSkill(backend: SkillWrites, next: SkillPackage): Promise<void> {
-  if (!backend.skillRemove || !backend.skillImport) throw new Error('skill_remove_unavailable');
-  const { name } = next;
-  const before = await exportedPackage(backend, name);
-  await backend.skillRemove({ name });
-  try {
-    await backend.skillImport(next);
-  } catch (error) {
-    await backend.skillImport(before);
-    throw error;
-  }
 }
 
 /** What a person reads of a SKILL.md. */

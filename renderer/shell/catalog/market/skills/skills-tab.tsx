@@ -22,7 +22,7 @@ import { PageDialog } from '../../page-dialog.tsx';
 import { MarketSources } from './market-sources.tsx';
 import { SkillCover } from './skill-cover.tsx';
 import { SkillDialog } from './skill-dialog.tsx';
-import { categoryOfSkill, overwriteSkill, readSkillUpload, renamedPackage } from './skill-packages.ts';
+import { categoryOfSkill, readSkillUpload, renamedPackage } from './skill-packages.ts';
 import { useSkillMarket } from './use-skill-market.ts';
 
 interface Conflict {
@@ -89,7 +89,8 @@ export function SkillsTab({ handOver }: { handOver(prompt: string): void }) {
     run('conflict', async () => {
       const { given, name: typed } = conflict!;
       if (isOverwriting) {
-        await overwriteSkill(getLocalBackend()!, given).finally(read);
+        await getLocalBackend()?.skillImport?.({ ...given, replace: true });
+        await read();
         return t('已覆盖同名 Skill');
       }
       const name = typed.trim() || `${given.name}-copy`;
