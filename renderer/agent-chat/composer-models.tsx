@@ -32,7 +32,7 @@ const TABS: readonly { key: ModelTab; label: string }[] = [
   { key: 'audio', label: '音频' },
 ];
 const GLYPHS: Readonly<Record<string, LucideIcon>> = { remote: Cloud, local: HardDrive };
-const WIDTH = 380;
+const WIDTH = 440;
 const NO_SETTINGS = {};
 
 const glyphOf = (model: OfferedModel) =>
