@@ -112,6 +112,24 @@ test('what cannot be done is refused, and nobody is asked', async (context) => {
   assert.deepEqual([asked, await stored()], [[], ['a', 'b']]);
 });
 
+test('what was asked for too often may be asked for again in the next stage', async (context) => {
+  const { own, stop } = await openActions(context);
+  const read = async (loopScope: string) => {
+    const given = {
+      callId: randomUUID(),
+      method: 'canvas.get',
+      params: {},
+      argsDelta: '',
+      validation: { ok: true },
+    };
+    const { status, error } = await own.invoke(PLACE, given, { signal: stop.signal, loopScope });
+    return error?.code ?? status;
+  };
+  const heard = [];
+  for (const stage of ['script', 'script', 'script', 'script', 'shots']) heard.push(await read(stage));
+  assert.deepEqual(heard, ['succeeded', 'succeeded', 'succeeded', 'AGENT_LOOP_BLOCKED', 'succeeded']);
+});
+
 test('many moves are allowed for a request once; deletions are asked about each time', async (context) => {
   let moved = 0;
   const move = method('asset.move_batch', async () => {

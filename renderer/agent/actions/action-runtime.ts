@@ -29,6 +29,8 @@ export interface ActionHost extends DispatchHost, ApprovalHost {
 export interface CallOptions extends Pick<ActionWork, 'askWithinMs' | 'onQuestion' | 'onLateReceipt'> {
   /** Ends with whoever waits for the result. */
   readonly signal: AbortSignal;
+  /** Within which the same call may be made so often; the whole request where nothing is said. */
+  readonly loopScope?: string;
 }
 
 /** The calls of one request: what the user allowed for it, and what was asked too often, ends with it. */
@@ -110,13 +112,11 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     let stopped: ReturnType<RequestActions['stopped']>;
 
     /** Why it can't be done, whatever the user says. */
-    function faultOf({
-      method,
-      params,
-      argsDelta,
-      validation,
-    }: NormalizedToolCall): ReceiptError | undefined {
-      const { ok, scopedFingerprint } = guard.check(method, params ?? argsDelta);
+    function faultOf(
+      { method, params, argsDelta, validation }: NormalizedToolCall,
+      loopScope?: string,
+    ): ReceiptError | undefined {
+      const { ok, scopedFingerprint } = guard.check(method, params ?? argsDelta, loopScope);
       if (!ok) {
         if (repeated.has(scopedFingerprint)) stopped = 'repetition';
         repeated.add(scopedFingerprint);
@@ -185,7 +185,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
         if (stopped) return refusal(call, APPROVAL_STOPPED, 'cancelled');
         const key = JSON.stringify([place.projectId, place.threadKey, place.requestId, call.callId]);
         if (underWay.has(key)) return refusal(call, UNDER_WAY);
-        const fault = faultOf(call);
+        const fault = faultOf(call, options.loopScope);
         if (fault) return refusal(call, fault);
         underWay.add(key);
         try {

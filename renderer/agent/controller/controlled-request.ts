@@ -23,7 +23,7 @@ import { stoppedText } from '../turns/plain-turn.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import { createTurnCalls } from '../turns/turn-calls.ts';
 import { createAgentController } from './controller.ts';
-import { isStagePlan } from './plans/stage-plan.ts';
+import { isStagePlan, loopScopeOf } from './plans/stage-plan.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { FindSource } from './readbacks.ts';
 import type { RoleTexts } from './roles.ts';
@@ -93,6 +93,7 @@ export function controlRequest(first: AgentControllerRun, host: ControlledHost):
     actions,
     tools,
     place: () => ({ projectId, canvasId, threadKey, requestId, provider }),
+    loopScope: () => loopScopeOf(log.run().plan),
     onQuestion({ callId, method, params }) {
       asked.add(callId);
       const pending = { callId, method, params };

@@ -14,6 +14,8 @@ export interface TurnCallsHost {
   /** Of the request that asks. */
   place(): Place;
   onQuestion?(call: NormalizedToolCall): void;
+  /** Where a request is worked on in stages: each may ask anew. */
+  loopScope?(): string | undefined;
 }
 
 export type TurnCall = NormalizedToolCall & ActionDescription;
@@ -21,15 +23,17 @@ export type TurnCall = NormalizedToolCall & ActionDescription;
 /** A little before the provider gives up: what is allowed then still reaches it. */
 const PATIENCE_MS = 590_000;
 
-export function createTurnCalls({ shown, actions, tools, place, onQuestion }: TurnCallsHost) {
+export function createTurnCalls({ shown, actions, tools, place, onQuestion, loopScope }: TurnCallsHost) {
   async function execute(
     call: TurnCall,
     waits: Pick<CallOptions, 'signal' | 'askWithinMs'>,
   ): Promise<ToolReceipt> {
     const own = place();
     const card = shown.call(call, own.requestId);
+    const scope = loopScope?.();
     const receipt = await actions.invoke(own, call, {
       ...waits,
+      ...(scope && { loopScope: scope }),
       onQuestion() {
         card.status('waiting-approval');
         onQuestion?.(call);

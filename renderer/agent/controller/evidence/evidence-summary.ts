@@ -13,6 +13,7 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
+import { readsThatShow } from './media-delivery.ts';
 import { receiptIndexFacts, unresolvedFailures } from './receipt-facts.ts';
 
 const SHOWN_NODES = 30;
@@ -74,8 +75,9 @@ const currentMediaOutputs = (receipts: Receipts): JsonObject[] =>
     .flatMap(({ method, status, callId, target, data }, index) => {
       const { assetId, nodeId, actionId, sourceNodeId, status: outcome } = objectOf(data);
       const isOutput = status === 'succeeded' && MEDIA.test(method) && outcome !== 'validation_only';
+      if (!isOutput) return [];
       const own = { index, callId, projectId: target?.projectId, assetId, nodeId, actionId, sourceNodeId };
-      return isOutput ? [withoutAbsent(own)] : [];
+      return [withoutAbsent({ ...own, matchingCanvasReadIndexes: readsThatShow(receipts, index) })];
     })
     .slice(-SHOWN_CALLS);
 
@@ -85,6 +87,8 @@ export function receiptDataPreview(method: string, data: unknown): unknown {
   if (MEDIA.test(method)) return pick(given, MEDIA_MEMBERS);
   if (method !== 'canvas.get' && method !== 'canvas.snapshot') return data;
   const nodes = listOf(given.nodes).map(objectOf);
+  const hasEdges = Array.isArray(given.edges);
+  const isPartial = given.partial === true;
   const shown = nodes.slice(-SHOWN_NODES).map((node) => {
     const own = objectOf(node.data);
     const { id, type, title, text } = node;
@@ -100,9 +104,15 @@ export function receiptDataPreview(method: string, data: unknown): unknown {
     snapshotKind: 'canonical-canvas-structure',
     factScope: {
       proves: ['current canvas node/asset bindings', 'stored node metadata', 'recorded editor settings'],
-      doesNotProve: ['current file bytes or physical probe', 'image pixels inspected this request'],
+      doesNotProve: [
+        'current file bytes or physical probe',
+        'image pixels inspected this request',
+        ...(isPartial ? ['absence of edges outside the returned node subset'] : []),
+      ],
     },
     ...pick(given, ['title', 'revision', 'partial', 'missingNodeIds', 'totalNodeCount', 'totalEdgeCount']),
+    edgeScope: !hasEdges ? 'not-returned' : isPartial ? 'between-selected-nodes' : 'full-canvas',
+    ...(hasEdges && { edgeCount: listOf(given.edges).length }),
     nodeCount: nodes.length,
     nodes: shown,
   };
@@ -171,6 +181,7 @@ export function verifierReviewPrompt({ toolResults = [] }: AgentControllerRun, c
     'Review the entire user request against the receipts of this request. This is a candidate for verification, not an accepted completion.',
     `Return exactly one JSON object and nothing else: ${TEMPLATE}. User-facing prose belongs inside text. Reuse settled reads, and change nothing.`,
     'Return verified false while requirements of the user remain.',
+    'A medium that was made is cited together with one of its matchingCanvasReadIndexes. They prove where it is, not how it looks or sounds.',
     `Recorded claim: ${recordedClaim(claim)}`,
     `Current-request index facts: ${JSON.stringify(receiptIndexFacts(toolResults))}`,
     `Evidence summary: ${JSON.stringify(verifierEvidenceSummary(toolResults))}`,

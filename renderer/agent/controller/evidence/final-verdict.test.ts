@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ControllerToolResult } from '../../../../config/contracts/agents/controller-runs.ts';
+import { verifierEvidenceSummary } from './evidence-summary.ts';
 import { finalJsonDiagnostic, judgeVerdict } from './final-verdict.ts';
 
 const receipt = (method: string, status: string, data: object = {}): ControllerToolResult => ({
@@ -95,6 +96,10 @@ test('media count once they were seen on their cards', () => {
   for (const [why, members, receipts, kind] of cases) {
     assert.equal(judgeVerdict(verdict(members), receipts, 'film').kind, kind, why);
   }
+  const own = { ...made, target: { projectId: 'film' } };
+  const { currentMediaOutputs } = verifierEvidenceSummary([own, read('boat', 6), read('car'), read('boat')]);
+  const [output] = currentMediaOutputs as { matchingCanvasReadIndexes: number[] }[];
+  assert.deepEqual(output!.matchingCanvasReadIndexes, [3]);
 });
 
 test('a broken verdict is told where it broke', () => {

@@ -56,6 +56,15 @@ function shows(read: ControllerToolResult, output: PlacedOutput, projectId: stri
     });
 }
 
+/** The reads that show it on its card; as proof it is cited with one of them. */
+export function readsThatShow(receipts: Receipts, at: number): number[] {
+  const made = receipts[at]!;
+  const output = outputOf(made);
+  const projectId = made.target?.projectId;
+  if (!output || !isNonEmptyText(projectId)) return [];
+  return receipts.flatMap((read, index) => (index > at && shows(read, output, projectId) ? [index] : []));
+}
+
 export const hasMedia = (receipts: Receipts): boolean => receipts.some((receipt) => outputOf(receipt));
 
 /** Media that no later read has shown on their cards. What the request itself has replaced or removed needn't be there any more. */

@@ -8,6 +8,7 @@ import {
   completePlanStage,
   confirmPlanStage,
   failPlanStage,
+  loopScopeOf,
   resetFailedPlanStage,
   retryFailedWorkItems,
   reviseAwaitingStageGoal,
@@ -70,6 +71,11 @@ test('stages are done one after the other, and only what failed is done again', 
   refused(() => resetFailedPlanStage(failed, 'shots', 1), 'STAGE_PLAN_REVISION_CONFLICT');
   const again = resetFailedPlanStage(failed, 'shots', failed.revision);
   assert.deepEqual([statuses(again), again.stages[1]!.attempt], [['completed', 'ready', 'pending'], 1]);
+  assert.deepEqual([begun, again, startPlanStage(again, 'shots')].map(loopScopeOf), [
+    'film:script:attempt-1',
+    undefined,
+    'film:shots:attempt-2',
+  ]);
   const some = retryFailedWorkItems(failed, ['film:shots:work-1'], failed.revision);
   assert.equal(some.status, 'running');
   refused(

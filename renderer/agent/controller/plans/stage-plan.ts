@@ -272,3 +272,10 @@ export const awaitsConfirmation = (plan: AgentStageExecutionPlan): PlanStage | u
 
 export const isStagePlan = (plan: ControllerPlan | undefined): plan is AgentStageExecutionPlan =>
   isNonEmptyText(objectOf(plan).workflowId);
+
+/** What is asked for too often is counted within a stage, and anew when that is done again. */
+export function loopScopeOf(plan: ControllerPlan | undefined): string | undefined {
+  if (!isStagePlan(plan) || !plan.activeStageId) return;
+  const { attempt } = plan.stages.find(({ id }) => id === plan.activeStageId)!;
+  return `${plan.workflowId}:${plan.activeStageId}:attempt-${attempt}`;
+}
