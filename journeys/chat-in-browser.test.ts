@@ -6,10 +6,10 @@ import { after, test } from 'node:test';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { chooseStandIn, openChat, seenInChat } from './chat.ts';
+import { chooseStandIn, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 
 const media = createTestMedia({ after });
-const { page } = await browserCanvas({ after });
+const { setup, page } = await browserCanvas({ after });
 
 test('files go along with a message in a browser, too', async (context) => {
   const endpoint = await startChatEndpoint();
@@ -29,4 +29,27 @@ test('files go along with a message in a browser, too', async (context) => {
   const { messages } = (await endpoint.request(1)).body;
   assert.match(messages.at(-1).content, /^@\[sea\.png\]@\[note\.txt\]/);
   assert.match(JSON.stringify(messages), /data:image/);
+});
+
+test('who opens a conversation in another browser takes no request out of the hands of the first', async (context) => {
+  const endpoint = await startChatEndpoint();
+  context.after(endpoint.close);
+  await chooseStandIn(page, endpoint);
+  const node = { id: 'card', type: 'text', position: { x: 0, y: 0 }, title: 'Winter' };
+  const { pieces = [] } = toolCall('canvas.edit', { operations: [{ op: 'addNode', node }] }, 'add');
+  const answer = Promise.withResolvers<void>();
+  endpoint.play(
+    { pieces: [{ until: answer.promise }, ...pieces], finish: 'tool_calls' },
+    { pieces: ['A card.'] },
+  );
+  await sayInChat(page, 'Add a card');
+  await endpoint.request(1);
+  const other = await setup.open({ inPrivate: true });
+  await openChat(other);
+  await other.waitForSelector('::-p-text(另一个窗口正在使用这段对话)');
+  answer.resolve();
+  await seenInChat(page, 'A card.');
+  await seenInChat(other, 'A card.');
+  assert.equal(endpoint.requests.length, 2);
+  await other.waitForSelector('::-p-text(另一个窗口正在使用这段对话)', { hidden: true });
 });

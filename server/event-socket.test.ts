@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { WebSocket } from 'ws';
+import { HELD_ELSEWHERE } from '../config/contracts/agents/conversation-holds.ts';
 import { applyJSONDelta, type JsonStateDeltaOperation } from '../config/contracts/transfer/json-delta.ts';
 import {
   createProjectEventBus,
@@ -164,4 +165,19 @@ test('clients hear that the server is going', async (context) => {
   sockets.close();
   const [code, reason] = await once(socket, 'close');
   assert.deepEqual([code, String(reason)], [1001, 'server shutdown']);
+});
+
+test('one page at a time holds a conversation, until its line ends', async (context) => {
+  const { connect } = await open(context);
+  const hold = (conversation: string) => connect(`/api/events?projectId=film&holds=${conversation}`);
+  const [first, besides] = [hold('one'), hold('two')];
+  await Promise.all([first.frames(1), besides.frames(1)]);
+  const [code] = await once(hold('one').socket, 'close');
+  assert.equal(code, HELD_ELSEWHERE);
+  first.socket.terminate();
+  const next = async (): Promise<unknown> => {
+    const { socket, frames } = hold('one');
+    return Promise.race([frames(1), once(socket, 'close').then(next)]);
+  };
+  await next();
 });

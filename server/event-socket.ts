@@ -2,10 +2,12 @@
 import type { IncomingMessage, Server } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
+import { HOLD_PARAMETER } from '../config/contracts/agents/conversation-holds.ts';
 import { requireProjectId } from '../config/contracts/identifiers.ts';
 import { isWholeNumber } from '../config/contracts/json-values.ts';
 import { createJSONDelta } from '../config/contracts/transfer/json-delta.ts';
 import type { ProjectEvent, ProjectEventBus } from '../local-backend/services/projects/project-event-bus.ts';
+import { createConversationHolds } from './conversation-holds.ts';
 import { bytesOfJson } from './json-answer.ts';
 import { readTarget } from './request-target.ts';
 
@@ -20,6 +22,8 @@ interface Subscription {
   after: number;
   epoch?: string;
   documentDeltas: boolean;
+  /** The conversation that the client works on; it wants no events then. */
+  holds?: string;
 }
 
 export const TOKEN_PROTOCOL = 'ql-token.';
@@ -39,13 +43,17 @@ export function attachLocalBackendWebSocket(
   });
 
   const frames = createEventFrames(eventBus);
+  const hold = createConversationHolds();
 
   server.on('upgrade', (req: IncomingMessage, connection: Duplex, head: Buffer) => {
     const subscription = admit(req, checks);
     // Closed without an answer: the reason is nobody's business.
     if (!subscription) connection.destroy();
     else {
-      sockets.handleUpgrade(req, connection, head, (socket) => serve(socket, subscription, eventBus, frames));
+      const { projectId, holds } = subscription;
+      sockets.handleUpgrade(req, connection, head, (socket) =>
+        holds ? hold(projectId, holds, socket) : serve(socket, subscription, eventBus, frames),
+      );
     }
   });
 
@@ -69,6 +77,7 @@ function admit(req: IncomingMessage, checks: EventSocketChecks): Subscription | 
       after: Math.max(0, Number(query.get('after')) || 0),
       epoch: query.get('epoch') || undefined,
       documentDeltas: query.get('documentDeltas') === '1',
+      holds: query.get(HOLD_PARAMETER) || undefined,
     };
   } catch {
     return undefined;

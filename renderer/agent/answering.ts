@@ -85,6 +85,7 @@ export interface AnsweringHost {
 }
 
 const QUIET_MS = 1500;
+const ELSEWHERE_MS = 4000;
 const GOING_ON = '对话恢复仍在进行，请完成后重试退出。';
 
 export function createAnswering(host: AnsweringHost) {
@@ -139,6 +140,27 @@ export function createAnswering(host: AnsweringHost) {
 
   const messagesNow = () => conversation.state.getState().conversation?.messages ?? [];
 
+  /** Whatever was left here by a window that has closed comes to its end, or can go on. */
+  async function settle(): Promise<void> {
+    const isOurs = await forsaken.settle();
+    const stopped = isOurs ? await stoppedRequests.offer().catch(() => undefined) : undefined;
+    state.setState({ hasUnfinished: forsaken.hasUnfinished(), stopped });
+    if (isOurs) state.setState({ isElsewhere: false });
+    else leaveToOthers();
+  }
+
+  let isLookingAgain = false;
+  /** Until they are done, or gone. */
+  function leaveToOthers(): void {
+    state.setState({ isElsewhere: true });
+    if (isLookingAgain) return;
+    isLookingAgain = true;
+    void pause(ELSEWHERE_MS).then(() => {
+      isLookingAgain = false;
+      if (state.getState().isElsewhere && !running) settle().catch(leaveToOthers);
+    });
+  }
+
   /** One request at a time, in one window. */
   async function atWork(work: (own: RunningAnswer) => Promise<void>): Promise<void> {
     if (running) throw failure('AGENT_PROVIDER_CONVERSATION_BUSY');
@@ -147,7 +169,7 @@ export function createAnswering(host: AnsweringHost) {
     const release = await lock.take();
     if (!release) {
       running = undefined;
-      state.setState({ isElsewhere: true });
+      leaveToOthers();
       throw failure('AGENT_CONVERSATION_ELSEWHERE');
     }
     const isOurs = { isElsewhere: false, hasUnfinished: false, stopped: undefined };
@@ -379,12 +401,7 @@ export function createAnswering(host: AnsweringHost) {
     userQuestions,
     context: createContextMemory(transport, conversation.id),
     isRunning: () => running !== undefined,
-    /** Whatever was left here by a window that has closed comes to its end, or can go on. */
-    async settle(): Promise<void> {
-      const isOurs = await forsaken.settle();
-      const stopped = isOurs ? await stoppedRequests.offer().catch(() => undefined) : undefined;
-      state.setState({ isElsewhere: !isOurs, hasUnfinished: forsaken.hasUnfinished(), stopped });
-    },
+    settle,
     answer,
     carryOut,
     isHeard,

@@ -20,6 +20,8 @@ export type Piece =
   | { call: { index?: number; id?: string; name?: string; arguments?: string } }
   /** Milliseconds of silence. */
   | { wait: number }
+  /** Silence until then. */
+  | { until: Promise<unknown> }
   /** Exactly these bytes. */
   | { raw: string }
   /** The line breaks. */
@@ -175,6 +177,7 @@ async function play(res: ServerResponse, answer: ChatAnswer, isStream: boolean):
   for (const piece of pieces) {
     if (res.destroyed) return;
     if (typeof piece === 'object' && 'wait' in piece) await sleep(piece.wait);
+    else if (typeof piece === 'object' && 'until' in piece) await piece.until;
     else if (typeof piece === 'object' && 'raw' in piece) res.write(piece.raw);
     else if (typeof piece === 'object' && 'cut' in piece) {
       res.destroy();

@@ -5,17 +5,36 @@ export interface ConversationLock {
   take(): Promise<(() => void) | undefined>;
 }
 
-export function createConversationLock(locks: LockManager | undefined, name: string): ConversationLock {
+type Taking = () => Promise<(() => void) | undefined>;
+
+/** Windows of one browser share its locks. `hold` asks who else there is: other browsers, phones, the application. */
+export function createConversationLock(
+  locks: LockManager | undefined,
+  name: string,
+  hold: Taking,
+): ConversationLock {
+  const takeHere: Taking = () =>
+    new Promise((resolve) => {
+      // A page over plain HTTP has none.
+      if (!locks) return resolve(() => {});
+      void locks.request(name, { ifAvailable: true }, (lock) => {
+        if (!lock) return resolve(undefined);
+        return new Promise<void>((release) => resolve(release));
+      });
+    });
   return {
-    take: () =>
-      new Promise((resolve) => {
-        // A page over plain HTTP has no locks, and no second window either.
-        if (!locks) return resolve(() => {});
-        void locks.request(name, { ifAvailable: true }, (lock) => {
-          if (!lock) return resolve(undefined);
-          return new Promise<void>((release) => resolve(release));
-        });
-      }),
+    async take() {
+      const release = await takeHere();
+      const letGo = release && (await hold());
+      if (!letGo) {
+        release?.();
+        return undefined;
+      }
+      return () => {
+        letGo();
+        release();
+      };
+    },
   };
 }
 
