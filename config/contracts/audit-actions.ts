@@ -1,4 +1,4 @@
-// Ledger actions that raise the project's revision without changing what any canvas holds.
+// Actions of the ledger that are no edits of a person. These raise the project's revision without changing what any canvas holds.
 
 export const generatedOutputAuditActions = Object.freeze([
   'agent.run.upsert',
@@ -10,3 +10,6 @@ export const generatedOutputAuditActions = Object.freeze([
 export function isGeneratedOutputAuditAction(action: unknown): boolean {
   return (generatedOutputAuditActions as readonly unknown[]).includes(action);
 }
+
+/** Cards of an earlier version become those of today. Nobody has done that, so nobody undoes it. */
+export const PLUGIN_CARDS_UPDATED = 'canvas.migrate-plugin-nodes';

@@ -597,6 +597,37 @@ test('edits reach the canvas that they were made on, however it was left', async
   await waitFor(7);
 });
 
+test('cards of earlier versions come up to date on each canvas that is opened, and no undo brings them back', async (context) => {
+  const old = (id: string) => ({ ...textNode(id), type: 'clip_studio', data: { title: 'Teaser' } });
+  const film = await project(context, canvas(old('first')));
+  await film.manager.createCanvas(PROJECT, { canvasId: 'second' });
+  const { revision: expectedRevision } = await film.manager.openProject(PROJECT);
+  const patch = [{ op: 'replace' as const, path: '/nodes', value: [old('other')] }];
+  const written = await film.manager.canonicalPatch(PROJECT, { canvasId: 'second', expectedRevision, patch });
+  const moved = [{ op: 'replace' as const, path: '/nodes/0/position', value: { x: 50, y: 0 } }];
+  await film.manager.canonicalPatch(PROJECT, {
+    canvasId: PROJECT,
+    expectedRevision: written.ok ? written.revision : 0,
+    patch: moved,
+  });
+  const { store } = await film.open(PROJECT);
+  const typeOf = (id: string) => nodeOf(store.getDocument(), id).type;
+  await store.flushPendingChanges();
+  assert.deepEqual([typeOf('first'), xOf(store.getDocument(), 'first')], ['file', 50]);
+  assert.equal(await store.undo(), true);
+  assert.deepEqual([typeOf('first'), xOf(store.getDocument(), 'first')], ['file', 0]);
+  assert.equal(await store.undo(), false);
+
+  const opened = await film.manager.openCanvas(PROJECT, { canvasId: 'second', activate: true });
+  const payload = { expectedCanvasRevision: opened.canvasRevision };
+  const intent = { action: 'canvas.open', summary: '打开画布', payload };
+  store.loadDocument({ ...opened.document, canonicalCanvasId: 'second' }, intent, opened.revision);
+  await store.flushPendingChanges();
+  assert.equal(typeOf('other'), 'file');
+  const stored = await film.manager.openProject(PROJECT, { canvasId: 'second' });
+  assert.equal(nodeOf(stored.document, 'other').type, 'file');
+});
+
 test('edits that are lost with the canvas that was left are told', async (context) => {
   const film = await project(context, canvas(textNode('a')));
   const { store, fault, lost } = await film.open();

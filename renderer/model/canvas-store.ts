@@ -10,6 +10,7 @@ import {
   isSoundSuccessor,
   validateCanvasDocument,
 } from '../../config/canvas-model/validity/canvas-validation.ts';
+import { PLUGIN_CARDS_UPDATED } from '../../config/contracts/audit-actions.ts';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { type Failure, failure as failed, failureOf, thrown } from '../../config/contracts/failure.ts';
 import { equalJson } from '../../config/contracts/json-values.ts';
@@ -74,7 +75,7 @@ const STORE_ATTEMPTS = 8;
 const STORE_PATIENCE_MS = 20_000;
 const STORE_PAUSE_MS = 15;
 
-const PLUGIN_CARDS: CanvasEditIntent = { action: 'canvas.migrate-plugin-nodes', summary: '更新插件节点' };
+const PLUGIN_CARDS: CanvasEditIntent = { action: PLUGIN_CARDS_UPDATED, summary: '更新插件节点' };
 const RETRY_INTENT: CanvasEditIntent = { action: 'canvas.transaction', summary: '重试保存画布' };
 
 export function createCanvasStore(
@@ -166,6 +167,14 @@ export function createCanvasStore(
     }));
   }
 
+  /** Cards of earlier versions become those of today. */
+  function updatePluginCards(): void {
+    updateCanvas(
+      (shown) => (shown.canvasLocked === true ? shown : migrateLegacyPluginNodes(shown).document),
+      PLUGIN_CARDS,
+    );
+  }
+
   async function open(canvasId?: string): Promise<void> {
     if (!backend?.projectOpen) {
       state.setState({ status: 'unavailable' });
@@ -180,9 +189,7 @@ export function createCanvasStore(
         if (state.getState().epoch !== epoch) return;
         const { document, revision, currentCanvasId } = snapshot;
         show(canvasId ?? document.canonicalCanvasId ?? currentCanvasId ?? projectId, document, revision);
-        if (document.canvasLocked !== true) {
-          updateCanvas((shown) => migrateLegacyPluginNodes(shown).document, PLUGIN_CARDS);
-        }
+        updatePluginCards();
       } catch (error) {
         const openFailure = failureOf(error);
         // The window tries again every few seconds.
@@ -389,6 +396,7 @@ export function createCanvasStore(
         applyProjectChange({ canvasId, revision, document, kind: 'document' });
       }
       void writes.activate(intent).catch(() => {});
+      updatePluginCards();
     },
     expectResults: incoming.expect,
     updateCanvas,

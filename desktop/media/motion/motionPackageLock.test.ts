@@ -85,6 +85,20 @@ snapshots:
   });
 });
 
+test('no name leads out of the folder of a package, though its package is known by then', () => {
+  const reference = '1.0.0(/../../../../../stranger@1';
+  const id = JSON.stringify(`a@${reference}`);
+  const child = JSON.stringify('a@1.0.0(/../../../../../stranger');
+  const lock = `
+lockfileVersion: '9.0'
+importers: { .: { dependencies: { a: { specifier: '1', version: ${JSON.stringify(reference)} } } } }
+packages: { a@1.0.0: { resolution: { integrity: ${integrity} } } }
+snapshots: { ${id}: { dependencies: { ${child}: '1' } } }
+`;
+  const members = { 'package.json': { dependencies: { a: '1' } }, 'pnpm-lock.yaml': lock };
+  assert.throws(() => graph(members, 'a'), { code: 'motion_package_lock_name' });
+});
+
 test('whatever is not locked is refused', () => {
   const a = (more: object) => npm({ 'node_modules/a': entry(more) });
   const cases: [string, Record<string, unknown>, string?][] = [

@@ -109,8 +109,6 @@ const grouped = (owner: JsonObject): JsonObject =>
   Object.assign(Object.create(null), ...GROUPS.map((group) => objectOf(owner[group])));
 
 function lockedArtefact(name: string, version: unknown, resolution: JsonObject, registry: string) {
-  const isClean = isText(name) && cleanName(name);
-  if (!isClean) throw failure('motion_package_lock_name', { name });
   const { integrity, tarball } = resolution;
   const isPinned = isText(version) && VERSION.test(version) && isText(integrity) && INTEGRITY.test(integrity);
   if (!isPinned) throw failure('motion_package_unpinned', { name, version: textOf(version) });
@@ -123,12 +121,14 @@ function lockedArtefact(name: string, version: unknown, resolution: JsonObject, 
   return { name, version, url: url.href, integrity };
 }
 
-function cleanName(name: string): boolean {
+/** A folder is made of it, also where its package is known by now. */
+function requireCleanName(name: string): void {
   try {
-    return packageName(name) === name;
+    if (packageName(name) === name) return;
   } catch {
-    return false;
+    // Told below.
   }
+  throw failure('motion_package_lock_name', { name });
 }
 
 function isSameArtefact(url: URL, expected: URL): boolean {
@@ -162,6 +162,7 @@ function pnpmLock(raw: unknown, { records, locked, shared }: Reading): Lock {
   if (String(lock.lockfileVersion) !== '9.0' || !importer) throw failure('motion_package_pnpm_version');
 
   function reach(name: string, reference: string): LockedPackageRecord {
+    requireCleanName(name);
     const id = `${name}@${reference}`;
     const known = records.get(id);
     if (known) return known;
@@ -204,6 +205,7 @@ function npmLock(raw: unknown, { records, locked, shared }: Reading): Lock {
   }
 
   function reach(name: string, from: string): LockedPackageRecord {
+    requireCleanName(name);
     const id = placeOf(name, from);
     if (id === undefined) throw failure('motion_package_unlocked', { name });
     const known = records.get(id);

@@ -10,9 +10,12 @@ import {
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import { onlyNotesWork } from '../../../config/canvas-model/document/work-notes.ts';
-import { isGeneratedOutputAuditAction } from '../../../config/contracts/audit-actions.ts';
+import {
+  isGeneratedOutputAuditAction,
+  PLUGIN_CARDS_UPDATED,
+} from '../../../config/contracts/audit-actions.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { isObject } from '../../../config/contracts/json-values.ts';
+import { equalJson, isObject, isText } from '../../../config/contracts/json-values.ts';
 import type {
   CanonicalPatchAnswer,
   CanonicalPatchRequest,
@@ -23,7 +26,7 @@ import type {
 } from '../../../config/contracts/project-answers.ts';
 import { referencedIn, withCurrentMedia } from '../assets/asset-recovery.ts';
 import { readCanvasAssets } from '../assets/asset-views.ts';
-import { recordCanvasHistory } from '../canvases/canvas-history.ts';
+import { noteArrival, recordCanvasHistory } from '../canvases/canvas-history.ts';
 import {
   canvasDocumentRevisionMatches,
   canvasRevision,
@@ -91,7 +94,7 @@ export function transact(
     } else if (target) {
       recordCanvasHistory(scopedCanvasStore(store, target.document.canonicalCanvasId), target.document);
     } else {
-      recordReplacedCanvas(store, current, document);
+      recordReplacedCanvas(store, current, document, action);
     }
     syncReadModels(store, document, now);
     if (target) carryTextDocuments(store.image.db, target.document, document);
@@ -218,16 +221,30 @@ export function basisHolds(
 }
 
 /** Without a view, a document that names another canvas than the active one replaces that other one. */
-function recordReplacedCanvas(store: ProjectStore, current: StoredSnapshot, document: CanvasDocument): void {
+function recordReplacedCanvas(
+  store: ProjectStore,
+  current: StoredSnapshot,
+  document: CanvasDocument,
+  action: unknown,
+): void {
   const canvasId = document.canonicalCanvasId;
   const isOther = canvasId !== undefined && !store.canvasScopeId && canvasId !== currentCanvasId(store);
   const other = isOther && readCanvasRow(store, canvasId);
-  if (other) {
-    recordCanvasHistory(
-      scopedCanvasStore(store, canvasId),
-      store.documents.read(other.document_json).document,
-    );
-  } else recordCanvasHistory(store, current.stored.document);
+  const owner = other ? scopedCanvasStore(store, canvasId) : store;
+  const replaced = other ? store.documents.read(other.document_json).document : current.stored.document;
+  const isStep = action !== PLUGIN_CARDS_UPDATED || !changesPluginCardsOnly(replaced, document);
+  (isStep ? recordCanvasHistory : noteArrival)(owner, replaced);
+}
+
+function changesPluginCardsOnly(before: CanvasDocument, after: CanvasDocument): boolean {
+  const known = nodesById(before);
+  return (
+    before.nodes.length === after.nodes.length &&
+    after.nodes.every((node) => {
+      const old = known.get(node.id);
+      return old !== undefined && (isText(node.data?.pluginId) || equalJson(old, node));
+    })
+  );
 }
 
 /** Opening a canvas sends its document along; one that says nothing new must not overwrite the stored one. */
