@@ -56,7 +56,7 @@ test('a program lends its tools, sees no key of ours, and is gone after its answ
     { ...TOOL, name: 'shop.look', inputSchema: { type: 'object', properties: { at: { type: 'string' } } } },
     { ...TOOL, name: 'shop.delete_files' },
   ];
-  const { plugin } = await install('shop', { args: [file], methods });
+  const { plugin } = await install('shop', { args: [file], methods, screenshots: ['look.png'] });
   assert.deepEqual([plugin.version, plugin.source, plugin.entryPath], ['1.0.0', 'user', '']);
   assert.equal((await install('shop', { args: [file], methods })).error, 'plugin_conflict');
 
@@ -79,8 +79,14 @@ test('a program lends its tools, sees no key of ours, and is gone after its answ
   assert.equal(unasked.error, 'plugin_tool_approval_required');
   assert.equal((await invoke('shop', 'shop.buy')).error, 'plugin_tool_not_declared');
 
-  const manifest = await fetch(`${server.origin}/api/plugins/shop/static/manifest.json`);
-  assert.equal(manifest.status, 404, 'its arguments may hold a key');
+  const { projectDirectory } = await server.ask(`/api/projects/${projectId}/diagnostics`);
+  // Its arguments may hold a key, and so may what it has put beside itself.
+  for (const name of ['keys.env', 'look.png']) {
+    writeFileSync(join(projectDirectory, '../../plugins/shop', name), 'KEY=1');
+  }
+  const read = async (name: string) =>
+    (await fetch(`${server.origin}/api/plugins/shop/static/${name}`)).status;
+  assert.deepEqual(await Promise.all(['manifest.json', 'keys.env', 'look.png'].map(read)), [404, 404, 200]);
   assert.ok((await server.ask('/api/plugins/shop', undefined, 'DELETE')).removed);
   assert.ok(!(await listed()).includes('shop'));
 });

@@ -1,15 +1,6 @@
 // The plug-in packages of the application and of the user: a folder each, with a manifest. Pages and pictures are served out
 // of them, and what a page stores lies beside them, in a folder that outlives the package.
-import {
-  type Dirent,
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-} from 'node:fs';
+import { type Dirent, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import {
@@ -171,13 +162,9 @@ export function createPluginPackageRepository(
     async resolveStatic(id: unknown, relativePath: unknown): Promise<PluginFileDescriptor | null> {
       const found = find(id);
       if (!found) return null;
-      const file = await describe(found.rootDirectory, relativePath);
-      // Anybody may ask for these files, and the arguments of a program may hold a key.
-      const isSecret =
-        found.kind !== 'ui' &&
-        file !== null &&
-        isSameFile(file.filePath, join(found.rootDirectory, MANIFEST));
-      return isSecret ? null : file;
+      // Anybody may ask for these files, also in the network once phones are let in. A program keeps its keys beside itself.
+      const isOpen = found.kind === 'ui' || found.screenshots.includes(String(relativePath));
+      return isOpen ? describe(found.rootDirectory, relativePath) : null;
     },
 
     writeData(value: unknown, relativePath: unknown, bytes: Uint8Array) {
@@ -236,9 +223,4 @@ function inside(root: string, candidate: string): string {
   if (candidate === root || !isInside(root, candidate)) throw new Error('plugin_path_outside_root');
   if (passesLink(root, candidate)) throw new Error('plugin_reparse_point_denied');
   return candidate;
-}
-
-function isSameFile(one: string, other: string): boolean {
-  const [left, right] = [one, other].map((path) => statSync(path, { bigint: true, throwIfNoEntry: false }));
-  return left !== undefined && left.ino === right?.ino && left.dev === right.dev;
 }
