@@ -41,15 +41,20 @@ test('who opens a conversation in another browser takes no request out of the ha
   endpoint.play(
     { pieces: [{ until: answer.promise }, ...pieces], finish: 'tool_calls' },
     { pieces: ['A card.'] },
+    { pieces: ['Good morning.'] },
   );
   await sayInChat(page, 'Add a card');
   await endpoint.request(1);
+  // It waits for its turn.
+  await sayInChat(page, '你好');
   const other = await setup.open({ inPrivate: true });
   await openChat(other);
   await other.waitForSelector('::-p-text(另一个窗口正在使用这段对话)');
   answer.resolve();
-  await seenInChat(page, 'A card.');
-  await seenInChat(other, 'A card.');
-  assert.equal(endpoint.requests.length, 2);
+  for (const each of [page, other]) {
+    await seenInChat(each, 'A card.');
+    await seenInChat(each, 'Good morning.');
+  }
+  assert.equal(endpoint.requests.length, 3);
   await other.waitForSelector('::-p-text(另一个窗口正在使用这段对话)', { hidden: true });
 });

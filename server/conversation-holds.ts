@@ -2,15 +2,22 @@
 import type { WebSocket } from 'ws';
 import { HELD_ELSEWHERE } from '../config/contracts/agents/conversation-holds.ts';
 
-export type HoldConversation = (projectId: string, conversationId: string, socket: WebSocket) => void;
+export interface ConversationHold {
+  readonly projectId: string;
+  readonly conversationId: string;
+  readonly holder: string;
+}
 
-export function createConversationHolds(): HoldConversation {
-  const held = new Set<string>();
-  return (projectId, conversationId, socket) => {
+export function createConversationHolds(): (hold: ConversationHold, socket: WebSocket) => void {
+  const held = new Map<string, { holder: string; socket: WebSocket }>();
+  return ({ projectId, conversationId, holder }, socket) => {
     const key = JSON.stringify([projectId, conversationId]);
-    if (held.has(key)) return socket.close(HELD_ELSEWHERE);
-    held.add(key);
-    socket.once('close', () => held.delete(key));
+    const known = held.get(key);
+    if (known && known.holder !== holder) return socket.close(HELD_ELSEWHERE);
+    held.set(key, { holder, socket });
+    socket.once('close', () => {
+      if (held.get(key)?.socket === socket) held.delete(key);
+    });
     socket.on('error', () => {});
     socket.send(JSON.stringify({ type: 'conversation.held', projectId, conversationId }));
   };

@@ -169,14 +169,21 @@ test('clients hear that the server is going', async (context) => {
 
 test('one page at a time holds a conversation, until its line ends', async (context) => {
   const { connect } = await open(context);
-  const hold = (conversation: string) => connect(`/api/events?projectId=film&holds=${conversation}`);
-  const [first, besides] = [hold('one'), hold('two')];
+  const hold = (conversation: string, holder: string) =>
+    connect(`/api/events?projectId=film&holds=${conversation}&holder=${holder}`);
+  const refused = async () => once(hold('one', 'phone').socket, 'close');
+  const [first, besides] = [hold('one', 'desktop'), hold('two', 'phone')];
   await Promise.all([first.frames(1), besides.frames(1)]);
-  const [code] = await once(hold('one').socket, 'close');
-  assert.equal(code, HELD_ELSEWHERE);
+  assert.equal((await refused())[0], HELD_ELSEWHERE);
+  // It lets go and takes hold at once.
+  const again = hold('one', 'desktop');
+  await again.frames(1);
   first.socket.terminate();
+  await once(first.socket, 'close');
+  assert.equal((await refused())[0], HELD_ELSEWHERE);
+  again.socket.terminate();
   const next = async (): Promise<unknown> => {
-    const { socket, frames } = hold('one');
+    const { socket, frames } = hold('one', 'phone');
     return Promise.race([frames(1), once(socket, 'close').then(next)]);
   };
   await next();

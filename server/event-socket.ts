@@ -2,12 +2,12 @@
 import type { IncomingMessage, Server } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { HOLD_PARAMETER } from '../config/contracts/agents/conversation-holds.ts';
+import { HOLD_PARAMETER, HOLDER_PARAMETER } from '../config/contracts/agents/conversation-holds.ts';
 import { requireProjectId } from '../config/contracts/identifiers.ts';
 import { isWholeNumber } from '../config/contracts/json-values.ts';
 import { createJSONDelta } from '../config/contracts/transfer/json-delta.ts';
 import type { ProjectEvent, ProjectEventBus } from '../local-backend/services/projects/project-event-bus.ts';
-import { createConversationHolds } from './conversation-holds.ts';
+import { type ConversationHold, createConversationHolds } from './conversation-holds.ts';
 import { bytesOfJson } from './json-answer.ts';
 import { readTarget } from './request-target.ts';
 
@@ -23,7 +23,7 @@ interface Subscription {
   epoch?: string;
   documentDeltas: boolean;
   /** The conversation that the client works on; it wants no events then. */
-  holds?: string;
+  hold?: ConversationHold | undefined;
 }
 
 export const TOKEN_PROTOCOL = 'ql-token.';
@@ -43,16 +43,16 @@ export function attachLocalBackendWebSocket(
   });
 
   const frames = createEventFrames(eventBus);
-  const hold = createConversationHolds();
+  const holdConversation = createConversationHolds();
 
   server.on('upgrade', (req: IncomingMessage, connection: Duplex, head: Buffer) => {
     const subscription = admit(req, checks);
     // Closed without an answer: the reason is nobody's business.
     if (!subscription) connection.destroy();
     else {
-      const { projectId, holds } = subscription;
+      const { hold } = subscription;
       sockets.handleUpgrade(req, connection, head, (socket) =>
-        holds ? hold(projectId, holds, socket) : serve(socket, subscription, eventBus, frames),
+        hold ? holdConversation(hold, socket) : serve(socket, subscription, eventBus, frames),
       );
     }
   });
@@ -72,12 +72,15 @@ function admit(req: IncomingMessage, checks: EventSocketChecks): Subscription | 
   }
   const query = url.searchParams;
   try {
+    const projectId = requireProjectId(query.get('projectId'));
+    const conversationId = query.get(HOLD_PARAMETER);
+    const holder = query.get(HOLDER_PARAMETER) ?? '';
     return {
-      projectId: requireProjectId(query.get('projectId')),
+      projectId,
       after: Math.max(0, Number(query.get('after')) || 0),
       epoch: query.get('epoch') || undefined,
       documentDeltas: query.get('documentDeltas') === '1',
-      holds: query.get(HOLD_PARAMETER) || undefined,
+      hold: conversationId ? { projectId, conversationId, holder } : undefined,
     };
   } catch {
     return undefined;

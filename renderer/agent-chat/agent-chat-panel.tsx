@@ -128,8 +128,9 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
   }, [service, chosen, hasUnfinished]);
   useEffect(() => {
     // After a restart, too: what was written is sent as soon as there is somebody to answer.
-    if (chosen && isWaiting && !isAnswering && !isPaused) void service.sendWaiting(chosen).catch(() => {});
-  }, [service, chosen, isWaiting, isAnswering, isPaused]);
+    const maySend = isWaiting && !isAnswering && !isPaused && !isElsewhere;
+    if (chosen && maySend) void service.sendWaiting(chosen).catch(() => {});
+  }, [service, chosen, isWaiting, isAnswering, isPaused, isElsewhere]);
   useEffect(() => {
     const isOwn = !stopped?.provider || stopped.provider === chosen?.provider;
     // Other messages have come first, and are answered.

@@ -152,6 +152,7 @@ export function createAgentService(place: AgentPlace, conversation: Conversation
     conversation,
     composer,
     isAnswering: isRunning,
+    isFree: answering.isFree,
     answer,
     isHeard,
   });

@@ -401,6 +401,12 @@ export function createAnswering(host: AnsweringHost) {
     userQuestions,
     context: createContextMemory(transport, conversation.id),
     isRunning: () => running !== undefined,
+    async isFree(): Promise<boolean> {
+      const release = running ? undefined : await lock.take();
+      release?.();
+      if (!release && !running) leaveToOthers();
+      return release !== undefined;
+    },
     settle,
     answer,
     carryOut,

@@ -1,6 +1,10 @@
 // Tells the server that this page works on a conversation. Other browsers, phones and the application know nothing of the locks
 // that this one keeps.
-import { HELD_ELSEWHERE, HOLD_PARAMETER } from '../../config/contracts/agents/conversation-holds.ts';
+import {
+  HELD_ELSEWHERE,
+  HOLD_PARAMETER,
+  HOLDER_PARAMETER,
+} from '../../config/contracts/agents/conversation-holds.ts';
 import { bridgeUrl, clearBridgeSessionToken, ensureBridgeSessionToken } from './bridge-session.ts';
 
 type Hold = 'held' | 'elsewhere' | 'unreachable';
@@ -11,6 +15,7 @@ const AGAIN_MS = 1000;
 export async function holdConversation(
   projectId: string,
   conversationId: string,
+  holder: string,
 ): Promise<(() => void) | undefined> {
   let socket: WebSocket | undefined;
   let isOver = false;
@@ -19,7 +24,9 @@ export async function holdConversation(
     const token = await ensureBridgeSessionToken();
     const url = new URL(bridgeUrl('/api/events'), location.href);
     url.protocol = url.protocol.replace('http', 'ws');
-    url.search = String(new URLSearchParams({ projectId, [HOLD_PARAMETER]: conversationId }));
+    url.search = String(
+      new URLSearchParams({ projectId, [HOLD_PARAMETER]: conversationId, [HOLDER_PARAMETER]: holder }),
+    );
     const { promise, resolve } = Promise.withResolvers<Hold>();
     const own = new WebSocket(url, [`ql-token.${token}`]);
     let isHeld = false;

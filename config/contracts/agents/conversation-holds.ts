@@ -3,5 +3,7 @@
 
 /** In the query of the event socket: the conversation, in the project that stands beside it. */
 export const HOLD_PARAMETER = 'holds';
+/** Who it is: a page that lets go and takes hold again may be faster than the end of its first line. */
+export const HOLDER_PARAMETER = 'holder';
 /** The socket is closed with this code when another page works there. */
 export const HELD_ELSEWHERE = 4409;

@@ -26,6 +26,8 @@ export interface WaitingMessagesHost<Chosen> {
   readonly conversation: ConversationStore;
   readonly composer: ComposerSession;
   isAnswering(): boolean;
+  /** Whether no page works on the conversation, this one or another. */
+  isFree(): Promise<boolean>;
   /** Settles when it is answered. */
   answer(message: WrittenMessage, chosen: Chosen, options: { queueItemId: string }): Promise<void>;
   /** False where no request at work takes it. */
@@ -36,6 +38,7 @@ export function createWaitingMessages<Chosen>({
   conversation,
   composer,
   isAnswering,
+  isFree,
   answer,
   isHeard,
 }: WaitingMessagesHost<Chosen>): WaitingMessages<Chosen> {
@@ -48,10 +51,16 @@ export function createWaitingMessages<Chosen>({
     if (changed !== queue && changed.length + queue.length > 0) conversation.edit({ queue: changed });
   }
 
+  const isNext = () =>
+    !isAnswering() &&
+    now()?.automaticPaused !== true &&
+    claimNextQueued(normalizeQueuedMessages(now()?.queue)) !== undefined;
+
   return Object.freeze<WaitingMessages<Chosen>>({
     change,
     async send(chosen) {
-      while (!isAnswering() && now()?.automaticPaused !== true) {
+      // What waits for the answer in another window is sent there.
+      while (isNext() && (await isFree()) && isNext()) {
         let next: ReturnType<typeof claimNextQueued>;
         change((queue) => {
           next = claimNextQueued(queue);
