@@ -46,7 +46,9 @@ test('who opens a conversation in another browser takes no request out of the ha
   await sayInChat(page, 'Add a card');
   await endpoint.request(1);
   // It waits for its turn.
-  await sayInChat(page, '你好');
+  await page.click('.chat-composer-text');
+  await page.keyboard.type('你好');
+  await page.keyboard.press('Enter');
   const other = await setup.open({ inPrivate: true });
   await openChat(other);
   await other.waitForSelector('::-p-text(另一个窗口正在使用这段对话)');

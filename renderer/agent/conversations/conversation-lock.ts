@@ -1,5 +1,8 @@
 // One window at a time works on a conversation. The others show it, and neither send nor settle anything.
 
+import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
+import { holdConversation } from '../../backend/conversation-hold.ts';
+
 export interface ConversationLock {
   /** Answers how to let go of it; nothing where another window has it. */
   take(): Promise<(() => void) | undefined>;
@@ -8,7 +11,7 @@ export interface ConversationLock {
 type Taking = () => Promise<(() => void) | undefined>;
 
 /** Windows of one browser share its locks. `hold` asks who else there is: other browsers, phones, the application. */
-export function createConversationLock(
+function createConversationLock(
   locks: LockManager | undefined,
   name: string,
   hold: Taking,
@@ -38,5 +41,9 @@ export function createConversationLock(
   };
 }
 
-export const lockOfConversation = (projectId: string, id: string): ConversationLock =>
-  createConversationLock(globalThis.navigator?.locks, `fabrio-agent:${projectId}:${id}`);
+export function lockOfConversation(projectId: string, id: string): ConversationLock {
+  const holder = randomUUID();
+  return createConversationLock(globalThis.navigator?.locks, `fabrio-agent:${projectId}:${id}`, () =>
+    holdConversation(projectId, id, holder),
+  );
+}
