@@ -211,6 +211,18 @@ test('a drawing is read back as it was stored before it counts', async () => {
   await sayInChat(page, '请在绘图节点里画一条线');
   assert.equal((await ended('请在绘图节点里画一条线')).status, 'completed');
   assert.ok(/Actual editable scene read back/.test(reviewed()));
+
+  // Nobody can read what is said of the next one: only the check is made again, on the drawing as it is.
+  const broken = { pieces: ['{"kind":"final","outc'] };
+  endpoint.play(toolCall('canvas.edit', { operations: [operation] }, 'once more'), {
+    pieces: ['Drawn anew.'],
+  });
+  endpoint.judge(broken, broken);
+  await sayInChat(page, '请在绘图节点里重新画这条线');
+  assert.equal((await ended('请在绘图节点里重新画这条线')).status, 'failed');
+  await page.locator('.agent-chat > .assistant-error button:enabled').click();
+  await until(async () => (await newest()).status === 'completed', 'the end of the second check');
+  assert.ok(/Actual editable scene: /.test(reviewed()));
 });
 
 test('an order whose answer was lost is told as open, and nobody orders it again', async () => {

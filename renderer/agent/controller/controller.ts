@@ -296,7 +296,9 @@ export function createAgentController(host: ControllerHost): AgentController {
     if (way === 'stage') return planning.retryFailed();
     if (way === 'outcome' && planning.isStageAtWork()) return planning.reconcile();
     const prompt = await takeUp(log);
-    return way === 'check' && (await readbacks.lookAtMedia()) ? verifierRetryPrompt(log.run()) : prompt;
+    if (way !== 'check') return prompt;
+    const { hasLooked, text } = await readbacks.beforeRetry();
+    return hasLooked ? [verifierRetryPrompt(log.run()), text].filter(Boolean).join('\n') : prompt;
   }
 
   /** What becomes of words, by whoever said them. */

@@ -125,6 +125,22 @@ export function createReadbacks(log: RunLog, call: OwnCall) {
     ].join('\n');
   }
 
+  /** Before only the check is made again: what was read then may have changed. */
+  async function beforeRetry(): Promise<{ hasLooked: boolean; text: string }> {
+    const hasLooked = await lookAtMedia();
+    const run = log.run();
+    const commit = selectCommittedDrawing(run);
+    if (!commit) return { hasLooked, text: '' };
+    const nodeIds = [commit.operation.nodeId];
+    const read = await call(idOf('drawing-verifier-retry-readback'), 'canvas.get', { nodeIds });
+    if (!matchesCommittedDrawingReadback(run, read)) throw failure('DRAWING_CANONICAL_READ_CHANGED');
+    const text = [
+      'The canvas still holds the drawing that was committed. Earlier failed receipts stay, and are to be acknowledged.',
+      `Actual editable scene: ${JSON.stringify(commit.expected)}`,
+    ].join('\n');
+    return { hasLooked: true, text };
+  }
+
   /** The result of the very same edit, while it is there. */
   async function settledEdit(asked: RepeatedCall): Promise<ControllerToolResult | undefined> {
     const settled = settledImageEditCandidate(log.run(), asked);
@@ -140,7 +156,7 @@ export function createReadbacks(log: RunLog, call: OwnCall) {
       return first === undefined ? first : [first, await readSource(find)].filter(Boolean).join('\n');
     },
     settledEdit,
-    lookAtMedia,
+    beforeRetry,
     /** Fails when the canvas doesn't hold the drawing that was committed. */
     async beforeCheck(): Promise<SeenBeforeCheck> {
       await lookAtMedia();

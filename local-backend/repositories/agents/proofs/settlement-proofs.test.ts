@@ -4,11 +4,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { storedCanvasHashNow } from '../../../../config/canvas-model/document/authority-hash.ts';
-import {
-  ACTION_IDENTITY,
-  type AgentAction,
-  type AgentActionRecord,
-} from '../../../../config/contracts/agents/run-records.ts';
+import type { AgentAction, AgentActionRecord } from '../../../../config/contracts/agents/run-records.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { hashFile } from '../../../files/file-identity.ts';
@@ -22,57 +18,13 @@ import type { ProjectStore } from '../../projects/project-store.ts';
 import { transact } from '../../writes/transact.ts';
 import { upsertAgentRun } from '../agent-runs.ts';
 import { getAgentRun } from '../stored-runs.ts';
-
-const revisionOf = (store: ProjectStore) => requireSnapshot(store).revision;
-const put = (store: ProjectStore, run: object) =>
-  upsertAgentRun(store, { run: run as AgentActionRecord, expectedRevision: revisionOf(store) });
+import { put, revisionOf, sentOut } from './test-action.ts';
 
 function commit(store: ProjectStore, action: string, payload: object, members: Partial<CanvasDocument> = {}) {
   const document = { ...requireSnapshot(store).stored.document, lastModified: Date.now(), ...members };
   const answer = transact(store, { expectedRevision: revisionOf(store), document, action, payload });
   assert.ok(answer.ok);
   return answer;
-}
-
-let count = 0;
-/** An action that was sent out, and what is said of it afterwards. */
-function sentOut(store: ProjectStore, members: Partial<AgentAction>) {
-  count += 1;
-  const action = {
-    actionId: `action_${count}`,
-    requestId: 'r1',
-    threadKey: 'chat_1',
-    callId: `call_${count}`,
-    projectId: 'film',
-    provider: 'local',
-    source: 'provider',
-    pluginId: 'core-canvas',
-    params: {},
-    mutates: true,
-    createdAt: Date.now(),
-    ...members,
-  } as AgentAction;
-  const record = (now: JsonObject) => {
-    const changed = { ...action, ...now } as AgentAction;
-    const named = ACTION_IDENTITY.filter((name) => changed[name] !== undefined);
-    return {
-      kind: 'agent-action',
-      requestId: action.actionId,
-      projectId: 'film',
-      status: changed.status,
-      canonicalState: changed.canonicalState,
-      identity: Object.fromEntries(named.map((name) => [name, changed[name]])),
-      action: changed,
-    };
-  };
-  put(store, record({ status: 'running', canonicalState: 'dispatched' }));
-  const { actionId } = action;
-  return {
-    actionId,
-    record,
-    complete: (proof: JsonObject) =>
-      put(store, record({ status: 'succeeded', canonicalState: 'completed', ...proof })),
-  };
 }
 
 test('a change is believed by the receipt of who made it, and by nobody else’s', (t) => {
