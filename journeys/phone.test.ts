@@ -86,6 +86,11 @@ async function takeUp(nodeId: string): Promise<void> {
   await hand.touchscreen.tap(x + width / 2, y + 8);
   await hand.waitForSelector('.mobile-node-sheet');
 }
+async function say(words: string): Promise<void> {
+  await hand.locator('.chat-composer-text').click();
+  await hand.keyboard.type(words);
+  await hand.tap(action('chat.send'));
+}
 const putDown = () => hand.tap('.mobile-node-sheet-header > .ui-icon-button');
 
 test('the code on the screen opens the project on the phone, and its token stays out of sight', async () => {
@@ -194,9 +199,7 @@ test('the agent answers on the phone, in the same conversation as on the desktop
   await chooseStandIn(desktop, endpoint);
   await hand.locator('.mobile-tabs ::-p-text(Agent)').click();
   endpoint.play({ pieces: ['The sea is calm.'] });
-  await hand.locator('.chat-composer-text').click();
-  await hand.keyboard.type('How is the sea?');
-  await hand.tap(action('chat.send'));
+  await say('How is the sea?');
   await hand.waitForSelector('::-p-text(The sea is calm.)');
   await shot(hand, 'phone-agent');
 
@@ -204,9 +207,7 @@ test('the agent answers on the phone, in the same conversation as on the desktop
   endpoint.play(toolCall('workspace.run_command', { command: 'touch', args: ['seen'] }, 'run'), {
     pieces: ['That is not possible here.'],
   });
-  await hand.locator('.chat-composer-text').click();
-  await hand.keyboard.type('Run touch seen');
-  await hand.tap(action('chat.send'));
+  await say('Run touch seen');
   const approval = hand.locator(`${action('chat.approval-once')}:enabled`).click();
   const answer = hand.waitForSelector('::-p-text(That is not possible here.)');
   await Promise.race([approval, answer]);
@@ -218,14 +219,17 @@ test('the agent answers on the phone, in the same conversation as on the desktop
   endpoint.play(toolCall('image.generate', { prompt: 'a red kite', title: 'Kite' }, 'kite'), {
     pieces: ['The kite flies.'],
   });
-  await hand.locator('.chat-composer-text').click();
-  await hand.keyboard.type('画一只红色的风筝');
-  await hand.tap(action('chat.send'));
+  await say('画一只红色的风筝');
   await hand.waitForSelector('::-p-text(The kite flies.)');
   const heard = heardOf(endpoint, 'kite');
   assert.ok(heard.ok, JSON.stringify(heard));
   assert.equal(ordered(), before + 1);
   await shot(hand, 'phone-kite');
+
+  endpoint.play(toolCall('media.inspect', { nodeId: 'boat' }, 'look'), { pieces: ['The boat is red.'] });
+  await say('看看这张图片画得怎么样');
+  await hand.waitForSelector('::-p-text(The boat is red.)');
+  assert.match(JSON.stringify(endpoint.requests.at(-1)!.body.messages), /image_url.*data:image/);
 
   const known = await desktop.evaluate(async () =>
     JSON.stringify(await window.localBackend!.projectAgentConversations!({ projectId: 'default' })),

@@ -192,8 +192,13 @@ const FILM_MEMBERS = [
   'enqueueBrowserImport',
 ];
 
-const withPhoneView = (method: string, payload: unknown): unknown =>
-  Object.hasOwn(PHONE_VIEWS, method) ? { ...objectOf(payload), ...PHONE_VIEWS[method] } : payload;
+function withPhoneView(method: string, payload: unknown): unknown {
+  if (!Object.hasOwn(PHONE_VIEWS, method)) return payload;
+  const asked = objectOf(payload);
+  // A phone is shown what colours and marks make of a picture: without any it is the picture itself.
+  const isPlain = method === 'mediaInspect' && !asked.colorSettings && !asked.annotationSettings;
+  return { ...asked, ...(isPlain && { colorSettings: {} }), ...PHONE_VIEWS[method] };
+}
 
 /** Requests with the session token; one that the server no longer knows is looked up again once. */
 function createAuthenticatedRequest(origin: string) {
