@@ -6,7 +6,6 @@ export const COMFY_RUN_MESSAGES: MessageTable = {
     'ComfyUI 不能运行这个工作流，请检查模型和参数。',
     'ComfyUI can’t run this workflow. Check its models and settings.',
   ],
-  canvas_execution_unavailable: ['这里不能运行这个组。', 'This group can’t be run here.'],
   canvas_execution_failed: ['这个组未能运行。', 'The group could not be run.'],
   comfy_frozen_node_type_missing: [
     'ComfyUI 缺少这个工作流使用的节点，请先安装：{types}',

@@ -82,6 +82,10 @@ test('workflows of a group are handed to the server, and a refusal is told', asy
     tellFailure: (error) => told.push(failureOf(error).code),
   });
   assert.deepEqual([asked, made, told], [[['one']], ['plain'], ['comfy_output_missing']]);
+
+  const here: string[] = [];
+  await run(document, { generate: async (id) => here.push(id) });
+  assert.deepEqual(here.sort(), ['one', 'plain']);
 });
 
 test('a group also runs in a page that was not fetched safely, where the platform makes no ids', async (t) => {

@@ -27,7 +27,10 @@ export interface GroupRunRequest {
     document: CanvasDocument,
     options: GenerationOptions,
   ): Promise<unknown>;
-  /** The server's own way to run the workflows of a group. It settles when all of them are under way. */
+  /**
+   * The server's own way to run the workflows of a group. It settles when all of them are under way. Where it can't be
+   * reached, as from a phone, each is generated like the others.
+   */
   executionRun?(request: Omit<CanvasExecution, 'expectedRevision'>): Promise<unknown>;
   /** Brings what comes of them to their nodes. */
   followRuns?(): Promise<unknown>;
@@ -56,8 +59,12 @@ export async function runCanvasGroup(
   const plan = await planBatch(document, nodes, request.choose);
   if (!plan) return;
   const wanted = nodes.filter(({ id }) => plan.nodeIds.includes(id));
-  const [inServer, here] = [wanted.filter(hasWorkflow), wanted.filter((node) => !hasWorkflow(node))];
-  if (inServer.length > 0) await runInServer(groupId, inServer, request).catch(tellFailure);
+  const { executionRun } = request;
+  const inServer = executionRun ? wanted.filter(hasWorkflow) : [];
+  const here = wanted.filter((node) => !inServer.includes(node));
+  if (executionRun && inServer.length > 0) {
+    await runInServer(groupId, inServer, request, executionRun).catch(tellFailure);
+  }
   if (here.length === 0) return;
 
   const isBatch = here.length > 1 && here.every((node) => mediaKindOfNode(node) === 'audio');
@@ -83,9 +90,9 @@ export async function runCanvasGroup(
 async function runInServer(
   groupId: string,
   nodes: readonly CanvasNode[],
-  { projectId, executionRun, followRuns, tellFailure }: GroupRunRequest,
+  { projectId, followRuns, tellFailure }: GroupRunRequest,
+  executionRun: NonNullable<GroupRunRequest['executionRun']>,
 ): Promise<void> {
-  if (!executionRun) throw new Error('canvas_execution_unavailable');
   const answer = objectOf(
     await executionRun({
       projectId,
