@@ -129,6 +129,7 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   await page.keyboard.press('Enter');
   await page.waitForSelector(`${CARD} li ::-p-text(10)`);
   assert.equal(heardOf(endpoint, 'film').error, 'AGENT_STEERING_PENDING');
+  assert.equal(await page.$('.chat-messages ::-p-text(生成了视频)'), null);
   await page.evaluate(() =>
     window.localBackend!.comfyConnectionWrite!({
       lastUsedMediaRoute: {

@@ -85,6 +85,9 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
           ))}
         </ul>
       )}
+      {waiting.isAdjustable && !isDecided && (
+        <p className="chat-approval-hint">{t('想调整的话，直接写在下面，例如“改成 8 秒”。')}</p>
+      )}
       {isDeletion && count === 0 && (
         <p className="ui-error" role="alert">
           {t('删除目标未核对完成。')}

@@ -92,6 +92,7 @@ export async function askUser(
       isDeletion: productDeletionRequired(method, params),
       mayAllowAll: grants.isGrantable(method, params),
       hasChanged: shown !== first,
+      isAdjustable: shown.asksAgain === true,
     };
     const decision = await questions.ask(question, waits);
     const choice = decision?.choice;

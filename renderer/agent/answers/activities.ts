@@ -57,6 +57,8 @@ const STATUSES: Readonly<Record<string, string>> = {
   pending: 'running',
   failed: 'error',
   rejected: 'error',
+  // Asked about, and never done.
+  invalidated: 'cancelled',
   'waiting-approval': 'waiting',
   'waiting-question': 'waiting',
 };

@@ -152,6 +152,8 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   修补对白: 'Mend the dialogue',
   '正在等待生成结果…': 'Waiting for what was ordered…',
   确认生成: 'Make it',
+  '想调整的话，直接写在下面，例如“改成 8 秒”。':
+    'To change something, write it below, for example “make it 8 seconds”.',
   '设置在确认前已变化，请再次确认。': 'The settings have changed meanwhile. Please confirm them again.',
   确认添加: 'Add it',
   确认拆分: 'Split it',
