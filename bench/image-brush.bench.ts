@@ -56,7 +56,7 @@ try {
 }
 
 async function placeNodes(): Promise<void> {
-  const sourcePath = media.make('photo.png', '-f', 'lavfi', '-i', 'testsrc2=s=4000x3000', '-frames:v', '1');
+  const sourcePath = media.picture('photo.png', 'testsrc2=s=4000x3000');
   const ask = async (path: string, body: object) => {
     const { revision: expectedRevision } = await stored();
     const answer = await setup.request(path, { projectId: 'default', expectedRevision, ...body });

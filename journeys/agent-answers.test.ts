@@ -15,6 +15,7 @@ import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { type Piece, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openApplicationSetup } from './application-setup.ts';
 import { openChat, sayInChat, seenInChat } from './chat.ts';
+import { action } from './page-actions.ts';
 import { lowContrastTexts } from './page-inspection.ts';
 import { until } from './until.ts';
 
@@ -22,7 +23,6 @@ const PLAN = readFileSync(
   join(import.meta.dirname, '../stand-ins/chat-endpoint/answers/film-plan.md'),
   'utf8',
 );
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 
 async function openTalk(context: TestContext) {
   const [endpoint, setup] = await Promise.all([startChatEndpoint(), openApplicationSetup()]);
@@ -274,7 +274,7 @@ test('a hostile answer leads nowhere, runs nothing and asks nobody', async (cont
 test('pictures of the project show once, instructions are folded, and actions are told in words', async (context) => {
   const { endpoint, page } = await openTalk(context);
   const media = createTestMedia(context);
-  const picture = media.make('harbour.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1');
+  const picture = media.picture('harbour.png');
   await page.locator(action('canvas.assets')).click();
   const input = await page.waitForSelector(`${action('canvas.assets-panel')} input[type="file"]`);
   await (input as ElementHandle<HTMLInputElement>).uploadFile(picture);

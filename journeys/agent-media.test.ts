@@ -8,10 +8,10 @@ import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
-import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import type { ApplicationSetup } from './application-setup.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
-import { openKeyring } from './keyring.ts';
+import { openCloudSetup, useCloudModel } from './cloud-setup.ts';
+import { takeShot } from './page-actions.ts';
 import { changeCanvas } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -19,18 +19,14 @@ const CARD = '[data-action-ui-id="chat.approval"]';
 const media = createTestMedia({ after });
 const endpoint = await startChatEndpoint();
 let setup: ApplicationSetup;
-let keyring: Awaited<ReturnType<typeof openKeyring>>;
 let page: Page;
 
 before(async () => {
-  setup = await openApplicationSetup();
-  keyring = await openKeyring(setup.folder);
-  Object.assign(setup.environment, keyring.environment, { NODE_EXTRA_CA_CERTS: LOOPBACK_CERTIFICATE });
+  setup = await openCloudSetup();
   page = await setup.start();
 });
 after(async () => {
   await setup.close();
-  keyring.close();
   await endpoint.close();
 });
 
@@ -49,9 +45,7 @@ const nodes = () =>
 
 test('a picture is made on a new card and edited; a film is confirmed first, and ordered once', async (context) => {
   const film = readFileSync(media.film('fox.mp4'));
-  const picture = readFileSync(
-    media.make('boat.png', '-f', 'lavfi', '-i', 'color=red:s=512x512', '-frames:v', '1'),
-  ).toString('base64');
+  const picture = readFileSync(media.picture('boat.png', 'color=red:s=512x512')).toString('base64');
   const provider = await openTestProvider(context, ({ url }, response) => {
     if (url === '/film.mp4') response.writeHead(200, { 'content-type': 'video/mp4' }).end(film);
     else if (url === '/v1/text_to_video') answerJson(response, { id: 'task-1' });
@@ -60,20 +54,8 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
     } else answerJson(response, { data: [{ b64_json: picture }] });
   });
   const orders = () => provider.seen.filter(({ method }) => method === 'POST').length;
-  const routes = [
-    ['image', 'openai-image', 'gpt-image-2'],
-    ['video', 'runway', 'gen4_turbo'],
-  ] as const;
-  for (const [kind, providerId, modelId] of routes) {
-    await page.evaluate(
-      async (credential, lastUsedMediaRoute) => {
-        await window.localBackend!.saveMediaProviderCredential!(credential);
-        await window.localBackend!.comfyConnectionWrite!({ lastUsedMediaRoute });
-      },
-      { providerId, apiKey: 'sk-0123456789', baseUrl: provider.baseUrl },
-      { kind, route: { source: 'cloud', providerId, modelId } },
-    );
-  }
+  await useCloudModel(page, provider.baseUrl, 'image', 'openai-image', 'gpt-image-2');
+  await useCloudModel(page, provider.baseUrl, 'video', 'runway', 'gen4_turbo');
   await changeCanvas(page, () => ({ nodes: [], edges: [] }));
   await chooseStandIn(page, endpoint);
   await openChat(page);
@@ -87,7 +69,7 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   await sees('The boat is there.');
   assert.ok(heardOf(endpoint, 'boat').ok, JSON.stringify(heardOf(endpoint, 'boat')));
   await page.waitForSelector('.chat-messages img');
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/agent-boat.png` });
+  await takeShot(page, 'agent-boat');
   const [boat, ...others] = await nodes();
   assert.ok(boat?.data.assetId && others.length === 0);
   assert.equal(orders(), 1);
@@ -142,7 +124,7 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   await page.waitForSelector(`${CARD} ::-p-text(请再次确认)`);
   assert.match(await asked(), /gen4\.5/i);
   assert.equal(orders(), 1);
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/agent-film.png` });
+  await takeShot(page, 'agent-film');
   await sleep(700);
   await page.click(`${CARD} [data-action-ui-id="chat.approval-once"]`, { count: 2 });
   await sees('The film is there.');
@@ -197,14 +179,7 @@ test('a film that was ordered before the application was taken away ends its req
       answerJson(response, isMade ? { status: 'SUCCEEDED', output } : { status: 'RUNNING' });
     }
   });
-  await page.evaluate(
-    async (credential, lastUsedMediaRoute) => {
-      await window.localBackend!.saveMediaProviderCredential!(credential);
-      await window.localBackend!.comfyConnectionWrite!({ lastUsedMediaRoute });
-    },
-    { providerId: 'runway', apiKey: 'sk-0123456789', baseUrl: provider.baseUrl },
-    { kind: 'video', route: { source: 'cloud', providerId: 'runway', modelId: 'gen4_turbo' } },
-  );
+  await useCloudModel(page, provider.baseUrl, 'video', 'runway', 'gen4_turbo');
   endpoint.play(toolCall('video.generate', { prompt: 'the fox runs', title: 'Fox' }, 'fox'));
   await sayInChat(page, '生成一段狐狸奔跑的视频');
   await asked();

@@ -5,6 +5,7 @@ import type { AgentControllerRun } from '../config/contracts/agents/controller-r
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { browserCanvas } from './canvas-page.ts';
 import { chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
+import { takeShot } from './page-actions.ts';
 
 const endpoint = await startChatEndpoint();
 after(() => endpoint.close());
@@ -50,7 +51,7 @@ test('where two skills claim a request the user says which one it is', async () 
   const asked = endpoint.requests.length;
   await sayInChat(page, '做一条开箱视频，官方品牌要用');
   await page.waitForSelector('.chat-question ::-p-text(品牌广告)');
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/skill-question.png` });
+  await takeShot(page, 'skill-question');
   assert.equal(endpoint.requests.length, asked);
   endpoint.play({ pieces: ['开箱脚本写好了。'] });
   await answer('达人种草视频');

@@ -4,12 +4,12 @@ import { after, test } from 'node:test';
 import type { ElementHandle } from 'puppeteer-core';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { applicationCanvas } from './canvas-page.ts';
+import { action } from './page-actions.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
 const { page } = await applicationCanvas({ after });
 
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const click = (id: string) => page.locator(action(id)).click();
 const hasText = (text: string) =>
   page.waitForFunction((wanted) => document.body.textContent.includes(wanted), {}, text);
@@ -44,7 +44,7 @@ const nodeCount = () => page.$$eval('.native-canvas [data-node-id]', (cards) => 
 
 test('dropped files come in where they fall, and beside the canvas they do nothing', async () => {
   const pictures = ['red', 'green', 'blue'].map((colour) =>
-    media.make(`${colour}.png`, '-f', 'lavfi', '-i', `color=${colour}:s=320x200`, '-frames:v', '1'),
+    media.picture(`${colour}.png`, `color=${colour}:s=320x200`),
   );
   await drop({ x: 100, y: 500 }, pictures[0]!);
   await tells('批量放置 3 个节点，新建 3 个资产', () => drop({ x: 420, y: 200 }, ...pictures));
@@ -101,7 +101,7 @@ test('a picture that two nodes show is deleted for good, and its file with it', 
 test('an asset takes another file, and its card is found beside the panel', async () => {
   await search('blue');
   await listed(1);
-  const another = media.make('tall.png', '-f', 'lavfi', '-i', 'testsrc=s=200x400', '-frames:v', '1');
+  const another = media.picture('tall.png', 'testsrc=s=200x400');
   const [chooser] = await Promise.all([page.waitForFileChooser(), choose('更换文件')]);
   await tells('“blue.png”现在使用文件“tall.png”。', () => chooser.accept([another]));
   await search('tall');

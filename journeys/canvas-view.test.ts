@@ -3,15 +3,13 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { type CanvasPages, openCanvasPages } from '../bench/canvas-page/open-canvas-page.ts';
+import { action, card } from './page-actions.ts';
 
 let pages: CanvasPages;
 before(async () => {
   pages = await openCanvasPages();
 });
 after(() => pages.close());
-
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
-const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
 
 async function open(query: string): Promise<Page> {
   const page = await pages.open(query);

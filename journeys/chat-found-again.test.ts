@@ -94,7 +94,7 @@ test('a branch holds what was said up to its answer, and one that is at work is 
 });
 
 test('one that was put away is found by its picture, and is whole when it is taken up again', async () => {
-  const sea = media.make('sea.png', '-f', 'lavfi', '-i', 'color=blue:s=320x200', '-frames:v', '1');
+  const sea = media.picture('sea.png', 'color=blue:s=320x200');
   const input = await page.waitForSelector<'input'>('[data-testid="chat-files"]' as 'input');
   await input!.uploadFile(sea);
   await page.waitForSelector('.chat-composer .chat-chip');

@@ -18,7 +18,7 @@ test('files go along with a message in a browser, too', async (context) => {
   await openChat(page);
   const note = join(media.folder, 'note.txt');
   writeFileSync(note, 'blue');
-  const sea = media.make('sea.png', '-f', 'lavfi', '-i', 'color=blue:s=320x200', '-frames:v', '1');
+  const sea = media.picture('sea.png', 'color=blue:s=320x200');
   const input = await page.waitForSelector<'input'>('[data-testid="chat-files"]' as 'input');
   await input!.uploadFile(sea, note);
   await page.waitForFunction(() => document.querySelectorAll('.chat-composer .chat-chip').length === 2);

@@ -5,6 +5,7 @@ import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { browserCanvas } from './canvas-page.ts';
 import { chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
+import { action } from './page-actions.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -14,7 +15,6 @@ const { page } = await browserCanvas({ after });
 await chooseStandIn(page, endpoint);
 await openChat(page);
 
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const press = (id: string) => page.locator(`${action(id)}:enabled`).click();
 
 test('the model for pictures is chosen beside the one that answers, and the agent hears of it', async () => {
@@ -35,7 +35,7 @@ test('the model for pictures is chosen beside the one that answers, and the agen
 });
 
 test('the chat gives its room to a preview, and comes back with it', async () => {
-  const sea = media.make('sea.png', '-f', 'lavfi', '-i', 'color=blue:s=320x200', '-frames:v', '1');
+  const sea = media.picture('sea.png', 'color=blue:s=320x200');
   const input = await page.waitForSelector<'input'>('[data-testid="chat-files"]' as 'input');
   await input!.uploadFile(sea);
   await page.waitForSelector('.chat-composer .chat-chip');

@@ -13,6 +13,7 @@ import type { Answer } from '../server/test-server.ts';
 import { addSpeechWorkflow, SPEECH_WORKFLOW } from '../server/test-speech-workflow.ts';
 import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { browserCanvas } from './canvas-page.ts';
+import { action, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const PORT = 18188;
@@ -50,9 +51,7 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
   const press = (id: string) => page.locator(`[data-action-ui-id="${id}"]`).click();
   const stored = async () => (await ask(`/api/projects/${projectId}`)) as unknown as ProjectSnapshot;
   const clips = async () => (await stored()).document.nodes.filter(({ type }) => type === 'clip');
-  const shot = async (name: string) => {
-    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-  };
+  const shot = (name: string) => takeShot(page, name);
   const change = async (path: string, body: Parameters<typeof setup.edit>[1]) =>
     assert.partialDeepStrictEqual(await setup.edit(path, body), { ok: true });
   const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: 'filmer', productId: 'filmer' };
@@ -221,11 +220,8 @@ if (enterSmallInternet({ addresses: [FAR], hosts: [['comfy.test', '127.0.0.1']] 
     const letterOf = async () => (await open()).document.nodes.find(({ id }) => id === 'letter')!.data;
 
     const speech = await setup.open({ search: '?project=speech' });
-    const action = (id: string) => `[data-action-ui-id="${id}"]`;
     const click = async (id: string) => speech.locator(`${action(id)}:enabled`).click();
-    const shoot = async (name: string) => {
-      if (process.env.SHOTS) await speech.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-    };
+    const shoot = (name: string) => takeShot(speech, name);
     const [chooser] = await Promise.all([
       speech.waitForFileChooser(),
       speech.locator(`[data-node-id="voice"] ${action('canvas.placeholder-upload')}`).click(),

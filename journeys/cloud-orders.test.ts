@@ -7,29 +7,23 @@ import type { Page } from 'puppeteer-core';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
-import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
-import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
-import { openKeyring } from './keyring.ts';
+import type { ApplicationSetup } from './application-setup.ts';
+import { openCloudSetup, saveCloudKey } from './cloud-setup.ts';
+import { card, takeShot } from './page-actions.ts';
 import { changeCanvas } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
 let setup: ApplicationSetup;
-let keyring: Awaited<ReturnType<typeof openKeyring>>;
 let page: Page;
 
 before(async () => {
-  setup = await openApplicationSetup();
-  keyring = await openKeyring(setup.folder);
-  Object.assign(setup.environment, keyring.environment, { NODE_EXTRA_CA_CERTS: LOOPBACK_CERTIFICATE });
+  setup = await openCloudSetup();
   page = await setup.start();
 });
 after(async () => {
   await setup.close();
-  keyring.close();
 });
-
-const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
 
 const node = (id: string, type: string, x: number, providerId: string, modelId: string) => ({
   id,
@@ -61,11 +55,7 @@ test('what was ordered at a cloud comes in after a crash, and nothing is ordered
   });
   const orders = () => provider.seen.filter(({ method }) => method === 'POST').length;
   for (const providerId of ['runway', 'openai-image']) {
-    await page.evaluate((payload) => window.localBackend!.saveMediaProviderCredential!(payload), {
-      providerId,
-      apiKey: 'sk-0123456789',
-      baseUrl: provider.baseUrl,
-    });
+    await saveCloudKey(page, provider.baseUrl, providerId);
   }
   await layOut(
     node('fox', 'image', 0, 'openai-image', 'gpt-image-2'),
@@ -95,6 +85,6 @@ test('what was ordered at a cloud comes in after a crash, and nothing is ordered
   page = await setup.start();
   await page.waitForSelector(`${card('film')} video`);
   await page.waitForSelector(`${card('fox')} .generation-failure::-p-text(platform.openai.com)`);
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/after-a-crash.png` });
+  await takeShot(page, 'after-a-crash');
   assert.equal(orders(), 2);
 });

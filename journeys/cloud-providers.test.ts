@@ -14,6 +14,7 @@ import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openKeyring } from './keyring.ts';
+import { action, card, takeShot } from './page-actions.ts';
 import { changeCanvas } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -185,13 +186,9 @@ test('a key works after a restart, and stands nowhere', async (context) => {
   assert.deepEqual(await filesWith(KEY), []);
 });
 
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const press = (id: string) => page.locator(`${action(id)}:enabled`).click();
-const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
 const told = (text: string) => page.waitForSelector(`.settings-feedback::-p-text(${text})`);
-const shoot = async (name: string) => {
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-};
+const shoot = (name: string) => takeShot(page, name);
 
 async function enter(id: string, text: string): Promise<void> {
   await page.locator(action(id)).click({ count: 3 });
@@ -254,17 +251,13 @@ async function layOutPictures(): Promise<void> {
       page.waitForFileChooser(),
       page.locator(`${card(id)} ${action('canvas.placeholder-upload')}`).click(),
     ]);
-    await chooser.accept([
-      media.make(`${id}.png`, '-f', 'lavfi', '-i', `color=${colour}:s=64x64`, '-frames:v', '1'),
-    ]);
+    await chooser.accept([media.picture(`${id}.png`, `color=${colour}:s=64x64`)]);
     await page.waitForSelector(`${card(id)} img`);
   }
 }
 
 test('a workflow of one’s own makes a picture; what it can’t take is refused before anything is sent', async (context) => {
-  const picture = readFileSync(
-    media.make('fox.png', '-f', 'lavfi', '-i', 'testsrc=s=64x64', '-frames:v', '1'),
-  );
+  const picture = readFileSync(media.picture('fox.png', 'testsrc=s=64x64'));
   let looks = 0;
   const { baseUrl, seen } = await openTestProvider(context, ({ url }, response) => {
     if (url === '/fox.png') response.writeHead(200, { 'content-type': 'image/png' }).end(picture);

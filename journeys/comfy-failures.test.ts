@@ -12,6 +12,7 @@ import { enterSmallInternet } from '../local-backend/network/test-public-network
 import { nativeCanvas, textToImage } from '../server/test-comfy-canvas.ts';
 import { type ComfyFolder, comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { card, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const PORT = 18188;
@@ -65,7 +66,6 @@ async function open(): Promise<void> {
   page = await setup.open({ search: `?project=${PROJECT}`, look: { language: 'en' }, inPrivate: true });
   page.on('dialog', (dialog) => void dialog.accept());
 }
-const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
 async function generate(id: string): Promise<void> {
   await page.locator(`${card(id)} .node-card-header`).click();
   await page.locator('[data-action-ui-id="canvas.image-node.generate"]:enabled').click();
@@ -76,7 +76,7 @@ async function reads(id: string, words: RegExp, name: string): Promise<void> {
     const text = await page.$eval(card(id), (element) => element.textContent!);
     return words.test(text) && text;
   }, `the words of ${name}`);
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
+  await takeShot(page, name);
 }
 const isWorking = () => until(() => page.$('.media-operation-percent'), 'the percentage');
 const runs = async () =>
@@ -94,7 +94,7 @@ test('a picture is made by a model for pictures, or by the one that was chosen',
   assert.deepEqual(await modelFiles(), ['stand-in.safetensors']);
   await page.locator('[data-action-ui-id="canvas.image-node.settings"]').click();
   const choice = await page.waitForSelector('::-p-aria([name="Model file"])');
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/model-file.png` });
+  await takeShot(page, 'model-file');
   await choice!.click();
   await page.locator('::-p-text(zebra.safetensors)').click();
   await page.keyboard.press('Escape');
@@ -127,7 +127,7 @@ test('a card of ComfyUI keeps its size when it is run', options, async () => {
   const before = await sizeOf();
   await cards.locator('[data-action-ui-id="canvas.comfy-node.run"]:enabled').click();
   await cards.waitForSelector('[data-node-id="save"] ::-p-text(Results: 1)');
-  if (process.env.SHOTS) await cards.screenshot({ path: `${process.env.SHOTS}/native.png` });
+  await takeShot(cards, 'native');
   assert.deepEqual(await sizeOf(), before);
 });
 

@@ -9,6 +9,7 @@ import { textToImage } from '../server/test-comfy-canvas.ts';
 import type { Answer } from '../server/test-server.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { openBrowserSetup } from './browser-setup.ts';
+import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const options = { skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }) };
@@ -60,7 +61,7 @@ test(
       () => page.$eval(`${picture} img`, (image) => (image as HTMLImageElement).naturalWidth === 640),
       'the picture itself',
     );
-    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/comfy.png` });
+    await takeShot(page, 'comfy');
 
     // A workflow of one's own has the settings of its nodes, and runs with what is set there.
     const action = (id: string) => page.locator(`[data-action-ui-id="${id}"]`);
@@ -125,7 +126,7 @@ test(
     };
     const { error: refusal } = await setup.edit('/api/canvas/add-edge', { edge });
     assert.equal(refusal, 'project_document_comfy_edge_invalid', 'a latent is no picture');
-    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/comfy-node.png` });
+    await takeShot(page, 'comfy-node');
 
     // The films of a group are made one after another.
     const { save: _save, ...frames } = own;
@@ -170,7 +171,7 @@ test(
     await action('canvas.selection.video-queue').click();
     // It is told of only while it runs.
     await Promise.all([action('shell.video-queue').wait(), action('canvas.video-queue.confirm').click()]);
-    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/queue.png` });
+    await takeShot(page, 'queue');
     await until(async () => {
       const { document: stored } = await ask(`/api/projects/${projectId}`);
       const made = stored.nodes.filter(({ type, data }: Answer) => type === 'video' && data.assetId);

@@ -8,6 +8,7 @@ import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { installElementLayers } from '../stand-ins/element-layers/layers-installation.ts';
 import { type ModelHost, startModelHost } from '../stand-ins/model-host/model-host.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { action } from './page-actions.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -33,7 +34,6 @@ after(async () => {
   installed.remove();
 });
 
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const press = (id: string) => page.locator(`${action(id)}:enabled`).click();
 const pictures = async () => {
   const { document } = (await setup.request('/api/projects/default')) as ProjectSnapshot;

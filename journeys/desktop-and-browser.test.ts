@@ -4,6 +4,7 @@ import { after, before, test } from 'node:test';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { action } from './page-actions.ts';
 import { until } from './until.ts';
 
 let setup: ApplicationSetup;
@@ -32,7 +33,6 @@ const sessionAddress = async () =>
     await desktop.evaluate(`localBackend.getAgentBridgeSessionToken()
       .then((token) => localBackend.agentBridgeOrigin + '/#fabrio-session=' + token)`),
   );
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const press = async (page: Page, selector: string) => {
   const element = await page.waitForSelector(selector);
   await element!.evaluate((found) => (found as HTMLElement).click());

@@ -6,6 +6,7 @@ import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { DrawingScene } from '../config/contracts/drawingAnimation.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { takeShot } from './page-actions.ts';
 import { type EditAnswer, editNewest } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -222,7 +223,7 @@ test('a sound on the canvas is heard with the drawing, and stands on its timelin
   await page.waitForSelector('.drawing-track-name ::-p-text(Rain song)');
   await until(async () => (await scene()).sounds, 'the sound in the store');
   assert.deepEqual((await scene()).sounds, [{ assetId: 'asset:rain', time, gain: 1 }]);
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/drawing-sound.png` });
+  await takeShot(page, 'drawing-sound');
 });
 
 test('the shown frame becomes a picture, without the outline of what is selected', async () => {

@@ -18,12 +18,12 @@ import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts'
 import { speakingAdapter } from '../stand-ins/workers/worker-resources.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { isDraftKept } from './kept-draft.ts';
+import { action, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const TIMEOUT = { timeout: 300_000 };
 const SCRIPT =
   'Anna: The rain has stopped.\nBen: Wait. It is dark!\nNarrator: Three knocks.\nAnna: Who is there?';
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 
 let ears: ListeningInstallation;
 let setup: BrowserSetup;
@@ -89,9 +89,6 @@ const scriptOf = async (id: string) =>
   (await nodes()).find((node) => node.id === id)?.data.audioDialogueDraft as AudioDialogueDraft | undefined;
 const click = async (page: Page, id: string, within = '') =>
   page.locator(`${within} ${action(id)}:enabled`).click();
-const shoot = async (page: Page, name: string) => {
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-};
 
 /** Moves the text on the canvas until it is told to stop; then it tells how often. */
 function somebodyElse(): { stop(): Promise<number> } {
@@ -230,7 +227,7 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   await again.mouse.move(x + width / 2 + 2, y + height / 2 + 2);
   assert.equal((await again.$$('[data-held]')).length, 0);
   await again.mouse.move(x + width / 2 - 60, y + height / 2 + 80, { steps: 5 });
-  await shoot(again, 'dragged');
+  await takeShot(again, 'dragged');
   await again.mouse.up();
   await again.waitForSelector('.dialogue-track:nth-of-type(3)');
   const starts = await clipStarts(again);
@@ -249,7 +246,7 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   const grouped = await openWorkspace('canvas.group-node.dialogue');
   await isSpoken(grouped);
   await close(grouped);
-  await shoot(grouped, 'grouped');
+  await takeShot(grouped, 'grouped');
   await grouped.close();
 
   const [group, ...members] = await nodes();
@@ -263,7 +260,7 @@ test('three speakers are spoken once, overlap, and become a group that opens aga
   const reopened = await openWorkspace('canvas.group-node.dialogue');
   await isSpoken(reopened);
   assert.deepEqual(await clipStarts(reopened), starts);
-  await shoot(reopened, 'reopened');
+  await takeShot(reopened, 'reopened');
   await close(reopened);
   assert.equal(spoken, 4);
   assert.deepEqual(await wholeSound(), whole);
@@ -353,7 +350,7 @@ test('a part of a line is spoken anew, and nothing around it changes', TIMEOUT, 
     for (let step = 0; step < steps; step += 1) await page.keyboard.press(key);
   }
   await page.type(action('dialogue.repair-text'), 'Another word.');
-  await shoot(page, 'repair');
+  await takeShot(page, 'repair');
   const makeBusy = (isBusy: boolean) => {
     const change = ({ nodes }: CanvasDocument) => {
       const { data } = nodes.find(({ id }) => id === 'talk')!;
@@ -455,7 +452,7 @@ test('what can’t be is told in a sentence, and changes nothing', TIMEOUT, asyn
   const last = await openWorkspace();
   await last.waitForSelector('.dialogue-words ::-p-text(Hello. Third.)');
   await last.waitForSelector(action('dialogue.restore-script'));
-  await shoot(last, 'offered');
+  await takeShot(last, 'offered');
   await click(last, 'dialogue.restore-script');
   await last.waitForSelector('.dialogue-words ::-p-text(Hello. First. Fourth.)');
   await close(last);

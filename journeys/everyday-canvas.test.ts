@@ -5,6 +5,7 @@ import type { Page } from 'puppeteer-core';
 import type { CanvasDocument, CanvasNode } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { card } from './page-actions.ts';
 import { until } from './until.ts';
 
 let setup: BrowserSetup;
@@ -33,7 +34,6 @@ async function openProject(projectId: string, nodes: CanvasNode[]): Promise<Page
 }
 const stored = async (projectId: string) =>
   ((await setup.request(`/api/projects/${projectId}`)) as ProjectSnapshot).document.nodes;
-const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
 const field = 'textarea.text-card-text';
 
 async function openText(page: Page, id: string): Promise<void> {

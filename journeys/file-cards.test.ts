@@ -11,6 +11,7 @@ import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { testZip } from '../renderer/nodes/file/zip/test-zip.ts';
 import { browserCanvas } from './canvas-page.ts';
+import { action } from './page-actions.ts';
 import { removeFolder } from './remove-folder.ts';
 import { until } from './until.ts';
 
@@ -19,7 +20,6 @@ const folder = mkdtempSync(join(tmpdir(), 'fabrio-files-'));
 const { setup, page } = await browserCanvas({ after });
 after(() => removeFolder(folder));
 
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const press = (id: string) => page.locator(action(id)).click();
 const hasText = (text: string, within = 'body') =>
   page.waitForFunction(
@@ -83,7 +83,7 @@ test('a result takes its place on the canvas of its placeholder, whichever is th
 });
 
 test('a character of an earlier canvas is seen from its sides, as far as they are there', async () => {
-  await bring(media.make('mira.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1'));
+  await bring(media.picture('mira.png'));
   await page.waitForSelector('.media-card-stage > img');
   const { document } = await openDefault();
   const { assetId } = document.nodes.find(({ type, assetId }) => type === 'image' && assetId)!;
@@ -270,6 +270,6 @@ test('a film on an empty picture node is refused, a picture fills it', async () 
     button.dispatchEvent(new DragEvent('drop', { ...at, dataTransfer }));
   });
   await answerAlert('请选择图片文件。');
-  await choose(media.make('a.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1'));
+  await choose(media.picture('a.png'));
   await page.waitForSelector('.media-card-stage > img');
 });

@@ -8,9 +8,9 @@ import type { ElementHandle, Page } from 'puppeteer-core';
 import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
-import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
-import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
-import { openKeyring } from './keyring.ts';
+import type { ApplicationSetup } from './application-setup.ts';
+import { openCloudSetup, saveCloudKey } from './cloud-setup.ts';
+import { takeShot } from './page-actions.ts';
 import { changeCanvas, openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -24,18 +24,14 @@ const SHOTS = [
   'the moon',
 ];
 let setup: ApplicationSetup;
-let keyring: Awaited<ReturnType<typeof openKeyring>>;
 let page: Page;
 
 before(async () => {
-  setup = await openApplicationSetup();
-  keyring = await openKeyring(setup.folder);
-  Object.assign(setup.environment, keyring.environment, { NODE_EXTRA_CA_CERTS: LOOPBACK_CERTIFICATE });
+  setup = await openCloudSetup();
   page = await setup.start();
 });
 after(async () => {
   await setup.close();
-  keyring.close();
 });
 
 const change = (how: (nodes: CanvasNode[]) => CanvasNode[]) =>
@@ -46,9 +42,7 @@ const clips = async () =>
     .filter(({ type }) => type === 'clip')
     .toSorted((one, other) => Number(one.data.startTime) - Number(other.data.startTime));
 const button = (id: string) => `[data-action-ui-id="${id}"]:enabled`;
-const shoot = async (name: string) => {
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/script-${name}.png` });
-};
+const shoot = (name: string) => takeShot(page, `script-${name}`);
 
 test('six shots of a script without marks become films', async (context) => {
   const film = readFileSync(media.film('shot.mp4'));
@@ -71,11 +65,7 @@ test('six shots of a script without marks become films', async (context) => {
       answerJson(response, { id: `task-${orders.length}` });
     } else answerJson(response, {});
   });
-  await page.evaluate((payload) => window.localBackend!.saveMediaProviderCredential!(payload), {
-    providerId: 'runway',
-    apiKey: 'sk-0123456789',
-    baseUrl: provider.baseUrl,
-  });
+  await saveCloudKey(page, provider.baseUrl, 'runway');
   const text = SHOTS.join('\n\n');
   const place = { position: { x: 0, y: 0 }, size: { width: 350, height: 300 } };
   await change((nodes) => [

@@ -11,6 +11,7 @@ import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { action, card, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const PROJECT = 'films';
@@ -43,8 +44,6 @@ const initialDocument = {
   edges: [link('one'), link('two')],
 };
 
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
-const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
 const press = (id: string) => page.locator(`${action(id)}:enabled`).click();
 /** Results stand beside their sources, some of them out of sight. */
 const select = async (id: string) => {
@@ -54,9 +53,7 @@ const select = async (id: string) => {
 const stored = async (projectId = PROJECT) =>
   ((await setup.request(`/api/projects/${projectId}`)) as ProjectSnapshot).document.nodes;
 const storedNode = async (id: string) => (await stored()).find((each) => each.id === id)!;
-const shoot = async (name: string) => {
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-};
+const shoot = (name: string) => takeShot(page, name);
 /** What a tool has made of the node. */
 const resultOf = (id: string, actionId: string): Promise<CanvasNode> =>
   until(async () => {
@@ -378,7 +375,7 @@ test('a tool on an empty picture asks which of two to take', async () => {
     ['one', 'testsrc'],
     ['two', 'testsrc2'],
   ] as const) {
-    const file = media.make(`${id}.png`, '-f', 'lavfi', '-i', `${source}=s=320x180`, '-frames:v', '1');
+    const file = media.picture(`${id}.png`, `${source}=s=320x180`);
     await fill(id, file, 'img');
   }
   await select('shot');

@@ -6,6 +6,7 @@ import { after, test } from 'node:test';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { openApplicationSetup } from './application-setup.ts';
+import { action, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 // In a network of its own, so that nobody else's ComfyUI has its port.
@@ -14,7 +15,6 @@ const comfy = copyComfyFolder({ stepMs: 50 });
 after(() => comfy.remove());
 
 const CHINESE = /[\u4e00-\u9fff]/;
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 
 for (const [language, locale, saveAsFile] of [
   ['English', 'en_GB.UTF-8', 'Save as file'],
@@ -27,10 +27,7 @@ for (const [language, locale, saveAsFile] of [
     context.after(() => setup.close());
     setup.environment.LC_MESSAGES = locale;
     const page = await setup.start();
-    const shoot = async (name: string) => {
-      const path = `${process.env.SHOTS}/first-${name}-${language}.png`;
-      if (process.env.SHOTS) await page.screenshot({ path });
-    };
+    const shoot = (name: string) => takeShot(page, `first-${name}-${language}`);
     await page.setViewport({ width: 1280, height: 720 });
     const press = (id: string) => page.locator(`${action(id)}:enabled`).click();
     await page.waitForSelector('.canvas-start');

@@ -13,6 +13,7 @@ import { type ComfyFolder, comfyBehaviour, copyComfyFolder } from '../stand-ins/
 import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
 import { paintingAdapter } from '../stand-ins/workers/worker-resources.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { action, card, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 /** Where the managed ComfyUI answers. */
@@ -40,8 +41,6 @@ const node = (id: string, x = 0) => ({
   size: { width: 350, height: 300 },
   data: { title: id, status: 'idle', slots: [], currentSlotIndex: 0 },
 });
-const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const stored = async (projectId = PROJECT) =>
   ((await setup.request(`/api/projects/${projectId}`)) as ProjectSnapshot).document.nodes;
 const dataOf = async (nodeId: string, projectId = PROJECT) =>
@@ -72,9 +71,6 @@ async function openComfySettings(page: Page): Promise<void> {
 }
 /** The page shows how far ComfyUI is, which has to work slowly by then. */
 const seePercent = (page: Page) => until(() => page.$('.media-operation-percent'), 'the percentage');
-const shoot = async (page: Page, name: string) => {
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-};
 
 test('without ComfyUI the node says so, and the settings take its folder', TIMEOUT, async () => {
   const initialDocument = { version: 1, title: 'Snow', nodes: [node('fox'), node('owl', 800)], edges: [] };
@@ -86,13 +82,13 @@ test('without ComfyUI the node says so, and the settings take its folder', TIMEO
   await chooseModel(page);
   await page.locator(action('canvas.image-node.generate')).click();
   const told = await page.waitForSelector('.generation-failure');
-  await shoot(page, 'missing');
+  await takeShot(page, 'missing');
   const text = await told!.evaluate((panel) => panel.textContent!);
   assert.match(text, /ComfyUI/);
   assert.doesNotMatch(text, /unknown|not known|[\u4e00-\u9fff]/i);
   await openComfySettings(page);
   await (await page.waitForSelector(action('settings-comfyui-root')))!.type(comfy.root);
-  await shoot(page, 'settings');
+  await takeShot(page, 'settings');
   await page.keyboard.press('Enter');
   const saved = () => setup.request('/api/comfyui/managed-root') as Promise<{ root: string }>;
   await until(async () => (await saved()).root === comfy.root, 'the folder of ComfyUI');
@@ -132,7 +128,7 @@ test('step by step a picture is made, also after one was cancelled', TIMEOUT, as
   await seePercent(page);
   await page.locator(action('canvas.media-operation.cancel')).click();
   await page.waitForSelector(`${card('fox')} ::-p-text(Cancelled)`);
-  await shoot(page, 'cancelled');
+  await takeShot(page, 'cancelled');
   // The page shows it before it is stored.
   const { prompt, status } = (await until(async () => {
     const data = await dataOf('fox');
@@ -142,7 +138,7 @@ test('step by step a picture is made, also after one was cancelled', TIMEOUT, as
   await comfyBehaviour(COMFY_PORT, { stepMs: 0 });
   await page.locator(`${action('canvas.image-node.generate')}:enabled`).click();
   await until(() => page.$(`${card('fox')} img`), 'the picture');
-  await shoot(page, 'picture');
+  await takeShot(page, 'picture');
   // How long it waits in between, and whether ComfyUI always answers in time, depends on the machine.
   const steps = [...seen].filter((step) => !/waiting|lost sight/i.test(step));
   assert.deepEqual(steps, [
@@ -196,7 +192,7 @@ test('a text is spoken by the program that the user has for it, and plays in its
   await sound!.evaluate((audio) => (audio as HTMLAudioElement).play());
   await until(() => sound!.evaluate((audio) => (audio as HTMLAudioElement).currentTime > 0), 'hearing it');
   assert.equal(program.requests()[0]!.prompt_text, 'Good morning.', 'in the chosen voice');
-  await shoot(page, 'speech');
+  await takeShot(page, 'speech');
   await page.close();
 });
 
@@ -232,7 +228,7 @@ test('a queue of films that is stopped finishes the one at work and orders no ot
   await until(() => comfyBehaviour(COMFY_PORT, { stepMs: 1500 }).then(() => true), 'ComfyUI');
   await page.waitForSelector(`${queue} ::-p-text(1/3)`);
   await page.waitForSelector(`${card('owl')} .media-operation`);
-  await shoot(page, 'queue');
+  await takeShot(page, 'queue');
   await page.locator(`${queue} button`).click();
   await comfyBehaviour(COMFY_PORT, { stepMs: 0 });
   await page.waitForSelector(queue, { hidden: true });
@@ -249,7 +245,7 @@ test('a queue of films that is stopped finishes the one at work and orders no ot
   await page.locator(`${card('hare')} .node-card-header`).click();
   await page.locator(`${action('canvas.video-node.generate')}:enabled`).click();
   await page.waitForSelector('.native-canvas-active[data-node-id^="frame_"] img');
-  await shoot(page, 'last-frame');
+  await takeShot(page, 'last-frame');
   await page.close();
 });
 
@@ -344,7 +340,7 @@ test('what a local model makes lands only on the canvas that it was asked on', T
   }
   writeFileSync(join(models, 'owl'), '');
   await page.waitForSelector(`${card('owl')} ::-p-text(Check and bring back)`);
-  await shoot(page, 'kept');
+  await takeShot(page, 'kept');
   const failure = await until(
     async () => (await dataOf('owl', projectId)).generationFailure as JsonObject,
     'the failure in the project',
@@ -357,7 +353,7 @@ test('what a local model makes lands only on the canvas that it was asked on', T
   await later.locator(`${card('owl')} ::-p-text(Check and bring back)`).click({ count: 2 });
   await later.waitForSelector(`${card('owl')} img`);
   await until(async () => (await dataOf('owl', projectId)).status === 'ready', 'the node as it should be');
-  await shoot(later, 'brought-back');
+  await takeShot(later, 'brought-back');
   assert.deepEqual([await assets(), (await stored(projectId)).length], [2, 2]);
   await later.close();
 });

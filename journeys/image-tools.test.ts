@@ -13,6 +13,7 @@ import { installProduct, placeWeight } from '../server/test-product-installation
 import { addRegionProducts, REGION_WEIGHTS } from '../server/test-region-products.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { browserCanvas } from './canvas-page.ts';
+import { action, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -42,7 +43,6 @@ Object.assign(process.env, {
 });
 const { setup, page } = await browserCanvas({ after });
 
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const press = (id: string) => page.locator(action(id)).click();
 
 const named = async (title: string) =>
@@ -111,7 +111,7 @@ async function resultOf(before: readonly CanvasNode[]): Promise<CanvasNode> {
 }
 
 test('a crop by its handles at 300 % has exactly the size that is shown, in one undo step', async () => {
-  await bring(media.make('photo.png', '-f', 'lavfi', '-i', 'testsrc2=s=4000x3000', '-frames:v', '1'));
+  await bring(media.picture('photo.png', 'testsrc2=s=4000x3000'));
   const photo = await until(async () => (await pictures())[0], 'the photo');
   await openTool(photo!.id, 'crop');
   await press('canvas.image-tool.crop.ratio-16:9');
@@ -169,7 +169,7 @@ async function shownColors(): Promise<string> {
 }
 
 test('the comparison ends on the last colours; a look from a file is the same after a restart', async () => {
-  await bring(media.make('tones.png', '-f', 'lavfi', '-i', 'testsrc2=s=640x480', '-frames:v', '1'));
+  await bring(media.picture('tones.png', 'testsrc2=s=640x480'));
   const tones = await named('tones.png');
   await openTool(tones.id, 'color-adjust', '.is-color-adjust');
   const slider = await page.waitForSelector('input[aria-label="亮度"]');
@@ -225,9 +225,9 @@ test('the comparison ends on the last colours; a look from a file is the same af
 
 test('one cell of a picture is replaced, and nothing else; a picture of another size is told its size', async () => {
   const plain = (name: string, color: string, size: string) =>
-    media.make(name, '-f', 'lavfi', '-i', `color=${color}:s=${size}`, '-frames:v', '1');
+    media.picture(name, `color=${color}:s=${size}`);
   await bring(
-    media.make('sheet.png', '-f', 'lavfi', '-i', 'testsrc2=s=600x400', '-frames:v', '1'),
+    media.picture('sheet.png', 'testsrc2=s=600x400'),
     plain('tile.png', 'white', '200x200'),
     plain('wide.png', 'white', '300x200'),
   );
@@ -307,7 +307,7 @@ test('exactly the pixels of the chosen colour change', { skip: !hasModel }, asyn
 });
 
 test('a model of this machine draws the shots of a script, cell by cell', { skip: !hasModel }, async () => {
-  await bring(media.make('fox.png', '-f', 'lavfi', '-i', 'testsrc2=s=800x600', '-frames:v', '1'));
+  await bring(media.picture('fox.png', 'testsrc2=s=800x600'));
   const fox = await named('fox.png');
   await page.locator(`[data-node-id="${fox.id}"] img`).click();
   await press('canvas.image-node.model');
@@ -323,18 +323,18 @@ test('a model of this machine draws the shots of a script, cell by cell', { skip
     await cells(),
     words.map((each, at) => `${at + 1} ${each}`),
   );
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/storyboard.png` });
+  await takeShot(page, 'storyboard');
   const known = await pictures();
   await press('canvas.storyboard-grid.generate');
   await page.waitForSelector('.image-tool-panel footer .media-operation');
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/storyboard-run.png` });
+  await takeShot(page, 'storyboard-run');
   const sheet = pixelsOf(await fileOf(await resultOf(known)));
   assert.deepEqual([sheet.width % 3, sheet.height % 2], [0, 0]);
   assert.ok(Math.abs(sheet.width / sheet.height - 16 / 9) < 0.02);
 });
 
 test('handles follow the arrow keys; Escape in the middle of a stroke loses nothing', async () => {
-  await bring(media.make('wall.png', '-f', 'lavfi', '-i', 'testsrc2=s=800x600', '-frames:v', '1'));
+  await bring(media.picture('wall.png', 'testsrc2=s=800x600'));
   const wall = await named('wall.png');
   await openTool(wall.id, 'crop');
   await page.waitForSelector('.image-tool-handle[data-handle="nw"]');

@@ -5,6 +5,7 @@ import type { ElementHandle, KeyInput } from 'puppeteer-core';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { browserCanvas } from './canvas-page.ts';
+import { action } from './page-actions.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -29,7 +30,6 @@ async function go(key: KeyInput, selector: string): Promise<void> {
   }
   assert.fail(`${key} leads nowhere near ${selector}`);
 }
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 async function add(kind: string): Promise<void> {
   // From a tool to its card, and from the card to the rest of the page.
   await press('Escape');
@@ -54,7 +54,7 @@ test('a text and a picture are made and linked', async () => {
   await page.waitForSelector('textarea:focus');
   await page.keyboard.type('Dawn over the harbour');
   await press('Escape');
-  await fill('image', media.make('dawn.png', '-f', 'lavfi', '-i', 'color=orange:s=64x36', '-frames:v', '1'));
+  await fill('image', media.picture('dawn.png', 'color=orange:s=64x36'));
 
   await press('Escape');
   await page.focus('.native-canvas');

@@ -18,6 +18,7 @@ import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { applicationCanvas } from './canvas-page.ts';
+import { action } from './page-actions.ts';
 import { editNewest } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -95,8 +96,7 @@ test('twenty pictures that are asked for at once are twenty right pictures', asy
 });
 
 test('the avatar tool gets one picture, hands back one avatar, and reaches nothing else', async () => {
-  const action = (id: string) => `[data-action-ui-id="${id}"]`;
-  const picture = media.make('face.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1');
+  const picture = media.picture('face.png');
   await page.locator(action('canvas.assets')).click();
   const input = await page.waitForSelector(`${action('canvas.assets-panel')} input[type="file"]`);
   await (input as ElementHandle<HTMLInputElement>).uploadFile(picture);
@@ -129,7 +129,6 @@ test('the avatar tool gets one picture, hands back one avatar, and reaches nothi
 });
 
 test('who quits while films are queued is told to stop the queue first', async () => {
-  const action = (id: string) => `[data-action-ui-id="${id}"]`;
   const projectId = 'default';
   const workflowId = 'bundled:text-to-image.json';
   const mediaRoute = { source: 'local', providerId: 'comfyui', modelId: workflowId, workflowId };

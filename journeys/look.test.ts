@@ -11,6 +11,7 @@ import { after, before, test } from 'node:test';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { build } from 'vite';
 import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
+import { action } from './page-actions.ts';
 import { clippedElements, lowContrastTexts } from './page-inspection.ts';
 
 const POLICY =
@@ -67,7 +68,6 @@ async function openGallery(look: Look, size = { width: 1280, height: 720 }): Pro
   return page;
 }
 
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const focusedAction = (page: Page) =>
   page.evaluate(() => document.activeElement?.getAttribute('data-action-ui-id'));
 const openSurfaces = (page: Page) =>

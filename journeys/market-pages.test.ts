@@ -11,6 +11,7 @@ import type { SkillPackage } from '../config/contracts/agents/skill-catalog.ts';
 import { createHttpsServer, LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { looksRight, openCatalogPage } from './catalog-pages.ts';
+import { action } from './page-actions.ts';
 import { until } from './until.ts';
 
 let setup: BrowserSetup;
@@ -22,7 +23,6 @@ after(() => setup?.close());
 
 const SERVER = join(import.meta.dirname, '../stand-ins/tools/tool-server.ts');
 const HOSTILE = '<img src=x onerror="document.title=1">';
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const press = (page: Page, id: string) => page.locator(action(id)).click();
 const fill = (page: Page, id: string, text: string) => page.locator(action(id)).fill(text);
 const said = (page: Page, text: string) => page.locator(`.catalog-page ::-p-text(${text})`).wait();

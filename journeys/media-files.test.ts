@@ -6,11 +6,10 @@ import { after, test } from 'node:test';
 import type { ElementHandle } from 'puppeteer-core';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { applicationCanvas } from './canvas-page.ts';
+import { action } from './page-actions.ts';
 
 const media = createTestMedia({ after });
 let { setup, page } = await applicationCanvas({ after });
-
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 
 async function bring(...files: string[]): Promise<void> {
   if (!(await page.$(action('canvas.assets-panel')))) {
@@ -48,7 +47,7 @@ const isPictureShown = () =>
   );
 
 test('a picture and a sound come in through the panel, and are there after a restart', async () => {
-  const png = media.make('a.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1');
+  const png = media.picture('a.png');
   const picture = join(media.folder, 'a.jpg');
   renameSync(png, picture);
   const sound = media.make('b.wav', '-f', 'lavfi', '-i', 'sine=d=3');

@@ -5,10 +5,10 @@ import { after, test } from 'node:test';
 import type { ElementHandle, HTTPResponse } from 'puppeteer-core';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { browserCanvas } from './canvas-page.ts';
+import { action } from './page-actions.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const { setup, page } = await browserCanvas({ after });
 // The browser asks while the size of a new picture isn't stored yet.
 page.on('dialog', (dialog) => void dialog.accept());
@@ -25,7 +25,7 @@ async function upload(...files: string[]): Promise<void> {
 }
 
 test('the same picture is uploaded twice and stored once', async () => {
-  const picture = media.make('a.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1');
+  const picture = media.picture('a.png');
   await upload(picture);
   await hasText('批量放置 1 个节点，新建 1 个资产');
   await upload(picture);
@@ -79,7 +79,7 @@ test('an asset is copied to another project by the browser itself, then deleted 
 });
 
 test('a picture whose file is gone says so, and is found again', async () => {
-  const picture = media.make('d.png', '-f', 'lavfi', '-i', 'testsrc2=s=300x200', '-frames:v', '1');
+  const picture = media.picture('d.png', 'testsrc2=s=300x200');
   const isShown = () =>
     page.waitForFunction(
       () =>

@@ -18,6 +18,7 @@ import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { hostedBytes, REVISION, startModelHost } from '../stand-ins/model-host/model-host.ts';
 import { copyShippedConfiguration } from '../stand-ins/shipped-configuration.ts';
 import { openBrowserSetup } from './browser-setup.ts';
+import { takeShot } from './page-actions.ts';
 import { removeFolder } from './remove-folder.ts';
 import { until } from './until.ts';
 
@@ -79,9 +80,7 @@ test('a model that lacks a file gets it, whatever breaks off on the way, and mak
   const setup = await openBrowserSetup();
   context.after(() => setup.close());
   let page = await setup.open({ look: process.env.LOOK ? JSON.parse(process.env.LOOK) : undefined });
-  const shot = async (called: string) => {
-    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${called}.png` });
-  };
+  const shot = (called: string) => takeShot(page, called);
   const action = (id: string) => page.locator(`[data-action-ui-id="${id}"]`);
   const nodes = ['image', 'video', 'audio'].map((type, index) => ({
     id: type,

@@ -10,6 +10,7 @@ import { type ChatAnswer, startChatEndpoint } from '../stand-ins/chat-endpoint/c
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { browserCanvas } from './canvas-page.ts';
 import { chooseStandIn, heardOf, toolCall } from './chat.ts';
+import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const PLACE = '/api/models/products/config';
@@ -45,9 +46,7 @@ const nameNow = async () =>
 /** What the agent changes on its way. */
 const NAME = { collection: 'products', recordId: 'painter', path: '/label' };
 const TEMPLATES = { collection: 'executionProfiles', recordId: 'graph', path: '/templateBindings' };
-const shot = async (name: string) => {
-  if (process.env.SHOTS) await canvas.page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-};
+const shot = (name: string) => takeShot(canvas.page, name);
 const press = (text: string) => canvas.page.locator(`.composer-notice button ::-p-text(${text})`).click();
 const sees = (text: string) => canvas.page.waitForSelector(`.composer-notice ::-p-text(${text})`);
 

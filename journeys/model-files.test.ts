@@ -7,6 +7,7 @@ import { after, test } from 'node:test';
 import { installProduct, placeWeight } from '../server/test-product-installation.ts';
 import type { Answer } from '../server/test-server.ts';
 import { browserCanvas } from './canvas-page.ts';
+import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'fabrio-models-'));
@@ -29,9 +30,7 @@ const ask = (path: string, body?: object, method?: string) =>
 
 const press = (id: string) => page.locator(`[data-action-ui-id="${id}"]:enabled`).click();
 const sees = (text: string, within = '.ui-dialog') => page.waitForSelector(`${within} ::-p-text(${text})`);
-const shot = async (name: string) => {
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-};
+const shot = (name: string) => takeShot(page, name);
 async function openModels(): Promise<void> {
   await page.keyboard.down('Control');
   await page.keyboard.press(',');

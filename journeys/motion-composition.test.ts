@@ -13,6 +13,7 @@ import { packMotion, textBytes } from '../desktop/media/motion/test-motion-host.
 import { openTestRegistry, packageOf, pathOf } from '../desktop/media/motion/test-package-registry.ts';
 import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import { takeShot } from './page-actions.ts';
 import { openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -111,9 +112,7 @@ function pack(source: string, more: Record<string, unknown> = {}): Uint8Array {
 
 const action = (id: string) => `[data-action-ui-id="canvas.${id}"]`;
 const press = (id: string) => page.locator(`${action(id)}:enabled`).click();
-const shoot = async (name: string) => {
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/composition-${name}.png` });
-};
+const shoot = (name: string) => takeShot(page, `composition-${name}`);
 async function openPanel(): Promise<void> {
   await page.locator('.drawing-card-preview').click();
   await press('drawing.open');

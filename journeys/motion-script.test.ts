@@ -5,6 +5,7 @@ import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openBrowserSetup } from './browser-setup.ts';
+import { takeShot } from './page-actions.ts';
 import { openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
@@ -25,7 +26,7 @@ const openPanel = async (on = page) => {
   await on.waitForSelector('.motion-script');
 };
 const shoot = async (name: string, on = page) => {
-  if (process.env.SHOTS) await on.screenshot({ path: `${process.env.SHOTS}/motion-${name}.png` });
+  await takeShot(on, `motion-${name}`);
 };
 async function write(from: string, to: string): Promise<void> {
   await page.$eval(

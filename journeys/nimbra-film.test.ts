@@ -7,6 +7,7 @@ import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { browserCanvas } from './canvas-page.ts';
 import { chooseStandIn } from './chat.ts';
+import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const LINE = '我们天亮就出发。';
@@ -88,7 +89,7 @@ test('a prompt that nobody could write costs no run, and the card says why', asy
   endpoint.playTo(TASK, { pieces: ['不会'] }, { pieces: ['不会'] });
   await page.locator('[data-action-ui-id="canvas.video-node.generate"]').click();
   await page.waitForSelector('::-p-text(Nimbra 提示词增强未完成)');
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/nimbra-failed.png` });
+  await takeShot(page, 'nimbra-failed');
   assert.equal((await runs()).length, before);
 });
 

@@ -14,7 +14,7 @@ const press = (id: string) => page.locator(`[data-action-ui-id="${id}"]`).click(
 test('an output is copied into another project, and a second copy keeps both', async () => {
   const initialDocument = { version: '1', nodes: [], edges: [], viewport: { x: 0, y: 0, zoom: 1 } };
   await setup.request('/api/projects', { projectId: 'film', expectedRevision: 0, initialDocument });
-  const picture = media.make('a.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1');
+  const picture = media.picture('a.png');
   await press('canvas.assets');
   const input = await page.waitForSelector('[data-action-ui-id="canvas.assets-panel"] input[type="file"]');
   await (input as ElementHandle<HTMLInputElement>).uploadFile(picture);

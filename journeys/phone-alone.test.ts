@@ -2,16 +2,14 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { RemoteMobileStatus } from '../config/contracts/remote/remote-mobile-status.ts';
-import { freePort } from '../local-backend/processes/free-port.ts';
 import { newNodeGeometry } from '../renderer/canvas-engine/edits/node-factory.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
-import { openPhone, type Phone, pairingLink } from './phone-page.ts';
+import { doorForPhones, openPhone, type Phone, pairingLink } from './phone-page.ts';
 
 let setup: BrowserSetup;
 let phone: Phone;
 before(async () => {
-  process.env.QUILLION_REMOTE_HOST = '127.0.0.1';
-  process.env.QUILLION_REMOTE_PORT = String(await freePort());
+  Object.assign(process.env, await doorForPhones());
   [setup, phone] = await Promise.all([openBrowserSetup(), openPhone('en')]);
   // The first page makes the first project.
   await (await setup.open()).close();

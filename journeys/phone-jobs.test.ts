@@ -10,13 +10,12 @@ import type { RemoteMobileStatus } from '../config/contracts/remote/remote-mobil
 import type { RemoteNodeActionCommand } from '../config/contracts/remote/remote-node-actions.ts';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
-import { freePort } from '../local-backend/processes/free-port.ts';
 import { newNodeGeometry } from '../renderer/canvas-engine/edits/node-factory.ts';
-import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
-import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
-import { openKeyring } from './keyring.ts';
-import { openPhone, type Phone, pairingLink } from './phone-page.ts';
+import type { ApplicationSetup } from './application-setup.ts';
+import { openCloudSetup, saveCloudKey } from './cloud-setup.ts';
+import { action, takeShot } from './page-actions.ts';
+import { doorForPhones, openPhone, type Phone, pairingLink } from './phone-page.ts';
 import { removeFolder } from './remove-folder.ts';
 import { changeCanvas } from './stored-edit.ts';
 import { until } from './until.ts';
@@ -25,7 +24,6 @@ const media = createTestMedia({ after });
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-voices-'));
 const ROUTE = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' };
 let setup: ApplicationSetup;
-let keyring: Awaited<ReturnType<typeof openKeyring>>;
 let phone: Phone;
 let desktop: Page;
 let hand: Page;
@@ -33,13 +31,8 @@ let hand: Page;
 before(async () => {
   const models = join(folder, 'models');
   await installCosyVoice(join(models, 'program'));
-  setup = await openApplicationSetup();
-  keyring = await openKeyring(setup.folder);
-  Object.assign(setup.environment, keyring.environment, {
-    NODE_EXTRA_CA_CERTS: LOOPBACK_CERTIFICATE,
-    QUILLION_REMOTE_HOST: '127.0.0.1',
-    QUILLION_REMOTE_PORT: String(await freePort()),
-  });
+  setup = await openCloudSetup();
+  Object.assign(setup.environment, await doorForPhones());
   [desktop, phone] = await Promise.all([setup.start(), openPhone()]);
   await desktop.waitForSelector('.canvas-view');
   await desktop.evaluate((roots) => window.localBackend!.modelCatalogConfigure!({ roots }), [models]);
@@ -59,14 +52,10 @@ before(async () => {
 after(async () => {
   await phone?.close();
   await setup.close();
-  keyring.close();
   removeFolder(folder);
 });
 
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
-const shot = async (name: string) => {
-  if (process.env.SHOTS) await hand.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-};
+const shot = (name: string) => takeShot(hand, name);
 
 const server = (path: string, body?: object) =>
   desktop.evaluate(
@@ -167,7 +156,7 @@ test('a voice is heard on the phone before it speaks a whole text', { timeout: 1
 });
 
 test('a photo of the phone goes into a card, and what wants a large screen opens there', async () => {
-  const photo = media.make('photo.png', '-f', 'lavfi', '-i', 'color=blue:s=300x200', '-frames:v', '1');
+  const photo = media.picture('photo.png', 'color=blue:s=300x200');
   await putDown();
   await takeUp('photo');
   const [chooser] = await Promise.all([
@@ -188,19 +177,14 @@ test('a photo of the phone goes into a card, and what wants a large screen opens
 });
 
 test('with two windows a picture is made once, also when the line breaks; a job that was cut off never runs again', async (context) => {
-  const picture = readFileSync(
-    media.make('boat.png', '-f', 'lavfi', '-i', 'color=red:s=512x512', '-frames:v', '1'),
-  ).toString('base64');
+  const picture = readFileSync(media.picture('boat.png', 'color=red:s=512x512')).toString('base64');
   let isHeld = false;
   const provider = await openTestProvider(context, async (_request, response) => {
     await sleep(2000);
     if (!isHeld) answerJson(response, { data: [{ b64_json: picture }] });
   });
   const orders = () => provider.seen.filter(({ method }) => method === 'POST').length;
-  await desktop.evaluate(
-    async (credential) => void (await window.localBackend!.saveMediaProviderCredential!(credential)),
-    { providerId: ROUTE.providerId, apiKey: 'sk-0123456789', baseUrl: provider.baseUrl },
-  );
+  await saveCloudKey(desktop, provider.baseUrl, ROUTE.providerId);
   await desktop.evaluate(() => window.localBackend!.newWorkspaceWindow!());
   const second = await until(
     async () =>

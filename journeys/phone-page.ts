@@ -3,6 +3,7 @@
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import type { RemoteMobileStatus } from '../config/contracts/remote/remote-mobile-status.ts';
 import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
+import { freePort } from '../local-backend/processes/free-port.ts';
 import { showTextChanges } from './text-changes.ts';
 import { PATIENCE_MS } from './until.ts';
 
@@ -16,6 +17,12 @@ export interface Phone {
 }
 
 const SCREEN = { width: 390, height: 844, deviceScaleFactor: 2, isMobile: true, hasTouch: true };
+
+/** Where phones come in: of this machine alone, so that no other hears of a test. */
+export const doorForPhones = async () => ({
+  QUILLION_REMOTE_HOST: '127.0.0.1',
+  QUILLION_REMOTE_PORT: String(await freePort()),
+});
 
 export async function openPhone(language = 'zh-CN'): Promise<Phone> {
   const browser = await puppeteer.launch({

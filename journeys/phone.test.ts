@@ -6,55 +6,40 @@ import type { Page } from 'puppeteer-core';
 import { nodesById } from '../config/canvas-model/document/document-index.ts';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
-import { freePort } from '../local-backend/processes/free-port.ts';
 import { newNodeGeometry } from '../renderer/canvas-engine/edits/node-factory.ts';
 import { readQrPixels } from '../renderer/shell/phone/qr/test-qr-reader.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
-import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
+import type { ApplicationSetup } from './application-setup.ts';
 import { chooseStandIn, heardOf, toolCall } from './chat.ts';
-import { openKeyring } from './keyring.ts';
-import { openPhone, type Phone } from './phone-page.ts';
+import { openCloudSetup, useCloudModel } from './cloud-setup.ts';
+import { action, takeShot } from './page-actions.ts';
+import { doorForPhones, openPhone, type Phone } from './phone-page.ts';
 import { changeCanvas } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
 const endpoint = await startChatEndpoint();
-const picture = readFileSync(
-  media.make('boat.png', '-f', 'lavfi', '-i', 'color=red:s=512x512', '-frames:v', '1'),
-).toString('base64');
+const picture = readFileSync(media.picture('boat.png', 'color=red:s=512x512')).toString('base64');
 const provider = await openTestProvider({ after }, (_request, response) =>
   answerJson(response, { data: [{ b64_json: picture }] }),
 );
 const ordered = () => provider.seen.filter(({ method }) => method === 'POST').length;
 let setup: ApplicationSetup;
-let keyring: Awaited<ReturnType<typeof openKeyring>>;
 let phone: Phone;
 let desktop: Page;
 let hand: Page;
 
 before(async () => {
-  setup = await openApplicationSetup();
-  keyring = await openKeyring(setup.folder);
-  Object.assign(setup.environment, keyring.environment, {
-    NODE_EXTRA_CA_CERTS: LOOPBACK_CERTIFICATE,
-    QUILLION_REMOTE_HOST: '127.0.0.1',
-    QUILLION_REMOTE_PORT: String(await freePort()),
-  });
+  setup = await openCloudSetup();
+  Object.assign(setup.environment, await doorForPhones());
   [desktop, phone] = await Promise.all([setup.start(), openPhone()]);
   await desktop.waitForSelector('.canvas-view');
 });
 after(async () => {
   await phone?.close();
   await setup.close();
-  keyring.close();
   await endpoint.close();
 });
-
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
-const shot = async (page: Page, name: string) => {
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-};
 
 /** What a camera makes of the code on the screen. */
 async function scanned(page: Page): Promise<string> {
@@ -101,12 +86,12 @@ test('the code on the screen opens the project on the phone, and its token stays
   await desktop.locator(action('shell.sidebar.phone')).click();
   const link = await until(() => scanned(desktop), 'a code that can be read');
   assert.match(link, /^http:\/\/[\d.]+:\d+\/\?mode=mobile#fabrio-session=[\w-]{43}$/);
-  await shot(desktop, 'pairing');
+  await takeShot(desktop, 'pairing');
   hand = await phone.open(link);
   await hand.waitForSelector('.native-canvas-active[data-node-id="words"]');
   assert.ok(!hand.url().includes('#'), hand.url());
   await desktop.waitForSelector('::-p-text(已连接 1 台手机)');
-  await shot(hand, 'phone-canvas');
+  await takeShot(hand, 'phone-canvas');
   await desktop.keyboard.press('Escape');
   await desktop.waitForSelector('.phone-pairing', { hidden: true });
 });
@@ -128,14 +113,7 @@ test('the desktop and the phone show each other’s edits', async () => {
 
 test('the desktop makes a picture for the phone, once, and it shows on both', async () => {
   const route = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' };
-  await desktop.evaluate(
-    async (credential, lastUsedMediaRoute) => {
-      await window.localBackend!.saveMediaProviderCredential!(credential);
-      await window.localBackend!.comfyConnectionWrite!({ lastUsedMediaRoute });
-    },
-    { providerId: route.providerId, apiKey: 'sk-0123456789', baseUrl: provider.baseUrl },
-    { kind: 'image', route },
-  );
+  await useCloudModel(desktop, provider.baseUrl, 'image', route.providerId, route.modelId);
   await changeCanvas(desktop, ({ nodes, edges }) => ({
     nodes: [
       ...nodes,
@@ -149,12 +127,12 @@ test('the desktop makes a picture for the phone, once, and it shows on both', as
     edges,
   }));
   await takeUp('boat');
-  await shot(hand, 'phone-picture');
+  await takeShot(hand, 'phone-picture');
   await hand.locator('.mobile-card ::-p-text(生成图片)').click();
   await hand.waitForSelector('.mobile-card img');
   await desktop.waitForSelector('.native-canvas-active[data-node-id="boat"] img');
   assert.equal(ordered(), 1);
-  await shot(hand, 'phone-boat');
+  await takeShot(hand, 'phone-boat');
 
   await hand.locator('.mobile-card [data-action-ui-id$="tool-crop"]').click();
   await hand.locator('.image-tool-panel ::-p-text(应用裁剪)').click();
@@ -163,7 +141,7 @@ test('the desktop makes a picture for the phone, once, and it shows on both', as
     () => desktop.$$eval('.native-canvas-active img', (pictures) => pictures.length > 1),
     'the cropped picture beside the first',
   );
-  await shot(hand, 'phone-cropped');
+  await takeShot(hand, 'phone-cropped');
   await putDown();
 });
 
@@ -183,7 +161,7 @@ test('what may have been made already is looked for from the phone, and not orde
     edges,
   }));
   await takeUp('lost');
-  await shot(hand, 'phone-lost');
+  await takeShot(hand, 'phone-lost');
   await hand.locator('.mobile-card ::-p-text(核对并恢复)').click();
   await until(async () => {
     const { document } = await desktop.evaluate(async () =>
@@ -201,7 +179,7 @@ test('the agent answers on the phone, in the same conversation as on the desktop
   endpoint.play({ pieces: ['The sea is calm.'] });
   await say('How is the sea?');
   await hand.waitForSelector('::-p-text(The sea is calm.)');
-  await shot(hand, 'phone-agent');
+  await takeShot(hand, 'phone-agent');
 
   // Whatever the model asks for, and whoever agrees to it on the phone, no command begins there.
   endpoint.play(toolCall('workspace.run_command', { command: 'touch', args: ['seen'] }, 'run'), {
@@ -213,7 +191,7 @@ test('the agent answers on the phone, in the same conversation as on the desktop
   await Promise.race([approval, answer]);
   await answer;
   assert.equal(heardOf(endpoint, 'run').ok, false, JSON.stringify(heardOf(endpoint, 'run')));
-  await shot(hand, 'phone-refused');
+  await takeShot(hand, 'phone-refused');
 
   const before = ordered();
   endpoint.play(toolCall('image.generate', { prompt: 'a red kite', title: 'Kite' }, 'kite'), {
@@ -224,7 +202,7 @@ test('the agent answers on the phone, in the same conversation as on the desktop
   const heard = heardOf(endpoint, 'kite');
   assert.ok(heard.ok, JSON.stringify(heard));
   assert.equal(ordered(), before + 1);
-  await shot(hand, 'phone-kite');
+  await takeShot(hand, 'phone-kite');
 
   endpoint.play(toolCall('media.inspect', { nodeId: 'boat' }, 'look'), { pieces: ['The boat is red.'] });
   await say('看看这张图片画得怎么样');
@@ -242,5 +220,5 @@ test('a renewed code shuts the phone out', async () => {
   await desktop.locator(action('shell.phone.renew')).click();
   await desktop.locator('[role="alertdialog"] .ui-dialog-footer > :last-child').click();
   await hand.waitForSelector('::-p-text(这台手机还没有配对)');
-  await shot(hand, 'phone-unpaired');
+  await takeShot(hand, 'phone-unpaired');
 });

@@ -9,10 +9,10 @@ import { createTestMedia, type TestMedia } from '../local-backend/media/test-med
 import type { Answer } from '../server/test-server.ts';
 import { openApplicationSetup } from './application-setup.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { action } from './page-actions.ts';
 import { until } from './until.ts';
 
 const projectId = 'default';
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const LAUNCHER = action('canvas.plugin-node.open-launcher');
 
 const ask = (setup: BrowserSetup, path: string, body?: object) =>

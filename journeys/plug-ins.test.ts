@@ -6,6 +6,7 @@ import { textNode } from '../local-backend/repositories/database/test-project.ts
 import type { Answer } from '../server/test-server.ts';
 import { openBrowserSetup } from './browser-setup.ts';
 import { lettersProgram } from './letters-program.ts';
+import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const projectId = 'default';
@@ -46,7 +47,7 @@ test('a program brings a tool, and the card of a plug-in that is switched off sa
   await change(true);
   await page.locator(`${LAUNCHER}:enabled`).click();
   await page.waitForSelector('[data-action-ui-id="canvas.plugin-editor-host.root"] iframe');
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/own-page.png` });
+  await takeShot(page, 'own-page');
 });
 
 test('an editor of an earlier version opens with its timeline, and other projects are not written for it', async (context) => {

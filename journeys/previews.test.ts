@@ -13,6 +13,7 @@ import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { testModel } from '../renderer/media/models/test-model.ts';
 import { browserCanvas } from './canvas-page.ts';
+import { action, takeShot } from './page-actions.ts';
 import { removeFolder } from './remove-folder.ts';
 import { until } from './until.ts';
 
@@ -21,7 +22,6 @@ const folder = mkdtempSync(join(tmpdir(), 'fabrio-previews-'));
 const { setup, page } = await browserCanvas({ after });
 after(() => removeFolder(folder));
 
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const press = (id: string) => page.locator(action(id)).click();
 const opened = async () => (await setup.request('/api/projects/default')) as ProjectSnapshot;
 const nodeCalled = async (title: string): Promise<CanvasNode | undefined> =>
@@ -66,15 +66,7 @@ test('layers lie on each other, and leave as an archive', async () => {
     forceCopy: true,
     position: { x: 40 + 300 * index, y: 120 },
     label: name,
-    sourcePath: media.make(
-      `${index}.png`,
-      '-f',
-      'lavfi',
-      '-i',
-      'color=red@0.5:s=64x36,format=rgba',
-      '-frames:v',
-      '1',
-    ),
+    sourcePath: media.picture(`${index}.png`, 'color=red@0.5:s=64x36,format=rgba'),
     metadata: {
       imageLayer: { role: index === 2 ? 'remaining-background' : `element-${index + 1}`, name, batchId },
     },
@@ -125,10 +117,10 @@ test('a model is photographed after a plan, which its card keeps', async () => {
   await press('canvas.model-node.storyboard-front');
   await page.keyboard.type('90');
   await page.keyboard.press('Enter');
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/plan.png` });
+  await takeShot(page, 'plan');
   await press('canvas.model-node.storyboard-preview');
   await page.waitForSelector('.model-view-bar ::-p-text(90°)');
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/plan-preview.png` });
+  await takeShot(page, 'plan-preview');
   await press('resource-preview.model.save-views');
   const sheet = await until(() => nodeCalled('分镜 · cube.glb'), 'the storyboard');
   const { width, height, at } = pixelsOf(String(sheet!.data.path));
@@ -143,7 +135,7 @@ test('a model is photographed after a plan, which its card keeps', async () => {
     storyboardSourceKind: 'model',
     storyboardSourceAssetId: data.assetId,
   });
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/plan-exported.png` });
+  await takeShot(page, 'plan-exported');
   await closePreview();
 });
 
@@ -175,7 +167,7 @@ test('a page’s script reaches neither the project nor the session', async () =
 });
 
 test('in a panorama one looks around by mouse, finger and wheel', async () => {
-  await bring(media.make('round.png', '-f', 'lavfi', '-i', 'testsrc=s=1024x512', '-frames:v', '1'));
+  await bring(media.picture('round.png', 'testsrc=s=1024x512'));
   await press('canvas.image-node.panorama');
   const panorama = '.panorama[data-preview-state="ready"]';
   await page.waitForSelector(panorama);

@@ -16,6 +16,7 @@ import type { ProjectSummary } from '../config/contracts/project-answers.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { looksRight, openCatalogPage } from './catalog-pages.ts';
+import { action } from './page-actions.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -25,7 +26,6 @@ before(async () => {
 });
 after(() => setup?.close());
 
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const said = (page: Page, text: string) => page.locator(`.catalog-status ::-p-text(${text})`).wait();
 const listed = async () => (await setup.request('/api/projects')) as ProjectSummary[];
 
@@ -95,9 +95,7 @@ test('the pictures of a project make its cover, go and come back', async () => {
   const page = await setup.open({ search: '?project=album' });
   await openCatalogPage(page, 'assets');
   const colours = ['red', 'green', 'blue', 'white', 'black'];
-  const pictures = colours.map((colour) =>
-    media.make(`${colour}.png`, '-f', 'lavfi', '-i', `color=${colour}:s=64x48`, '-frames:v', '1'),
-  );
+  const pictures = colours.map((colour) => media.picture(`${colour}.png`, `color=${colour}:s=64x48`));
   await chooseFiles(page, 'asset-files', ...pictures);
   await said(page, '已导入 5 个文件');
 
@@ -153,7 +151,7 @@ test('a picture on its way to a project that is gone stays where it is', async (
 test('a subject is made of a file that is not too large, and keeps more files', async () => {
   const page = await setup.open({ search: '?project=album' });
   await openCatalogPage(page, 'assets');
-  const small = media.make('hero.png', '-f', 'lavfi', '-i', 'testsrc=s=160x90', '-frames:v', '1');
+  const small = media.picture('hero.png', 'testsrc=s=160x90');
   await chooseFiles(page, 'subject-files', small);
   await page.locator(action('asset-center.dialog.commit')).click();
   await said(page, '已添加到主体库：hero.png');

@@ -13,6 +13,7 @@ import { attachProjectCanvasStore } from '../local-backend/repositories/canvases
 import { createProjectStoreManager } from '../local-backend/repositories/manager/manager.ts';
 import { makeFilm, PICTURE } from '../local-backend/repositories/manager/test-film.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { action } from './page-actions.ts';
 import { until } from './until.ts';
 
 let setup: BrowserSetup;
@@ -27,7 +28,6 @@ before(async () => {
 });
 after(() => setup?.close());
 
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const withText = (tag: string, text: string) => `::-p-xpath(//${tag}[normalize-space()="${text}"])`;
 const backups = () => join(setup.projectsRoot, 'film', 'backups');
 const projects = async () =>

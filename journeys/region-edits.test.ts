@@ -15,6 +15,7 @@ import { installProduct, placeWeight } from '../server/test-product-installation
 import { addRegionProducts, REGION_WEIGHTS } from '../server/test-region-products.ts';
 import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { browserCanvas } from './canvas-page.ts';
+import { action, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] })) {
@@ -42,7 +43,6 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     workflowId: string;
     sourceNodeId: string;
   }
-  const action = (id: string) => `[data-action-ui-id="${id}"]`;
   const press = (id: string) => page.locator(action(id)).click();
   const stored = async () => (await setup.request('/api/projects/default')) as ProjectSnapshot;
   const request = <Answer>(path: string, body?: object) => setup.request(path, body) as Promise<Answer>;
@@ -50,9 +50,7 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
   const change = async (path: string, body: object) =>
     assert.partialDeepStrictEqual(await setup.edit(path, body), { ok: true });
   const nodes = async (kind: string) => (await stored()).document.nodes.filter(({ type }) => type === kind);
-  const shot = async (name: string) => {
-    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-  };
+  const shot = (name: string) => takeShot(page, name);
 
   async function bring(kind: string, file: string): Promise<CanvasNode> {
     const known = new Set((await nodes(kind)).map(({ id }) => id));
@@ -89,7 +87,7 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
   };
 
   test('a marked part of a picture is painted anew; extended, the picture stands inside', async () => {
-    const file = media.make('photo.png', '-f', 'lavfi', '-i', 'testsrc2=s=800x600', '-frames:v', '1');
+    const file = media.picture('photo.png', 'testsrc2=s=800x600');
     const photo = await bring('image', file);
     const before = pixelsOf(assetPath(photo));
     await openTool('image', photo, 'annotate');
@@ -130,8 +128,7 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
   });
 
   test('a picture that is replaced while the model works stays; what the model made is kept and named', async () => {
-    const draw = (name: string, source: string) =>
-      media.make(name, '-f', 'lavfi', '-i', `${source}=s=400x300`, '-frames:v', '1');
+    const draw = (name: string, source: string) => media.picture(name, `${source}=s=400x300`);
     const photo = await bring('image', draw('quay.png', 'testsrc2'));
     const { data } = await bring('image', draw('harbour.png', 'smptebars'));
     await openTool('image', photo, 'annotate');

@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import type { Answer } from '../server/test-server.ts';
 import { openBrowserSetup } from './browser-setup.ts';
+import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 test('the sample project opens with its films, and its pages show only what they can do', async (context) => {
@@ -30,7 +31,7 @@ test('the sample project opens with its films, and its pages show only what they
       .map(({ textContent }) => textContent?.trim().slice(0, 2)),
   );
   assert.deepEqual(shown, ['02']);
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/sample.png` });
+  await takeShot(page, 'sample');
   await page.locator('button[aria-label="适应全部节点"]').click();
   // Asked for again, it is the same one.
   const { projectId } = (await setup.request('/api/projects/sample', {})) as Answer;
@@ -38,5 +39,5 @@ test('the sample project opens with its films, and its pages show only what they
   const films = document.nodes.filter(({ type, data }: Answer) => type === 'video' && data.assetId);
   assert.equal(films.length, 14);
   await setTimeout(1500);
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/sample-all.png` });
+  await takeShot(page, 'sample-all');
 });

@@ -13,6 +13,7 @@ import { startBus, startPowerService, type TestBus } from '../desktop/runtime/sy
 import type { StorageMigrationJournal } from '../desktop/storage/storage-journal.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openKeyring } from './keyring.ts';
+import { action, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const KEY = 'sk-fabrio-fedcba9876543210';
@@ -51,7 +52,6 @@ after(async () => {
   chat.close();
 });
 
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const press = async (id: string) => page.locator(`${action(id)}:enabled`).click();
 async function enter(id: string, text: string): Promise<void> {
   const field = await page.waitForSelector(action(id));
@@ -59,9 +59,7 @@ async function enter(id: string, text: string): Promise<void> {
   await page.keyboard.type(text);
 }
 const told = (text: string) => page.waitForSelector(`.settings-feedback::-p-text(${text})`);
-const shoot = async (name: string) => {
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-};
+const shoot = (name: string) => takeShot(page, name);
 
 async function openSettings(): Promise<void> {
   await page.keyboard.down('Control');

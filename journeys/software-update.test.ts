@@ -8,6 +8,7 @@ import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { openReleaseFeed, type ReleaseFeed, releaseManifest } from '../stand-ins/releases/release-feed.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openBrowserSetup } from './browser-setup.ts';
+import { takeShot } from './page-actions.ts';
 
 let setup: ApplicationSetup;
 let feed: ReleaseFeed;
@@ -69,7 +70,7 @@ test('a newer version is offered, the same one is current, and a wrong announcem
     await told(page, state);
     await told(page, more);
   }
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/software-update.png` });
+  await takeShot(page, 'software-update');
 
   // Only Windows can be updated from here, whoever asks.
   announced(releaseManifest('99.0.0'))();
@@ -119,7 +120,7 @@ test('where updates can be installed, one is fetched, installed, and its failure
     await press('check');
     await press('download');
     await told(page, '安装包已下载并通过验证');
-    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/downloaded.png` });
+    await takeShot(page, 'downloaded');
     await press('apply');
     await told(page, '退出应用后将安装更新');
   } finally {

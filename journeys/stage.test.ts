@@ -9,10 +9,10 @@ import type { Page } from 'puppeteer-core';
 import type { Answer } from '../server/test-server.ts';
 import { openApplicationSetup } from './application-setup.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { action, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const projectId = 'default';
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const stage = (id: string) => action(`canvas.director-stage.${id}`);
 const FIGURE = 'actor-main';
 const MOMENT_MS = 100;
@@ -36,8 +36,7 @@ const card = async (): Promise<Answer> => {
 const scene = async (): Promise<Answer> => (await card()).data.legacyPluginState;
 const figure = async () => (await scene()).actors.find(({ id }: Answer) => id === FIGURE);
 
-const shoot = (name: string, from = page) =>
-  process.env.SHOTS ? from.screenshot({ path: `${process.env.SHOTS}/${name}.png` }) : undefined;
+const shoot = (name: string, from = page) => takeShot(from, name);
 const statusOf = (from: Page) =>
   from.$eval('.stage-tabs [role="status"]', ({ textContent }) => textContent ?? '');
 const told = (text: RegExp, from = page) =>

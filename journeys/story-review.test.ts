@@ -4,6 +4,7 @@ import { after, test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { browserCanvas } from './canvas-page.ts';
+import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const { setup, page } = await browserCanvas({ after });
@@ -72,7 +73,7 @@ test('a shot is moved, and one undo takes that back', async () => {
   assert.partialDeepStrictEqual(await setup.edit('/api/canvas', edit), { ok: true });
   await press('shell.story-view.timeline');
   await page.waitForSelector('.story-table tbody tr:nth-child(3)');
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/story-timeline.png` });
+  await takeShot(page, 'story-timeline');
   const up = (id: string) => page.locator(`[aria-label="上移 ${id}"]:enabled`).click();
   await up('third');
   await until(async () => (await starts())[2] === 2, 'the third in second place');
@@ -132,7 +133,7 @@ test('tension is rated, its weakness named, and the review is text for the next 
     String((await opened()).document.nodes.find(({ id }) => id === 'arc')!.data.outputText ?? '');
   await until(async () => (await output()).includes('最高张力 100｜高潮 A storm.'), 'the saved review');
   await page.waitForSelector('[data-code="ESCALATION_UNPREPARED"]');
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/story-tension.png` });
+  await takeShot(page, 'story-tension');
   const { storyReview } = (await opened()).document;
   assert.deepEqual(
     storyReview!.tensionArc.points.map(({ shotId, intensity }) => [shotId, intensity]),

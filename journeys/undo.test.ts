@@ -9,6 +9,7 @@ import { addClipProduct, CLIP_WEIGHT } from '../server/test-clip-product.ts';
 import { installProduct, placeWeight } from '../server/test-product-installation.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { browserCanvas } from './canvas-page.ts';
+import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] })) {
@@ -97,7 +98,7 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
     await makeFilm(first);
     const last = await seen();
     const states = [last];
-    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/undo-before.png` });
+    await takeShot(page, 'undo-before');
 
     const step = async (name: 'undo' | 'redo') => {
       const { revision } = await stored();

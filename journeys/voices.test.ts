@@ -12,14 +12,13 @@ import {
 } from '../stand-ins/listeners/listening-installation.ts';
 import { installCosyVoice, type SpeechRuntime } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { action, card, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const TIMEOUT = { timeout: 180_000 };
 const PROJECT = 'sounds';
 /** What the microphone hears again and again. */
 const SPOKEN = 'Good evening my friend the house by the lake is very quiet tonight and the moon is up';
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
-const card = (id: string) => `.native-canvas-active[data-node-id="${id}"]`;
 
 let ears: ListeningInstallation;
 let speech: SpeechRuntime;
@@ -72,9 +71,6 @@ async function showNode(id: string, viewport?: Viewport): Promise<Page> {
   return page;
 }
 const click = async (page: Page, id: string) => page.locator(`${action(id)}:enabled`).click();
-const shoot = async (page: Page, name: string) => {
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-};
 
 test('a recorded sentence becomes the voice of a text', TIMEOUT, async () => {
   const page = await showNode('letter', { width: 800, height: 600 });
@@ -99,7 +95,7 @@ test('a recorded sentence becomes the voice of a text', TIMEOUT, async () => {
   // Nobody stops it.
   await page.waitForSelector('.voice-recording ::-p-text(10.0 s / 10 s)');
   await page.waitForSelector(`${action('canvas.audio-node.use-recording')}:enabled`);
-  await shoot(page, 'recorded');
+  await takeShot(page, 'recorded');
   const hidden = await page.$eval('.tool-panel-body', (body) => body.scrollHeight - body.clientHeight);
   assert.equal(hidden, 0, 'all of the card is seen');
   await click(page, 'canvas.audio-node.use-recording');
@@ -113,13 +109,13 @@ test('a recorded sentence becomes the voice of a text', TIMEOUT, async () => {
   await page.waitForSelector(`${card('letter')} audio`);
   const { prompt_text, text } = speech.requests().at(-1)!;
   assert.deepEqual([text, prompt_text], ['Dear Anna.', voice!.referenceText]);
-  await shoot(page, 'spoken');
+  await takeShot(page, 'spoken');
 
   await click(page, 'canvas.audio-node.more');
   await click(page, 'canvas.audio-node.tool-voice-change');
   await click(page, 'canvas.audio-node.keep-voice');
   await page.waitForSelector('.voice-keep ::-p-text(A recorded voice is 3 to 10 seconds long.)');
-  await shoot(page, 'voices');
+  await takeShot(page, 'voices');
   await click(page, 'canvas.audio-node.voice');
   await until(async () => (await stored()).length === 4, 'the sound in the other voice');
   const { source_audio, prompt_audio } = speech.requests().at(-1)!;
@@ -131,7 +127,7 @@ test('a recorded sentence becomes the voice of a text', TIMEOUT, async () => {
 test('what a model does not support is named, and put right by one press', TIMEOUT, async () => {
   const page = await showNode('hurried');
   await page.waitForSelector('::-p-text(can’t speak at this speed)');
-  await shoot(page, 'unsupported');
+  await takeShot(page, 'unsupported');
   await click(page, 'canvas.audio-node.reset-settings');
   await until(async () => (await dataOf('hurried')).speed === 1, 'the usual speed');
   assert.equal((await dataOf('hurried')).speakerVoice, 'Anna');
@@ -153,7 +149,7 @@ test('rain and a door are made without a model, and each cut of them gets a node
   assert.match(String((await dataOf('evening')).assetId), /^asset:sound_/);
   await page.focus('.audio-trim-edge[data-edge="end"]');
   for (let step = 0; step < 20; step += 1) await page.keyboard.press('ArrowLeft');
-  await shoot(page, 'effect');
+  await takeShot(page, 'effect');
   await save();
   // The same once more changes nothing.
   await save();
@@ -200,7 +196,7 @@ test('who speaks in a sound can be kept as a voice', TIMEOUT, async () => {
   const kept = () =>
     voices().then((all) => all.find(({ name, referenceText }) => name === 'hurried' && referenceText));
   assert.match((await until(kept, 'the voice'))!.referenceText!, /lake is very quiet/);
-  await shoot(page, 'kept');
+  await takeShot(page, 'kept');
   await page.close();
 });
 

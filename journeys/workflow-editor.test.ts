@@ -7,11 +7,11 @@ import { textToImage } from '../server/test-comfy-canvas.ts';
 import type { Answer } from '../server/test-server.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { openBrowserSetup } from './browser-setup.ts';
+import { action, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const options = { skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }) };
 const projectId = 'default';
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const node = (id: string) => `[data-workflow-node="${id}"]`;
 
 async function openEditor(page: Page): Promise<void> {
@@ -23,9 +23,6 @@ async function openEditor(page: Page): Promise<void> {
   await page.locator(action('canvas.plugin-node.open-launcher')).click();
   await page.waitForSelector('.comfy-editor');
 }
-
-const shoot = (page: Page, name: string) =>
-  process.env.SHOTS ? page.screenshot({ path: `${process.env.SHOTS}/${name}.png` }) : undefined;
 
 test(
   'a workflow is edited in two windows, its draft comes back, and its run is found after a crash',
@@ -50,7 +47,7 @@ test(
     await page.click(action('canvas.comfy-editor.choose'));
     await page.locator('[data-workflow-id="user:fox.json"]').click();
     await page.waitForSelector(node('sampler'));
-    await shoot(page, 'workflow');
+    await takeShot(page, 'workflow');
     const { id: nodeId } = await until(card, 'the card in the store');
 
     // Another window shows what is changed here. What this one has saved itself is not drawn anew.
@@ -60,7 +57,7 @@ test(
     await page.bringToFront();
     await page.click(node('sampler'));
     const steps = await page.waitForSelector('.comfy-node-fields ::-p-aria([name="steps"])');
-    await shoot(page, 'workflow-node');
+    await takeShot(page, 'workflow-node');
     await steps!.click({ count: 3 });
     await steps!.type('3');
     await page.click(action('canvas.comfy-editor.apply'));
@@ -90,7 +87,7 @@ test(
     assert.ok(answer.ok, JSON.stringify(answer));
     await openEditor(page);
     const recover = await page.waitForSelector('::-p-aria([name="恢复冷启动草稿"])');
-    await shoot(page, 'workflow-draft');
+    await takeShot(page, 'workflow-draft');
     const told = await setup.edit('/api/canvas/update-node', ({ nodes }) => {
       const { data } = nodes.find(({ id }) => id === nodeId)!;
       return { nodeId, patch: { data: { ...data, title: 'Foxes' } } };
@@ -104,7 +101,7 @@ test(
     await page.click(action('canvas.comfy-editor.confirm'));
     await page.click(action('canvas.comfy-editor.queue'));
     await page.waitForSelector('.comfy-run-status[data-phase="running"]');
-    await shoot(page, 'workflow-run');
+    await takeShot(page, 'workflow-run');
     await page.close();
     await setup.stopServer('SIGKILL');
     await setup.startServer();
@@ -118,7 +115,7 @@ test(
       () => again.$eval('.comfy-run-status', ({ textContent }) => textContent?.includes('1')),
       'the word of the result',
     );
-    await shoot(again, 'workflow-done');
+    await takeShot(again, 'workflow-done');
     assert.equal((await pictures()).length, 1);
     const { runs } = await ask(`/api/comfyui/runs?projectId=${projectId}`);
     assert.deepEqual([runs.length, runs[0].executionSnapshot.sampler.inputs.steps], [1, 9]);

@@ -5,6 +5,7 @@ import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { ProjectSnapshot, ProjectSummary } from '../config/contracts/project-answers.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { action, takeShot } from './page-actions.ts';
 import { clippedElements, lowContrastTexts } from './page-inspection.ts';
 import { until } from './until.ts';
 
@@ -14,7 +15,6 @@ before(async () => {
 });
 after(() => setup?.close());
 
-const action = (id: string) => `[data-action-ui-id="${id}"]`;
 const textOf = (page: Page, selector: string) => page.$eval(selector, (element) => element.textContent);
 /** Names come with the lists, which may be read after all else is there. */
 const shows = (page: Page, id: string, name: string) =>
@@ -261,7 +261,7 @@ test('each page of the settings can be read, in any theme, language and size', a
         await isFaultless(page, /native-canvas|canvas-view/, `${section} ${look.theme} ${width}`);
       }
     }
-    if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/narrow-${look.theme}.png` });
+    await takeShot(page, `narrow-${look.theme}`);
     await page.close();
   }
 });

@@ -96,7 +96,7 @@ test('what is streamed in pieces becomes one file', options, async () => {
 });
 
 test('what is encrypted, false or another playlist is refused, and can be taken later', options, async () => {
-  const picture = media.make('a.png', '-f', 'lavfi', '-i', 'testsrc=s=16x16', '-frames:v', '1');
+  const picture = media.picture('a.png', 'testsrc=s=16x16');
   const serve = (name: string, type: string, text: string) => {
     files.set(`/${name}`, [type, join(media.folder, name)]);
     writeFileSync(join(media.folder, name), text);

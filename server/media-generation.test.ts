@@ -274,7 +274,7 @@ test(
       assert.ok((await server.ask('/api/comfyui/workflows/import', { filename, dataBase64 })).workflow);
     }
     const files = {
-      photo: media.make('photo.png', '-f', 'lavfi', '-i', 'testsrc=s=1001x563', '-frames:v', '1'),
+      photo: media.picture('photo.png', 'testsrc=s=1001x563'),
       clip: media.film('clip.mp4'),
     };
     for (const [nodeId, sourcePath] of Object.entries(files)) {

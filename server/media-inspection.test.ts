@@ -43,7 +43,7 @@ test('Moments of a film are answered with their digests, and nothing is written'
 
 test('A tenth of a large picture is shown at the size that was asked for', async () => {
   const { projectId, server, media, imported } = host;
-  const large = media.make('large.png', '-f', 'lavfi', '-i', 'testsrc=s=4000x3000', '-frames:v', '1');
+  const large = media.picture('large.png', 'testsrc=s=4000x3000');
   const { assetId } = await imported('image', large);
   const region = { x: 10, y: 20, width: 10, height: 10 };
   const { frames, error } = await server.ask('/api/media/inspect', { projectId, assetId, region });

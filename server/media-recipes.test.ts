@@ -137,10 +137,7 @@ test('a tiled watermark has the marks of its preview in the video', async () => 
 });
 
 test('a grey picture is lighter and still grey', async () => {
-  const grey = await imported(
-    'image',
-    host.media.make('grey.png', '-f', 'lavfi', '-i', 'color=gray:s=40x20', '-frames:v', '1'),
-  );
+  const grey = await imported('image', host.media.picture('grey.png', 'color=gray:s=40x20'));
   const { outputPath, error } = await transform(grey, 'image.color-adjust', {
     brightness: 20,
     lutIntensity: 0,

@@ -88,7 +88,7 @@ const mark: Edit = {
   settings: { prompt: 'a wall', cropX: 25, cropY: 25, cropWidth: 50, cropHeight: 50 },
 };
 const picture = (name: string, source = 'testsrc2') =>
-  host.imported('image', host.media.make(name, '-f', 'lavfi', '-i', `${source}=s=400x300`, '-frames:v', '1'));
+  host.imported('image', host.media.picture(name, `${source}=s=400x300`));
 
 test('a model changes the marked part of a picture, and a picture is extended', options, async () => {
   const photo = await picture('photo.png');

@@ -68,7 +68,7 @@ test('a file of subtitles is linked to a copy of the film, and every tool that c
   assert.ok(marked.ok, marked.error);
   assert.ok(lightPixels(marked.outputPath, 1.5) > 500);
   assert.ok(lightPixels(marked.outputPath, 0.5) < 50);
-  const sand = host.media.make('sand.png', '-f', 'lavfi', '-i', 'color=0xc0a060:s=64x36', '-frames:v', '1');
+  const sand = host.media.picture('sand.png', 'color=0xc0a060:s=64x36');
   const { assetId: referenceAssetId } = await host.imported('image', sand);
   const matched = await transform(source, 'video.color-adjust', { referenceAssetId });
   assert.ok(matched.ok, matched.error);

@@ -61,10 +61,10 @@ test('pictures that are taken at the same moment are all there', async (t) => {
 
 test('a file is read itself, also where ffmpeg would take its path for a series', async (t) => {
   const { media, analysis } = createTestRendering(t);
-  const red = media.make('red.png', '-f', 'lavfi', '-i', 'color=red:s=96x54', '-frames:v', '1');
+  const red = media.picture('red.png', 'color=red:s=96x54');
   const film = media.film('film.mp4', { size: '96x54', silent: true });
   // This is the one that ffmpeg finds first for the name of the next one.
-  media.make('shot 500.png', '-f', 'lavfi', '-i', 'color=blue:s=96x54', '-frames:v', '1');
+  media.picture('shot 500.png', 'color=blue:s=96x54');
   const shown = async (input: string) => {
     const probed = await analysis.probeMedia(input);
     const { outputPath } = await analysis.captureMediaFrame({ input });

@@ -9,6 +9,8 @@ export interface TestMedia {
   readonly folder: string;
   /** Writes a file from ffmpeg's arguments without the output, and answers its path. */
   make(name: string, ...args: string[]): string;
+  /** One picture of ffmpeg's own, of the test pattern where none is named. */
+  picture(name: string, source?: string): string;
   /** A photo that a camera held upright has stored lying: 400 × 200 in the file, 200 × 400 for people. */
   portraitPhoto(format?: PhotoFormat): string;
   /** With a cover picture. */
@@ -73,16 +75,20 @@ export function createTestMedia(t: Cleanup): TestMedia {
     return path;
   }
 
+  const picture = (name: string, source = 'testsrc=s=320x200') =>
+    make(name, '-f', 'lavfi', '-i', source, '-frames:v', '1');
+
   return Object.freeze({
     folder,
     make,
+    picture,
     portraitPhoto(format: PhotoFormat = 'jpg') {
-      const path = make(`portrait.${format}`, '-f', 'lavfi', '-i', 'testsrc=s=400x200', '-frames:v', '1');
+      const path = picture(`portrait.${format}`, 'testsrc=s=400x200');
       writeFileSync(path, TURNED[format](readFileSync(path)));
       return path;
     },
     song(name: string, seconds = 1) {
-      const cover = make('cover.png', '-f', 'lavfi', '-i', 'testsrc=s=64x64', '-frames:v', '1');
+      const cover = picture('cover.png', 'testsrc=s=64x64');
       const inputs = ['-f', 'lavfi', '-i', `sine=440:d=${seconds}`, '-i', cover];
       return make(
         name,

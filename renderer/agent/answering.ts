@@ -1,5 +1,4 @@
 // One conversation at work: what is said goes to a provider, whose answer and actions come back into it. One request at a time.
-
 import { createStore } from 'zustand/vanilla';
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
 import type {

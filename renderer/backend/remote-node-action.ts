@@ -1,5 +1,4 @@
 // Has the desktop do what a phone can't, and waits for it, also through breaks of the line.
-
 import { failure, thrown } from '../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../config/contracts/json-values.ts';
 import type {

@@ -1,5 +1,4 @@
 // Files picked in a browser: staged one by one, then committed together, so that an import is whole or not there.
-
 import { MAX_UPLOAD_BYTES } from '../../config/contracts/limits.ts';
 import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 import { utf8LengthExceeds } from '../../config/contracts/values/utf8-length.ts';

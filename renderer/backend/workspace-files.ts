@@ -1,5 +1,4 @@
 // Reads of the workspace file area, through the local server.
-
 import type { PermissionRecords } from '../../config/contracts/agents/permission-records.ts';
 import { failureOf } from '../../config/contracts/failure.ts';
 import { pause } from '../persistence/pause.ts';

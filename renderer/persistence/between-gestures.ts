@@ -1,5 +1,4 @@
 // For work that goes on beside the user: what they do at this moment holds up its save, and must not end it.
-
 import { failureOf } from '../../config/contracts/failure.ts';
 import { pause } from './pause.ts';
 

@@ -54,7 +54,7 @@ function setUp(t: TestContext) {
   // biome-ignore lint/suspicious/noExplicitAny: answers of every shape
   const ask = async (channel: string, payload: unknown, from = window()): Promise<any> =>
     handlers.get(channel)!({ window: from } as never, payload);
-  const picture = media.make('shot.jpg', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1');
+  const picture = media.picture('shot.jpg');
   return { media, project, ask, picture };
 }
 
@@ -74,7 +74,7 @@ test('pictures of the stage are put into the project, all or none, and compared 
 
   cpSync(picture, join(project, 'reference.jpg'));
   symlinkSync(picture, join(project, 'link.jpg'));
-  const wide = media.make('wide.jpg', '-f', 'lavfi', '-i', 'color=s=9000x100', '-frames:v', '1');
+  const wide = media.picture('wide.jpg', 'color=s=9000x100');
   cpSync(wide, join(project, 'wide.jpg'));
   writeFileSync(join(project, 'long.jpg'), padded(picture, 31_000));
   const [renderPath] = staged.paths;

@@ -84,8 +84,8 @@ test('A look shows people’s view of a picture, magnified where asked, and neve
   const media = createTestMedia(t);
   const { look } = inspectionOf(media);
   media.portraitPhoto();
-  media.make('large.png', '-f', 'lavfi', '-i', 'testsrc=s=4000x3000', '-frames:v', '1');
-  media.make('clear.png', '-f', 'lavfi', '-i', 'color=red@0:s=64x64,format=rgba', '-frames:v', '1');
+  media.picture('large.png', 'testsrc=s=4000x3000');
+  media.picture('clear.png', 'color=red@0:s=64x64,format=rgba');
 
   const { asset, frames } = await look('portrait_jpg');
   assert.deepEqual([asset.width, asset.height, frames.length, frames[0]?.atSec], [200, 400, 1, 0]);
@@ -139,7 +139,7 @@ test('What can’t be shown is refused by its own name', async (t) => {
   const media = createTestMedia(t);
   const { look } = inspectionOf(media);
   media.song('song.mp3');
-  media.make('picture.png', '-f', 'lavfi', '-i', 'testsrc=s=64x64', '-frames:v', '1');
+  media.picture('picture.png', 'testsrc=s=64x64');
   writeFileSync(`${media.folder}/list.mp4`, '#EXTM3U\n/etc/hostname\n');
   const refused: [code: string, assetId: string, more?: object][] = [
     ['MEDIA_INSPECTION_ASSET_UNAVAILABLE', 'list_mp4'],

@@ -54,8 +54,7 @@ test('a character is taken apart by the installed runtime, which is only used wh
   const runtime = createImageProcessingRuntime({ ...options, env, operationBackends });
   const isAvailable = async () =>
     (await runtime.describe()).find(({ id }) => id === 'see-through')?.available;
-  const picture = (color: string) =>
-    media.make(`${color}.png`, '-f', 'lavfi', '-i', `color=${color}:s=64x32`, '-frames:v', '1');
+  const picture = (color: string) => media.picture(`${color}.png`, `color=${color}:s=64x32`);
   const split = (color: string, more: object = {}) =>
     runtime.process({
       source: picture(color),

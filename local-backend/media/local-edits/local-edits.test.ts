@@ -14,7 +14,7 @@ const RED = 'color=red:s=256x128';
 
 async function editedPicture(t: TestContext, actionId: string, settings: JsonObject, modelMask: JsonObject) {
   const studio = createEditingStudio(t);
-  const source = studio.media.make('source.png', '-f', 'lavfi', '-i', 'testsrc2=s=200x100', '-frames:v', '1');
+  const source = studio.media.picture('source.png', 'testsrc2=s=200x100');
   const { sha256 } = studio.add('asset:photo', source, 'image');
   const { prepare } = createComfyImageSourcePreparation({
     ...studio.edits,
@@ -29,7 +29,7 @@ async function editedPicture(t: TestContext, actionId: string, settings: JsonObj
     annotation: { actionId, sourceAssetId: 'asset:photo', settings },
   });
   const reference = { assetId: 'asset:photo', kind: 'image', sha256, preparation: staged.preparation };
-  const model = studio.media.make('model.png', '-f', 'lavfi', '-i', RED, '-frames:v', '1');
+  const model = studio.media.picture('model.png', RED);
   const run = runOf(actionId, reference, { productExecutionSnapshot: { imageRegionMask: modelMask } });
   const settle = async (more = run) =>
     studio.edits.settleImageAnnotation({
@@ -119,7 +119,7 @@ test('a picture stands unchanged in the middle of what a model made around it', 
 test('one cell of a grid is replaced by another picture, which is not scaled', async (t) => {
   const { media, add, shared, place, projectId } = createEditingStudio(t);
   const draw = (name: string, size: string, source = 'testsrc2') =>
-    media.make(name, '-f', 'lavfi', '-i', `${source}=s=${size}`, '-frames:v', '1');
+    media.picture(name, `${source}=s=${size}`);
   const sheet = draw('sheet.png', '200x100');
   add('asset:sheet', sheet, 'image');
   add('asset:cell', draw('cell.png', '100x50', 'smptebars'), 'image');

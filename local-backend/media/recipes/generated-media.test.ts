@@ -9,7 +9,7 @@ import { mediaProbe, pixelsOf } from './test-recipe.ts';
 
 test('a picture is fitted into the size that was asked for, whole', async (t) => {
   const media = createTestMedia(t);
-  const sourcePath = media.make('red.png', '-f', 'lavfi', '-i', 'color=red:s=300x300', '-frames:v', '1');
+  const sourcePath = media.picture('red.png', 'color=red:s=300x300');
   const request = { sourcePath, directory: media.folder, mediaProbe };
   const wide = await prepareImageOutputSize({ ...request, width: 600, height: 256 });
   const { width, height, at } = pixelsOf(wide.sourcePath);

@@ -9,7 +9,7 @@ import { pixelsOf, recipeRunner } from './test-recipe.ts';
 
 const PATTERN = ['-f', 'lavfi', '-i', 'testsrc2=s=40x20', '-frames:v', '1', '-pix_fmt', 'rgb24'];
 const plainPicture = (media: TestMedia, name: string, color: string, size = '40x20') =>
-  media.make(name, '-f', 'lavfi', '-i', `color=${color}:s=${size},format=rgba`, '-frames:v', '1');
+  media.picture(name, `color=${color}:s=${size},format=rgba`);
 
 test('a picture is cropped, turned and mirrored to the pixel', async (t) => {
   const media = createTestMedia(t);

@@ -111,7 +111,7 @@ test('colours stay what they are, whichever way they take', async (t) => {
 
 test('what was removed from a picture is gone in every format', async (t) => {
   const media = createTestMedia(t);
-  const cut = media.make('cut.png', '-f', 'lavfi', '-i', 'color=red@0:s=32x32,format=rgba', '-frames:v', '1');
+  const cut = media.picture('cut.png', 'color=red@0:s=32x32,format=rgba');
   for (const imageOutputFormat of ['jpg', 'gif', 'bmp', 'avif']) {
     const [plan] = await recipeRunner(media)('image.convert-format', cut, { imageOutputFormat });
     const color = pixelsOf(plan!.output).at(16, 16);

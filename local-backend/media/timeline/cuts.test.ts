@@ -63,7 +63,7 @@ test('no cut shows what is below, and every clip has its first and its last fram
 
 test('a film of a single frame is seen, however short that frame is', (t) => {
   const media = createTestMedia(t);
-  const film = media.make('one.mp4', '-f', 'lavfi', '-i', 'color=white:s=32x18:r=60', '-frames:v', '1');
+  const film = media.picture('one.mp4', 'color=white:s=32x18:r=60');
   const outputPath = join(media.folder, 'cut.mp4');
   const files = { assetPaths: new Map([['asset:v', film]]), assetFolder: media.folder, outputPath };
   const none = { audioStreams: new Map(), colors: new Map(), temporaryAss: '', temporaryGraph: '' };

@@ -1,5 +1,4 @@
 // Media that were ordered before a window closed: who takes the request up again waits for them, and orders nothing anew.
-
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { pause } from '../../persistence/pause.ts';
 import { type ForsakenOutcome, settleForsakenActions } from '../actions/forsaken-actions.ts';

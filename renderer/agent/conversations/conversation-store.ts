@@ -1,6 +1,5 @@
 // One conversation as this page has it. Every change is written to the project: one write runs and one waits, however
 // fast the words come. Two windows that write to it keep what both have said.
-
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import {
   type AgentChatMessage,

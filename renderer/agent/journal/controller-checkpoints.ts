@@ -1,6 +1,5 @@
 // Writes the steps of a request to the project, each by itself: the last event, with the results that are new since the one
 // before. Whoever lost the answer to a write finds it in the project.
-
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isSameText, objectOf } from '../../../config/contracts/json-values.ts';

@@ -1,6 +1,5 @@
 // Writes records of an agent to the project. Others write there too, so a write that came too late is made again on what is
 // there now.
-
 import type { AgentRunRecord, RunWriteAnswer } from '../../../config/contracts/agents/run-records.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isWholeNumber, objectOf } from '../../../config/contracts/json-values.ts';

@@ -1,5 +1,4 @@
 // Skills that teach the agent a style of motion or drawing, and the styles that each of them has.
-
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank, isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';

@@ -16,7 +16,7 @@ import { importRetainedOutput } from './retained-output.ts';
 test('what was kept comes back as what it is, beside a card that shows something and into an empty one', async (t) => {
   const media = createTestMedia(t);
   const { root, manager } = openTestManager(t);
-  const picture = media.make('a.png', '-f', 'lavfi', '-i', 'testsrc=s=64x64', '-frames:v', '1');
+  const picture = media.picture('a.png', 'testsrc=s=64x64');
   const made: [kind: CloudMediaKind, file: string][] = [
     ['image', picture],
     ['video', media.film('a.mp4')],

@@ -1,5 +1,4 @@
 // The road over this machine's own media tools: no model is needed, and the result lands beside its source.
-
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type {

@@ -1,5 +1,4 @@
 // The place on the graphics card in which models and panoramas are drawn.
-
 import { NeutralToneMapping, WebGLRenderer } from 'three';
 import { pause } from '../../persistence/pause.ts';
 

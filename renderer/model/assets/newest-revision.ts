@@ -1,5 +1,4 @@
 // Writes of the page beside its canvas: each names the revision it was made on, and tries again on a newer one.
-
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';

@@ -1,5 +1,4 @@
 // How large pictures and films will stand on the canvas, read from the first bytes of their files.
-
 import { computeNodeSize } from '../../../config/canvas-model/geometry/node-sizing.ts';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
 import { pause } from '../../persistence/pause.ts';

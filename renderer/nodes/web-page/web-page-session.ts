@@ -1,5 +1,4 @@
 // A saved page while its card shows it: the frame that it runs in, what the frame says, and what is done with it.
-
 import { createStore } from 'zustand/vanilla';
 import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';

@@ -1,5 +1,4 @@
 // A film of the stage as its camera sees it: the canvas is recorded while the timeline plays, and the server makes an MP4 of it.
-
 import { failure } from '../../../config/contracts/failure.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';

@@ -1,5 +1,4 @@
 // One open editor: reads the draft that was left of it, and writes, clones and brings back its state.
-
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { failure, failureOf, finding, thrown } from '../../../config/contracts/failure.ts';

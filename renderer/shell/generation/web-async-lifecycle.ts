@@ -1,6 +1,5 @@
 // In a browser the work on a node is told by its data alone: its progress, its state and its views are noted in the project's
 // records too, once the stored canvas shows them. The desktop keeps these records itself.
-
 import { clone, equalJson, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { pause } from '../../persistence/pause.ts';

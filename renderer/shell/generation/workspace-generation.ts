@@ -1,5 +1,4 @@
 // What the cards of the open canvas may ask of the workspace beyond editing.
-
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';

@@ -1,5 +1,4 @@
 // Opens the tools that only a desktop window has, at the card that somebody holds in his hand on a phone.
-
 import { withNodeData } from '../../../config/canvas-model/edits/node-data-patch.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';

@@ -102,7 +102,7 @@ test('a program finds the subject, and what it was asked stays written down', as
 
 test('a model changes only the marked region, and only what lies beyond the borders', async (t) => {
   const { run, shade, media } = studio(t);
-  const blue = media.make('blue.png', '-f', 'lavfi', '-i', 'color=blue:s=64x64', '-frames:v', '1');
+  const blue = media.picture('blue.png', 'color=blue:s=64x64');
   const region = { cropX: 25, cropY: 20, cropWidth: 50, cropHeight: 60 };
   const edited = { editedSource: blue, editedSha256: digestOf(blue) };
 
@@ -143,15 +143,7 @@ test('another picture takes the place of one cell when it fits to the pixel', as
   const cell = { replacementColumns: 2, replacementRows: 1, replacementRow: 1, replacementColumn: 2 };
   const settings = { annotationMode: 'replace-asset', replacementAssetId: 'asset:other', ...cell };
   const replaced = (width: number) => {
-    const other = media.make(
-      `${width}.png`,
-      '-f',
-      'lavfi',
-      '-i',
-      `color=blue:s=${width}x100`,
-      '-frames:v',
-      '1',
-    );
+    const other = media.picture(`${width}.png`, `color=blue:s=${width}x100`);
     const edited = { editedSource: other, editedSha256: digestOf(other) };
     return run({ source: shade, actionId: 'image.annotation-composite', settings, ...edited });
   };

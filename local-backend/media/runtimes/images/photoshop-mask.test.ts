@@ -10,7 +10,7 @@ import { createPhotoshopMaskRuntime, type RunPowerShell } from './photoshop-mask
 
 test('Photoshop selects the subject on this machine, once for each work folder', async (t) => {
   const media = createTestMedia(t);
-  const source = media.make('a.png', '-f', 'lavfi', '-i', 'color=red:s=64x32', '-frames:v', '1');
+  const source = media.picture('a.png', 'color=red:s=64x32');
   const photoshop = startPhotoshop();
   const run: RunPowerShell = async (_command, args, { env }) => {
     const command = Buffer.from(args.at(-1)!, 'base64').toString('utf16le');

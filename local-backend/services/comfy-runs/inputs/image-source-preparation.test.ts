@@ -20,7 +20,7 @@ test('a 3D shape is made of the subject of a picture alone, large and on white',
   const media = createTestMedia(t);
   // A green thing at the left, its surroundings seen through.
   const shown = 'color=green:s=80x80,format=rgba,pad=300:200:10:60:color=blue@0';
-  const source = media.make('vase.png', '-f', 'lavfi', '-i', shown, '-frames:v', '1');
+  const source = media.picture('vase.png', shown);
   const identity = { sha256: sha256(readFileSync(source)), size: 1 };
   const prepareWith = (env: NodeJS.ProcessEnv) =>
     createComfyImageSourcePreparation({

@@ -1,5 +1,4 @@
 // A timeline becomes a film of its own, on a card beside the editor's.
-
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { placeDerived } from '../../../../config/canvas-model/geometry/node-placement.ts';
 import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-sizing.ts';
