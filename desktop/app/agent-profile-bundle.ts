@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import type { AgentProfileBundle } from '../../config/contracts/agents/agent-profile-bundle.ts';
 import { callerText, failureOf } from '../../config/contracts/failure.ts';
+import { isObject } from '../../config/contracts/json-values.ts';
 
 const ROOT_NAME = 'agent-profiles/v0.1';
 const GROUPS = ['agents', 'contracts', 'knowledge', 'workflows', 'sharedPipelines'];
@@ -14,7 +15,7 @@ export function loadAgentProfileBundle(resourceRoot: string): AgentProfileBundle
   try {
     const root = join(resourceRoot, ROOT_NAME);
     const manifest: unknown = JSON.parse(readFileSync(join(root, 'manifest.json'), 'utf8'));
-    if (!isRecord(manifest) || manifest.schema !== 'quillion-agent-profile/v1') {
+    if (!isObject(manifest) || manifest.schema !== 'quillion-agent-profile/v1') {
       throw new Error('manifest_schema_invalid');
     }
     const documents = readDocuments(root);
@@ -61,6 +62,3 @@ function readDocuments(root: string): Readonly<Record<string, string>> {
 }
 
 const isSafePath = (path: string) => /^[A-Za-z0-9_-][A-Za-z0-9._/-]*$/.test(path) && !path.includes('..');
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -1,5 +1,6 @@
 // Bounded requests on the desktop's own way to the network, and whether given services answer on it.
 import { messageOf } from '../../config/contracts/failure.ts';
+import { listOf } from '../../config/contracts/json-values.ts';
 import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 import type { Network } from '../runtime/system/network.ts';
 
@@ -43,7 +44,7 @@ export async function probeNetworkServices(
   values: unknown,
   request: (url: string) => Promise<NetworkResource>,
 ): Promise<NetworkProbeResult[]> {
-  const given = (Array.isArray(values) ? values : []).filter(Boolean);
+  const given = listOf(values).filter(Boolean);
   const urls = [...new Set(given.map(normalizeProbeUrl))].slice(0, PROBE_LIMIT);
   return Promise.all(
     urls.map(async (url): Promise<NetworkProbeResult> => {

@@ -2,13 +2,14 @@
  * Tells ComfyUI where the user's models lie: one marked block at the end of its own file of model paths. Everything else
  * in that file is the user's, and stays to the byte.
  */
-import { chmodSync, readFileSync, realpathSync, statSync } from 'node:fs';
+
+import { chmodSync, realpathSync, statSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { failureOf } from '../../config/contracts/failure.ts';
 import { isNonEmptyText } from '../../config/contracts/json-values.ts';
 import { discardFile, placeFileSync } from '../files/atomic-file.ts';
 import { sha256 } from '../files/catalog-files.ts';
-import { errorCode } from '../files/error-code.ts';
+import { optionalBytes } from '../files/optional-file.ts';
 import { comfyCore, isManagedRootReady } from './comfy-folders.ts';
 import { type CompatibilityFolder, inspectCompatibilityFolder } from './compatibility-folder.ts';
 import { resolveManagedRoot } from './managed-root.ts';
@@ -86,14 +87,7 @@ export function namesOwnModelFolders(managedRoot: string): boolean {
 /** One character for each byte, so that lines in any encoding come back as they were. */
 const asBytes = (content: Buffer) => content.toString('latin1');
 
-function readBytes(file: string): Buffer {
-  try {
-    return readFileSync(file);
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return Buffer.alloc(0);
-    throw error;
-  }
-}
+const readBytes = (file: string): Buffer => optionalBytes(file) ?? Buffer.alloc(0);
 
 /** The user may have linked the file, or closed it to others. */
 function replaceKeepingMode(file: string, content: Buffer): void {

@@ -2,7 +2,7 @@
 // whatever the system's path has.
 import { readFileSync, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
-import { isNonBlank, isObject, type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
+import { isNonBlank, type JsonObject, objectOf } from '../../config/contracts/json-values.ts';
 import { isFile } from '../files/path-facts.ts';
 
 export interface MediaToolOptions {
@@ -44,7 +44,7 @@ export function loadMediaToolsConfig(projectRoot = APPLICATION_ROOT, config?: un
   const folder = join(projectRoot, 'config');
   // The first of them counts most.
   const sources = [
-    isObject(config) ? config : {},
+    objectOf(config),
     readConfig(join(folder, 'media-tools.local.json')),
     readConfig(join(folder, 'media-tools.json')),
     { ...DEFAULTS },
@@ -105,7 +105,7 @@ function readConfig(path: string): JsonObject {
     const found = statSync(path);
     const content: unknown =
       found.isFile() && found.size <= MAX_CONFIG_BYTES && JSON.parse(readFileSync(path, 'utf8'));
-    return isObject(content) ? content : {};
+    return objectOf(content);
   } catch {
     return {};
   }

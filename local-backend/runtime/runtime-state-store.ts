@@ -1,8 +1,8 @@
 // What is known of each supervised process, and which of two writers is the later one.
-
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { withoutAbsent } from '../../config/contracts/json-values.ts';
+import { optionalBytes } from '../files/optional-file.ts';
 
 export interface RuntimeState {
   readonly name: string;
@@ -130,11 +130,5 @@ function journal(archiveDirectory: string, state: RuntimeState): void {
   } catch {}
 }
 
-function readLines(file: string): string[] {
-  try {
-    return readFileSync(file, 'utf8').split(/\r?\n/).filter(Boolean);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
-    throw error;
-  }
-}
+const readLines = (file: string): string[] =>
+  (optionalBytes(file)?.toString('utf8') ?? '').split(/\r?\n/).filter(Boolean);

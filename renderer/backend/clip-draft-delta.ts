@@ -1,5 +1,6 @@
 // Drafts of the clip editor are large and change little: after a stored commit, a draft travels as the difference.
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
+import { isObject } from '../../config/contracts/json-values.ts';
 import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import { createJSONDelta } from '../../config/contracts/transfer/json-delta.ts';
 
@@ -12,9 +13,6 @@ export interface DezuDezuruDraftBaseline {
 
 const LONGEST_DELTA = 65_536;
 
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 /** The draft write as it should be sent: with the difference when there is a fitting base, else unchanged. */
 export function draftAsDelta(payload: Fields, held: DezuDezuruDraftBaseline | null): Fields {
   const draft = payload.draft;
@@ -25,7 +23,7 @@ export function draftAsDelta(payload: Fields, held: DezuDezuruDraftBaseline | nu
     payload.pluginId === 'plugin:clip-studio' &&
     payload.expectedRevision === held.baseline.revision &&
     !Object.hasOwn(payload, 'draftStateDelta');
-  if (!fits || !isRecord(draft) || !isRecord(draft.state)) return payload;
+  if (!fits || !isObject(draft) || !isObject(draft.state)) return payload;
   const operations = createJSONDelta(held.state, draft.state);
   if (!operations) return payload;
   const draftStateDelta = { version: 1, baseline: held.baseline, operations };
@@ -37,7 +35,7 @@ export function draftAsDelta(payload: Fields, held: DezuDezuruDraftBaseline | nu
 /** What a successful state commit leaves as the base of later drafts, or nothing. */
 export function committedBaseline(payload: Fields, answer: Fields): DezuDezuruDraftBaseline | null {
   const baseline = answer.stateBaseline;
-  if (!isRecord(payload.baseline) || !payload.baseline.documentHash || !isRecord(baseline)) return null;
+  if (!isObject(payload.baseline) || !payload.baseline.documentHash || !isObject(baseline)) return null;
   const names =
     baseline.projectId === payload.projectId &&
     baseline.nodeId === payload.nodeId &&

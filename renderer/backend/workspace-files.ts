@@ -1,6 +1,7 @@
 // Reads of the workspace file area, through the local server.
 import type { PermissionRecords } from '../../config/contracts/agents/permission-records.ts';
 import { failureOf } from '../../config/contracts/failure.ts';
+import { textOf } from '../../config/contracts/json-values.ts';
 import { pause } from '../persistence/pause.ts';
 import { bridgeFetch } from './bridge-session.ts';
 
@@ -39,7 +40,7 @@ export async function readWorkspaceFile(
   return {
     root,
     path: typeof file.path === 'string' ? file.path : path,
-    text: typeof file.content === 'string' ? file.content : '',
+    text: textOf(file.content),
     size: Number(file.size) || 0,
     mtimeMs: Number(file.mtimeMs) || 0,
     ...(typeof file.sha256 === 'string' && { sha256: file.sha256 }),

@@ -1,5 +1,6 @@
 // The one way into open editors: their own buttons, agents and skills call the methods of a card's editor here. Exactly one
 // editor answers a call, one call of a method at a time, and whatever goes wrong comes back as an answer.
+import { messageOf } from '../../config/contracts/failure.ts';
 import { isCount, isText } from '../../config/contracts/json-values.ts';
 import { isPlainObject } from '../../config/contracts/values/plain-json.ts';
 import type { PluginRegistry } from './plugin-registry.ts';
@@ -438,5 +439,4 @@ const codeOfError = (error: unknown): string => {
 };
 
 /** A message of blanks alone would make the answer an invalid one. */
-const textOfError = (error: unknown): string =>
-  (error instanceof Error ? error.message : String(error)).trim() || 'SURFACE_COMMAND_FAILED';
+const textOfError = (error: unknown): string => messageOf(error).trim() || 'SURFACE_COMMAND_FAILED';

@@ -1,12 +1,11 @@
 // What stays of a pairing: the address of the user's own tunnel, and where Natpierce is installed.
-import { readFileSync } from 'node:fs';
-import { stat } from 'node:fs/promises';
 import { isAbsolute, join, normalize } from 'node:path';
 import { failure } from '../../config/contracts/failure.ts';
 import { isObject } from '../../config/contracts/json-values.ts';
 import type { NatpierceInspection } from '../../config/contracts/remote/remote-mobile-status.ts';
 import { type Of, optional, read, record, text } from '../../config/contracts/schema.ts';
-import { errorCode } from '../../local-backend/files/error-code.ts';
+import { optionalBytes } from '../../local-backend/files/optional-file.ts';
+import { isFile } from '../../local-backend/files/path-facts.ts';
 
 const REMOTE_MOBILE_SETTINGS = record({
   natpierceDirectory: optional(text),
@@ -18,13 +17,8 @@ const NATPIERCE_FILES = ['natpierce.exe', 'natpierce.dll', 'network.dll'];
 
 /** What is not there yet is empty. A damaged file fails the call that would write it anew. */
 export function readPairingSettings(path: string): RemoteMobileSettings {
-  let written: string;
-  try {
-    written = readFileSync(path, 'utf8');
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return {};
-    throw error;
-  }
+  const written = optionalBytes(path)?.toString('utf8');
+  if (written === undefined) return {};
   const found: unknown = JSON.parse(written.replace(/^\uFEFF/, ''));
   if (!isObject(found)) throw new Error('pairing_settings_invalid');
   return read(REMOTE_MOBILE_SETTINGS, found) ?? {};
@@ -63,18 +57,9 @@ export function pairingOverlayOrigin(given: string | undefined): string {
 export async function inspectNatpierceDirectory(given: string): Promise<NatpierceInspection> {
   if (!isAbsolute(given)) throw failure('natpierce_folder_invalid');
   const directory = normalize(given);
-  const isThere = await Promise.all(NATPIERCE_FILES.map((name) => isFile(join(directory, name))));
   return {
     directory,
     executablePath: join(directory, NATPIERCE_FILES[0]!),
-    missing: NATPIERCE_FILES.filter((_, index) => !isThere[index]),
+    missing: NATPIERCE_FILES.filter((name) => !isFile(join(directory, name))),
   };
-}
-
-async function isFile(path: string): Promise<boolean> {
-  try {
-    return (await stat(path)).isFile();
-  } catch {
-    return false;
-  }
 }

@@ -1,6 +1,6 @@
 // Lays a patch over a node's data; the nodes of the built-in editors keep a history of such edits.
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
-import { equalJson, isObject, listOf } from '../../contracts/json-values.ts';
+import { equalJson, isObject, listOf, objectOf } from '../../contracts/json-values.ts';
 import { nodesById } from '../document/document-index.ts';
 import {
   canvasModeOf,
@@ -66,7 +66,7 @@ export function mergeNodeDataPatch(node: CanvasNode, patch: Data, time = Date.no
 /** An emptied draft is none. */
 function mergedDraft(before: unknown, after: unknown): unknown {
   if (!isObject(after)) return after ?? undefined;
-  const merged = { ...(isObject(before) ? before : {}), ...after };
+  const merged = { ...objectOf(before), ...after };
   const entries = Object.entries(merged).filter(([, value]) => value !== undefined && value !== null);
   return entries.length ? Object.fromEntries(entries) : undefined;
 }

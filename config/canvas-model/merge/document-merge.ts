@@ -1,7 +1,7 @@
 // Brings two changes of one document together. What neither side changed stays the same object.
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { normalizeDrawingScene } from '../../contracts/drawingAnimation.ts';
-import { isNonEmptyText } from '../../contracts/json-values.ts';
+import { isNonEmptyText, listOf } from '../../contracts/json-values.ts';
 import { isPlainObject } from '../../contracts/values/plain-json.ts';
 import { canvasValuesEqual, sameCanvasValue, sameOrder } from '../document/canvas-values.ts';
 import { ancestorsOf, groupInCircle, nodesById } from '../document/document-index.ts';
@@ -194,7 +194,7 @@ function createValueMerge(policy: MergePolicy): ValueMerge {
         return isSame(base[at]) || !base.some(isSame);
       });
     if (!isWrittenIn(local) || !isWrittenIn(incoming)) return null;
-    const reference = Array.isArray(place.reference) ? place.reference : [];
+    const reference = listOf(place.reference);
     return base.map((old, at) => merge(old, local[at], incoming[at], { ...place, reference: reference[at] }));
   }
 

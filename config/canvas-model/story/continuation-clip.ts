@@ -1,6 +1,6 @@
 // One more clip behind the last one, which goes on from its last picture.
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
-import { isObject, listOf, objectOf } from '../../contracts/json-values.ts';
+import { listOf, objectOf } from '../../contracts/json-values.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../geometry/node-geometry.ts';
 import { placedNode } from '../geometry/node-place.ts';
@@ -100,7 +100,7 @@ const intoEditor = (clip: CanvasNode, editor: CanvasNode) =>
 /** The clip editor of earlier versions lists its clips itself. */
 function withClip(node: CanvasNode, clipIndex: number, start: number): CanvasNode {
   const data = objectOf(node.data);
-  const tracks = isObject(data.tracks) ? data.tracks : {};
+  const tracks = objectOf(data.tracks);
   const end = start + SECONDS;
   const entry = {
     id: String(clipIndex),

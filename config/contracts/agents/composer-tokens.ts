@@ -1,6 +1,6 @@
 // A message as it is written: words, and references between them. References have no place in the text itself: each stands at
 // an offset of it.
-import { isNonBlank, isNonEmptyText, isObject, isText, listOf } from '../json-values.ts';
+import { isNonBlank, isNonEmptyText, isObject, listOf, textOf } from '../json-values.ts';
 import { type ComposerReference, MAX_REFERENCES } from './composer-references.ts';
 
 export interface TextToken {
@@ -49,10 +49,7 @@ function tokenOf(value: unknown): ComposerToken | undefined {
   const { id, type, text, referenceId, label } = value;
   if (type === 'text' && isNonEmptyText(text)) return textToken(text, isNonEmptyText(id) ? id : undefined);
   if (type !== 'reference' || !isNonEmptyText(referenceId)) return undefined;
-  return referenceToken(
-    { id: referenceId, label: isText(label) ? label : '' },
-    isNonEmptyText(id) ? id : undefined,
-  );
+  return referenceToken({ id: referenceId, label: textOf(label) }, isNonEmptyText(id) ? id : undefined);
 }
 
 /** Without empty ones, neighbouring words as one, and each id once. */

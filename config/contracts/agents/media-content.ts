@@ -1,6 +1,6 @@
 // Pictures that an agent gets to see travel within its messages: few, small, and of two kinds only.
 import { failure } from '../failure.ts';
-import { isObject, isTextUpTo } from '../json-values.ts';
+import { isTextUpTo, objectOf } from '../json-values.ts';
 
 export interface AgentMediaContentItem {
   readonly type: 'inputImage';
@@ -24,7 +24,7 @@ export function validateAgentMediaContentItems(value: unknown): AgentMediaConten
   if (!Array.isArray(value) || value.length > maxItems) throw failure('AGENT_MEDIA_CONTENT_INVALID');
   let total = 0;
   return value.map((item: unknown) => {
-    const { type, imageUrl } = isObject(item) ? item : {};
+    const { type, imageUrl } = objectOf(item);
     if (type !== 'inputImage' || !isTextUpTo(imageUrl, maxItemChars) || !PICTURE.test(imageUrl)) {
       throw failure('AGENT_MEDIA_CONTENT_INVALID');
     }

@@ -1,6 +1,6 @@
 // What a language model takes and how it thinks: the settings of one model, with those of its provider behind them.
 import { failure } from '../failure.ts';
-import { isObject, type JsonObject, listOf, objectOf } from '../json-values.ts';
+import { type JsonObject, listOf, objectOf } from '../json-values.ts';
 
 export interface AgentModelSettings {
   contextLength: number;
@@ -75,6 +75,6 @@ export const effortsSource = (value: unknown): AgentModelSettings['reasoningEffo
   value === 'server' || value === 'custom' ? value : 'fallback';
 
 export function modelSettingsFor(provider: JsonObject, model: string): AgentModelSettings {
-  const settings = isObject(provider.modelSettings) ? provider.modelSettings : {};
+  const settings = objectOf(provider.modelSettings);
   return normalizeModelSettings(Object.hasOwn(settings, model) ? settings[model] : {}, provider);
 }

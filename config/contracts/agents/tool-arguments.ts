@@ -1,6 +1,6 @@
 // Holds the arguments of a tool call to the schema that the tool declares. The first violation is told by its place, never
 // with the value.
-import { isFiniteNumber, isObject, type JsonObject, listOf } from '../json-values.ts';
+import { isFiniteNumber, isObject, type JsonObject, listOf, objectOf } from '../json-values.ts';
 
 type Schema = JsonObject;
 
@@ -150,7 +150,7 @@ function checkRecord(rules: Schema, value: JsonObject, label: string): void {
   for (const name of listOf(rules.required)) {
     ensure(Object.hasOwn(value, String(name)), `${label}.${name}: required`);
   }
-  const properties = isObject(rules.properties) ? rules.properties : {};
+  const properties = objectOf(rules.properties);
   for (const [name, schema] of Object.entries(properties)) {
     if (Object.hasOwn(value, name)) validateArguments(schema, value[name], `${label}.${name}`);
   }

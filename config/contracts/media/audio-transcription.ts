@@ -1,5 +1,5 @@
 // What a request to recognise speech may ask for, and which recogniser serves it.
-import { hasOnly, isDigest, isNonBlank, isObject, type JsonObject } from '../json-values.ts';
+import { hasOnly, isDigest, isNonBlank, isObject, type JsonObject, objectOf } from '../json-values.ts';
 import languages from './audioTranscription.json' with { type: 'json' };
 import catalogue from './bundledAsrModels.json' with { type: 'json' };
 
@@ -187,7 +187,7 @@ function requireSoundCatalogue(known: TranscriptionLanguages, shipped: AsrCatalo
 }
 
 function definedModel(engine: string, declaration: unknown, supported: readonly string[]): AsrModel {
-  const given: JsonObject = isObject(declaration) ? declaration : {};
+  const given: JsonObject = objectOf(declaration);
   const { label, loader, sha256, selectableLanguages, artifacts } = given;
   const roles = ROLES.get(loader) ?? [];
   const isSound =
@@ -203,7 +203,7 @@ function definedModel(engine: string, declaration: unknown, supported: readonly 
   if (!isSound) throw catalogueInvalid(engine);
   const parts = roles.map((role) => {
     const artifact = Object.hasOwn(artifacts, role) ? artifacts[role] : undefined;
-    const { file, sha256: digest } = isObject(artifact) ? artifact : {};
+    const { file, sha256: digest } = objectOf(artifact);
     if (typeof file !== 'string' || !FILE.test(file) || !isDigest(digest)) {
       throw catalogueInvalid(`${engine}.${role}`);
     }

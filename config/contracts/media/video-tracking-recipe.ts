@@ -4,9 +4,9 @@ import {
   hasOnly,
   isFiniteNumber,
   isNonBlank,
-  isObject,
   isTextUpTo,
   type JsonObject,
+  objectOf,
   withoutAbsent,
 } from '../json-values.ts';
 
@@ -74,7 +74,7 @@ const ASPECTS: readonly unknown[] = ['source', '9:16', '16:9', '1:1'];
 const SMALLEST_TURN = 0.00001;
 
 export function normalizeVideoTrackingSettings(settings: unknown = {}): VideoTrackingSettings {
-  const { trackingRecipe, trackingRecipeAssetId: assetId } = isObject(settings) ? settings : {};
+  const { trackingRecipe, trackingRecipeAssetId: assetId } = objectOf(settings);
   if (assetId === undefined) return { trackingRecipe: normalizeVideoTrackingRecipe(trackingRecipe) };
   ensure(trackingRecipe === undefined, 'tracking_plan_given_twice');
   const isAsset = typeof assetId === 'string' && /^asset:[a-zA-Z0-9:_-]{1,154}$/.test(assetId);

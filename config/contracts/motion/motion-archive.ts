@@ -2,7 +2,7 @@
 // judged before anything is unpacked, and every file is held against the list that the package brings.
 import { unzipSync } from 'fflate';
 import { failure } from '../failure.ts';
-import { isNonEmptyText, isObject, type JsonObject, listOf } from '../json-values.ts';
+import { isNonEmptyText, isObject, type JsonObject, listOf, objectOf } from '../json-values.ts';
 import { sha256BytesHex } from '../values/sha256.ts';
 
 export const maxMotionArchiveBytes = 32 * 1024 * 1024;
@@ -83,7 +83,7 @@ export async function readMotionArchiveMembers(bytes: Uint8Array): Promise<Motio
   }
   const listed = new Set<string>();
   for (const entry of listOf(manifest.files)) {
-    const { path, size, sha256 } = isObject(entry) ? entry : {};
+    const { path, size, sha256 } = objectOf(entry);
     const content = isNonEmptyText(path) && !listed.has(path) ? files.get(path) : undefined;
     const isSame = content && size === content.length && sha256 === (await motionArchiveSha256(content));
     if (!isSame) throw failure('motion_manifest_differs');

@@ -8,6 +8,7 @@ import {
   isText,
   isTextUpTo,
   type JsonObject,
+  objectOf,
   withoutAbsent,
 } from '../json-values.ts';
 import type { MotionFiles } from './motion-archive.ts';
@@ -94,7 +95,7 @@ export function validateProControlState(raw: unknown): ProControlStateEntry[] {
   if (!Array.isArray(raw) || raw.length > MAX_ENTRIES) throw failure('motion_control_state_invalid');
   const known = new Set<string>();
   return raw.map((entry) => {
-    const { instance, definition, parameter, value, keys } = isObject(entry) ? entry : {};
+    const { instance, definition, parameter, value, keys } = objectOf(entry);
     const hasValue = isObject(entry) && Object.hasOwn(entry, 'value');
     const isNamed =
       isMotionIdentifier(instance) && isMotionIdentifier(definition) && isMotionIdentifier(parameter);
@@ -128,7 +129,7 @@ function checkedKeys(keys: unknown): { time: number; value: ProScalar }[] {
 }
 
 export function validateProControlRequest(request: unknown): ProControlRequest {
-  const given = isObject(request) ? request : {};
+  const given = objectOf(request);
   const { time, type, control, button, field, value } = given;
   if (time !== undefined && !isTime(time)) throw failure('motion_control_time_invalid');
   const at = time === undefined ? {} : { time };

@@ -1,7 +1,7 @@
 // The form in which the maker's video model takes its prompts: fields in a fixed order, described in English, with what is spoken
 // and written in the picture left in its own language.
 import { failure } from '../failure.ts';
-import { isText } from '../json-values.ts';
+import { textOf } from '../json-values.ts';
 import { NIMBRA_MESSAGES } from '../messages/nimbra.ts';
 
 /** "ref": the subjects come from pictures. "base": from words, or from the first and last frame. */
@@ -53,7 +53,7 @@ export function nimbraPromptFault(text: string, mode: NimbraPromptMode): string 
 }
 
 export function assertNimbraPromptFormat(text: unknown, mode: NimbraPromptMode): asserts text is string {
-  const code = nimbraPromptFault(isText(text) ? text : '', mode);
+  const code = nimbraPromptFault(textOf(text), mode);
   if (code) throw failure(code);
 }
 

@@ -6,7 +6,7 @@ import {
   isComfyConnection,
   type PromptNode,
 } from '../comfy/prompt-graph.ts';
-import { isText, type JsonObject, objectOf } from '../json-values.ts';
+import { isText, type JsonObject, objectOf, textOf } from '../json-values.ts';
 import type { NimbraPromptMode } from './prompt-format.ts';
 
 export interface NimbraPromptInput {
@@ -61,7 +61,7 @@ export function findNimbraPromptInputs(
 /** A text may come from a node of its own. One that is put together while the workflow runs can't be read before. */
 function writtenIn(graph: ComfyPromptGraph, { inputs }: PromptNode): string | undefined {
   const prompt: unknown = objectOf(inputs).prompt;
-  if (!isComfyConnection(prompt)) return isText(prompt) ? prompt : '';
+  if (!isComfyConnection(prompt)) return textOf(prompt);
   const source: JsonObject = objectOf(graph[String(prompt[0])]?.inputs);
   const texts = TEXTS.flatMap((name) => (isText(source[name]) ? [source[name]] : []));
   return texts.length === 1 ? texts[0] : undefined;

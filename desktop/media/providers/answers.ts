@@ -4,6 +4,7 @@ import {
   isNonEmptyText,
   isObject,
   type JsonObject,
+  objectOf,
   parsedJson,
 } from '../../../config/contracts/json-values.ts';
 import { withoutSecrets } from '../../../local-backend/network/without-secrets.ts';
@@ -56,7 +57,7 @@ export async function readProviderJson(response: Response): Promise<JsonObject> 
   const value = parsedJson(await readText(response));
   if (value === undefined) throw new Error('media_provider_response_invalid');
   if (!response.ok) throw new Error(`media_provider_http_${response.status}:${detailOf(value, 500)}`);
-  return isObject(value) ? value : {};
+  return objectOf(value);
 }
 
 export interface FetchedAsset {

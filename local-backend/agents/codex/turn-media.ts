@@ -4,7 +4,7 @@ import {
   validateAgentMediaContentItems,
 } from '../../../config/contracts/agents/media-content.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isObject, isText, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { isText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 
 /** What a model gets to read of one result. */
 export const MAX_RESULT_CHARS = 12 * 1024;
@@ -30,7 +30,7 @@ export function codexTurnMediaInput(
   const diagnostics: CarriedMedia[] = [];
   const all: AgentMediaContentItem[] = [];
   for (const result of toolResults) {
-    const { callId, content, contentItems, compatibilityContext } = isObject(result) ? result : {};
+    const { callId, content, contentItems, compatibilityContext } = objectOf(result);
     const isContext = compatibilityContext === true;
     const images =
       isContext || compatibilityContext === undefined

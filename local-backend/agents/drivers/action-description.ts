@@ -1,7 +1,13 @@
 // Each tool that a model is offered takes one argument more: what the call does, in the model's own words, for the user to
 // read. The tool itself never sees it.
 import type { ActionDescription } from '../../../config/contracts/agents/turn-events.ts';
-import { isNonBlank, isObject, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import {
+  isNonBlank,
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
 
 const ARGUMENT = 'action_description';
 const COMPOSITIONS = ['oneOf', 'anyOf', 'allOf'] as const;
@@ -26,7 +32,7 @@ export function nativeToolInputSchema(schema: unknown): JsonObject {
     name,
     listOf(rooted[name]).map((branch) => (isObject(branch) ? nativeToolInputSchema(branch) : branch)),
   ]);
-  const properties = isObject(rooted.properties) ? rooted.properties : {};
+  const properties = objectOf(rooted.properties);
   return { ...rooted, ...Object.fromEntries(branches), properties: { ...properties, [ARGUMENT]: DECLARED } };
 }
 

@@ -4,6 +4,7 @@ import {
   isObject,
   isText,
   type JsonObject,
+  objectOf,
   parsedJson,
 } from '../../../config/contracts/json-values.ts';
 import { resolveCliCommand } from '../providers/cli-command.ts';
@@ -113,7 +114,7 @@ function createCodexDecoder(): ProviderStreamDecoder {
   function eventsOf(event: JsonObject): ProviderStreamEvent[] {
     const events: ProviderStreamEvent[] = [];
     const { type, thread_id: thread } = event;
-    const item = isObject(event.item) ? event.item : {};
+    const item = objectOf(event.item);
     if (type === 'thread.started' && isNonEmptyText(thread)) {
       events.push({ type: 'conversation.bound', conversationId: thread });
     }

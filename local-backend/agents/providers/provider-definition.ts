@@ -11,6 +11,7 @@ import {
   isObject,
   isText,
   type JsonObject,
+  objectOf,
 } from '../../../config/contracts/json-values.ts';
 import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
 
@@ -55,7 +56,7 @@ const isOptional = (value: unknown, test: (value: unknown) => boolean) => value 
 
 /** Throws "AGENT_PROVIDER_CONFIG_INVALID:<id>:<detail>" for the first member that breaks a rule. */
 export function requireProvider(given: unknown): AgentProviderDefinition {
-  const item = isObject(given) ? given : {};
+  const item = objectOf(given);
   if (!matches(PROVIDER_ID)(item.id)) throw new Error('AGENT_PROVIDER_CONFIG_INVALID:provider id');
   const ensure = (holds: boolean, detail: string) => {
     if (!holds) throw new Error(`AGENT_PROVIDER_CONFIG_INVALID:${item.id}:${detail}`);

@@ -1,16 +1,9 @@
 // Any command of this machine, for an agent with full access: once, or in a shell that stays open. A shell belongs to its project,
 // and ends with all that it has started.
-
 import { dirname, resolve } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import { failure, messageOf } from '../../../config/contracts/failure.ts';
-import {
-  isNonBlank,
-  isText,
-  type JsonObject,
-  listOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import { isNonBlank, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
 import { realPathOf } from '../../files/path-facts.ts';
 import { runCaptured } from '../../processes/captured-run.ts';
 import { type RunningChild, startChild } from '../../processes/child-process.ts';
@@ -148,7 +141,7 @@ export function createShellSessions(
       const { stdout, stderr, exit, endedBy } = await runCaptured(program, given, {
         cwd,
         env,
-        input: isText(raw.stdin) ? raw.stdin : '',
+        input: textOf(raw.stdin),
         timeout: timeoutMs,
         maxBytes: 4 * maxOutputBytes,
         keepsEnd: true,

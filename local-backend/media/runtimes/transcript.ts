@@ -1,7 +1,7 @@
 // What a recogniser has heard, as captions. Every recogniser's words go through here, so that each file of subtitles can be
 // read again.
 import { failure } from '../../../config/contracts/failure.ts';
-import { isFiniteNumber, isObject } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, objectOf } from '../../../config/contracts/json-values.ts';
 import { exportSRT } from '../../../config/contracts/media/subtitle-codec.ts';
 
 /** In seconds from the start of the recording. */
@@ -36,7 +36,7 @@ export function transcriptSrt({ segments }: { segments?: unknown }, duration: nu
 }
 
 function cueOf(segment: unknown, previousEnd: number, duration: number): TranscriptCue {
-  const { start, end, text } = isObject(segment) ? segment : {};
+  const { start, end, text } = objectOf(segment);
   const isInOrder =
     isFiniteNumber(start) &&
     isFiniteNumber(end) &&

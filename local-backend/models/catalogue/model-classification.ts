@@ -1,5 +1,6 @@
 // What a file below a model folder is, told from its path, size and time alone: no model file is ever opened for it.
 import { extname } from 'node:path';
+import { listOf } from '../../../config/contracts/json-values.ts';
 import { MODEL_EXTENSIONS } from '../../../config/contracts/models/adapter-package.ts';
 import type {
   DiffusersPackageMatch,
@@ -136,7 +137,7 @@ export function retainModelIdentities(
     const [before, ...rest] = earlier.get(key) ?? [];
     // Two files that can't be told apart: neither is known to be the moved one.
     if (!model || !before || others.length || rest.length || before.filePath === model.filePath) continue;
-    const formerPaths = Array.isArray(before.formerPaths) ? before.formerPaths : [];
+    const formerPaths = listOf(before.formerPaths);
     model.id = before.id;
     model.formerPaths = [
       ...new Set([before.filePath, ...formerPaths.filter((path) => typeof path === 'string')]),

@@ -3,13 +3,7 @@ import type { Dirent } from 'node:fs';
 import { lstat, readdir, readFile, stat } from 'node:fs/promises';
 import { basename, isAbsolute, join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
-import {
-  isObject,
-  type JsonObject,
-  objectOf,
-  textOf,
-  withoutAbsent,
-} from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { npzVoiceIds, type VoicePackRules, voicePackName } from './voice-pack.ts';
 
@@ -199,7 +193,7 @@ async function kokoroPack(
 async function jsonIn(root: string, name: string): Promise<JsonObject | undefined> {
   try {
     const value: unknown = JSON.parse(await readFile(join(root, name), 'utf8'));
-    return isObject(value) ? value : {};
+    return objectOf(value);
   } catch {
     return undefined;
   }

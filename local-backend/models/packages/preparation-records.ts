@@ -10,7 +10,7 @@ import {
   objectOf,
 } from '../../../config/contracts/json-values.ts';
 import { atomicJson } from '../../files/atomic-file.ts';
-import { errorCode } from '../../files/error-code.ts';
+import { unlessMissing } from '../../files/optional-file.ts';
 
 export type ModelTaskPreparation = JsonObject & { readonly packageName: string };
 
@@ -26,11 +26,8 @@ export function createModelTaskPreparationRepository(
   let changes: Promise<unknown> = Promise.resolve();
 
   async function read(): Promise<Packages> {
-    const text = await readFile(file, 'utf8').catch((error: unknown) => {
-      if (errorCode(error) === 'ENOENT') return '{}';
-      throw error;
-    });
-    return objectOf(objectOf(JSON.parse(text)).packages) as Packages;
+    const text = await readFile(file, 'utf8').catch(unlessMissing);
+    return objectOf(objectOf(JSON.parse(text ?? '{}')).packages) as Packages;
   }
   /** Readers find nothing in a damaged file. Who writes fails: it would lose what can still be mended. */
   const known = () => read().catch((): Packages => ({}));

@@ -1,7 +1,7 @@
 // The one way to the models that run on this machine by an adapter: which there are, how they are set up, whether one would
 // run now, and what it makes.
 import { existsSync, readFileSync } from 'node:fs';
-import { isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { AdapterCompatibility } from '../../../config/contracts/models/adapter-compatibility.ts';
 import type { AdapterManifest } from '../../../config/contracts/models/adapter-manifest.ts';
 import type { ModelAdapterRequest } from '../../../config/contracts/models/adapter-requests.ts';
@@ -214,7 +214,7 @@ export function createModelAdapterService(options: ModelAdapterServiceOptions) {
     );
     const verified = (runtimeVerified: boolean) => ({ ...compatibility, runtimeVerified });
     if (!answer) return { ok: true, model, compatibility: verified(false) };
-    const metadata = isObject(answer.metadata) ? answer.metadata : {};
+    const metadata = objectOf(answer.metadata);
     const isVerified = answer.runtimeVerified !== false && metadata.runtimeVerified !== false;
     if (answer.ok) return { ok: true, model, compatibility: verified(isVerified), probe: answer };
     const code = String(answer.code ?? 'MODEL_RUNTIME_PROBE_FAILED');

@@ -4,6 +4,7 @@ import {
   isObject,
   type JsonObject,
   listOf,
+  objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import {
@@ -140,7 +141,7 @@ function builtinEntry(item: unknown): Entry[] {
 }
 
 function clonedEntry(item: unknown): Entry[] {
-  const { id, name, prompt_audio, prompt_text }: JsonObject = isObject(item) ? item : {};
+  const { id, name, prompt_audio, prompt_text }: JsonObject = objectOf(item);
   if (!isNonBlank(prompt_audio)) return [];
   const words = textOf(prompt_text);
   const input = { mode: 'zeroshot', prompt_audio, ...(words && { prompt_text: words }) };

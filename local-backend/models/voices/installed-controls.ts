@@ -8,6 +8,7 @@ import {
   isObject,
   type JsonObject,
   listOf,
+  objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import {
@@ -139,7 +140,7 @@ function profileOf(answer: unknown, { schema }: CosyVoiceSettings): InstalledCon
 }
 
 function packsOf(answer: unknown, { schema, voicePack }: CosyVoiceSettings): InstalledVoicePacks {
-  const { voicePacks, voicePackIssues, ...head }: JsonObject = isObject(answer) ? answer : {};
+  const { voicePacks, voicePackIssues, ...head }: JsonObject = objectOf(answer);
   const isSound =
     head.schema === schema &&
     head.metadataOnly === true &&

@@ -4,7 +4,7 @@ import { createHash, hash } from 'node:crypto';
 import { type BigIntStats, closeSync, fstatSync, openSync, realpathSync, statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
-import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { modelCatalogRootsFor } from '../../../config/contracts/models/catalog-roots.ts';
 import type { IndexedModel } from '../../../config/contracts/models/product-projection.ts';
 import type { WeightStructureSummary } from '../../../config/contracts/models/weights/weight-structure.ts';
@@ -154,7 +154,7 @@ function tensorFacts(header: JsonObject) {
 
 /** What an unknown type takes in bytes can't be judged; its place in the file can. */
 function checkedTensor(value: unknown): { dtype: string; range: readonly [number, number] } {
-  const { dtype, shape, data_offsets: offsets } = isObject(value) ? value : {};
+  const { dtype, shape, data_offsets: offsets } = objectOf(value);
   const isShape = Array.isArray(shape) && shape.length <= MAX_DIMENSIONS && shape.every(isSize);
   const count = isShape ? elementCount(shape) : undefined;
   const [start, end] = Array.isArray(offsets) && offsets.length === 2 ? offsets : [];

@@ -3,7 +3,12 @@
 import { hash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { isFiniteNumber, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import {
+  isFiniteNumber,
+  isObject,
+  type JsonObject,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
 import { renameSyncWithSharingRetry, writeFlushedFileSync } from '../../files/atomic-file.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 import type { PayloadFileReference, PayloadFiles } from '../database/payload-files.ts';
@@ -209,6 +214,6 @@ function readMeta(payloads: PayloadFiles, folder: string): JsonObject | undefine
 }
 
 function threadOf(run: JsonObject): string {
-  const identity = isObject(run.identity) ? run.identity : {};
+  const identity = objectOf(run.identity);
   return String(run.threadKey || identity.threadKey || run.requestId);
 }

@@ -1,6 +1,5 @@
 // Canvas nodes keep copies of their media's addresses in many places. These functions re-point the copies at the
 // asset's current record. They read and write no storage and change none of their inputs.
-
 import {
   MEDIA_ASSET_ID_FIELDS,
   OPAQUE_MEDIA_RECIPE_FIELDS,
@@ -125,7 +124,7 @@ function recoverRecord(record: JsonObject, assetId: string, asset: AssetRecord):
     if (has('src')) record.src = url;
     if (has('isPlaceholder')) record.isPlaceholder = !available;
   }
-  for (const name of Array.isArray(record.assetUrlFields) ? record.assetUrlFields : []) {
+  for (const name of listOf(record.assetUrlFields)) {
     if (typeof name !== 'string' || !(name === 'src' || ADDRESS_NAME.test(name))) continue;
     const address = /path$/i.test(name) ? path : url;
     if (address) record[name] = address;

@@ -1,7 +1,6 @@
 // Asset records as readers see them: with the file behind each one looked up on disk. The stored rows stay as they are.
-
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectReadModels } from '../../../config/contracts/project-answers.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { showsGenerations } from '../generations/node-tasks.ts';
@@ -26,8 +25,8 @@ export function readModels(store: ProjectStore): ProjectReadModels {
     revision,
     assets: Object.fromEntries(assets),
     generation: Object.fromEntries(tasks),
-    assetFolders: Array.isArray(document.assetFolders) ? document.assetFolders : [],
-    assetFolderAssignments: isObject(document.assetFolderAssignments) ? document.assetFolderAssignments : {},
+    assetFolders: listOf(document.assetFolders),
+    assetFolderAssignments: objectOf(document.assetFolderAssignments),
   };
 }
 

@@ -1,7 +1,7 @@
 // Every write of a project's list of canvases, checked against the database first. Runs under the project's lock.
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import {
   canvasesDirectory,
@@ -20,7 +20,7 @@ export type CanvasDirectoryWrite = JsonObject & { operation: string };
 /** Every change of the directory file, checked against the database first. */
 export function canvasDirectoryWrite(store: ProjectStore, request: CanvasDirectoryWrite): unknown {
   const { projectsRoot, projectId } = store;
-  const entry = isObject(request.canvas) ? request.canvas : {};
+  const entry = objectOf(request.canvas);
   const canvasId = requireCanvasId(request.canvasId ?? entry.canvasId);
   soundIndex(store);
   switch (request.operation) {

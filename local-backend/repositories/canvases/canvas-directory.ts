@@ -14,7 +14,8 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { ensureContained } from '../../files/contained-path.ts';
-import { errorCode, isAccessError } from '../../files/error-code.ts';
+import { isAccessError } from '../../files/error-code.ts';
+import { optionalBytes } from '../../files/optional-file.ts';
 
 export const MAX_DISPLAY_NAME = 120;
 const DEFAULT_DISPLAY_NAME = '画布1';
@@ -91,14 +92,9 @@ export function readIndexCopy(projectsRoot: string, projectId: string): CanvasDi
 }
 
 function readIndexFile(path: string): CanvasDirectoryIndex {
-  let text: string;
-  try {
-    text = readFileSync(path, 'utf8');
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return { canvases: [] };
-    throw error;
-  }
-  const index = parsedJson(text);
+  const bytes = optionalBytes(path);
+  if (!bytes) return { canvases: [] };
+  const index = parsedJson(bytes.toString('utf8'));
   const { canvases = [] } = isObject(index) ? index : { canvases: null };
   if (!Array.isArray(canvases) || !canvases.every(namesCanvas)) throw new Error('canvas_directory_corrupt');
   return { ...objectOf(index), canvases };
@@ -123,7 +119,7 @@ export function updateCanvasDirectoryIndex(
   payload: JsonObject,
 ): { projectId: string; canvasId: string; operation: string } {
   const index = requireIndex(projectsRoot, projectId);
-  const canvas = isObject(payload.canvas) ? payload.canvas : {};
+  const canvas = objectOf(payload.canvas);
   const canvasId = requireCanvasId(payload.canvasId ?? canvas.canvasId);
   const changed = changeIndex(index, projectId, canvasId, operation, payload);
   if (changed !== index) writeIndex(projectsRoot, projectId, changed);
@@ -204,7 +200,7 @@ export function defaultCanvasRecord(
   projectId: string,
   { defaultCanvas }: CanvasDirectoryIndex,
 ): DefaultCanvasRecord {
-  const stored = isObject(defaultCanvas) ? defaultCanvas : {};
+  const stored = objectOf(defaultCanvas);
   const { displayName, createdAt, updatedAt } = stored;
   return {
     ...stored,

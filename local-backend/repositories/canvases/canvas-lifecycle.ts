@@ -1,7 +1,7 @@
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { StoreWriteResult } from '../../../config/contracts/project-answers.ts';
 import { readMeta, writeMeta } from '../database/meta-table.ts';
 import { savedWrite } from '../database/saved-write.ts';
@@ -144,7 +144,7 @@ export function assertCanvasIdle(
   const runs = db.all<{ json: string }>('SELECT run_json AS json FROM agent_runs').map(parseRow);
   const isBusy =
     runs.some((run) => {
-      const identity = isObject(run.identity) ? run.identity : {};
+      const identity = objectOf(run.identity);
       const thread = run.threadKey ?? identity.threadKey;
       return (
         isRunning(run) &&

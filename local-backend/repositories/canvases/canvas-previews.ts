@@ -8,7 +8,12 @@ import {
   type StoredCanvasPreview,
 } from '../../../config/contracts/canvas-preview.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { isFiniteNumber, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import {
+  isFiniteNumber,
+  isObject,
+  type JsonObject,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
 import { savedWrite } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 
@@ -93,7 +98,7 @@ function readRow(row: PreviewRow): StoredCanvasPreview | undefined {
 }
 
 function requireCrop(value: unknown): CanvasPicture['crop'] {
-  const { x, y, width, height }: JsonObject = isObject(value) ? value : {};
+  const { x, y, width, height }: JsonObject = objectOf(value);
   if (!isFiniteNumber(x) || !isFiniteNumber(y) || !isLength(width) || !isLength(height)) refuse();
   return { x, y, width, height };
 }

@@ -13,7 +13,7 @@ import type {
 } from '../../../config/contracts/canvas-document.ts';
 import type { NodeClone } from '../../../config/contracts/canvas-requests.ts';
 import { isNodeId } from '../../../config/contracts/identifiers.ts';
-import { isObject } from '../../../config/contracts/json-values.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import { MAX_CLONES } from '../../../config/contracts/limits.ts';
 import { nodeAssetId } from '../assets/asset-rows.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -74,7 +74,7 @@ function requireClones(clones: unknown, sources: ReadonlyMap<string, CanvasNode>
   }
   const taken = new Set<unknown>(sources.keys());
   return clones.map((item: unknown) => {
-    const { sourceNodeId, cloneNodeId } = isObject(item) ? item : {};
+    const { sourceNodeId, cloneNodeId } = objectOf(item);
     if (
       !isNodeId(sourceNodeId) ||
       !isNodeId(cloneNodeId) ||

@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { registerAssetBlob } from '../assets/asset-rows.ts';
 import {
@@ -190,7 +190,7 @@ function displayNameOf(store: ProjectStore): string {
 function changeSettings(store: ProjectStore, change: (settings: JsonObject) => JsonObject): void {
   const document = readStoredDocument(store);
   if (!isObject(document)) return;
-  const before = isObject(document.settings) ? document.settings : {};
+  const before = objectOf(document.settings);
   const settings = change(before);
   if (JSON.stringify(settings) === JSON.stringify(before)) return;
   writeStoredDocument(store.image.db, { ...document, settings });

@@ -19,7 +19,13 @@ import {
 } from '../../../config/contracts/asset-requests.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
-import { isNonEmptyText, isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isNonEmptyText,
+  isObject,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import { MAX_UPLOAD_ITEMS } from '../../../config/contracts/limits.ts';
 import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
@@ -229,7 +235,7 @@ export function createUploadCommits(context: FileServiceContext) {
 
   /** One file into one node, in one call. */
   async function uploadToNode(request: JsonObject, view: string): Promise<UploadCommitAnswer> {
-    const item = isObject(request.item) ? request.item : {};
+    const item = objectOf(request.item);
     const { projectId, canvasId, expectedRevision } = request;
     const isAttachment = view === 'node-attachment';
     const isModel = /\.(?:glb|gltf)$/i.test(String(item.name));

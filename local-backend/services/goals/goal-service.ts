@@ -16,7 +16,6 @@ import {
 } from '../../../config/contracts/goals/goal-contract.ts';
 import { isCount, isObject, parsedJson, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import { atomicJson } from '../../files/atomic-file.ts';
-import { errorCode } from '../../files/error-code.ts';
 import { unlessMissing } from '../../files/optional-file.ts';
 import {
   createProjectFileLock,
@@ -127,13 +126,8 @@ export function createGoalService(projectsRoot: string, options: GoalServiceOpti
 
 /** Strict, and never a repair: a file that somebody may still mend is neither read in part nor replaced. */
 async function readGoals(path: string): Promise<GoalsFile> {
-  let text: string;
-  try {
-    text = await readFile(path, 'utf8');
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return { schemaVersion: 1, revision: 0, goals: [] };
-    throw error;
-  }
+  const text = await readFile(path, 'utf8').catch(unlessMissing);
+  if (text === undefined) return { schemaVersion: 1, revision: 0, goals: [] };
   const stored = parsedJson(text);
   const isWhole =
     isObject(stored) &&

@@ -13,7 +13,7 @@ import { runRefusalFailure } from '../../../config/contracts/comfy/run-refusal.t
 import type { ComfyRunRefusal } from '../../../config/contracts/comfy/run-requests.ts';
 import type { Failure } from '../../../config/contracts/failure.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
-import { isNonEmptyText, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import type { InProject } from '../../../config/contracts/operations/inputs.ts';
 import type { Of } from '../../../config/contracts/schema.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
@@ -69,7 +69,7 @@ export function createCanvasComfyExecutionService({
     requireNotCancelled(controller.signal);
     const workflowId = task.workflowId!;
     const semanticInputs = frozenPolicy.bindSemanticValues(workflowId, semanticValuesOf(task));
-    const explicitInputs = Array.isArray(task.inputValues) ? task.inputValues : [];
+    const explicitInputs = listOf(task.inputValues);
     const run = await comfyRunService.queue({
       projectId,
       ...(canvasId !== undefined && { canvasId }),

@@ -1,8 +1,13 @@
 // Models that can't call tools write their calls into the answer. Only a reply that is nothing else counts as one: prose that
 // shows an example stays prose.
-
 import { parseWholeJsonObject, parseWholeJsonValue } from '../../../config/contracts/agents/whole-json.ts';
-import { isObject, isText, type JsonObject } from '../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  isText,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import type { CatalogTool } from './tool-selection.ts';
 
 export interface ProviderToolEnvelope {
@@ -33,13 +38,13 @@ export function parseToolCallText(
 ): { method: string; params: JsonObject; callId?: string } | undefined {
   const value = parseWholeJsonObject(text);
   if (!value) return undefined;
-  const method = isText(value.method) ? value.method : '';
+  const method = textOf(value.method);
   const tool = catalog.find((each) => each.method === method);
   if (!allowed.has(method) && !(tool && accepts(tool))) return undefined;
   const { params, callId } = value;
   return {
     method,
-    params: isObject(params) ? params : {},
+    params: objectOf(params),
     ...(isText(callId) && CALL_ID.test(callId) && { callId }),
   };
 }

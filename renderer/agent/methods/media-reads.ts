@@ -8,7 +8,6 @@ import { failure } from '../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   isNonEmptyText,
-  isObject,
   type JsonObject,
   objectOf,
   pick,
@@ -148,7 +147,7 @@ async function inspect({ nodeId, assetId: named, ...look }: JsonObject, call: Me
   }
   const { projectId } = place;
   const report: unknown = await backend.mediaInspect({ maxDim: SIDE, ...look, projectId, assetId });
-  const { contentItems, ...told } = isObject(report) ? report : {};
+  const { contentItems, ...told } = objectOf(report);
   return { data: told, contentItems: validateAgentMediaContentItems(contentItems) };
 }
 

@@ -1,5 +1,4 @@
 // Puts new nodes on the canvas: in a free place of the view, or at the end of a link.
-
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { boxAround } from '../../../config/canvas-model/geometry/group-frame.ts';
 import {
@@ -19,7 +18,7 @@ import type {
   Point,
   Size,
 } from '../../../config/contracts/canvas-document.ts';
-import { isObject } from '../../../config/contracts/json-values.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import { screenToCanvasPoint, visibleCanvasBox } from '../../model/viewport/viewport-math.ts';
 import { CANVAS_INTERACTION } from '../gestures/canvas-interaction.ts';
 import { newNodeGeometry } from './node-factory.ts';
@@ -49,7 +48,7 @@ export function createAddNode(host: AddNodeHost): HandleAddNode {
     const data = {
       ...(text && nodeKind(kind)?.isWrittenInPlace ? { title: text, text } : {}),
       ...(clipTitle?.trim() ? { clipTitle: clipTitle.trim() } : {}),
-      ...(isObject(extra) ? extra : {}),
+      ...objectOf(extra),
     };
     const created = newNodeGeometry(kind, centre, data);
     const position = placeNodeInViewport(host.document(), created.size, viewport, screen);

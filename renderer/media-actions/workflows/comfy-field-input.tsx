@@ -1,3 +1,4 @@
+import { textOf } from '../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { TextArea, TextField } from '../../ui/controls/field.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
@@ -57,7 +58,7 @@ export function ComfyNativeFieldInput({ field, value, disabled, onChange }: Comf
         </Row>
       );
     case 'STRING': {
-      const text = typeof value === 'string' ? value : '';
+      const text = textOf(value);
       const common = { label: name, value: text, disabled, onValueChange: onChange };
       return multiline ? <TextArea {...common} rows={3} /> : <TextField {...common} />;
     }

@@ -1,5 +1,5 @@
 import { useContext, useState } from 'react';
-import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, textOf } from '../../../config/contracts/json-values.ts';
 import type {
   ControlValue,
   ControlValues,
@@ -161,7 +161,7 @@ function ControlInput({ control, value, disabled, compact, leftTo, onChange }: C
       aria-label={t(label)}
       rows={control.id === 'lyrics' ? 4 : 1}
       maxLength={control.maxLength}
-      value={typed ?? (typeof value === 'string' ? value : '')}
+      value={typed ?? textOf(value)}
       disabled={disabled}
       onChange={({ target }) => {
         setTyped(target.value);

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, parsedJson } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { ComfyNativeFieldInput } from '../../media-actions/workflows/comfy-field-input.tsx';
@@ -46,7 +46,7 @@ export function NodeInspector({ node, editor, state, readOnly, onDraftChange }: 
     return () => onDraftChange(false);
   }, [isChanged, onDraftChange]);
 
-  const values = parsed(parameters);
+  const values = parsedJson(parameters);
   const known = useMemo(() => {
     const definition = objectInfo && { [node.type]: objectInfo[node.type] };
     return new Map(comfyNodeCatalog(definition)[0]?.fields.map((field) => [field.name, field]));
@@ -58,9 +58,9 @@ export function NodeInspector({ node, editor, state, readOnly, onDraftChange }: 
     setProblem(null);
     void editor.act('apply', async () => {
       try {
-        const inputs = parsed(parameters);
+        const inputs = parsedJson(parameters);
         if (!isObject(inputs)) throw failure('comfy_editor_parameters_invalid');
-        const widgetValues = hasWidgets ? parsed(widgets) : undefined;
+        const widgetValues = hasWidgets ? parsedJson(widgets) : undefined;
         if (hasWidgets && !Array.isArray(widgetValues)) throw failure('comfy_editor_widgets_invalid');
         const patch = { inputs, ...(hasWidgets && { widgetValues: widgetValues as unknown[] }) };
         await editor.saveComfyWorkflow((current) => updateWorkflowNode(current, node.id, patch));
@@ -120,14 +120,6 @@ export function NodeInspector({ node, editor, state, readOnly, onDraftChange }: 
       </Button>
     </div>
   );
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 /** Until ComfyUI has told of its inputs, the value says what kind of field it needs. */

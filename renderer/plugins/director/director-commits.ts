@@ -1,5 +1,5 @@
 // How a change of the stage is stored: checked first, written whole, and kept for the way back. Agents get the proof of it.
-import { clone, isText, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import { clone, isText, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
 import { requireRunning, SurfaceAbortError } from '../../../config/contracts/plugins/director/captures.ts';
 import { type CodeModelPlan, planCodeModel } from '../../../config/contracts/plugins/director/code-model.ts';
 import { type DirectorScene, summaryOf } from '../../../config/contracts/plugins/director/scene.ts';
@@ -100,7 +100,7 @@ export async function commitSceneEdit(
   const { document, nodeId, params, currentRevision, signal, session, commit, acceptCommitted } = context;
   const { expectedRevision, description } = params;
   const isRevision = Number.isInteger(expectedRevision);
-  const execution = sceneEditBatch(document, Array.isArray(params.operations) ? params.operations : [], {
+  const execution = sceneEditBatch(document, listOf(params.operations), {
     validateOnly: params.validateOnly === true,
     description: isText(description) ? description : undefined,
     requireDescription: true,

@@ -1,5 +1,6 @@
 // In a browser the work on a node is told by its data alone: its progress, its state and its views are noted in the project's
 // records too, once the stored canvas shows them. The desktop keeps these records itself.
+import { messageOf } from '../../../config/contracts/failure.ts';
 import { clone, equalJson, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { pause } from '../../persistence/pause.ts';
@@ -54,7 +55,7 @@ export function createWebAsyncLifecycle() {
     try {
       await entry.running;
     } catch (error) {
-      return refused(error instanceof Error ? error.message : String(error));
+      return refused(messageOf(error));
     }
     return entry.lastResult ?? SUPERSEDED;
   }

@@ -1,7 +1,7 @@
 // Where a picture lies in the sphere of a panorama, as a short text that the template's projection node reads. Its height
 // follows from the picture itself.
 import { failure } from '../../failure.ts';
-import { hasOnly, isFiniteNumber, type JsonObject } from '../../json-values.ts';
+import { hasOnly, isFiniteNumber, type JsonObject, listOf } from '../../json-values.ts';
 import { audioControlInputIssue } from '../../models/audio-controls.ts';
 import type { AudioControlDefinition } from '../../models/declared-controls.ts';
 
@@ -19,7 +19,7 @@ const refused = () => failure('MEDIA_PANORAMA_PLACEMENT_INVALID');
 
 /** A setting that is missing takes its control's default. */
 export function panoramaProjectionState(settings: JsonObject, sourceControls: unknown): string {
-  const controls = (Array.isArray(sourceControls) ? sourceControls : []) as AudioControlDefinition[];
+  const controls = listOf(sourceControls) as AudioControlDefinition[];
   const found = KEYS.map((key) =>
     controls.find((control) => control.key === key && control.type === 'number'),
   );

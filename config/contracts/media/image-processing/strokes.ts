@@ -1,5 +1,5 @@
 // Brush strokes over a picture: those that mark what is erased, and those that correct a mask.
-import { hasOnly, isObject, type JsonObject } from '../../json-values.ts';
+import { hasOnly, isObject, type JsonObject, objectOf } from '../../json-values.ts';
 import { type PictureSettingFault, refused, requireWithin } from './checks.ts';
 import { IMAGE_PROCESSING } from './table.ts';
 
@@ -31,7 +31,7 @@ function eraseStrokes(given: unknown): MaskStroke[] {
     count(stroke.points);
     const size = requireWithin(stroke.size, SMALLEST_BRUSH, LARGEST_BRUSH, 'brush_size_out_of_range');
     const points = stroke.points.map((point) =>
-      pointOf(isObject(point) ? point : {}, 'stroke_point_x_outside', 'stroke_point_y_outside'),
+      pointOf(objectOf(point), 'stroke_point_x_outside', 'stroke_point_y_outside'),
     );
     return { mode: stroke.mode, size, points };
   });

@@ -1,5 +1,5 @@
 // Whether this machine suits a product, as far as the evidence goes. What isn't known is "unknown": it forbids nothing.
-import type { JsonObject } from '../../json-values.ts';
+import { type JsonObject, listOf } from '../../json-values.ts';
 import type { ControlValue, ModelControl } from '../model-controls.ts';
 import type { TemplateBinding } from '../model-product.ts';
 import { configurationFitChecks } from './configuration-fit.ts';
@@ -137,7 +137,7 @@ export function modelPerformanceTuningCandidates({
   binding,
 }: TuningRequest): RuntimeTuning[] {
   const targets = [binding?.parameterBindings, binding?.additionalParameterBindings]
-    .flatMap((list) => (Array.isArray(list) ? list : []))
+    .flatMap(listOf)
     .filter((target): target is { controlId: string; parameter?: string } => Boolean(target));
   return (policy?.tuning ?? []).filter(({ parameter, automatic }) => {
     const control = controls.find(({ id }) => id === parameter);

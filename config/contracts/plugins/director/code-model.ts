@@ -5,6 +5,7 @@ import {
   isObject,
   isText,
   type JsonObject,
+  listOf,
   objectOf,
   textOf,
 } from '../../json-values.ts';
@@ -138,7 +139,7 @@ export function compileCodeModel(given: unknown): CompiledCodeModel {
   if (declared.format !== undefined && declared.format !== CODE_MODEL_FORMAT) {
     report('INVALID_FORMAT', `format must be ${CODE_MODEL_FORMAT}`);
   }
-  const given_parts = Array.isArray(declared.parts) ? declared.parts : [];
+  const given_parts = listOf(declared.parts);
   if (given_parts.length < 1 || given_parts.length > MOST_PARTS) {
     report('INVALID_PART_COUNT', `a code model has 1 to ${MOST_PARTS} parts`);
   }

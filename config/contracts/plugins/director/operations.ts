@@ -7,6 +7,7 @@ import {
   isText,
   type JsonObject,
   listOf,
+  objectOf,
 } from '../../json-values.ts';
 import { campathFromSource } from './camera-paths.ts';
 import type { ResolveTarget } from './campath.ts';
@@ -123,7 +124,7 @@ function targetResolver(scene: WorkingScene): ResolveTarget {
 function pathPoints(value: unknown): DirectorPathPoint[] {
   const points = listOf(value).map((point, index): DirectorPathPoint => {
     if (Array.isArray(point)) return { position: vectorOf(point, `points[${index}]`) };
-    const given = isObject(point) ? point : {};
+    const given = objectOf(point);
     const handle = (name: 'in' | 'out') =>
       given[name] !== undefined && { [name]: vectorOf(given[name], name) };
     const number = (name: 'tilt' | 'fov' | 'speed') =>

@@ -7,6 +7,7 @@ import {
   isObject,
   isText,
   type JsonObject,
+  objectOf,
 } from '../../json-values.ts';
 import { DirectorError, type DirectorScene, type Vector } from './scene.ts';
 
@@ -105,7 +106,7 @@ export function validateSceneData(data: unknown): asserts data is DirectorScene 
   const require = (condition: boolean, message: string) => {
     if (!condition) throw new DirectorError('SCENE_DATA_INVALID', message);
   };
-  const scene: JsonObject = isObject(data) ? data : {};
+  const scene: JsonObject = objectOf(data);
   const each = (name: string, value: unknown, test: Test) => {
     if (value === undefined) return;
     require(Array.isArray(value), `${name} is damaged`);

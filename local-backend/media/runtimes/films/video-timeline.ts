@@ -1,6 +1,12 @@
 // Measures a video frame by frame, for programs that draw all of its frames anew: they need every frame at its time.
 import { failure } from '../../../../config/contracts/failure.ts';
-import { isObject, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
 import { runCaptured } from '../../../processes/captured-run.ts';
 import { singleFile } from '../../../processes/single-file.ts';
 import { keptColors } from '../../recipes/film-colors.ts';
@@ -60,7 +66,7 @@ export function timelineOf(report: unknown, generatedRegion = false): VideoTimel
   const fpsExpression = textOf(stream.avg_frame_rate);
   const [numerator, denominator] = fpsExpression.split('/').map(Number);
   const fps = Number(numerator) / Number(denominator);
-  const times = (Array.isArray(frames) ? frames : []).map((frame) =>
+  const times = listOf(frames).map((frame) =>
     Number(objectOf(frame).best_effort_timestamp_time ?? Number.NaN),
   );
   const ensure = (holds: boolean, film: string, region = film) => {
@@ -111,7 +117,7 @@ export function timelineOf(report: unknown, generatedRegion = false): VideoTimel
 }
 
 function isTurned({ tags, side_data_list: sideData }: JsonObject): boolean {
-  const turns = [objectOf(tags).rotate, ...(Array.isArray(sideData) ? sideData : []).map(rotationOf)];
+  const turns = [objectOf(tags).rotate, ...listOf(sideData).map(rotationOf)];
   return turns.some((turn) => turn !== undefined && Number(turn) % 360 !== 0);
 }
 

@@ -5,7 +5,6 @@ import type { ManagedAssetUpdate } from '../../../../config/contracts/asset-oper
 import {
   isCount,
   isDigest,
-  isObject,
   isText,
   type JsonObject,
   objectOf,
@@ -40,7 +39,7 @@ export function isAgentFileWrite(
     params.expectedSha256 === previousSha256 &&
     isText(params.content) &&
     hashText(params.content) === patch.sha256;
-  const basis = isObject(fileWriteBasis) ? fileWriteBasis : {};
+  const basis = objectOf(fileWriteBasis);
   const isOnBasis =
     isCount(basis.revision) && basis.revision <= revision && basis.revision === expectedRevision;
   if (!isUnderWay || !isSame || !isOnBasis) throw new Error(INVALID);
