@@ -8,7 +8,7 @@ import {
 } from '../../../config/contracts/agents/adaptation-identity.ts';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { type FailureValues, failure, failureOf } from '../../../config/contracts/failure.ts';
-import { equalJson, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { equalJson, listOf, objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
@@ -365,24 +365,15 @@ export function createModelAdaptation(host: AdaptationHost) {
 }
 
 /** What the agent gets to know of the task, as data. */
-const subjectFor = ({
-  modelId,
-  productId,
-  kind,
-  providerId,
-  workflowId,
-  selection,
-  diagnostic,
-  nodeFailure,
-}: ModelAutoAdaptationRequest) => ({
-  task: {
-    modelId,
-    productId,
-    kind,
-    providerId,
-    workflowId,
-    selection,
-    diagnostic,
-    nodeFailure,
-  },
+const subjectFor = (request: ModelAutoAdaptationRequest) => ({
+  task: pick(request, [
+    'modelId',
+    'productId',
+    'kind',
+    'providerId',
+    'workflowId',
+    'selection',
+    'diagnostic',
+    'nodeFailure',
+  ]),
 });

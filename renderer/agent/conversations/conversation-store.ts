@@ -9,7 +9,6 @@ import {
 import { retainedRecoverySummary } from '../../../config/contracts/agents/conversation-seed.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import {
-  equalJson,
   isObject,
   isText,
   type JsonObject,
@@ -20,6 +19,7 @@ import {
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { pause } from '../../persistence/pause.ts';
 import { writeOnNewest } from '../journal/write-on-newest.ts';
+import { mergedConversation, withLeft } from './merged-conversation.ts';
 import { createMessageNormalizer } from './stored-message.ts';
 import { recoverToolAuditOnRead } from './tool-audit-recovery.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
@@ -303,25 +303,9 @@ export function createConversationStore(host: ConversationHost): ConversationSto
     bodyHash = stored.bodyHash;
     const { conversation } = state.getState();
     if (!conversation) return;
-    const theirs = stored.conversation.messages;
-    const merged = mergedMessages(written?.messages ?? [], conversation.messages, theirs);
-    const isSame = merged.length === theirs.length && merged.every((message, at) => message === theirs[at]);
-    // The very list: otherwise two windows would write to each other for ever.
-    const messages = isSame ? theirs : merged;
-    // What was changed here stays on top. What is being written, and where one reads, is each window's own.
-    const mine = Object.keys({ ...conversation, ...stored.conversation }).filter(
-      (name) =>
-        name !== 'messages' &&
-        name !== 'updatedAt' &&
-        (VIEW_KEYS.includes(name) || (written !== undefined && written[name] !== conversation[name])) &&
-        !equalJson(conversation[name], stored.conversation[name]),
-    );
+    const merged = mergedConversation(written, conversation, stored.conversation);
     written = stored.conversation;
-    const kept = Object.fromEntries(mine.map((name) => [name, conversation[name]]));
-    state.setState({
-      conversation:
-        isSame && mine.length === 0 ? stored.conversation : { ...stored.conversation, ...kept, messages },
-    });
+    state.setState({ conversation: merged });
   }
 
   return Object.freeze({
@@ -377,30 +361,4 @@ export function createConversationStore(host: ConversationHost): ConversationSto
       return true;
     },
   });
-}
-
-/** What a window has left, on top of what the project has by now. */
-function withLeft(
-  { bodyHash, members, messages }: UnsavedConversation,
-  stored: AgentConversation | undefined,
-): AgentConversation | undefined {
-  // What the project had and has no more was deleted.
-  if (!stored) return bodyHash ? undefined : ({ ...members, messages } as unknown as AgentConversation);
-  return { ...stored, ...members, messages: mergedMessages([], messages, stored.messages) };
-}
-
-/** What we have changed or added since the last common state, and everything else as it is stored now. */
-export function mergedMessages(
-  base: readonly AgentChatMessage[],
-  own: readonly AgentChatMessage[],
-  stored: readonly AgentChatMessage[],
-): AgentChatMessage[] {
-  const before = new Map(base.map((message) => [message.id, message]));
-  const changed = new Map(
-    own.filter((message) => before.get(message.id) !== message).map((message) => [message.id, message]),
-  );
-  const there = new Set(stored.map(({ id }) => id));
-  const added = [...changed.values()].filter(({ id }) => !there.has(id));
-  const kept = stored.map((message) => changed.get(message.id) ?? message);
-  return [...kept, ...added].sort((one, other) => one.createdAt - other.createdAt);
 }

@@ -45,7 +45,7 @@ import {
   brevloFailureText,
   clearEditorLeftovers,
 } from './editor-connection.ts';
-import { type EditorExport, exportBrevloTimeline, exportFault } from './export-exchange.ts';
+import { createExportExchange } from './export-exchange.ts';
 import {
   deliverBrevloMediaAssets,
   type EditorAsset,
@@ -110,7 +110,6 @@ export function createBrevloEditor(host: BrevloEditorHost) {
   const pending = new Set<string>();
   const delivered = new Map<string, DeliveredMedia>();
   const imported = new Map<string, ImportedMedia>();
-  const exports = new Map<string, AbortController>();
   let connection: BrevloEditorConnection | null = null;
   let isInitialised = false;
   let isDisposed = false;
@@ -153,6 +152,16 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     failed('sync', error);
     tell({ save: 'error' });
   };
+
+  const exports = createExportExchange({
+    canvas,
+    backend,
+    queue,
+    node,
+    send,
+    tell: (text) => tell({ text }),
+    failed: (error) => failed('export', error),
+  });
 
   /** Opens the editor's page. What it says then begins the rest. */
   async function start(): Promise<void> {
@@ -304,35 +313,6 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       .catch((error) => failed('asset-save', error));
   }
 
-  function takeExport(message: EditorExport): void {
-    const { requestId, request } = message;
-    if (exports.has(requestId)) return;
-    const controller = new AbortController();
-    exports.set(requestId, controller);
-    void queue
-      .enqueue(async () => {
-        const source = node();
-        if (!source) throw failure('plugin_node_gone');
-        tell({ text: finding('clip_editor_exporting', { format: request.format.toUpperCase() }) });
-        const { duration, ...result } = await exportBrevloTimeline(
-          message,
-          controller.signal,
-          canvas,
-          backend,
-          source,
-        );
-        send({ type: 'host.export-result', requestId, ok: true, result });
-        tell({ text: finding('clip_editor_exported', { seconds: Math.round(duration * 10) / 10 }) });
-      })
-      .catch((error) => {
-        send({ type: 'host.export-result', requestId, ok: false, error: exportFault(error) });
-        failed('export', error);
-      })
-      .finally(() => {
-        if (exports.get(requestId) === controller) exports.delete(requestId);
-      });
-  }
-
   /** Only from the page in our frame, and from this opening of it. */
   function handleMessage({ source, origin, data }: Pick<MessageEvent, 'source' | 'origin' | 'data'>): void {
     if (isDisposed || source === null || source !== host.frame() || origin !== NO_ORIGIN) return;
@@ -358,15 +338,10 @@ export function createBrevloEditor(host: BrevloEditorHost) {
     else if (data.type === 'editor.persistence-ready')
       persistence.confirmed(data.requestId, data.ok, data.error);
     else if (data.type === 'editor.asset') takeAsset(data);
-    else if (data.type === 'editor.export') takeExport(data);
-    else if (data.type === 'editor.export-cancel') cancelExport(data.requestId);
+    else if (data.type === 'editor.export') exports.take(data);
+    else if (data.type === 'editor.export-cancel') exports.cancel(data.requestId);
     else if (data.type === 'editor.result') relay.settle(data);
     else takeState(data);
-  }
-
-  function cancelExport(requestId: string): void {
-    exports.get(requestId)?.abort(new DOMException('Export cancelled', 'AbortError'));
-    tell({ text: '导出已取消' });
   }
 
   function cancelPersistence(): void {
@@ -453,7 +428,7 @@ export function createBrevloEditor(host: BrevloEditorHost) {
       isDisposed = true;
       unfollow();
       relay.dispose();
-      for (const controller of exports.values()) controller.abort();
+      exports.dispose();
       void connection?.close().catch(() => {});
     },
   });

@@ -1,22 +1,77 @@
 // Makes what the clip editor exports, and puts it on the canvas beside the editor's card.
 import { clipEditorState } from '../../../config/canvas-model/story/clip-editor-state.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { callerText, failure, failureOf } from '../../../config/contracts/failure.ts';
+import { callerText, failure, failureOf, finding } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ClipExportResult, ClipRenderedReceipt } from '../../../config/contracts/media/clip-export.ts';
-import type { BrevloEditorMessage } from '../../../config/contracts/plugins/clip-editor-messages.ts';
+import type { Said } from '../../../config/contracts/messages/message-table.ts';
+import type {
+  BrevloEditorMessage,
+  HostMessageBody,
+} from '../../../config/contracts/plugins/clip-editor-messages.ts';
 import { filmName } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { StoredWrite } from '../../model/canvas-editing.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
+import type { createQueue } from '../editing/queue.ts';
 
-export type EditorExport = Extract<BrevloEditorMessage, { type: 'editor.export' }>;
+type EditorExport = Extract<BrevloEditorMessage, { type: 'editor.export' }>;
+
+interface ExportHost {
+  canvas: EditorCanvas;
+  backend: LocalBackend | undefined;
+  queue: ReturnType<typeof createQueue>;
+  /** The card of the editor, while it is there. */
+  node(): CanvasNode | undefined;
+  send(message: HostMessageBody): boolean;
+  tell(text: Said): void;
+  failed(error: unknown): void;
+}
 
 const DISTANCE = 80;
 const KINDS: Readonly<Record<string, 'video' | 'audio'>> = { mp4: 'video', wav: 'audio' };
 
-export async function exportBrevloTimeline(
+export function createExportExchange({ canvas, backend, queue, node, send, tell, failed }: ExportHost) {
+  const open = new Map<string, AbortController>();
+
+  return Object.freeze({
+    take(message: EditorExport): void {
+      const { requestId, request } = message;
+      if (open.has(requestId)) return;
+      const controller = new AbortController();
+      open.set(requestId, controller);
+      void queue
+        .enqueue(async () => {
+          const source = node();
+          if (!source) throw failure('plugin_node_gone');
+          tell(finding('clip_editor_exporting', { format: request.format.toUpperCase() }));
+          const made = await exportBrevloTimeline(message, controller.signal, canvas, backend, source);
+          const { duration, ...result } = made;
+          send({ type: 'host.export-result', requestId, ok: true, result });
+          tell(finding('clip_editor_exported', { seconds: Math.round(duration * 10) / 10 }));
+        })
+        .catch((error) => {
+          // The editor shows it as it is.
+          const told = callerText(failureOf(error));
+          send({ type: 'host.export-result', requestId, ok: false, error: told });
+          failed(error);
+        })
+        .finally(() => {
+          if (open.get(requestId) === controller) open.delete(requestId);
+        });
+    },
+    cancel(requestId: string): void {
+      open.get(requestId)?.abort(new DOMException('Export cancelled', 'AbortError'));
+      tell('导出已取消');
+    },
+    dispose(): void {
+      for (const controller of open.values()) controller.abort();
+    },
+  });
+}
+
+async function exportBrevloTimeline(
   { requestId, request }: EditorExport,
   signal: AbortSignal,
   canvas: EditorCanvas,
@@ -62,6 +117,3 @@ export async function exportBrevloTimeline(
   }
   return { format, outputPath, sha256, size, probe, duration: probe.duration };
 }
-
-/** For the editor, which shows it as it is. */
-export const exportFault = (error: unknown): string => callerText(failureOf(error));

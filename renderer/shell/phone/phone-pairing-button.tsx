@@ -1,7 +1,8 @@
 import { Smartphone } from 'lucide-react';
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { lazy, Suspense } from 'react';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { useCalledDialog } from '../use-called-dialog.ts';
 
 const OPEN_EVENT = 'fabrio:open-phone-pairing';
 
@@ -26,20 +27,11 @@ export function PhonePairingButton({ tooltipSide }: { tooltipSide?: 'right' }) {
 
 /** Stays while the sidebar with its button comes and goes. */
 export function PhonePairing() {
-  const [isOpen, setOpen] = useState(false);
-  const [wasOpened, setWasOpened] = useState(false);
-  useEffect(() => {
-    const open = () => {
-      setWasOpened(true);
-      setOpen(true);
-    };
-    window.addEventListener(OPEN_EVENT, open);
-    return () => window.removeEventListener(OPEN_EVENT, open);
-  }, []);
+  const { isOpen, wasOpened, close } = useCalledDialog(OPEN_EVENT);
   if (!wasOpened) return null;
   return (
     <Suspense>
-      <DesktopMobilePairingModal open={isOpen} onClose={() => setOpen(false)} />
+      <DesktopMobilePairingModal open={isOpen} onClose={close} />
     </Suspense>
   );
 }
