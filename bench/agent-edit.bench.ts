@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { canvasPatch } from '../config/canvas-model/merge/canvas-patch.ts';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import { createWorkerProjectStoreManager } from '../local-backend/repositories/manager/worker-manager.ts';
-import { CANVAS_METHODS } from '../renderer/agent/methods/canvas-methods.ts';
+import { CANVAS_METHODS } from '../renderer/agent/methods/canvas/canvas-methods.ts';
 import type { LocalBackend } from '../renderer/backend/local-backend.ts';
 import { gridDocument } from './canvas-page/documents.ts';
 

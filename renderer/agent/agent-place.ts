@@ -1,7 +1,7 @@
 // What a conversation needs of the canvas that it stands beside.
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
-import type { MediaWork } from './methods/media-work.ts';
+import type { MediaWork } from './methods/media/media-work.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
 
 export interface AgentPlace {

@@ -1,9 +1,9 @@
 import { useMemo } from 'react';
 import type { ControllerQuestionRequest } from '../agent/controller/questions.ts';
 import { createUserQuestions } from '../agent/controller/user-questions.ts';
-import { MentionSuggestionList } from '../agent-chat/composer-menu.tsx';
+import { MentionSuggestionList } from '../agent-chat/composer/composer-menu.tsx';
 import { AttachmentPreview } from '../agent-chat/parts/file-views.tsx';
-import { QuestionCard } from '../agent-chat/question-card.tsx';
+import { QuestionCard } from '../agent-chat/questions/question-card.tsx';
 import { QueueList } from '../agent-chat/queue-list.tsx';
 import type { SimulatedStates } from './chat-simulation.ts';
 import { useSampleText } from './sample-text.ts';

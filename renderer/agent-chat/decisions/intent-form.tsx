@@ -1,6 +1,6 @@
 import { ChevronDown, type LucideIcon, Proportions, SlidersHorizontal } from 'lucide-react';
 import { useId, useRef, useState } from 'react';
-import type { ConfirmationParam, IntentEdits } from '../../agent/methods/canvas-intents.ts';
+import type { ConfirmationParam, IntentEdits } from '../../agent/methods/canvas/canvas-intents.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Popover } from '../../ui/surfaces/popover.tsx';

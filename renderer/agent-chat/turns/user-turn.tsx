@@ -2,7 +2,7 @@ import { memo, type ReactNode } from 'react';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { SentReferences } from '../composer-sent-references.tsx';
+import { SentReferences } from '../composer/composer-sent-references.tsx';
 import { chatUrl, PROMPT_ELEMENTS } from '../text/chat-elements.tsx';
 import { ChatMarkdown } from '../text/chat-markdown.tsx';
 import { SentAnnotations } from './sent-annotations.tsx';

@@ -7,7 +7,7 @@ import { startedPrograms } from '../../../config/contracts/agents/started-progra
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MethodPreview } from '../methods/agent-method.ts';
-import type { IntentEdits } from '../methods/canvas-intents.ts';
+import type { IntentEdits } from '../methods/canvas/canvas-intents.ts';
 import type { ActionWork } from './action-dispatch.ts';
 import type { ActionStep } from './action-record.ts';
 import type { ApprovalGrants } from './approval-grants.ts';

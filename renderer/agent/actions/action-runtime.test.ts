@@ -12,7 +12,7 @@ import { createProjectStoreManager } from '../../../local-backend/repositories/m
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { createProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, MethodResult } from '../methods/agent-method.ts';
-import { CANVAS_METHODS } from '../methods/canvas-methods.ts';
+import { CANVAS_METHODS } from '../methods/canvas/canvas-methods.ts';
 import { withHostReceipt } from '../methods/host-receipt.ts';
 import type { ActionStep } from './action-record.ts';
 import { createActionRuntime } from './action-runtime.ts';

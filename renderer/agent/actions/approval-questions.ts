@@ -2,7 +2,7 @@
 // asked for it: whoever answers later answers nobody.
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { ApprovalWord, MethodPreview } from '../methods/agent-method.ts';
-import type { CanvasIntent, IntentEdits } from '../methods/canvas-intents.ts';
+import type { CanvasIntent, IntentEdits } from '../methods/canvas/canvas-intents.ts';
 
 export type ApprovalChoice = ApprovalWord;
 

@@ -5,9 +5,9 @@ import type { DeclaredTool } from '../../../config/contracts/agents/run-request.
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { RemovedFile } from '../answers/removed-files.ts';
 import type { ChildExecutor } from '../delegation/child-agents.ts';
-import type { CanvasIntent, IntentEdits } from './canvas-intents.ts';
-import type { SaidByUser } from './media-source.ts';
-import type { MediaWork } from './media-work.ts';
+import type { CanvasIntent, IntentEdits } from './canvas/canvas-intents.ts';
+import type { SaidByUser } from './media/media-source.ts';
+import type { MediaWork } from './media/media-work.ts';
 
 /** Where a call belongs. It travels with the call: several conversations work at once. */
 export interface Place {

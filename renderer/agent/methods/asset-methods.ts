@@ -9,7 +9,7 @@ import {
   objectOf,
 } from '../../../config/contracts/json-values.ts';
 import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
-import { hashOf, openCanvas } from './canvas-write.ts';
+import { hashOf, openCanvas } from './canvas/canvas-write.ts';
 import { closed, numberIn, type Schema, text } from './parameter-schemas.ts';
 
 const PLUGIN = 'core-canvas';

@@ -8,7 +8,7 @@ import {
   objectOf,
 } from '../../../config/contracts/json-values.ts';
 import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
-import { openCanvas } from './canvas-write.ts';
+import { openCanvas } from './canvas/canvas-write.ts';
 import { reading } from './method-rows.ts';
 import { closed, numberIn, text } from './parameter-schemas.ts';
 

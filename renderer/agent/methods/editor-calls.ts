@@ -10,7 +10,7 @@ import { nodeMatchesPlugin } from '../../plugins/plugin-identity.ts';
 import { refused } from '../../plugins/surface-acknowledgement.ts';
 import { untilWritten } from '../journal/write-on-newest.ts';
 import type { MethodCall, Place } from './agent-method.ts';
-import { openCanvas } from './canvas-write.ts';
+import { openCanvas } from './canvas/canvas-write.ts';
 
 const OPENING_MS = 20_000;
 const LONGEST_MS = 300_000;

@@ -5,7 +5,7 @@ import {
   AUDIO_DIALOGUE_DOCUMENT_SCHEMA,
   AUDIO_DIALOGUE_LINE_SCHEMA,
   motionRenderInputSchema,
-} from './media-schemas.ts';
+} from './media/media-schemas.ts';
 import { closed, PACKAGE_RELATIVE_PATH_SCHEMA } from './parameter-schemas.ts';
 
 test('what a tool takes is settled by its schema', () => {

@@ -8,7 +8,7 @@ import type { DirectorScene } from '../../../config/contracts/plugins/director/s
 import { DIRECTOR_STAGE_METHODS } from '../../../config/contracts/plugins/director-stage-methods.ts';
 import { pluginStateHash, readPluginNodeState } from '../../plugins/editing/plugin-node-state.ts';
 import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
-import { openCanvas, requireUnlocked } from './canvas-write.ts';
+import { openCanvas, requireUnlocked } from './canvas/canvas-write.ts';
 import { createEditorCalls, type EditorHost, NO_EDITORS } from './editor-calls.ts';
 
 const PLUGIN = 'plugin:3d-director-stage';

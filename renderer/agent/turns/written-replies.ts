@@ -5,7 +5,7 @@ import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import { parseProviderToolEnvelopes } from '../intent/written-calls.ts';
-import { writtenOperations } from '../methods/written-operations.ts';
+import { writtenOperations } from '../methods/canvas/written-operations.ts';
 import type { ToolResultEntry } from './tool-loop.ts';
 
 type Call = Partial<ProviderToolCall> & { readonly callId: string };

@@ -11,7 +11,7 @@ import {
 } from '../../../config/contracts/media/dialogue-draft.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { LedgerEntry } from '../../../config/contracts/project-answers.ts';
-import type { DialogueOrder, DialogueWork } from '../../agent/methods/dialogue-work.ts';
+import type { DialogueOrder, DialogueWork } from '../../agent/methods/media/dialogue-work.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { DialogueClipTake, DialogueTake, DialogueTarget } from '../../dialogue/draft/dialogue-take.ts';

@@ -4,7 +4,7 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, objectOf } from '../../../config/contracts/json-values.ts';
 import { NATIVE_SPEECH } from '../../../config/contracts/media/audio-voice-catalog.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import type { MediaRun, MediaWork } from '../../agent/methods/media-work.ts';
+import type { MediaRun, MediaWork } from '../../agent/methods/media/media-work.ts';
 import type { CanvasScope } from '../../backend/canvas-scope.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts';

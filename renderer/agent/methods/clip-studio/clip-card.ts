@@ -13,7 +13,7 @@ import { pluginStateHash, readPluginNodeState } from '../../../plugins/editing/p
 import { nodeMatchesPlugin } from '../../../plugins/plugin-identity.ts';
 import { untilWritten } from '../../journal/write-on-newest.ts';
 import { type MethodCall, type MethodResult, outcomeUnknown } from '../agent-method.ts';
-import { openCanvas, requireUnlocked } from '../canvas-write.ts';
+import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
 import { withEditorProject } from './editor-project.ts';
 import { workingCopy } from './timeline.ts';
 

@@ -19,8 +19,8 @@ import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
 import { untilWritten } from '../../journal/write-on-newest.ts';
 import type { MethodCall, MethodResult } from '../agent-method.ts';
-import { requireUnlocked } from '../canvas-write.ts';
-import { instantiatePlugin } from '../plugin-nodes.ts';
+import { requireUnlocked } from '../canvas/canvas-write.ts';
+import { instantiatePlugin } from '../canvas/plugin-nodes.ts';
 import { hasClipCard, openClipCard } from './clip-card.ts';
 
 const FPS = { least: 1, usual: 24, most: 60 };

@@ -4,7 +4,7 @@ import type { ClipState } from '../../../../config/contracts/plugins/clip-projec
 import { CLIP_STUDIO_METHODS } from '../../../../config/contracts/plugins/clip-studio-methods.ts';
 import { pluginStateHash } from '../../../plugins/editing/plugin-node-state.ts';
 import { type AgentMethod, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';
-import { requireUnlocked } from '../canvas-write.ts';
+import { requireUnlocked } from '../canvas/canvas-write.ts';
 import { type EditorHost, NO_EDITORS } from '../editor-calls.ts';
 import { CLIP_PLUGIN, type ClipCard, clipCardIn, openClipCard, writeClipCard } from './clip-card.ts';
 import { exportClipTimeline } from './clip-export.ts';

@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { resolveAgentModel, shortenModelLabel } from '../agent-models.ts';
+import { importSkillFile, skillMatchesCategory, skillNameOf } from './composer-skill-rules.ts';
+
+test('who answers: the chosen one, or a default that may', () => {
+  const models = [
+    { id: 'codex', tier: 'cli' },
+    { id: 'off', tier: 'api', enabled: false },
+    { id: 'cloud', tier: 'api' },
+  ];
+  const reasonOf = (choice: object) => {
+    const { providerId, reason } = resolveAgentModel({ models, ...choice });
+    return `${providerId} ${reason}`;
+  };
+  assert.equal(reasonOf({ explicitId: 'codex' }), 'codex explicit');
+  assert.equal(reasonOf({ explicitId: 'gone', configuredDefaultId: 'cloud' }), 'cloud configured-default');
+  assert.equal(reasonOf({ configuredDefaultId: 'codex' }), 'undefined unavailable');
+  assert.equal(reasonOf({ configuredDefaultId: 'codex', requireApiTier: false }), 'codex configured-default');
+});
+
+test('models have short names', () => {
+  const cases: [{ label?: string; model?: string }, string, string][] = [
+    [{ label: 'Codex · gpt-5.1-codex-mini' }, 'Codex', 'GPT-5.1 Codex Mini'],
+    [{ model: 'deepseek-v4.1-flash' }, '未命名服务商', 'DeepSeek V4.1 Flash'],
+    [{ model: 'claude-sonnet-4-5' }, '未命名服务商', 'Claude Sonnet 4 5'],
+    [{ model: 'gemini-2.5-pro' }, '未命名服务商', 'Gemini 2.5 Pro'],
+    [{}, '未命名服务商', '未命名服务商'],
+  ];
+  for (const [record, provider, model] of cases)
+    assert.deepEqual(shortenModelLabel(record), { provider, model });
+});
+
+test('a skill is found by its category, named by its head, and installed only when it can be read', async () => {
+  const skill = { name: '分镜助手', summary: 'Storyboard ideas', source: 'user' };
+  const found = ['短剧漫剧', '精选', '我的', '全部'].filter((each) => skillMatchesCategory(skill, each));
+  assert.deepEqual(found, ['短剧漫剧', '我的', '全部']);
+  assert.equal(skillNameOf('---\nname: film-shot\n---\n', 'x.md'), 'film-shot');
+  assert.equal(skillNameOf('# Shots', 'My Shots.markdown'), 'My Shots');
+  const installed: unknown[] = [];
+  const backend = { skillImport: async (given: unknown) => void installed.push(given) } as never;
+  const unreadable = { name: 'a.md', text: () => Promise.reject(new Error('gone')) };
+  assert.equal((await importSkillFile(unreadable, backend)).values.reason, '文件不可读');
+  assert.deepEqual(installed, []);
+  assert.equal((await importSkillFile({ name: 'a.md', text: async () => '镜头' }, backend)).isDone, true);
+  assert.equal(installed.length, 1);
+});

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { nodeReference } from '../../../config/contracts/agents/composer-references.ts';
+import { draftOf, referenceToken, textToken } from '../../../config/contracts/agents/composer-tokens.ts';
+import {
+  documentPositionAtTextOffset,
+  editorDocumentFromTokens,
+  mergeStoredReferenceChanges,
+  textOffsetAt,
+  tokensFromEditorDocument,
+} from './composer-document.ts';
+
+const sea = nodeReference('p', 'sea', 'Sea');
+const sky = nodeReference('p', 'sky', 'Sky');
+const reads = (tokens: ReturnType<typeof tokensFromEditorDocument>) =>
+  tokens.map((token) => (token.type === 'text' ? token.text : `@${token.label}`)).join('|');
+
+test('the field and what is kept of it always say the same', () => {
+  const tokens = [textToken('ab'), referenceToken(sea), textToken('c\u200B\nd')];
+  const doc = editorDocumentFromTokens(tokens, [sea]);
+  assert.equal(reads(tokensFromEditorDocument(doc)), 'ab|@Sea|c\nd');
+  for (let offset = 0; offset <= 5; offset += 1) {
+    assert.equal(textOffsetAt(doc, documentPositionAtTextOffset(doc, offset)), offset);
+  }
+  // Before the reference, or behind it.
+  assert.deepEqual(
+    [documentPositionAtTextOffset(doc, 2), documentPositionAtTextOffset(doc, 2, true)],
+    [3, 4],
+  );
+});
+
+test('what comes in while a word is being composed is not lost, and what was taken away stays away', () => {
+  const before = [textToken('ab'), referenceToken(sea)];
+  const stored = [textToken('a'), referenceToken(sky), textToken('b')];
+  const typed = [textToken('ab'), referenceToken(sea), textToken('好')];
+  const merged = mergeStoredReferenceChanges(typed, before, stored);
+  assert.equal(reads(merged), 'a|@Sky|b好');
+  assert.equal(draftOf(merged), 'ab好');
+  // Several at one place keep their order.
+  const two = [textToken('a'), referenceToken(sea), referenceToken(sky)];
+  assert.equal(reads(mergeStoredReferenceChanges([textToken('a')], [textToken('a')], two)), 'a|@Sea|@Sky');
+});

@@ -1,0 +1,75 @@
+// Skills as the composer offers them: what each category holds, and how a file becomes one.
+import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+
+export interface ComposerSkill {
+  readonly name: string;
+  readonly title: string;
+  readonly summary: string;
+  readonly cover?: string;
+  readonly video?: string;
+  readonly source?: string;
+}
+
+/** A dot stands for any one character. */
+const PATTERNS: Readonly<Record<string, RegExp>> = {
+  精选: /short-drama|story-to-video|brand-ad|film-shot|nimbra-visual|director-stage/,
+  短剧漫剧: /短剧|漫剧|short.drama|story.to.video|comic|storyboard/,
+  专业影视: /影视|电影|镜头|导演|film|cinematic|director|shot/,
+  动画: /动画|动漫|anime|animation|motion/,
+  商业广告: /广告|品牌|商业|brand|advert|koc/,
+  电商: /电商|商品|产品|commerce|product/,
+  教育: /教育|科普|教学|education|lesson/,
+  创意实验: /创意|实验|视觉|海报|creative|experiment|visual|poster|style/,
+  音频音乐: /音频|音乐|配音|字幕|audio|music|voice|subtitle/,
+  平台工具: /平台|工具|工作流|拆解|youtube|workflow|tool|deconstruct/,
+};
+
+export const ALL_SKILLS = '全部';
+export const OWN_SKILLS = '我的';
+export const SKILL_CATEGORIES: readonly string[] = [ALL_SKILLS, OWN_SKILLS, ...Object.keys(PATTERNS)];
+
+export function skillMatchesCategory(
+  { name, summary, source }: Pick<ComposerSkill, 'name' | 'summary' | 'source'>,
+  category: string,
+): boolean {
+  if (category === ALL_SKILLS) return true;
+  if (category === OWN_SKILLS) return source === 'user';
+  return PATTERNS[category]?.test(`${name} ${summary}`.toLowerCase()) === true;
+}
+
+const MAX_NAME = 64;
+const MAX_REASON = 80;
+const DECLARED_NAME = /\bname:[^\S\n]*([A-Za-z0-9][A-Za-z0-9._-]+)/;
+
+/** As its head says, otherwise as the file is called. */
+export function skillNameOf(content: string, fileName: string): string {
+  const head = /^---/m.exec(content);
+  const declared = head && DECLARED_NAME.exec(content.slice(head.index))?.[1];
+  return (declared || fileName.replace(/\.(?:md|markdown)$/i, '')).slice(0, MAX_NAME);
+}
+
+function base64Of(text: string): string {
+  const bytes = new TextEncoder().encode(text);
+  let binary = '';
+  for (const byte of bytes) binary += String.fromCharCode(byte);
+  return btoa(binary);
+}
+
+/** Answers what to say about it. A file that can't be read installs nothing. */
+export async function importSkillFile(
+  file: Pick<File, 'name' | 'text'>,
+  backend: Pick<LocalBackend, 'skillImport'> | undefined,
+): Promise<{ isDone: boolean; text: string; values: Record<string, string> }> {
+  const failed = (reason: string) => ({ isDone: false, text: '导入失败：{reason}', values: { reason } });
+  const content = await file.text().catch(() => '');
+  if (content === '') return failed('文件不可读');
+  const name = skillNameOf(content, file.name);
+  try {
+    if (!backend?.skillImport) return failed('当前不可用');
+    await backend.skillImport({ name, files: [{ path: 'SKILL.md', dataBase64: base64Of(content) }] });
+    return { isDone: true, text: '已导入 {name}', values: { name } };
+  } catch (error) {
+    return failed((messageOf(error) || failureOf(error).code).slice(0, MAX_REASON));
+  }
+}

@@ -1,0 +1,240 @@
+// The field in which one writes to the agent. What it holds is told at once and can be changed from outside; while an input method
+// is at a word, such changes wait until that is done.
+import { history, redo, undo } from 'prosemirror-history';
+import { keymap } from 'prosemirror-keymap';
+import { Fragment, type Node, Slice } from 'prosemirror-model';
+import { type Command, EditorState, TextSelection, type Transaction } from 'prosemirror-state';
+import { EditorView, type NodeView } from 'prosemirror-view';
+import type { ComposerReference } from '../../../config/contracts/agents/composer-references.ts';
+import {
+  type ComposerState,
+  type ComposerToken,
+  sameComposerTokens,
+} from '../../../config/contracts/agents/composer-tokens.ts';
+import { checkReferenceDrop } from '../../chat/reference-drag.ts';
+import {
+  CHIP,
+  chipOf,
+  documentPositionAtTextOffset,
+  editorDocumentFromTokens,
+  hardBreak,
+  inlineText,
+  mergeStoredReferenceChanges,
+  textOffsetAt,
+  tokensFromEditorDocument,
+} from './composer-document.ts';
+import { detectMentionTrigger, type MentionTrigger } from './composer-mentions.ts';
+
+/** A reference among the words; what it looks like is drawn from outside. */
+export interface ShownChip {
+  readonly dom: HTMLElement;
+  readonly referenceId: string;
+  readonly label: string;
+  readonly kind: ComposerReference['kind'];
+}
+
+export interface ComposerTextOptions {
+  readonly content: ComposerState;
+  readonly attributes: Readonly<Record<string, string>>;
+  /** As it is kept, with what was changed from outside. */
+  stored(): ComposerState;
+  onTokens(tokens: readonly ComposerToken[]): void;
+  onChips(chips: readonly ShownChip[]): void;
+  onTrigger(trigger: MentionTrigger | undefined): void;
+  /** Whether the list above the field has taken the key. */
+  onMenuKey(event: KeyboardEvent): boolean;
+  onSend(isNow: boolean): void;
+  onFiles(files: readonly File[], offset: number): void;
+  onReference(reference: ComposerReference, offset: number): void;
+}
+
+export interface ComposerText {
+  /** Takes over what is kept. */
+  syncEditorWithTokens(): 'deferred' | 'kept-editor' | 'applied';
+  /** In the place of what opened the list. */
+  pick(trigger: MentionTrigger, picked: ComposerReference | string): void;
+  insertText(text: string): void;
+  /** Where the caret stands among the words. */
+  offset(): number;
+  setEditable(isEditable: boolean): void;
+  /** Beside the attributes that it always has. */
+  describe(attributes: Readonly<Record<string, string>>): void;
+  focus(): void;
+  destroy(): void;
+}
+
+const EXTERNAL = 'composerExternal';
+
+const breakLine: Command = (state, dispatch) => {
+  dispatch?.(state.tr.replaceSelectionWith(hardBreak()).scrollIntoView());
+  return true;
+};
+
+/** What one copies reads as it looks, and holds nothing that can't be seen. */
+const plainText = (content: Fragment): string =>
+  content.textBetween(0, content.size, '\n', (node: Node) =>
+    node.type.name === CHIP ? `@${node.attrs.label}` : '\n',
+  );
+
+export function createComposerText(host: HTMLElement, options: ComposerTextOptions): ComposerText {
+  let isEditable = true;
+  let hadFocus = false;
+  let seen: readonly ComposerToken[] = options.content.tokens;
+  const chips = new Map<HTMLElement, ShownChip>();
+  const tellChips = () => options.onChips([...chips.values()]);
+
+  function chipView(node: Node): NodeView {
+    const dom = document.createElement('span');
+    dom.className = 'chat-chip';
+    dom.dataset.testid = 'rich-prompt-reference';
+    const show = ({ attrs: { referenceId, label, kind } }: Node) => {
+      dom.dataset.reference = referenceId;
+      chips.set(dom, { dom, referenceId, label, kind });
+      queueMicrotask(tellChips);
+    };
+    show(node);
+    return {
+      dom,
+      update(next) {
+        if (next.type.name !== CHIP) return false;
+        show(next);
+        return true;
+      },
+      ignoreMutation: () => true,
+      stopEvent: ({ target }) => (target as Element).closest?.('button') !== null,
+      destroy() {
+        chips.delete(dom);
+        queueMicrotask(tellChips);
+      },
+    };
+  }
+
+  const view = new EditorView(host, {
+    state: EditorState.create({
+      doc: editorDocumentFromTokens(options.content.tokens, options.content.references),
+      plugins: [
+        history(),
+        keymap({ 'Mod-z': undo, 'Mod-Shift-z': redo, 'Mod-y': redo, 'Shift-Enter': breakLine }),
+      ],
+    }),
+    attributes: options.attributes,
+    editable: () => isEditable,
+    nodeViews: { [CHIP]: chipView },
+    dispatchTransaction: dispatch,
+    handleKeyDown(_, event) {
+      // The Enter that takes a word out of the input method sends nothing.
+      if (event.isComposing || view.composing || event.keyCode === 229) return false;
+      const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
+      const isPlain = !ctrlKey && !metaKey && !shiftKey && !altKey;
+      if (isPlain && options.onMenuKey(event)) return true;
+      if (key === 'Escape') {
+        view.dom.blur();
+        return true;
+      }
+      if (key !== 'Enter' || shiftKey || altKey) return false;
+      if (!event.repeat) options.onSend(ctrlKey || metaKey);
+      return true;
+    },
+    handlePaste({ state }, { clipboardData }) {
+      if (clipboardData?.files.length) {
+        options.onFiles([...clipboardData.files], offset());
+        return true;
+      }
+      const content = inlineText(clipboardData?.getData('text/plain') ?? '');
+      if (content.size > 0) dispatch(state.tr.replaceSelection(new Slice(content, 0, 0)).scrollIntoView());
+      return true;
+    },
+    handleDrop(_, { dataTransfer, clientX, clientY }) {
+      if (!dataTransfer) return false;
+      const at = view.posAtCoords({ left: clientX, top: clientY })?.pos;
+      const dropped = checkReferenceDrop(dataTransfer);
+      if (dropped.ok) {
+        options.onReference(
+          dropped.reference,
+          at === undefined ? offset() : textOffsetAt(view.state.doc, at),
+        );
+        return true;
+      }
+      // Words and references that are moved within the field are its own matter.
+      if (dropped.code !== 'FILE_MUST_BE_IMPORTED_TO_PROJECT') return false;
+      options.onFiles(
+        [...dataTransfer.files],
+        at === undefined ? offset() : textOffsetAt(view.state.doc, at),
+      );
+      return true;
+    },
+    handleDOMEvents: {
+      compositionend() {
+        // The word itself arrives a moment later.
+        setTimeout(() => !view.isDestroyed && syncEditorWithTokens());
+        return false;
+      },
+    },
+    clipboardTextSerializer: ({ content }) => plainText(content),
+  });
+
+  const offset = () => textOffsetAt(view.state.doc, view.state.selection.head);
+
+  function dispatch(transaction: Transaction): void {
+    const { doc } = view.state;
+    view.updateState(view.state.apply(transaction));
+    if (!view.state.doc.eq(doc) && !transaction.getMeta(EXTERNAL)) publish();
+    options.onTrigger(
+      view.hasFocus() || !transaction.getMeta(EXTERNAL) ? detectMentionTrigger(view.state) : undefined,
+    );
+  }
+
+  function publish(): void {
+    const own = tokensFromEditorDocument(view.state.doc);
+    const { tokens: stored } = options.stored();
+    const tokens = mergeStoredReferenceChanges(own, seen, stored);
+    // Until the word is done, the field lacks what came in meanwhile.
+    if (!view.composing || sameComposerTokens(own, tokens)) seen = tokens;
+    options.onTokens(tokens);
+  }
+
+  function syncEditorWithTokens(): 'deferred' | 'kept-editor' | 'applied' {
+    const { tokens, references } = options.stored();
+    const { doc, selection } = view.state;
+    if (sameComposerTokens(tokensFromEditorDocument(doc), tokens)) {
+      seen = tokens;
+      return 'kept-editor';
+    }
+    if (view.composing) return 'deferred';
+    seen = tokens;
+    const next = editorDocumentFromTokens(tokens, references);
+    const placeOf = (position: number) =>
+      documentPositionAtTextOffset(next, textOffsetAt(doc, position), selection.empty);
+    const ends = [placeOf(selection.anchor), placeOf(selection.head)] as const;
+    const changed = view.state.tr.replaceWith(0, doc.content.size, next.content);
+    changed.setSelection(TextSelection.create(changed.doc, ...ends));
+    dispatch(changed.setMeta(EXTERNAL, true).setMeta('addToHistory', false));
+    return 'applied';
+  }
+
+  return Object.freeze<ComposerText>({
+    syncEditorWithTokens,
+    pick({ from, to }, picked) {
+      const content = typeof picked === 'string' ? inlineText(picked) : Fragment.from(chipOf(picked));
+      dispatch(view.state.tr.replaceWith(from, to, content).scrollIntoView());
+      view.focus();
+    },
+    insertText(text) {
+      dispatch(view.state.tr.replaceSelection(new Slice(inlineText(text), 0, 0)).scrollIntoView());
+      view.focus();
+    },
+    offset,
+    setEditable(next) {
+      if (isEditable === next) return;
+      isEditable = next;
+      if (!next) hadFocus = view.hasFocus();
+      view.setProps({ editable: () => isEditable });
+      // A locked field loses the focus; whoever writes on finds it again, unless he went elsewhere.
+      if (next && hadFocus && [document.body, view.dom].includes(document.activeElement as HTMLElement))
+        view.focus();
+    },
+    describe: (more) => view.setProps({ attributes: { ...options.attributes, ...more } }),
+    focus: () => view.focus(),
+    destroy: () => view.destroy(),
+  });
+}

@@ -1,0 +1,226 @@
+import { ArrowUp, Paperclip, RotateCw, Square, X } from 'lucide-react';
+import { type ChangeEvent, type KeyboardEvent as PressedKey, useLayoutEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { useStore } from 'zustand';
+import { finding } from '../../../config/contracts/failure.ts';
+import type { AgentService } from '../../agent/agentService.ts';
+import type { ChosenProvider } from '../../agent/turns/agent-transport.ts';
+import { APPLICATION_MENU } from '../../chat/application-menu.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { Spinner } from '../../ui/controls/spinner.tsx';
+import { focusableElements } from '../../ui/surfaces/focus.ts';
+import { SaidText } from '../../ui/text/said-text.tsx';
+import './composer.css';
+import { ContextMeter } from '../context-meter.tsx';
+import { PermissionMenu } from '../permission-menu.tsx';
+import { readChosenProvider } from '../provider-choice.ts';
+import { ComposerAnnotations } from './composer-annotations.tsx';
+import { type MentionTrigger, menuMoveFor } from './composer-mentions.ts';
+import { isWritten, MENU_ID, type MentionItem, MentionSuggestionList, optionId } from './composer-menu.tsx';
+import { ReferenceChip } from './composer-reference-chip.tsx';
+import { AnswerSelectionAction } from './composer-selection.tsx';
+import { ComposerSkills } from './composer-skills.tsx';
+import { type ComposerText, createComposerText, type ShownChip } from './composer-text.ts';
+import { useComposerMenu } from './use-composer-menu.ts';
+
+export interface ComposerProps {
+  service: AgentService;
+  projectId: string;
+  /** Nobody can answer while it is absent. */
+  chosen: ChosenProvider | undefined;
+}
+
+/** The field in which one writes to the agent, with what goes along. */
+export function Composer({ service, projectId, chosen }: ComposerProps) {
+  const t = useTranslate();
+  const { composer } = service;
+  const { isAnswering, isPreparing } = useStore(service.state);
+  const { importing, unattached, problem, annotations } = useStore(composer.state);
+  const draft = useStore(service.conversation.state, ({ conversation }) => conversation?.composerTokens);
+  const status = useStore(service.conversation.state, (state) => state.status);
+  const [chips, setChips] = useState<readonly ShownChip[]>([]);
+  const [trigger, setTrigger] = useState<MentionTrigger>();
+  const [active, setActive] = useState(0);
+  const found = useComposerMenu(service, trigger);
+  const host = useRef<HTMLDivElement>(null);
+  const files = useRef<HTMLInputElement>(null);
+  const editor = useRef<ComposerText>(undefined);
+  const label = t('写给 Agent');
+  const canSend = chosen !== undefined && status === 'ready' && !isPreparing;
+
+  const [asksForModel, askForModel] = useState(false);
+  const send = (isNow: boolean) => {
+    if (chosen && canSend) void service.submit(chosen, isNow);
+    // Which models there are may not be known yet.
+    else if (!chosen) void readChosenProvider().then((found) => askForModel(!found));
+  };
+  const pick = (item: MentionItem) => {
+    if (!trigger) return;
+    if (isWritten(item)) editor.current?.pick(trigger, `${item.kind === 'skill' ? '$' : ''}${item.id} `);
+    else if (composer.hold(item)) editor.current?.pick(trigger, item);
+    setTrigger(undefined);
+  };
+  const onMenuKey = ({ key }: KeyboardEvent): boolean => {
+    if (!trigger) return false;
+    const move = menuMoveFor(key, active, found?.length ?? 0);
+    if (move === 'pass') return false;
+    if (move === 'close') setTrigger(undefined);
+    else if (move === 'select') pick(found![active] ?? found![0]!);
+    else setActive(move.to);
+    return true;
+  };
+  const latest = useRef({ send, onMenuKey });
+  latest.current = { send, onMenuKey };
+
+  useLayoutEffect(() => {
+    const created = createComposerText(host.current!, {
+      content: composer.content(),
+      attributes: {
+        class: 'chat-composer-text',
+        role: 'textbox',
+        'aria-multiline': 'true',
+        'aria-label': label,
+      },
+      stored: composer.content,
+      onTokens: composer.write,
+      onChips: setChips,
+      onTrigger(next) {
+        setTrigger((before) =>
+          before?.from === next?.from && before?.query === next?.query ? before : next,
+        );
+        setActive(0);
+      },
+      onMenuKey: (event) => latest.current.onMenuKey(event),
+      onSend: (isNow) => latest.current.send(isNow),
+      onFiles: (dropped, offset) => void composer.importComposerFiles(dropped, offset),
+      onReference: composer.addReference,
+    });
+    editor.current = created;
+    const unfollow = service.conversation.state.subscribe(({ conversation }, before) => {
+      if (conversation?.composerTokens !== before.conversation?.composerTokens)
+        created.syncEditorWithTokens();
+    });
+    return () => {
+      unfollow();
+      created.destroy();
+    };
+  }, [label, service, composer]);
+  useLayoutEffect(() => editor.current?.setEditable(!isPreparing), [isPreparing]);
+  const isOpen = trigger !== undefined;
+  useLayoutEffect(
+    () =>
+      editor.current?.describe(
+        isOpen ? { 'aria-controls': MENU_ID, 'aria-activedescendant': optionId(active) } : {},
+      ),
+    [isOpen, active],
+  );
+
+  const onChosen = ({ target }: ChangeEvent<HTMLInputElement>) => {
+    void composer.importComposerFiles([...(target.files ?? [])], editor.current?.offset());
+    target.value = '';
+  };
+  const isBlank = composer.isBlank();
+  return (
+    <div className="chat-composer" data-draft={draft === undefined ? undefined : ''}>
+      <AnswerSelectionAction composer={composer} />
+      {trigger && (
+        <MentionSuggestionList
+          projectId={projectId}
+          nodes={service.nodes()}
+          items={found}
+          activeIndex={active}
+          onPick={pick}
+        />
+      )}
+      {asksForModel && !chosen && (
+        <p className="chat-note" data-trouble="" role="alert">
+          <span>
+            <SaidText said={finding('AGENT_MODEL_MISSING')} section="agentModels" />
+          </span>
+        </p>
+      )}
+      {problem && (
+        <p className="chat-note" data-trouble="" role="alert">
+          <span>
+            <SaidText said={problem} />
+          </span>
+        </p>
+      )}
+      {unattached.length > 0 && (
+        <p className="chat-note">
+          <span className="chat-composer-space">{unattached.map(({ name }) => name).join(', ')}</span>
+          <IconButton icon={RotateCw} label="重试" onClick={() => void composer.attachAgain()} />
+          <IconButton icon={X} label="移除" onClick={composer.dropUnattached} />
+        </p>
+      )}
+      {annotations.length > 0 && <ComposerAnnotations composer={composer} />}
+      <div ref={host} className="chat-composer-field" data-empty={isBlank || undefined} data-hint={label} />
+      {chips.map((chip) =>
+        createPortal(
+          <ReferenceChip
+            projectId={projectId}
+            reference={{
+              id: chip.referenceId,
+              kind: chip.kind,
+              label: chip.label,
+              description: composer.reference(chip.referenceId)?.description,
+            }}
+            nodes={service.nodes()}
+            onRemove={() => composer.removeReference(chip.referenceId)}
+          />,
+          chip.dom,
+          chip.referenceId,
+        ),
+      )}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: only where Tab leads from its last control */}
+      <div className="chat-composer-tools" onKeyDown={(event) => handOverToMenu(event, t(APPLICATION_MENU))}>
+        <input ref={files} type="file" multiple hidden onChange={onChosen} data-testid="chat-files" />
+        <IconButton
+          icon={Paperclip}
+          label="添加附件"
+          actionId="chat.attach"
+          disabled={status !== 'ready'}
+          onClick={() => files.current?.click()}
+        />
+        <ComposerSkills onPick={(name) => editor.current?.insertText(`$${name} `)} />
+        <PermissionMenu />
+        {importing > 0 && (
+          <span className="chat-note" role="status">
+            <Spinner />
+            {t('正在导入附件…')}
+          </span>
+        )}
+        <span className="chat-composer-space" />
+        {chosen && <ContextMeter service={service} chosen={chosen} />}
+        {isAnswering && isBlank ? (
+          <IconButton
+            icon={Square}
+            label="停止"
+            actionId="chat.stop"
+            onClick={() => void service.stop().catch(() => {})}
+          />
+        ) : (
+          <IconButton
+            icon={ArrowUp}
+            label="发送"
+            actionId="chat.send"
+            disabled={isBlank || !canSend}
+            onClick={() => send(false)}
+          />
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** Behind the last control of the chat the page begins anew, with its menu. */
+function handOverToMenu(event: PressedKey<HTMLElement>, menuLabel: string): void {
+  const { key, shiftKey, currentTarget, target } = event;
+  if (key !== 'Tab' || shiftKey || (target as Element).closest('.composer-popover')) return;
+  const last = focusableElements(currentTarget).findLast((each) => each.getClientRects().length > 0);
+  const menu = document.querySelector<HTMLElement>(`[aria-label="${CSS.escape(menuLabel)}"]`);
+  if (target !== last || !menu) return;
+  event.preventDefault();
+  menu.focus();
+}

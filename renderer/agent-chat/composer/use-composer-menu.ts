@@ -1,0 +1,55 @@
+import { useEffect, useMemo, useState } from 'react';
+import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import type { AgentService } from '../../agent/agentService.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import type { MentionTrigger } from './composer-mentions.ts';
+import { isWritten, type MentionItem, type SkillItem } from './composer-menu.tsx';
+
+const MAX_SHOWN = 60;
+/** They count only where a message begins. */
+const COMMANDS: readonly SkillItem[] = [
+  { kind: 'command', id: '/goal', label: '目标任务', description: '一轮接一轮地完成，直到达成目标' },
+];
+
+async function installedSkills(): Promise<SkillItem[]> {
+  const { skills } = objectOf(await getLocalBackend()?.skillCatalog?.());
+  return listOf(skills)
+    .filter(isObject)
+    .filter(({ enabled }) => enabled !== false)
+    .map(({ name, title, summary }) => ({
+      kind: 'skill',
+      id: textOf(name),
+      label: textOf(title) || textOf(name),
+      description: textOf(summary),
+    }));
+}
+
+const textsOf = (item: MentionItem): string =>
+  `${item.label} ${isWritten(item) ? item.id : ''} ${item.description ?? ''}`.toLowerCase();
+
+/** What fits the words after "@", "/" or "$". Nothing while it is being looked for. */
+export function useComposerMenu(
+  service: AgentService,
+  trigger: MentionTrigger | undefined,
+): readonly MentionItem[] | undefined {
+  const [found, setFound] = useState<{ prefix: string; items: readonly MentionItem[] }>();
+  const prefix = trigger?.prefix;
+  useEffect(() => {
+    if (!prefix) {
+      setFound(undefined);
+      return undefined;
+    }
+    let isCurrent = true;
+    const looked: Promise<readonly MentionItem[]> = prefix === '@' ? service.candidates() : installedSkills();
+    looked.catch(() => []).then((items) => isCurrent && setFound({ prefix, items }));
+    return () => {
+      isCurrent = false;
+    };
+  }, [prefix, service]);
+  const query = trigger?.query.toLowerCase() ?? '';
+  const hasCommands = prefix === '/' && trigger?.atStart === true;
+  return useMemo(() => {
+    const offered = found && [...(hasCommands ? COMMANDS : []), ...found.items];
+    return offered?.filter((item) => textsOf(item).includes(query)).slice(0, MAX_SHOWN);
+  }, [found, query, hasCommands]);
+}

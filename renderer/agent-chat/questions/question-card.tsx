@@ -1,0 +1,120 @@
+import { type FormEvent, useId, useState } from 'react';
+import { useStore } from 'zustand';
+import type { ControllerQuestion } from '../../agent/controller/questions.ts';
+import type { UserQuestions } from '../../agent/controller/user-questions.ts';
+import { useTranslate } from '../../i18n/language.tsx';
+import { Button } from '../../ui/controls/button.tsx';
+import './question-card.css';
+import { QuestionIcon, QuestionSelectionCheck, QuestionWaitingFlow } from './question-pieces.tsx';
+
+/** What the agent can't go on without. */
+export function QuestionCard({ questions }: { questions: UserQuestions }) {
+  const { waiting } = useStore(questions.state);
+  return (
+    waiting && (
+      <OpenQuestions
+        key={waiting.callId}
+        questions={waiting.questions}
+        onAnswer={(text) => questions.answer(waiting.callId, text)}
+      />
+    )
+  );
+}
+
+interface OpenQuestionsProps {
+  questions: readonly ControllerQuestion[];
+  onAnswer(text: string): void;
+}
+
+function OpenQuestions({ questions, onAnswer }: OpenQuestionsProps) {
+  const t = useTranslate();
+  const [answers, setAnswers] = useState<Readonly<Record<string, readonly string[]>>>({});
+  const given = ({ id }: ControllerQuestion) => (answers[id] ?? []).filter((text) => text.trim() !== '');
+  const isComplete = questions.every((question) => !question.required || given(question).length > 0);
+  const onSubmit = (event: FormEvent) => {
+    event.preventDefault();
+    if (!isComplete) return;
+    const lines = questions.map((question) => {
+      const answer = given(question).join(', ');
+      return questions.length === 1 ? answer : `${question.question}: ${answer}`;
+    });
+    onAnswer(lines.join('\n'));
+  };
+  return (
+    <form className="chat-question" onSubmit={onSubmit} data-action-ui-id="chat.question">
+      <QuestionWaitingFlow />
+      {questions.map((question) => (
+        <Question
+          key={question.id}
+          question={question}
+          chosen={answers[question.id] ?? []}
+          onChange={(next) => setAnswers({ ...answers, [question.id]: next })}
+        />
+      ))}
+      <footer>
+        <Button type="submit" size="s" look="primary" disabled={!isComplete} actionId="chat.question-answer">
+          {t('回答')}
+        </Button>
+      </footer>
+    </form>
+  );
+}
+
+interface QuestionProps {
+  question: ControllerQuestion;
+  chosen: readonly string[];
+  onChange(chosen: readonly string[]): void;
+}
+
+function Question({ question, chosen, onChange }: QuestionProps) {
+  const t = useTranslate();
+  const name = useId();
+  const { header, options, multiple, allowOther } = question;
+  const labels = options.map(({ label }) => label);
+  const other = chosen.find((text) => !labels.includes(text)) ?? '';
+  const choose = (label: string, isOn: boolean) => {
+    if (!multiple) onChange([label]);
+    else onChange(isOn ? [...chosen, label] : chosen.filter((text) => text !== label));
+  };
+  const write = (text: string) => {
+    const kept = multiple ? chosen.filter((each) => labels.includes(each)) : [];
+    onChange(text === '' ? kept : [...kept, text]);
+  };
+  return (
+    <fieldset>
+      <legend role="alert">
+        <QuestionIcon />
+        <span>
+          {header && <small>{header}</small>}
+          {question.question}
+        </span>
+      </legend>
+      {options.map(({ label, description, recommended }) => (
+        <label key={label}>
+          <input
+            type={multiple ? 'checkbox' : 'radio'}
+            name={name}
+            checked={chosen.includes(label)}
+            onChange={({ target }) => choose(label, target.checked)}
+          />
+          <span>
+            {label}
+            {recommended && <em> · {t('推荐')}</em>}
+            <QuestionSelectionCheck selected={chosen.includes(label)} />
+            {description && <small>{description}</small>}
+          </span>
+        </label>
+      ))}
+      {(allowOther || options.length === 0) && (
+        <input
+          type="text"
+          className="ui-input"
+          aria-label={t('其他回答')}
+          placeholder={t(options.length > 0 ? '其他回答' : '输入回复…')}
+          value={other}
+          onChange={({ target }) => write(target.value)}
+        />
+      )}
+    </fieldset>
+  );
+}

@@ -1,0 +1,180 @@
+// Carries out the edits of an agent on a copy of the canvas: all of them, or none and everything that speaks against them.
+import { ancestorsOf, nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { withoutLooseEnds, withoutParent } from '../../../../config/canvas-model/edits/loose-ends.ts';
+import { canvasModeOf, fitGroupsToChildren } from '../../../../config/canvas-model/geometry/node-geometry.ts';
+import { placedNode } from '../../../../config/canvas-model/geometry/node-place.ts';
+import { isPoint } from '../../../../config/canvas-model/geometry/node-placement.ts';
+import { rewireGroupEdges } from '../../../../config/canvas-model/groups/rewired-edges.ts';
+import { autoNodeSize, sameSize } from '../../../../config/canvas-model/kinds/auto-node-size.ts';
+import { nodeKind } from '../../../../config/canvas-model/kinds/kinds.ts';
+import { edgeFault } from '../../../../config/canvas-model/links/edge-validity.ts';
+import { audioDialogueDataIssue } from '../../../../config/contracts/agents/dialogue-data.ts';
+import type {
+  CanvasDocument,
+  CanvasEdge,
+  CanvasMode,
+  CanvasNode,
+  Size,
+} from '../../../../config/contracts/canvas-document.ts';
+import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
+import {
+  isFiniteNumber,
+  isObject,
+  isText,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
+import { customNodeRegistry } from '../../../canvas-engine/custom-nodes/custom-node-registry.ts';
+import { type CanvasOperation, planCanvasOperations } from './canvas-operations.ts';
+import { declaredNodeData } from './declared-node-data.ts';
+
+/** The canvas while the list is carried out. Nodes are looked up for each operation, so they stay in one map. */
+interface Draft {
+  readonly mode: CanvasMode;
+  readonly nodes: Map<string, CanvasNode>;
+  edges: CanvasEdge[];
+  joinsGroups: boolean;
+}
+
+/** Changes the draft, or answers what speaks against it. */
+type Applier = (draft: Draft, operation: CanvasOperation) => string | undefined;
+
+export function applyCanvasOperations(document: CanvasDocument, given: unknown): CanvasDocument {
+  const { document: changed, errors, code } = draftCanvas(document, given);
+  if (errors.length > 0) throw failure(code ?? 'CANVAS_OPERATIONS_INVALID', { text: errors.join('; ') });
+  return changed;
+}
+
+export function validateCanvasOperations(document: CanvasDocument, given: unknown) {
+  const { errors } = draftCanvas(document, given);
+  return { valid: errors.length === 0, errors };
+}
+
+function draftCanvas(
+  document: CanvasDocument,
+  given: unknown,
+): { document: CanvasDocument; errors: readonly string[]; code?: string } {
+  if (!Array.isArray(given)) return { document, errors: ['operations 必须是数组'] };
+  const { operations, errors } = planCanvasOperations(document, listOf(given));
+  const draft: Draft = {
+    mode: canvasModeOf(document),
+    nodes: new Map(nodesById(document)),
+    edges: document.edges,
+    joinsGroups: false,
+  };
+  let code: string | undefined;
+  const faultOf = (operation: CanvasOperation): string | undefined => {
+    if (!Object.hasOwn(APPLIERS, operation.op)) return 'there is no such operation';
+    try {
+      return APPLIERS[operation.op]!(draft, operation);
+    } catch (error) {
+      // Callers know some faults of declared cards by their names.
+      code ??= failureOf(error).code;
+      return messageOf(error);
+    }
+  };
+  for (const [index, operation] of operations.entries()) {
+    const fault = faultOf(operation);
+    if (fault) errors.push(`operations[${index}] ${operation.op}: ${fault}`);
+  }
+  if (errors.length > 0) return { document, errors, ...(code && { code }) };
+  const nodes = [...draft.nodes.values()];
+  const edges = draft.joinsGroups
+    ? rewireGroupEdges({ ...document, edges: draft.edges }, nodes)
+    : draft.edges;
+  const changed = fitGroupsToChildren(withoutLooseEnds({ ...document, nodes, edges }));
+  return { document: { ...changed, lastModified: Date.now() }, errors };
+}
+
+const findDefinition = customNodeRegistry.findCustomNodeDefinition;
+
+const isSize = (value: unknown): value is Size =>
+  isObject(value) &&
+  isFiniteNumber(value.width) &&
+  isFiniteNumber(value.height) &&
+  value.width > 0 &&
+  value.height > 0;
+
+const onNode =
+  (change: (node: CanvasNode, operation: CanvasOperation, draft: Draft) => CanvasNode | string): Applier =>
+  (draft, operation) => {
+    const node = draft.nodes.get(textOf(operation.nodeId));
+    if (!node) return `there is no node "${operation.nodeId}"`;
+    const changed = change(node, operation, draft);
+    if (isText(changed)) return changed;
+    draft.nodes.set(node.id, changed);
+    return undefined;
+  };
+
+const APPLIERS: Readonly<Record<string, Applier>> = {
+  addNode(draft, { node }) {
+    if (!isObject(node) || !isText(node.id) || !isText(node.type) || !isPoint(node.position)) {
+      return 'a node needs "id", "type" and "position" {x, y}';
+    }
+    if (!nodeKind(node.type)) return `there is no node type "${node.type}"`;
+    if (draft.nodes.has(node.id)) return `there is a node "${node.id}" already`;
+    const written = objectOf(node.data);
+    const issue = audioDialogueDataIssue(node.type, written);
+    if (issue) return issue;
+    const data = declaredNodeData(undefined, node.type, written, findDefinition);
+    draft.nodes.set(node.id, { ...node, data } as unknown as CanvasNode);
+    return undefined;
+  },
+  updateNode: onNode((node, { data }, { mode }) => {
+    if (!isObject(data)) return 'it needs "data"';
+    const issue = audioDialogueDataIssue(node.type, data);
+    if (issue) return issue;
+    const declared = declaredNodeData(node, node.type, data, findDefinition);
+    const changed = { ...node, data: { ...node.data, ...declared } };
+    // As large as its new content asks, unless somebody has given it a size.
+    const size = autoNodeSize(changed, { mode });
+    return size && !sameSize(size, node.sizesByMode?.[mode] ?? node.size)
+      ? placedNode(changed, mode, { size })
+      : changed;
+  }),
+  moveNode: onNode((node, { position }, { mode }) =>
+    isPoint(position) ? placedNode(node, mode, { position }) : 'it needs "position" {x, y}',
+  ),
+  resizeNode: onNode((node, { size }, { mode }) =>
+    isSize(size) ? placedNode(node, mode, { size }) : 'it needs "size" {width, height}',
+  ),
+  setParent: onNode((node, { parentId }, draft) => {
+    if (parentId === null) return withoutParent(node);
+    const parent = draft.nodes.get(textOf(parentId));
+    if (parent?.type !== 'group') return `there is no group "${parentId}"`;
+    const isWithin = parent === node || ancestorsOf(parent, draft.nodes).includes(node);
+    if (isWithin) return 'a group can’t be put into itself';
+    draft.joinsGroups = true;
+    return { ...node, parentId: parent.id };
+  }),
+  deleteNode(draft, { nodeId }) {
+    const node = draft.nodes.get(textOf(nodeId));
+    if (!node) return `there is no node "${nodeId}"`;
+    const gone = new Set([node.id, ...membersWithin(node, draft.nodes)]);
+    for (const id of gone) draft.nodes.delete(id);
+    draft.edges = draft.edges.filter((edge) => !gone.has(edge.sourceNodeId) && !gone.has(edge.targetNodeId));
+    return undefined;
+  },
+  addEdge(draft, { edge }) {
+    const given = objectOf(edge) as unknown as CanvasEdge;
+    if (draft.edges.some(({ id }) => id === given.id)) return `there is an edge "${given.id}" already`;
+    const fault = edgeFault(given, draft.nodes);
+    if (fault === 'form') return 'an edge needs "id", "sourceNodeId" and "targetNodeId"';
+    if (fault) return `these nodes can’t be linked like this (${fault})`;
+    draft.edges = [...draft.edges, given];
+    return undefined;
+  },
+  deleteEdge(draft, { edgeId }) {
+    const edges = draft.edges.filter(({ id }) => id !== edgeId);
+    if (edges.length === draft.edges.length) return `there is no edge "${edgeId}"`;
+    draft.edges = edges;
+    return undefined;
+  },
+};
+
+/** At any depth. Only groups have members, and walking all nodes for each other card would be slow. */
+function membersWithin(group: CanvasNode, nodes: ReadonlyMap<string, CanvasNode>): string[] {
+  if (group.type !== 'group') return [];
+  return [...nodes.values()].filter((node) => ancestorsOf(node, nodes).includes(group)).map(({ id }) => id);
+}

@@ -1,0 +1,130 @@
+// An agent changes a canvas by a list of operations: all of them, in one step back, or none.
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { NODE_KINDS } from '../../../../config/canvas-model/kinds/kinds.ts';
+import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/connected-inputs.ts';
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
+import { isCount, type JsonObject } from '../../../../config/contracts/json-values.ts';
+import type { AgentMethod, MethodCall } from '../agent-method.ts';
+import { assetsFor, withBoundMedia } from '../media/media-binding.ts';
+import { applyCanvasOperations } from './apply-operations.ts';
+import {
+  type CanvasDifference,
+  changesBetween,
+  hashOf,
+  openCanvas,
+  requireUnlocked,
+  writeCanvas,
+} from './canvas-write.ts';
+
+const FIELDS = ['operations', 'validateOnly', 'expectedRevision'];
+const POINT = {
+  type: 'object',
+  properties: { x: { type: 'number' }, y: { type: 'number' } },
+  required: ['x', 'y'],
+};
+const SIZE = {
+  type: 'object',
+  properties: { width: { type: 'number' }, height: { type: 'number' } },
+  required: ['width', 'height'],
+};
+const TYPES = NODE_KINDS.map(({ id }) => id).join(', ');
+
+export function checkCanvasEditParams(params: JsonObject): void {
+  const foreign = Object.keys(params).filter((name) => !FIELDS.includes(name));
+  const { validateOnly, expectedRevision } = params;
+  const refuse = (text: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS: canvas.edit ${text}` });
+  if (foreign.length > 0) {
+    throw refuse(`unsupported fields ${foreign.join(', ')}; use validateOnly:true for a dry run`);
+  }
+  if (validateOnly !== undefined && typeof validateOnly !== 'boolean') {
+    throw refuse('validateOnly must be boolean');
+  }
+  if (expectedRevision !== undefined && !isCount(expectedRevision)) {
+    throw refuse('expectedRevision must be a nonnegative integer');
+  }
+}
+
+async function previewOf(params: JsonObject, call: MethodCall) {
+  checkCanvasEditParams(params);
+  const { document } = await openCanvas(call);
+  requireUnlocked(document);
+  const assets = await assetsFor(params.operations, call);
+  const changed = withBoundMedia(document, applyCanvasOperations(document, params.operations), assets);
+  const changes = changesBetween(document, changed);
+  return {
+    data: { status: 'validation_only', validateOnly: true, persisted: false, ...changes },
+    targets: targetsOf(document, changed, changes),
+    documentHash: await hashOf(document, call),
+  };
+}
+
+/** What goes, with all that lies in it. Only where nothing goes it is what moves. */
+function targetsOf(before: CanvasDocument, after: CanvasDocument, changes: CanvasDifference) {
+  const now = nodesById(after);
+  const { removedNodeIds, updatedNodeIds } = changes;
+  const isMoved = (id: string) => {
+    const [old, moved] = [nodesById(before).get(id), now.get(id)];
+    return old?.position !== moved?.position || old?.parentId !== moved?.parentId;
+  };
+  const ids = removedNodeIds.length > 0 ? removedNodeIds : updatedNodeIds.filter(isMoved);
+  return ids.map((id) => ({ id, title: readCanvasNodeTitle(nodesById(before).get(id)!) }));
+}
+
+export const canvasEdit: AgentMethod = {
+  mutates: true,
+  pluginId: 'core-canvas',
+  declaration: {
+    method: 'canvas.edit',
+    description: `Change the open canvas by an ordered list of operations, all of them or none: addNode {node: {id, type, position, title, text}, sourceNodeIds}, updateNode {nodeId, data}, moveNode {nodeId, position}, resizeNode {nodeId, size}, setParent {nodeId, parentId}, deleteNode {nodeId}, addEdge {edge: {id, sourceNodeId, targetNodeId}}, deleteEdge {edgeId}. "$0" stands for the id that operation 0 has made. Node types: ${TYPES}. With validateOnly nothing is written.`,
+    inputSchema: {
+      type: 'object',
+      properties: {
+        operations: {
+          type: 'array',
+          minItems: 1,
+          maxItems: 200,
+          items: {
+            type: 'object',
+            properties: {
+              op: { type: 'string' },
+              node: { type: 'object' },
+              sourceNodeIds: { type: 'array', items: { type: 'string' } },
+              nodeId: { type: 'string' },
+              data: { type: 'object' },
+              position: POINT,
+              size: SIZE,
+              parentId: { type: ['string', 'null'] },
+              edge: { type: 'object' },
+              edgeId: { type: 'string' },
+            },
+          },
+        },
+        validateOnly: { type: 'boolean' },
+      },
+      required: ['operations'],
+    },
+  },
+  preview: previewOf,
+  async execute(params, call) {
+    if (params.validateOnly === true) return { data: (await previewOf(params, call)).data };
+    checkCanvasEditParams(params);
+    const assets = await assetsFor(params.operations, call);
+    return writeCanvas(
+      {
+        action: 'agent.canvas.edit',
+        summary: 'Agent 编辑画布',
+        apply: (document) =>
+          withBoundMedia(document, applyCanvasOperations(document, params.operations), assets),
+        resultOf: (stored, changes) => ({ ...changes, document: touchedPart(stored, changes) }),
+      },
+      call,
+    );
+  },
+};
+
+/** As the project has it now. The whole canvas would be more than a record of an action may hold. */
+function touchedPart(stored: CanvasDocument, { addedNodeIds, updatedNodeIds }: CanvasDifference) {
+  const nodes = nodesById(stored);
+  return { nodes: [...addedNodeIds, ...updatedNodeIds].flatMap((id) => nodes.get(id) ?? []) };
+}

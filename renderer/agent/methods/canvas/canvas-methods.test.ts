@@ -1,0 +1,294 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { textDocumentId } from '../../../../config/canvas-model/document/text-document-id.ts';
+import { productDeletionRequired } from '../../../../config/contracts/agents/product-approval.ts';
+import { ACTION_IDENTITY, type AgentAction } from '../../../../config/contracts/agents/run-records.ts';
+import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import { canvas, textNode } from '../../../../local-backend/repositories/database/test-project.ts';
+import { createProjectStoreManager } from '../../../../local-backend/repositories/manager/manager.ts';
+import { createCanvasService } from '../../../../local-backend/services/projects/canvas-service.ts';
+import { createProjectEventBus } from '../../../../local-backend/services/projects/project-event-bus.ts';
+import type { LocalBackend } from '../../../backend/local-backend.ts';
+import { readSurfaceEvidence } from '../../actions/surface-evidence.ts';
+import type { AgentMethod, MethodCall } from '../agent-method.ts';
+import { applyCanvasOperations } from './apply-operations.ts';
+import { CANVAS_METHODS } from './canvas-methods.ts';
+
+const method = (name: string) => CANVAS_METHODS.find(({ declaration }) => declaration.method === name)!;
+const edit = method('canvas.edit');
+const added = (id: string, members: object = {}) => ({
+  op: 'addNode',
+  node: { id, type: 'text', position: { x: 0, y: 400 }, text: id },
+  ...members,
+});
+const card = (id: string, members: object = {}): CanvasNode => ({ ...textNode(id), ...members });
+const group = (id: string, members: object = {}) =>
+  card(id, { type: 'group', data: { title: id, color: 'blue' }, ...members });
+
+const PLACE = {
+  projectId: 'film',
+  canvasId: 'film',
+  threadKey: 'chat_1',
+  requestId: 'r1',
+  provider: 'local',
+};
+
+/** A stored project behind the methods, as the runtime calls them. */
+async function openTestCanvas(context: TestContext, document: CanvasDocument) {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-agent-'));
+  const manager = createProjectStoreManager(root);
+  context.after(() => {
+    manager.close();
+    rmSync(root, { recursive: true, force: true });
+  });
+  await manager.createProject('film', document);
+  const service = createCanvasService(manager, createProjectEventBus());
+  const backend = {
+    projectOpen: ({ canvasId }: JsonObject) => manager.openProject('film', { canvasId } as never),
+    projectCanonicalPatch: (request: never) => manager.canonicalPatch('film', request),
+    canvasTextApplyEdits: (request: never) => service.applyTextEdits(request),
+  } as unknown as LocalBackend;
+  let actions = 0;
+
+  async function record(action: AgentAction): Promise<unknown> {
+    const { revision: expectedRevision } = await manager.openProject('film');
+    const { actionId: requestId, projectId, status, canonicalState } = action;
+    const named = ACTION_IDENTITY.filter((name) => action[name] !== undefined);
+    const identity = Object.fromEntries(named.map((name) => [name, action[name]]));
+    const kind = 'agent-action';
+    const run = { kind, requestId, projectId, status, canonicalState, identity, action };
+    return manager.upsertAgentRun('film', { run: run as never, expectedRevision });
+  }
+
+  return {
+    manager,
+    backend,
+    document: async () => (await manager.openProject('film')).document,
+    /** A call as the runtime makes it: sent out, done, and settled with its proof. */
+    async call(method: AgentMethod, params: JsonObject, members: Partial<MethodCall> = {}) {
+      actions += 1;
+      const { method: name } = method.declaration;
+      const { pluginId, mutates } = method;
+      const now = Date.now();
+      const sent: AgentAction = {
+        ...PLACE,
+        actionId: `action_${actions}`,
+        callId: `call_${actions}`,
+        source: 'provider',
+        method: name,
+        pluginId,
+        nodeId: '$canvas',
+        params,
+        mutates,
+        status: 'running',
+        canonicalState: 'dispatched',
+        runtimeGeneration: 1,
+        createdAt: now,
+        updatedAt: now,
+      };
+      await record(sent);
+      const { signal } = new AbortController();
+      const { actionId } = sent;
+      const answer = await method.execute(params, { place: PLACE, actionId, signal, backend, ...members });
+      const { data } = answer;
+      const evidence = mutates ? readSurfaceEvidence(data, sent) : undefined;
+      const settled = { status: 'succeeded', canonicalState: 'completed', mutates: !!evidence } as const;
+      const proof = evidence && {
+        surfaceHistoryRef: evidence.historyRef,
+        surfaceCanonicalRevision: evidence.canonicalRevision,
+      };
+      await record({ ...sent, ...settled, result: data, ...proof });
+      return data as JsonObject;
+    },
+    preview: (method: AgentMethod, params: JsonObject) =>
+      method.preview!(params, {
+        place: PLACE,
+        actionId: 'preview',
+        signal: new AbortController().signal,
+        backend,
+      }),
+  };
+}
+
+test('a list of edits is one step back, and finds what it has just made', async (context) => {
+  const { call, manager, document } = await openTestCanvas(context, canvas(textNode('a')));
+  const operations = [
+    added('B', { sourceNodeIds: ['a'] }),
+    { type: 'batch', operations: [{ op: 'create_node', node: { ...added('x 1').node } }] },
+    { op: 'connect', edge: { id: 'e', source: '$0', target: '$1.nodeId' } },
+    { op: 'updateNode', id: 'x 1', patch: { data: { text: 'new' } } },
+  ];
+  const answer = await call(edit, { operations, __agentActionId: 'forged', expectedRevision: 99 });
+  assert.deepEqual([answer.addedNodeIds, answer.removedNodeIds], [['B', 'x_1'], []]);
+  const after = await document();
+  assert.deepEqual(
+    after.edges.map(({ sourceNodeId, targetNodeId }) => [sourceNodeId, targetNodeId]),
+    [
+      ['B', 'x_1'],
+      ['a', 'B'],
+    ],
+  );
+  assert.equal(after.nodes.find(({ id }) => id === 'x_1')?.data.text, 'new');
+  const { revision: expectedRevision } = await manager.openProject('film');
+  await manager.canvasHistoryStep('film', { action: 'undo', expectedRevision } as never);
+  assert.deepEqual(
+    (await document()).nodes.map(({ id }) => id),
+    ['a'],
+  );
+});
+
+test('a list with faults changes nothing, and each of them is told at once', async (context) => {
+  const { call, preview, document } = await openTestCanvas(context, canvas(textNode('a')));
+  const before = await document();
+  const operations = [
+    added('b'),
+    { op: 'moveNode', nodeId: 'gone', position: { x: 0, y: 0 } },
+    { op: 'addEdge', edge: { id: 'e', sourceNodeId: '$2', targetNodeId: 'a' } },
+    { op: 'deleteNode', nodeId: 'away' },
+    { op: 'explode' },
+  ];
+  const tellsAll = (error: Error) =>
+    ['[1] moveNode', '[2] 引用 $2', '[3] deleteNode', '[4] explode'].every((part) =>
+      error.message.includes(part),
+    );
+  await assert.rejects(preview(edit, { operations }), tellsAll);
+  await assert.rejects(call(edit, { operations }), tellsAll);
+  await assert.rejects(call(edit, { operations: {} }), /operations 必须是数组/);
+  await assert.rejects(call(edit, { operations: [], text: '' }), /unsupported fields text/);
+  assert.deepEqual(await document(), before);
+});
+
+test('who agrees to a deletion knows all that goes, and nothing else is deleted', async (context) => {
+  const members = ['a', 'b', 'c'].map((id, at) =>
+    card(id, { parentId: 'g', position: { x: at * 250, y: 60 } }),
+  );
+  const stored = canvas(group('g'), ...members, textNode('free'));
+  const { call, preview, backend, document } = await openTestCanvas(context, stored);
+  const operations = [{ op: 'deleteNode', nodeId: 'g' }];
+  const { targets, documentHash } = await preview(edit, { operations });
+  assert.deepEqual(
+    targets?.map(({ title }) => title),
+    ['g', 'a', 'b', 'c'],
+  );
+
+  // Somebody moves a card before the answer comes.
+  await call(edit, { operations: [{ op: 'moveNode', nodeId: 'a', position: { x: 5, y: 60 } }] });
+  await assert.rejects(call(edit, { operations }, { documentHash }), { message: 'STALE_PROJECT_AUTHORITY' });
+  assert.equal((await document()).nodes.length, 5);
+
+  const again = await preview(edit, { operations });
+  // Others write to the project between reading and writing: a conversation, say. The canvas is the same.
+  let isFirst = true;
+  const busy = {
+    ...backend,
+    async projectCanonicalPatch(request: never) {
+      if (!isFirst) return backend.projectCanonicalPatch!(request);
+      isFirst = false;
+      return { ok: false, error: 'revision_conflict' };
+    },
+  } as never;
+  const answer = await call(edit, { operations }, { documentHash: again.documentHash, backend: busy });
+  assert.deepEqual(answer.removedNodeIds, ['g', 'a', 'b', 'c']);
+  assert.deepEqual(
+    (await document()).nodes.map(({ id }) => id),
+    ['free'],
+  );
+});
+
+test('a canvas is tidied along its links, and keeps all that is on it', async (context) => {
+  const at = (x: number, y: number, members: object = {}) => ({ position: { x, y }, ...members });
+  const link = (sourceNodeId: string, targetNodeId: string) => ({
+    id: `${sourceNodeId}${targetNodeId}`,
+    sourceNodeId,
+    targetNodeId,
+    sourcePortId: 'canvas-source',
+    targetPortId: 'canvas-target',
+  });
+  const stored = {
+    ...canvas(
+      card('c', at(0, 0)),
+      card('b', at(10, 10)),
+      card('a', at(20, 20)),
+      group('g', at(0, 0)),
+      card('in1', at(5, 5, { parentId: 'g' })),
+      card('in2', at(9, 9, { parentId: 'g' })),
+      card('alone', at(0, 0)),
+    ),
+    edges: [link('a', 'b'), link('b', 'c'), link('c', 'in1')],
+  };
+  const { call, document } = await openTestCanvas(context, stored);
+  const arrange = method('canvas.arrange');
+  const answer = await call(arrange, {});
+  assert.equal(answer.readbackVerified, true, JSON.stringify(answer));
+  const after = await document();
+  const x = (id: string) => after.nodes.find((node) => node.id === id)!.position.x;
+  assert.ok(x('a') < x('b') && x('b') < x('c') && x('c') < x('g') && x('g') < x('in1'));
+  assert.deepEqual(
+    after.nodes.map(({ id, data, parentId }) => [id, data.text, parentId]),
+    stored.nodes.map(({ id, data, parentId }) => [id, data.text, parentId]),
+  );
+  const refused: [JsonObject, RegExp][] = [
+    [{ position: { x: 0, y: 0 } }, /unknown fields/],
+    [{ expectedRevision: 1 }, /unknown fields/],
+    [{ nodeIds: [] }, /1–200 existing/],
+    [{ nodeIds: ['a', 'a'] }, /unique/],
+    [{ nodeIds: ['gone'] }, /gone/],
+    [{ strategy: 'pretty' }, /strategy/],
+  ];
+  for (const [params, message] of refused) await assert.rejects(call(arrange, params), message);
+});
+
+test('nothing moves on a locked canvas', async (context) => {
+  const { call, preview } = await openTestCanvas(context, { ...canvas(textNode('a')), canvasLocked: true });
+  const locked = { message: 'CANVAS_LOCKED' };
+  await assert.rejects(preview(method('canvas.arrange'), {}), locked);
+  await assert.rejects(call(method('canvas.arrange'), {}), locked);
+  await assert.rejects(call(edit, { operations: [added('b')] }), locked);
+});
+
+test('a long text is read piece by piece, and changed where it was read', async (context) => {
+  const text = `${'a'.repeat(9_999)}😀${'b'.repeat(50)}`;
+  const { call, document } = await openTestCanvas(context, canvas(textNode('a', { text })));
+  const read = method('canvas.read_text');
+  const first = await call(read, { nodeId: 'a' });
+  const second = await call(read, { nodeId: 'a', start: first.nextOffset });
+  assert.equal(`${first.text}${second.text}`, text);
+  assert.deepEqual([first.end, second.nextOffset], [9_999, null]);
+  const params = {
+    nodeId: 'a',
+    expectedContentHash: first.contentHash,
+    edits: [{ start: 0, end: 9_999, text: 'Once ' }],
+  };
+  const change = method('canvas.apply_text_edits');
+  const { contentHash } = await call(change, params);
+  assert.equal((await document()).nodes[0]!.data.text, `Once 😀${'b'.repeat(50)}`);
+  assert.equal((await call(read, { nodeId: 'a' })).contentHash, contentHash);
+  await assert.rejects(call(change, params), { message: 'canvas_text_content_conflict' });
+});
+
+test('a text that has versions goes on with what the agent has written', async (context) => {
+  const { call, manager, document } = await openTestCanvas(context, canvas(textNode('a', { text: 'old' })));
+  const documentId = textDocumentId((await document()).nodes[0]!);
+  await manager.writeTextDocument('film', { documentId, nodeId: 'a', text: 'old' } as never);
+  await call(edit, { operations: [{ op: 'updateNode', nodeId: 'a', data: { text: 'new' } }] });
+  const stored = await manager.readTextDocument('film', { documentId } as never);
+  assert.equal((stored as unknown as JsonObject).text, 'new');
+});
+
+test('whatever deletes a card is put to the user, however it is written', () => {
+  const nodeId = 'a';
+  const spellings = [
+    { op: 'delete-node', nodeId },
+    { op: 0, type: 'remove.node', nodeId },
+    { op: 'batch', operations: [{ op: 'batch', operations: [{ op: 'removeNode', nodeId }] }] },
+  ];
+  for (const operation of spellings) {
+    const operations = [operation];
+    assert.equal(applyCanvasOperations(canvas(textNode('a')), operations).nodes.length, 0);
+    assert.ok(productDeletionRequired('canvas.edit', { operations }), JSON.stringify(operation));
+  }
+});

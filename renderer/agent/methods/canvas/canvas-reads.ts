@@ -1,0 +1,168 @@
+// A canvas as an agent reads it: an overview first, then whole cards, then long texts piece by piece.
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import type { CanvasEdge, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
+import {
+  isCount,
+  isNonEmptyText,
+  isText,
+  listOf,
+  objectOf,
+  withoutAbsent,
+} from '../../../../config/contracts/json-values.ts';
+import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
+import type { AgentMethod, MethodCall } from '../agent-method.ts';
+import { TEXT_WINDOW, textWindow } from '../text-window.ts';
+import { canvasInspection } from './canvas-inspection.ts';
+import { openCanvas } from './canvas-write.ts';
+
+const SHOWN_TEXT = 200;
+const MAX_WHOLE = 20;
+/** What a model gets to read of a result without a form of its own. */
+const MAX_SNAPSHOT_LENGTH = 8000;
+const NODE_IDS = { type: 'array', items: { type: 'string' }, maxItems: MAX_WHOLE };
+const TEXT_FIELDS = ['title', 'text', 'prompt', 'description'] as const;
+
+const reading = (
+  method: string,
+  description: string,
+  properties: object,
+  read: (params: Readonly<Record<string, unknown>>, call: MethodCall) => Promise<unknown>,
+  required: readonly string[] = [],
+): AgentMethod => ({
+  mutates: false,
+  pluginId: 'core-canvas',
+  declaration: {
+    method,
+    description,
+    inputSchema: { type: 'object', properties, required, additionalProperties: false },
+  },
+  execute: async (params, call) => ({ data: await read(params, call) }),
+});
+
+/** Long texts are only begun: what else there is, canvas.read_text tells. */
+function summary(node: CanvasNode) {
+  const { id, type, position, size, parentId } = node;
+  const data = objectOf(node.data);
+  const textFields = TEXT_FIELDS.flatMap((field) => {
+    const text = data[field];
+    if (!isNonEmptyText(text)) return [];
+    const rest = text.length > SHOWN_TEXT && { totalLength: text.length };
+    return [{ field, text: text.slice(0, SHOWN_TEXT), ...rest }];
+  });
+  const { assetId = node.assetId, status } = data;
+  return withoutAbsent({ id, type, position, size, parentId, assetId, status, textFields });
+}
+
+const edgeOf = ({ id, sourceNodeId, targetNodeId }: CanvasEdge) => ({ id, sourceNodeId, targetNodeId });
+
+const canvasGet = reading(
+  'canvas.get',
+  'Read the open canvas: its nodes with id, type, place, size and the beginning of their texts, and its edges. Name nodeIds to read only those, with their whole data.',
+  { nodeIds: NODE_IDS, view: { type: 'string', enum: ['index', 'full'] } },
+  async ({ nodeIds, view: asked }, call) => {
+    const { document, revision } = await openCanvas(call);
+    const { nodes, edges, title } = document;
+    const known = nodesById(document);
+    const wanted = [...new Set(listOf(nodeIds).map(String))];
+    const partial = wanted.length > 0;
+    const view = partial && asked !== 'index' ? 'full' : 'index';
+    const found = partial ? wanted.flatMap((id) => known.get(id) ?? []) : nodes;
+    const isWithin = (id: string) => !partial || wanted.includes(id);
+    const missingNodeIds = wanted.filter((id) => !known.has(id));
+    return {
+      projection: 'canvas-node-summary',
+      projectId: call.place.projectId,
+      title,
+      revision,
+      view,
+      partial,
+      totalNodeCount: nodes.length,
+      totalEdgeCount: edges.length,
+      ...(missingNodeIds.length > 0 && { missingNodeIds }),
+      nodeCount: found.length,
+      nodes: view === 'full' ? found : found.map(summary),
+      edgeScope: partial ? 'between-selected-nodes' : 'full-canvas',
+      edges: edges
+        .filter(({ sourceNodeId, targetNodeId }) => isWithin(sourceNodeId) && isWithin(targetNodeId))
+        .map(edgeOf),
+      readText: 'canvas.read_text reads a text that goes on, by nodeId and field.',
+    };
+  },
+);
+
+const canvasSnapshot = reading(
+  'canvas.snapshot',
+  'Read the canvas as it is stored, with the whole data of its nodes and edges, piece by piece from offset on.',
+  { offset: { type: 'integer', minimum: 0 } },
+  async ({ offset }, call) => {
+    const { document, revision } = await openCanvas(call);
+    const { nodes, edges, title, canvasMode } = document;
+    const start = isCount(offset) ? offset : 0;
+    let end = start;
+    for (let length = 0; end < nodes.length && (end === start || length < MAX_SNAPSHOT_LENGTH); end += 1) {
+      length += JSON.stringify(nodes[end]).length;
+    }
+    const shown = nodes.slice(start, end);
+    const ids = new Set(shown.map(({ id }) => id));
+    return {
+      projectId: call.place.projectId,
+      revision,
+      title,
+      canvasMode,
+      totalNodeCount: nodes.length,
+      nextOffset: end < nodes.length ? end : null,
+      nodes: shown,
+      edges: edges.filter(({ sourceNodeId }) => ids.has(sourceNodeId)),
+    };
+  },
+);
+
+const canvasReadText = reading(
+  'canvas.read_text',
+  `Read a text of a node, at most ${TEXT_WINDOW} characters at a time: read on at nextOffset. The contentHash is what canvas.apply_text_edits asks for.`,
+  {
+    nodeId: { type: 'string' },
+    field: { type: 'string' },
+    start: { type: 'integer', minimum: 0 },
+    length: { type: 'integer', minimum: 1, maximum: TEXT_WINDOW },
+  },
+  async ({ nodeId, field = 'text', start, length }, call) => {
+    const { document, revision } = await openCanvas(call);
+    const content = objectOf(nodesById(document).get(String(nodeId))?.data)[String(field)];
+    if (!isText(content)) throw failure('canvas_text_target_not_found');
+    const window = textWindow(content, { offset: start, length });
+    const { nextOffset } = window;
+    const nextRead = {
+      method: 'canvas.read_text',
+      params: { nodeId, field, start: nextOffset, length: TEXT_WINDOW },
+    };
+    return {
+      projectId: call.place.projectId,
+      revision,
+      nodeId,
+      field,
+      contentHash: sha256Hex(content),
+      ...window,
+      ...(nextOffset !== null && { nextRead }),
+    };
+  },
+  ['nodeId'],
+);
+
+const canvasDiagnostics = reading(
+  'canvas.diagnostics',
+  'Check the canvas: faults, cards that overlap or leave their group, and facts worth a second look.',
+  {},
+  async (_, call) => {
+    const { document, revision } = await openCanvas(call);
+    return { projectId: call.place.projectId, revision, ...canvasInspection(document) };
+  },
+);
+
+export const CANVAS_READS: readonly AgentMethod[] = [
+  canvasGet,
+  canvasSnapshot,
+  canvasReadText,
+  canvasDiagnostics,
+];

@@ -1,0 +1,82 @@
+// An agent changes passages of a text, which it has read before: nobody else's words are lost.
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { readCanvasNodeTitle } from '../../../../config/canvas-model/links/connected-inputs.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
+import {
+  isNonEmptyText,
+  isObject,
+  isText,
+  type JsonObject,
+  objectOf,
+} from '../../../../config/contracts/json-values.ts';
+import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
+import { canvasTextEditRanges } from '../../../../config/contracts/values/text-edit-ranges.ts';
+import { untilWritten } from '../../journal/write-on-newest.ts';
+import type { AgentMethod, MethodCall } from '../agent-method.ts';
+import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
+
+async function previewOf(
+  { nodeId, field = 'text', expectedContentHash, edits }: JsonObject,
+  call: MethodCall,
+) {
+  const { document } = await openCanvas(call);
+  requireUnlocked(document);
+  const node = nodesById(document).get(String(nodeId));
+  const content = objectOf(node?.data)[String(field)];
+  if (!node || !isText(content)) throw failure('canvas_text_target_not_found');
+  if (sha256Hex(content) !== expectedContentHash) throw failure('canvas_text_content_conflict');
+  const isAnchored = Array.isArray(edits) && edits.some((edit) => isObject(edit) && 'exact' in edit);
+  if (!isAnchored) canvasTextEditRanges(content.length, edits);
+  return {
+    data: { status: 'validation_only', nodeId, field },
+    targets: [{ id: node.id, title: readCanvasNodeTitle(node) }],
+    documentHash: await hashOf(document, call),
+  };
+}
+
+export const canvasTextEdits: AgentMethod = {
+  mutates: true,
+  pluginId: 'core-canvas',
+  declaration: {
+    method: 'canvas.apply_text_edits',
+    description:
+      'Change passages of a text on the canvas. Read it first with canvas.read_text and pass on its contentHash. An edit is {start, end, text}, with places in the text as it was read, or {exact, replacement, prefix, suffix}, which finds its place by the words.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        nodeId: { type: 'string' },
+        field: { type: 'string' },
+        expectedContentHash: { type: 'string' },
+        edits: { type: 'array', items: { type: 'object' }, minItems: 1, maxItems: 100 },
+      },
+      required: ['nodeId', 'expectedContentHash', 'edits'],
+      additionalProperties: false,
+    },
+  },
+  preview: previewOf,
+  async execute(params, call) {
+    const { projectId, canvasId } = call.place;
+    const { canvasTextApplyEdits: apply } = call.backend;
+    if (!apply) throw failure('PROJECT_AUTHORITY_UNAVAILABLE');
+    const { nodeId, field, expectedContentHash, edits } = params as never;
+    return untilWritten(async () => {
+      call.signal.throwIfAborted();
+      const { document, revision: expectedRevision } = await openCanvas(call);
+      requireUnlocked(document);
+      const named = isNonEmptyText(field) ? { field } : {};
+      const request = { nodeId, ...named, expectedContentHash, edits, expectedRevision };
+      const answer = objectOf(await apply({ projectId, canvasId, actionId: call.actionId, ...request }));
+      if (answer.ok) {
+        const { ledgerId, revision, contentHash } = answer;
+        const historyRef = `project-ledger:${ledgerId}`;
+        const canonicalRevision = Number(revision);
+        const proof = { ledgerId, revision, canonicalRevision, historyRef, contentHash };
+        return { data: { ok: true, projectId, nodeId, ...proof } };
+      }
+      if (answer.error === 'revision_conflict') return undefined;
+      const { error, results } = answer;
+      const code = String(error);
+      throw failure(code, { text: results ? `${code}: ${JSON.stringify(results)}` : code });
+    });
+  },
+};

@@ -1,0 +1,58 @@
+// What the user is told before a medium is made that costs: the model, and the settings with which it will run.
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
+import { isNonEmptyText, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import type { NodeParameterConfiguration } from '../../../model-routes/node-parameters/node-parameters.ts';
+
+export interface SummarizedCard {
+  readonly node: CanvasNode;
+  readonly configuration: NodeParameterConfiguration;
+  /** Of the media that are linked to it. */
+  readonly inputs: readonly string[];
+}
+
+const MAX_SHOWN = 10;
+const MAX_VALUE = 120;
+const NAMES: Readonly<Record<CloudMediaKind, string>> = {
+  image: '新图片',
+  video: '新视频',
+  audio: '新音频',
+  '3d': '新模型',
+};
+const FLAGS = { true: '开启', false: '关闭' } as const;
+
+export function generationSummary(
+  { node, configuration, inputs }: SummarizedCard,
+  kind: CloudMediaKind,
+): string {
+  const { controls, value, modelLabel, modeLabel } = configuration;
+  const settings = controls.flatMap(({ id, label, choices, unit = '' }) => {
+    const given = value[id];
+    if (given === undefined || given === '' || given === null) return [];
+    const chosen = choices?.find((choice) => choice.value === given)?.label;
+    const flag = typeof given === 'boolean' ? FLAGS[`${given}`] : undefined;
+    return [`${label} ${chosen ?? flag ?? `${String(given).slice(0, MAX_VALUE)}${unit}`}`];
+  });
+  const { title, clipTitle } = dataOf(node);
+  const parts = [
+    [modelLabel, modeLabel].filter(isNonEmptyText).join(' '),
+    ...settings.slice(0, MAX_SHOWN),
+    ...(inputs.length > 0 ? [`输入素材 ${inputs.length} 项`] : []),
+    ...lorasOf(configuration),
+  ];
+  return `${title || clipTitle || NAMES[kind]}：${parts.join(' · ')}`;
+}
+
+/** In the order in which they work, of a model that takes any. */
+function lorasOf({ product, selection }: NodeParameterConfiguration): string[] {
+  const offered = listOf(product?.loras).map(objectOf);
+  if (offered.length === 0) return [];
+  const used = (selection?.loras ?? []).filter(({ enabled }) => enabled !== false);
+  const named = used.map(({ id, strengths = {} }) => {
+    const label = offered.find((lora) => lora.id === id)?.label ?? id;
+    const strong = Object.values(strengths);
+    return strong.length > 0 ? `${label}（${strong.join('，')}）` : String(label);
+  });
+  return [`LoRA：${named.join(' → ') || '不使用'}`];
+}

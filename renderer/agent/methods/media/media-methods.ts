@@ -1,0 +1,357 @@
+// The agent has pictures, films and sounds made, and edits them: on cards of the canvas, by the ways that people use there. A film
+// is put to the user first, with the settings with which it will be made.
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { besideAllNodes } from '../../../../config/canvas-model/geometry/node-placement.ts';
+import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
+import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
+import { failure, messageOf } from '../../../../config/contracts/failure.ts';
+import {
+  isNonBlank,
+  isNonEmptyText,
+  isText,
+  type JsonObject,
+  objectOf,
+} from '../../../../config/contracts/json-values.ts';
+import {
+  nativeImageActionSettingsDefinition,
+  nativeImageActionSettingsSchema,
+  normalizeNativeImageActionSettings,
+} from '../../../../config/contracts/media/image-action-settings.ts';
+import { MEDIA_ACTIONS, type MediaActionSpec } from '../../../../config/contracts/media/media-actions.ts';
+import {
+  nativeVideoActionSettingsDefinition,
+  nativeVideoActionSettingsSchema,
+  normalizeNativeVideoActionSettings,
+} from '../../../../config/contracts/media/video-action-settings.ts';
+import { completeMediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
+import { newNodeGeometry, newNodeId } from '../../../canvas-engine/edits/node-factory.ts';
+import { collectConnectedMediaInputs } from '../../../media/connected-media-inputs.ts';
+import { isOutcomeOpen } from '../../../media-generation/failures/generation-failures.ts';
+import type { MediaGenerationResult } from '../../../media-generation/generation-request.ts';
+import { mediaKindOfNode, nodeOwnMediaRoute } from '../../../model-routes/media-routes.ts';
+import {
+  type Ask,
+  nodeGenerationConfiguration,
+} from '../../../model-routes/node-parameters/node-configuration.ts';
+import {
+  configurationModelIdentity,
+  nodeDataWith,
+} from '../../../model-routes/node-parameters/node-parameter-configuration.ts';
+import type { NodeParameterConfiguration } from '../../../model-routes/node-parameters/node-parameters.ts';
+import { schemaFor } from '../../../model-routes/node-parameters/parameter-schema.ts';
+import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
+import {
+  requestedPrompt,
+  statedVideoParameters,
+  wantsSavedConfiguration,
+} from '../../intent/generation-wishes.ts';
+import {
+  type AgentMethod,
+  type MethodCall,
+  type MethodResult,
+  outcomeUnknown,
+  withOwnParamsOnly,
+} from '../agent-method.ts';
+import { openCanvas, requireUnlocked, writeCanvas } from '../canvas/canvas-write.ts';
+import { ANY_OBJECT, closed, FLAG, type Schema, text } from '../parameter-schemas.ts';
+import { generationSummary } from './generation-summary.ts';
+import { resolveMediaActionTarget, resolveMediaSourceNode } from './media-source.ts';
+import { SOUND_PARAMETERS, soundParameters } from './sound-parameters.ts';
+
+const PLUGIN = 'core-canvas';
+const NODE = text(240, 1);
+/** What else they need, or leave behind, has no proof yet. */
+const NOT_OFFERED = ['video.draw-animation'];
+
+const refuse = (reason: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS: ${reason}` });
+
+/** The user has agreed to settings here, not to the whole canvas. */
+const canvasOf = ({ documentHash: _, ...call }: MethodCall) => openCanvas(call);
+
+const withSource = (
+  method: string,
+  document: CanvasDocument,
+  params: JsonObject,
+  { said, place }: MethodCall,
+): JsonObject => (said ? resolveMediaSourceNode(method, document, params, said, place.projectId) : params);
+
+interface PlannedCard {
+  readonly node: CanvasNode;
+  readonly isNew: boolean;
+  readonly configuration: NodeParameterConfiguration;
+  /** Of the media that are linked to it. */
+  readonly inputs: readonly string[];
+  /** Its user has made it what it is, and nothing is to be changed. */
+  readonly isSaved: boolean;
+  /** Of all that decides what will be made. */
+  readonly digest: string;
+}
+
+function cardFor(kind: CloudMediaKind, params: JsonObject, document: CanvasDocument): CanvasNode {
+  const { sourceNodeId, title } = params;
+  if (isNonEmptyText(sourceNodeId)) {
+    const node = nodesById(document).get(sourceNodeId);
+    if (!node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
+    if (mediaKindOfNode(node) !== kind) throw refuse(`sourceNodeId is no card for ${kind}`);
+    return node;
+  }
+  if (kind === '3d') throw failure('MEDIA_SOURCE_NODE_REQUIRED');
+  if (!isNonBlank(params.prompt)) throw refuse('prompt is required for a new card');
+  const data = isNonBlank(title) ? { title } : {};
+  const options = { id: newNodeId() };
+  const { size = { width: 0, height: 0 } } = newNodeGeometry(kind, { x: 0, y: 0 }, data, options);
+  return newNodeGeometry(kind, besideAllNodes(document, size), data, options);
+}
+
+/** Where the model has left it out, the user's own words say it. */
+function withPrompt(kind: CloudMediaKind, params: JsonObject, { said }: MethodCall): JsonObject {
+  if (!said || isNonBlank(params.sourceNodeId) || isNonBlank(params.prompt)) return params;
+  const prompt = requestedPrompt(kind, said.userText);
+  return prompt ? { ...params, prompt } : params;
+}
+
+/** As far as the model of the card knows them. */
+function statedSettings({ controls }: NodeParameterConfiguration, { said }: MethodCall): JsonObject {
+  const stated = said ? statedVideoParameters(said.userText) : {};
+  const known = Object.entries(stated).filter(([name]) => controls.some(({ id }) => id === name));
+  return Object.fromEntries(known);
+}
+
+async function plannedCard(kind: CloudMediaKind, given: JsonObject, call: MethodCall): Promise<PlannedCard> {
+  const { document } = await canvasOf(call);
+  requireUnlocked(document);
+  const params = withPrompt(kind, withSource(`${kind}.generate`, document, given, call), call);
+  const card = cardFor(kind, params, document);
+  const { prompt, parameters } = params;
+  const words = isText(prompt) && (kind === 'audio' ? { text: prompt, prompt } : { prompt });
+  const prompted = words ? { ...card, data: { ...card.data, ...words } } : card;
+  const request = createNodeParameterPlatformRequest(call.backend);
+  const ask: Ask = (path, sent) => request('', path, sent);
+  const before = await nodeGenerationConfiguration(ask, document, prompted);
+  if (!before.route.modelId) throw failure('MEDIA_ROUTE_REQUIRED', { kind });
+  const ofSound = kind === 'audio' ? soundParameters(params, schemaFor(before)) : {};
+  const stated = kind === 'video' ? statedSettings(before, call) : {};
+  const wishes = { ...stated, ...ofSound, ...objectOf(parameters) };
+  const data = await nodeDataWith(ask, prompted, before, wishes).catch((error) => {
+    throw refuse(messageOf(error));
+  });
+  // It is made by the model that was told, whatever is used for other cards by then.
+  const mediaRoute = nodeOwnMediaRoute(prompted) ?? completeMediaRoute(before.route);
+  const node = { ...prompted, data: { ...(mediaRoute && { mediaRoute }), ...data } };
+  const configuration = { ...before, value: { ...before.value, ...wishes } };
+  const isNew = !isNonEmptyText(params.sourceNodeId);
+  const identity = configurationModelIdentity(configuration);
+  const inputs = collectConnectedMediaInputs(document, node.id).references.map(({ assetId }) => assetId);
+  const basis = [
+    !isNew && node.id,
+    identity,
+    before.authorityDigest,
+    configuration.value,
+    dataOf(node).prompt,
+    inputs,
+  ];
+  const isSaved = !isNew && words === false && Object.keys(objectOf(parameters)).length === 0;
+  return { node, isNew, configuration, inputs, isSaved, digest: sha256Hex(JSON.stringify(basis)) };
+}
+
+async function generate(kind: CloudMediaKind, params: JsonObject, call: MethodCall): Promise<MethodResult> {
+  const { media, documentHash, place, signal } = call;
+  if (!media) throw failure('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
+  const planned = await plannedCard(kind, params, call);
+  if (documentHash !== undefined && documentHash !== planned.digest) {
+    throw failure('GENERATION_SETTINGS_CHANGED');
+  }
+  const { node, isNew, configuration } = planned;
+  await writeCard(node, isNew, call);
+  const result = await landed(media.generate(node.id, { requestId: place.requestId, signal }));
+  const { title, clipTitle } = dataOf(node);
+  const name = title || clipTitle;
+  const facts = { sourceNodeId: node.id, model: configuration.modelLabel };
+  return settled(result, { ...facts, ...(name && { name }) });
+}
+
+/** Nothing is written where the card says all that already. */
+async function writeCard(node: CanvasNode, isNew: boolean, { documentHash: _, ...call }: MethodCall) {
+  const { document } = await openCanvas(call);
+  const known = nodesById(document).get(node.id);
+  if (known && JSON.stringify(known.data) === JSON.stringify(node.data)) return;
+  await writeCanvas(
+    {
+      action: 'agent.canvas.edit',
+      summary: isNew ? '新增待生成的卡片' : '更新生成设置',
+      apply: (before) => ({
+        ...before,
+        nodes: isNew
+          ? [...before.nodes, node]
+          : before.nodes.map((each) => (each.id === node.id ? { ...each, data: node.data } : each)),
+      }),
+      // By which the order is found again.
+      payloadOf: () => ({ mediaNodeId: node.id }),
+      resultOf: () => ({}),
+    },
+    call,
+  );
+}
+
+async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): Promise<MethodResult> {
+  const { media, place, signal } = call;
+  if (!media) throw failure('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
+  const { document } = await canvasOf(call);
+  requireUnlocked(document);
+  const method = `${kind}.edit`;
+  const params = withSource(method, document, given, call);
+  const { node, actionId } = resolveMediaActionTarget(method, document, params);
+  if (mediaKindOfNode(node) !== kind) throw refuse(`sourceNodeId shows no ${kind}`);
+  const action = actionsOf(kind).find(({ id }) => id === actionId);
+  if (!action) throw refuse(`actionId must be one of ${idsOf(kind).join(', ')}`);
+  // Without any the tool does what it is set to at its card.
+  const { editorSettings } = given.actionId === undefined ? dataOf(node) : {};
+  const settings = checkedSettings(action, objectOf(params.settings ?? editorSettings));
+  const sourceAssetId = currentProjectMediaAssetId(node);
+  const { expectedSourceAssetId: expected, validateOnly } = given;
+  if (expected !== undefined && expected !== sourceAssetId) throw failure('MEDIA_SOURCE_ASSET_MISMATCH');
+  if (validateOnly === true) {
+    if (!sourceAssetId) throw failure('MEDIA_SOURCE_ASSET_REQUIRED');
+    const checked = { sourceNodeId: node.id, sourceAssetId, actionId: action.id, settings };
+    return { data: { status: 'validation_only', validateOnly, persisted: false, ...checked } };
+  }
+  const run = { requestId: place.requestId, signal };
+  const result = await landed(media.edit(node.id, action.id, settings, run));
+  const { title } = dataOf(node);
+  const name = title && { name: `${title} · ${action.label}` };
+  return settled(result, { sourceNodeId: node.id, actionId: action.id, ...name });
+}
+
+async function changeVoice(given: JsonObject, call: MethodCall): Promise<MethodResult> {
+  const { media, place, signal } = call;
+  if (!media) throw failure('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
+  const { document } = await canvasOf(call);
+  requireUnlocked(document);
+  const { sourceNodeId } = withSource('audio.voice_change', document, given, call);
+  const node = nodesById(document).get(String(sourceNodeId ?? ''));
+  if (!node) throw failure(sourceNodeId ? 'MEDIA_SOURCE_NODE_NOT_FOUND' : 'MEDIA_SOURCE_NODE_REQUIRED');
+  if (mediaKindOfNode(node) !== 'audio') throw refuse('sourceNodeId is no card for audio');
+  const run = { requestId: place.requestId, signal };
+  const result = await landed(media.changeVoice(node.id, String(given.voiceId), run));
+  return settled(result, { sourceNodeId: node.id });
+}
+
+const actionsOf = (kind: CloudMediaKind): MediaActionSpec[] =>
+  MEDIA_ACTIONS.filter((action) => action.kind === kind && !NOT_OFFERED.includes(action.id));
+const idsOf = (kind: CloudMediaKind): string[] => actionsOf(kind).map(({ id }) => id);
+
+/** A refusal tells what there is to set. */
+function checkedSettings({ id, kind, settings: complete }: MediaActionSpec, given: JsonObject): JsonObject {
+  const isImage = kind === 'image' && nativeImageActionSettingsDefinition(id) !== undefined;
+  const isVideo = kind === 'video' && nativeVideoActionSettingsDefinition(id) !== undefined;
+  try {
+    if (isImage) return normalizeNativeImageActionSettings(id, given);
+    if (isVideo) return normalizeNativeVideoActionSettings(id, given);
+    return complete ? complete(given) : given;
+  } catch (error) {
+    const schema = isImage
+      ? nativeImageActionSettingsSchema(id)
+      : isVideo
+        ? nativeVideoActionSettingsSchema(id)
+        : undefined;
+    const hint = schema ? ` The settings of ${id} are ${JSON.stringify(schema)}` : '';
+    throw refuse(`Not executed; no media was written. ${messageOf(error)}.${hint}`);
+  }
+}
+
+/** What may have been ordered is never called failed: its card tells of it once it comes. */
+async function landed(made: Promise<MediaGenerationResult>): Promise<MediaGenerationResult> {
+  const result = await made.catch((error) => {
+    throw isOutcomeOpen(error) ? outcomeUnknown(error) : error;
+  });
+  if (result.status === 'submitted') throw outcomeUnknown(failure('MEDIA_TASK_SUBMITTED'));
+  return result;
+}
+
+function settled(
+  { preview: _, writebackTiming: _timing, ...result }: MediaGenerationResult,
+  facts: JsonObject,
+): MethodResult {
+  if (!result.historyRef) throw outcomeUnknown(failure('MEDIA_RESULT_UNCONFIRMED'));
+  return { data: { ok: true, ...result, placedOnCanvas: true, ...facts } };
+}
+
+const GENERATION: Schema = {
+  sourceNodeId: NODE,
+  prompt: text(20_000, 1),
+  title: text(200, 1),
+  parameters: ANY_OBJECT,
+};
+const DESCRIPTIONS: Readonly<Record<CloudMediaKind, string>> = {
+  image: 'Have a picture made from a prompt',
+  video: 'Have a film made from a prompt. The user confirms its settings first',
+  audio: 'Have a text spoken, or a sound made. The prompt is the very text that is spoken',
+  '3d': 'Have a 3D model made on a card for models',
+};
+
+const generation = (kind: CloudMediaKind): AgentMethod => ({
+  mutates: true,
+  pluginId: PLUGIN,
+  declaration: {
+    method: `${kind}.generate`,
+    description: `${DESCRIPTIONS[kind]}. sourceNodeId names the card that it is for; without one a new card is added. What is linked to the card goes in with it. parameters are settings of its model by their ids; a refusal names what is wrong with them.`,
+    inputSchema: closed({ ...GENERATION, ...(kind === 'audio' && SOUND_PARAMETERS) }),
+  },
+  ...(kind === 'video' && {
+    isAlwaysAsked: true,
+    async preview(params, call) {
+      const planned = await plannedCard(kind, params, call);
+      return {
+        data: { status: 'validation_only' },
+        targets: [{ id: planned.node.id, title: generationSummary(planned, kind) }],
+        documentHash: planned.digest,
+        asksAgain: true,
+        isAskedFor: planned.isSaved && wantsSavedConfiguration(call.said?.userText ?? ''),
+      };
+    },
+  }),
+  execute: (params, call) => generate(kind, params, call),
+});
+
+const editing = (kind: CloudMediaKind): AgentMethod => ({
+  mutates: true,
+  pluginId: PLUGIN,
+  declaration: {
+    method: `${kind}.edit`,
+    description: `Apply a tool to what a card shows; the result comes beside it. ${actionsOf(kind)
+      .map(({ id, english }) => `${id}: ${english}`)
+      .join(
+        '; ',
+      )}. settings are those of the action; a refusal names them all. What a model is to do goes into settings.prompt. With validateOnly the call is only checked, and nothing is made. expectedSourceAssetId is what the card has to show.`,
+    inputSchema: closed(
+      {
+        sourceNodeId: NODE,
+        expectedSourceAssetId: NODE,
+        actionId: { type: 'string', enum: idsOf(kind) },
+        settings: ANY_OBJECT,
+        validateOnly: FLAG,
+      },
+      [],
+    ),
+  },
+  execute: (params, call) => edit(kind, params, call),
+});
+
+export const MEDIA_METHODS = [
+  ...(['image', 'video', 'audio', '3d'] as const).map(generation),
+  ...(['image', 'video', 'audio'] as const).map(editing),
+  {
+    mutates: true,
+    pluginId: PLUGIN,
+    declaration: {
+      method: 'audio.voice_change',
+      description:
+        'Have a recording said again in another voice. voiceId is that of a voice in the library, as configuration or the user names it; the new recording comes beside the old one.',
+      inputSchema: closed({ sourceNodeId: NODE, voiceId: text(240, 1) }, ['voiceId']),
+    },
+    execute: changeVoice,
+  } satisfies AgentMethod,
+].map(withOwnParamsOnly);

@@ -1,0 +1,188 @@
+// The agent looks at media of the project, and reads how they are made: which models are chosen, which tools there are, and which
+// files the project has.
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
+import { validateAgentMediaContentItems } from '../../../../config/contracts/agents/media-content.ts';
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
+import {
+  isFiniteNumber,
+  isNonEmptyText,
+  type JsonObject,
+  objectOf,
+  pick,
+  withoutAbsent,
+} from '../../../../config/contracts/json-values.ts';
+import { MEDIA_ACTIONS } from '../../../../config/contracts/media/media-actions.ts';
+import type { MediaRouteMap } from '../../../../config/contracts/models/media-routes.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import {
+  currentMediaModelRoutes,
+  mediaKindOfNode,
+  nodeOwnMediaRoute,
+  resolveNodeMediaRoute,
+} from '../../../model-routes/media-routes.ts';
+import { mediaKindOf } from '../../answers/media-links.ts';
+import { type AgentMethod, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';
+import { openCanvas } from '../canvas/canvas-write.ts';
+import { closed, list, numberIn, text, whole } from '../parameter-schemas.ts';
+
+const MAX_LISTED = 120;
+const SIDE = 1024;
+const KINDS: readonly unknown[] = ['image', 'video', 'audio'];
+const USABLE: readonly unknown[] = [undefined, 'ready', 'saved', 'succeeded', 'completed'];
+const SHAPE = ['width', 'height', 'duration'] as const;
+
+type Assets = Readonly<Record<string, JsonObject>>;
+
+const newestFirst = (one: JsonObject, other: JsonObject) =>
+  Number(other.updatedAt ?? 0) - Number(one.updatedAt ?? 0);
+const numbersIn = (record: object): JsonObject =>
+  Object.fromEntries(
+    Object.entries(pick(record as JsonObject, SHAPE)).filter(([, value]) => isFiniteNumber(value)),
+  );
+
+function usableArtifacts(assets: Assets, hidden: ReadonlySet<string>): JsonObject[] {
+  return Object.entries(assets)
+    .filter(([id, asset]) => {
+      const {
+        assetId = id,
+        artifactPath,
+        available,
+        tombstoned,
+        hidden: isHidden,
+        deletedAt,
+        status,
+      } = asset;
+      const isOwn = id.startsWith('asset:') && assetId === id && !hidden.has(id);
+      const isThere = isNonEmptyText(artifactPath) && available === true && !deletedAt;
+      return isOwn && isThere && !tombstoned && !isHidden && USABLE.includes(status);
+    })
+    .sort(([, one], [, other]) => newestFirst(one, other))
+    .flatMap(([assetId, { label, name, filename, mimeType, kind: own }]) => {
+      const named = [label, name, filename].find(isNonEmptyText) ?? '';
+      const type = /^(image|video|audio)\//.exec(String(mimeType))?.[1];
+      const kind = mediaKindOf(named) ?? type ?? (KINDS.includes(own) ? own : undefined);
+      return kind ? [{ assetId, name: named, mimeType, kind, available: true, status: 'ready' }] : [];
+    });
+}
+
+function registeredAssets(assets: Assets, { nodes }: CanvasDocument): JsonObject[] {
+  const linked = new Map<unknown, string[]>();
+  for (const { id, data } of nodes) {
+    const { assetId } = data;
+    if (assetId) linked.set(assetId, [...(linked.get(assetId) ?? []), id]);
+  }
+  return Object.entries(assets)
+    .filter(([, { kind, tombstoned, hidden }]) => KINDS.includes(kind) && !tombstoned && !hidden)
+    .sort(([, one], [, other]) => newestFirst(one, other))
+    .map(([assetId, asset]) => ({
+      assetId,
+      ...pick(asset, ['kind', 'label', 'available', ...SHAPE, 'provenance']),
+      linkedNodeIds: linked.get(assetId) ?? [],
+    }));
+}
+
+export function mediaStatusSnapshot(
+  document: CanvasDocument,
+  assets: Assets | undefined,
+  projectId: string,
+  lastUsed: MediaRouteMap = {},
+): JsonObject {
+  const settings = objectOf(document.settings);
+  const routes = objectOf(settings.mediaRoutes);
+  const hidden = new Set((document.hiddenAssetIds ?? []) as readonly string[]);
+  const artifacts = usableArtifacts(assets ?? {}, hidden);
+  const registered = registeredAssets(assets ?? {}, document);
+  return {
+    projectId,
+    routes,
+    defaultRoutes: routes,
+    nodeDefaultRoutes: lastUsed,
+    actions: MEDIA_ACTIONS.map(({ id, kind, operation, label }) => ({ id, kind, operation, label })),
+    assetAuthority: assets ? 'project-read-models' : 'unavailable',
+    registeredArtifactCount: artifacts.length,
+    registeredArtifactsTruncated: artifacts.length > MAX_LISTED,
+    registeredArtifacts: artifacts.slice(0, MAX_LISTED),
+    registeredAssetCount: registered.length,
+    registeredAssetsTruncated: registered.length > MAX_LISTED,
+    registeredAssets: registered.slice(0, MAX_LISTED),
+    nodes: document.nodes
+      .filter((node) => mediaKindOfNode(node))
+      .map((node) => {
+        const { status = 'idle', assetId, provenance } = dataOf(node);
+        const effectiveRoute = resolveNodeMediaRoute(node, settings, undefined, lastUsed);
+        const routeSource = nodeOwnMediaRoute(node) ? 'node' : effectiveRoute ? 'inherited' : 'unconfigured';
+        const { id, type } = node;
+        const facts = { id, type, status, assetId, effectiveRoute, routeSource, provenance };
+        return { ...withoutAbsent(facts), ...numbersIn(node.data) };
+      }),
+  };
+}
+
+async function status(_params: JsonObject, call: MethodCall) {
+  const { projectId } = call.place;
+  const [{ document }, models] = await Promise.all([
+    openCanvas(call),
+    call.backend.projectReadModels?.({ projectId }),
+  ]);
+  return {
+    data: mediaStatusSnapshot(document, models?.assets, projectId, currentMediaModelRoutes()?.lastUsed),
+  };
+}
+
+async function inspect({ nodeId, assetId: named, ...look }: JsonObject, call: MethodCall) {
+  const { place, backend } = call;
+  if (!backend.mediaInspect) throw failure('MEDIA_INSPECTION_UNAVAILABLE');
+  let assetId = named;
+  if (isNonEmptyText(nodeId)) {
+    const node = nodesById((await openCanvas(call)).document).get(nodeId);
+    if (!node) throw failure('MEDIA_SOURCE_NODE_NOT_FOUND');
+    assetId = currentProjectMediaAssetId(node);
+  }
+  if (!isNonEmptyText(assetId)) {
+    throw failure('INVALID_PARAMS', {
+      text: 'INVALID_PARAMS: name a nodeId that shows media, or an assetId',
+    });
+  }
+  const { projectId } = place;
+  const report: unknown = await backend.mediaInspect({ maxDim: SIDE, ...look, projectId, assetId });
+  const { contentItems, ...told } = objectOf(report);
+  return { data: told, contentItems: validateAgentMediaContentItems(contentItems) };
+}
+
+const METHODS: readonly AgentMethod[] = [
+  {
+    pluginId: 'core-canvas',
+    mutates: false,
+    declaration: {
+      method: 'media.inspect',
+      description:
+        'Look at a picture, or at frames of a film, of the project: you get to see their pixels. Name the card by nodeId, or the assetId. times are seconds of a film; region is a part in percent, shown larger. Use it to check what was made before you say what it shows.',
+      inputSchema: closed({
+        nodeId: text(240, 1),
+        assetId: text(240, 1),
+        times: list(numberIn(0, 86_400), 8),
+        region: closed(
+          { x: numberIn(0, 100), y: numberIn(0, 100), width: numberIn(0, 100), height: numberIn(0, 100) },
+          ['x', 'y', 'width', 'height'],
+        ),
+        maxDim: whole(128, 1536),
+      }),
+    },
+    execute: inspect,
+  },
+  {
+    pluginId: 'core-canvas',
+    mutates: false,
+    declaration: {
+      method: 'media.status',
+      description:
+        'Read how media are made here: the chosen models, the tools, the media of the project, and the model of each card.',
+      inputSchema: closed({}),
+    },
+    execute: status,
+  },
+];
+
+export const MEDIA_READS = METHODS.map(withOwnParamsOnly);

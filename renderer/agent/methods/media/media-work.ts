@@ -1,0 +1,21 @@
+// What the workspace does with the media of a card, in the same way as when a person asks for it there.
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import type { MediaGenerationResult } from '../../../media-generation/generation-request.ts';
+import type { DialogueWork } from './dialogue-work.ts';
+
+export interface MediaWork {
+  /** Dialogues of several voices. */
+  readonly dialogue?: DialogueWork;
+  /** Makes what the card says. */
+  generate(nodeId: string, run: MediaRun): Promise<MediaGenerationResult>;
+  /** Has a recording said again in a voice of the library. */
+  changeVoice(nodeId: string, voiceId: string, run: MediaRun): Promise<MediaGenerationResult>;
+  /** Applies a tool to what the card shows. */
+  edit(nodeId: string, actionId: string, settings: JsonObject, run: MediaRun): Promise<MediaGenerationResult>;
+}
+
+export interface MediaRun {
+  /** The agent's, by which its progress is found. */
+  readonly requestId: string;
+  readonly signal: AbortSignal;
+}

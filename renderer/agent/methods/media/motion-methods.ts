@@ -1,0 +1,108 @@
+// The agent writes a script that draws each frame, keeps it with a drawing of the canvas, and has the desktop film it.
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { isDrawingAnimationNode } from '../../../../config/contracts/drawingAnimation.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
+import {
+  isNonBlank,
+  isText,
+  isWholeNumber,
+  type JsonObject,
+} from '../../../../config/contracts/json-values.ts';
+import { renderGeometry } from '../../../../config/contracts/motion/render-geometry.ts';
+import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import type { MotionRuntime } from '../../../drawing/motion/new-motion-project.ts';
+import { type AgentMethod, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';
+import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
+import { motionRenderInputSchema } from './media-schemas.ts';
+
+const RUNTIMES: readonly MotionRuntime[] = ['script', 'remotion', 'three'];
+const MAX_TITLE = 100;
+const MAX_SOURCE = 60_000;
+
+/** As a file can be called on every system. */
+export function motionTitle(given: unknown): string {
+  const title = isText(given) ? given.trim().replaceAll(/[<>:"/\\|?*\p{Cc}]/gu, '_') : '';
+  if (title === '' || title.length > MAX_TITLE) throw failure('MOTION_RENDER_INPUT_INVALID');
+  return title;
+}
+
+async function renderAgentMotion(params: JsonObject, call: MethodCall) {
+  const { place, actionId, backend, signal } = call;
+  const { projectId, canvasId } = place;
+  const { sourceNodeId, source, expectedMotionProjectAssetId: expected } = params;
+  const runtime = RUNTIMES.find((known) => known === params.runtime);
+  const { document } = await openCanvas(call);
+  requireUnlocked(document);
+  const node = nodesById(document).get(String(sourceNodeId));
+  if (!node || !isDrawingAnimationNode(node)) throw failure('MOTION_RENDER_DRAWING_NODE_REQUIRED');
+  const render = backend.renderMotionScript;
+  if (!render) throw failure('MOTION_RENDER_DESKTOP_REQUIRED');
+  const title = motionTitle(params.title);
+  const isSound = isNonBlank(source) && source.length <= MAX_SOURCE;
+  if (!runtime || !isSound) throw failure('MOTION_RENDER_INPUT_INVALID');
+  const bound = dataOf(node).motionProject?.assetId;
+  if (bound !== expected) throw failure('MOTION_RENDER_BINDING_CHANGED');
+  const geometry = renderGeometry(params);
+  // Packing and sending aren't needed before.
+  const [{ packMotionProjectArchive }, { createMotionProjectFromScript }, { saveMotionProject }] =
+    await Promise.all([
+      import('../../../drawing/motion/motion-project.ts'),
+      import('../../../drawing/motion/new-motion-project.ts'),
+      import('../../../drawing/motion/save-motion-project.ts'),
+    ]);
+  const archive = await packMotionProjectArchive(
+    createMotionProjectFromScript(title, runtime, source, geometry),
+  );
+  signal.throwIfAborted();
+  const { assetId: motionProjectAssetId } = await saveMotionProject(
+    { projectId, canvasId, nodeId: node.id },
+    archive,
+    { canSave: () => !signal.aborted, expectedBinding: bound ? { assetId: bound } : {} },
+  );
+  signal.throwIfAborted();
+  const { assetId, nodeId, revision, ledgerId } = await render({
+    projectId,
+    canvasId,
+    sourceNodeId: node.id,
+    motionProjectAssetId,
+    agentActionId: actionId,
+  });
+  if (!assetId || !isWholeNumber(ledgerId)) throw failure('MOTION_RENDER_SETTLEMENT_UNAVAILABLE');
+  const historyRef = `project-ledger:${ledgerId}`;
+  return {
+    data: {
+      status: 'succeeded',
+      placedOnCanvas: true,
+      backend: 'motion-script-render',
+      runtime,
+      projectId,
+      sourceNodeId: node.id,
+      motionProjectAssetId,
+      assetId,
+      nodeId,
+      canonicalRevision: revision,
+      ledgerId,
+      historyRef,
+    },
+  };
+}
+
+const DESCRIPTION = [
+  'Film a script that draws moving graphics. sourceNodeId is a drawing on the canvas. Nothing of it reaches the network. Where the drawing has a script already, pass its id as expectedMotionProjectAssetId.',
+  'runtime script: a module with export default function ({ root }) { …; return { prepareFrame(time) { … }, dispose() { … } }; }. The time is in seconds; it draws with the elements that it adds to root.',
+  "runtime remotion: a composition of React components in TSX, export default defineComposition({ width, height, fps, duration, component }) with the geometry of this call. What is drawn depends on the time alone. import { defineComposition, defineComponent, field, basicTransformParameters, Instance, ControlPanel, EffectStack, Canvas, GpuCanvas, Image, Video, useTime, evaluateEasing } from '@zolvar/sdk'; import { AbsoluteFill, Easing, Freeze, interpolate, interpolateColors, random, Sequence, Series, spring, useCurrentFrame, useVideoConfig } from 'remotion'.",
+  "runtime three: the same, with import { ThreeCanvas } from '@zolvar/sdk/three' around the elements of a scene of three.js, such as <mesh>, moved by useTime().",
+].join('\n');
+
+export const MOTION_METHODS: readonly AgentMethod[] = [
+  withOwnParamsOnly({
+    pluginId: 'core-canvas',
+    mutates: true,
+    declaration: {
+      method: 'video.render_motion',
+      description: DESCRIPTION,
+      inputSchema: motionRenderInputSchema(RUNTIMES),
+    },
+    execute: renderAgentMotion,
+  }),
+];

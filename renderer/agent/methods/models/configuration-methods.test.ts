@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { objectOf } from '../../../../config/contracts/json-values.ts';
+import type { MethodCall } from '../agent-method.ts';
+import { createConfigurationMethods } from './configuration-methods.ts';
+import { CONFIGURATION_WINDOW, validateConfigurationRequest } from './configuration-requests.ts';
+
+test('what is asked of the configuration names no key and leaves no place for one', () => {
+  const snapshotRef = 'ref';
+  const changes = [{ op: 'set', path: '/a', value: 1 }];
+  const refusals: [method: string, params: object, code: string][] = [
+    ['read', {}, 'CONFIGURATION_RESOURCE_REQUIRED'],
+    ['read', { resource: 'secrets' }, 'CONFIGURATION_RESOURCE_UNKNOWN'],
+    ['read', { resource: 'media', expectedRevision: 3 }, 'CONFIGURATION_REQUEST_INVALID'],
+    ['read', { resource: 'media', context: { nodeId: 'a' } }, 'CONFIGURATION_CONTEXT_INVALID'],
+    [
+      'read',
+      { resource: 'media', context: { providerId: 'Bearer 1234567890' } },
+      'CONFIGURATION_CONTEXT_INVALID',
+    ],
+    ['read', { resource: 'mcp', length: CONFIGURATION_WINDOW + 1 }, 'CONFIGURATION_WINDOW_INVALID'],
+    ['read', { resource: 'mcp', pointer: 'a' }, 'CONFIGURATION_POINTER_INVALID'],
+    ['update', { resource: 'mcp', changes }, 'CONFIGURATION_SNAPSHOT_REQUIRED'],
+    [
+      'update',
+      { resource: 'mcp', snapshotRef, changes: [{ op: 'set', path: '/apiKey', value: 'k' }] },
+      'CONFIGURATION_CREDENTIAL_FIELD_PROTECTED',
+    ],
+  ];
+  for (const [method, params, code] of refusals) {
+    assert.throws(() => validateConfigurationRequest(`configuration.${method}`, params), { message: code });
+  }
+  validateConfigurationRequest('configuration.update', { resource: 'mcp', snapshotRef, changes });
+  validateConfigurationRequest('canvas.get', 7);
+});
+
+test('a long configuration is read in windows, and a lost answer is told as such and not repeated', async () => {
+  const value = { roots: Array.from({ length: 400 }, (_, index) => `/models/${index}`) };
+  let writes = 0;
+  const backend = {
+    configurationRead: async () => ({ snapshotRef: 'one', value, schema: {}, protectedPaths: [] }),
+    configurationUpdate: async () => {
+      writes += 1;
+      throw new TypeError('the line broke');
+    },
+  };
+  const call = { backend, place: {}, actionId: 'action' } as unknown as MethodCall;
+  const methods = new Map(createConfigurationMethods().map((each) => [each.declaration.method, each]));
+  const ask = async (method: string, params: object) => {
+    const { execute } = methods.get(`configuration.${method}`)!;
+    return objectOf((await execute({ resource: 'model-roots', ...params }, call)).data);
+  };
+  let window = await ask('read', {});
+  let text = '';
+  for (;;) {
+    text += window.text;
+    if (!window.truncated) break;
+    window = await ask('read', objectOf(objectOf(window.nextRead).params));
+  }
+  assert.deepEqual(JSON.parse(text), value);
+  const change = { snapshotRef: 'one', changes: [{ op: 'set', path: '/roots/0', value: '/other' }] };
+  const { ok, unknown, message } = await ask('update', change);
+  assert.deepEqual([ok, unknown, message], [false, true, '保存结果暂未确认，请重新读取，勿重复提交。']);
+  await assert.rejects(ask('update', change), { message: 'CONFIGURATION_SNAPSHOT_REQUIRED' });
+  assert.equal(writes, 1);
+});

@@ -1,0 +1,162 @@
+// The configuration of the whole application, read in windows and changed on what was read. A write that nobody can confirm is
+// told as such, and never made again by itself.
+import { readConfigurationPointer } from '../../../../config/contracts/configuration/json-pointer.ts';
+import { failure, failureOf, messageOf } from '../../../../config/contracts/failure.ts';
+import {
+  isCount,
+  type JsonObject,
+  listOf,
+  objectOf,
+  pick,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
+import type { AgentMethod } from '../agent-method.ts';
+import { changing, reading } from '../method-rows.ts';
+import { ANY_OBJECT, list, text, whole } from '../parameter-schemas.ts';
+import {
+  CONFIGURATION_RESOURCES,
+  CONFIGURATION_WINDOW,
+  validateConfigurationRequest,
+} from './configuration-requests.ts';
+import { type ConfigurationState, listConfiguration, readConfiguration } from './configuration-sources.ts';
+
+const MOST_SNAPSHOTS = 32;
+const SHOWN_PATHS = 32;
+const RESOURCE = { type: 'string', enum: CONFIGURATION_RESOURCES };
+/** Nothing was written, and the model can do something about it. */
+const REJECTED = /CONFLICT|CHANGED|SNAPSHOT_REQUIRED|^CONFIGURATION_/i;
+const REJECTED_TEXT = /画布已变化|模型配置已变化|请先读取节点参数|请检查|请填写|不支持此参数/;
+const UNKNOWN = {
+  ok: false,
+  saved: null,
+  verified: false,
+  unknown: true,
+  rereadRequired: true,
+  error: 'CONFIGURATION_WRITE_OUTCOME_UNKNOWN',
+  message: '保存结果暂未确认，请重新读取，勿重复提交。',
+};
+
+export function configurationWindow(state: ConfigurationState, params: JsonObject): JsonObject {
+  const { resource, context, snapshotRef, value, readOnly, baselineProtection, protectedPaths } = state;
+  const schema = state.schema ?? {};
+  const facts = {
+    ...{ resource, context, snapshotRef, readOnly, baselineProtection },
+    protectedPaths: protectedPaths.slice(0, SHOWN_PATHS),
+    protectedPathCount: protectedPaths.length,
+    ...(state.writableKeys && { writableKeys: state.writableKeys }),
+  };
+  const { part = 'value', offset = 0, length = CONFIGURATION_WINDOW } = params;
+  const pointer = textOf(params.pointer);
+  const whole = JSON.stringify(readConfigurationPointer(part === 'schema' ? schema : value, pointer));
+  if (whole === undefined) throw failure('CONFIGURATION_POINTER_NOT_FOUND');
+  if (!isCount(offset) || offset > whole.length) throw failure('CONFIGURATION_WINDOW_INVALID');
+  const isWhole = part === 'value' && pointer === '' && offset === 0 && params.length === undefined;
+  if (isWhole && whole.length + JSON.stringify(schema).length <= CONFIGURATION_WINDOW) {
+    return { ...facts, value, schema, truncated: false };
+  }
+  const end = Math.min(whole.length, offset + Number(length));
+  const truncated = end < whole.length;
+  const read = (more: object) => ({
+    method: 'configuration.read',
+    params: { resource, snapshotRef, ...more },
+  });
+  return {
+    ...facts,
+    projection: 'configuration-window',
+    ...{ part, pointer, text: whole.slice(offset, end), offset, end, totalLength: whole.length, truncated },
+    ...(truncated && { nextRead: read({ part, pointer, offset: end, length }) }),
+    readSchema: read({ part: 'schema', pointer: '', offset: 0 }),
+  };
+}
+
+/** Each state that was read serves one write at most. */
+export function createConfigurationMethods(): readonly AgentMethod[] {
+  const snapshots = new Map<string, ConfigurationState>();
+  function keep(state: ConfigurationState): ConfigurationState {
+    const [oldest] = snapshots.keys();
+    if (snapshots.size >= MOST_SNAPSHOTS && oldest !== undefined) snapshots.delete(oldest);
+    snapshots.set(state.snapshotRef, state);
+    return state;
+  }
+  function known({ resource, snapshotRef }: JsonObject): ConfigurationState {
+    const state = snapshots.get(String(snapshotRef));
+    if (state?.resource !== resource) throw failure('CONFIGURATION_SNAPSHOT_REQUIRED');
+    return state!;
+  }
+
+  return [
+    reading({
+      method: 'configuration.list',
+      description:
+        'List what can be configured: services, models, connectors, ComfyUI, and with resource "node" the cards of the canvas.',
+      properties: { resource: RESOURCE, context: ANY_OBJECT },
+      read(params, call) {
+        validateConfigurationRequest('configuration.list', params);
+        return listConfiguration(textOf(params.resource) || undefined, objectOf(params.context), call);
+      },
+    }),
+    reading({
+      method: 'configuration.read',
+      description:
+        'Read a configuration. Keys are never shown. Its snapshotRef is what configuration.update asks for; long ones are read on by pointer and offset.',
+      properties: {
+        resource: RESOURCE,
+        context: ANY_OBJECT,
+        snapshotRef: text(240, 1),
+        part: { type: 'string', enum: ['value', 'schema'] },
+        pointer: text(1024),
+        offset: whole(0, Number.MAX_SAFE_INTEGER),
+        length: whole(1, CONFIGURATION_WINDOW),
+      },
+      required: ['resource'],
+      async read(params, call) {
+        validateConfigurationRequest('configuration.read', params);
+        if (params.snapshotRef !== undefined) return configurationWindow(known(params), params);
+        const { resource, context } = params;
+        return configurationWindow(
+          keep(await readConfiguration(String(resource), objectOf(context), call)),
+          params,
+        );
+      },
+    }),
+    changing({
+      method: 'configuration.update',
+      description:
+        'Change a configuration that was read: changes [{op: set | remove, path, value}] with JSON pointers. Read it anew before the next change.',
+      properties: {
+        resource: RESOURCE,
+        context: ANY_OBJECT,
+        snapshotRef: text(240, 1),
+        changes: list(ANY_OBJECT, 100),
+      },
+      required: ['resource', 'snapshotRef', 'changes'],
+      check(params) {
+        validateConfigurationRequest('configuration.update', params);
+        return params;
+      },
+      async change(params) {
+        const state = known(params);
+        if (state.readOnly) throw failure('CONFIGURATION_RESOURCE_READ_ONLY');
+        snapshots.delete(state.snapshotRef);
+        try {
+          const answer = await state.update(listOf(params.changes));
+          const told = [
+            'ok',
+            'saved',
+            'verified',
+            'unknown',
+            'changed',
+            'pending',
+            'activation',
+            'historyRef',
+          ];
+          return pick(answer, [...told, 'error', 'rereadRequired']);
+        } catch (error) {
+          const { code } = failureOf(error);
+          if (REJECTED.test(code) || REJECTED_TEXT.test(messageOf(error))) throw error;
+          return UNKNOWN;
+        }
+      },
+    }),
+  ];
+}

@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  exampleBinding,
+  exampleTemplate,
+} from '../../../../config/contracts/comfy/compiler/example-template.ts';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
+import type { ModelProduct } from '../../../../config/contracts/models/product-projection.ts';
+import { exampleRegistry } from '../../../../config/contracts/models/registry/example-registry.ts';
+import type { LocalBackend } from '../../../backend/local-backend.ts';
+import { checkModelRuntimeComponents } from './model-components.ts';
+import { modelProductConfigurationWindow } from './model-configuration-window.ts';
+
+test('a long configuration is read piece by piece, as long as it stays the same', () => {
+  const sourceDigest = 'a'.repeat(64);
+  const configuration = exampleRegistry();
+  const read = { status: 'valid', sourceDigest, configuration };
+  const pointer = '/configuration/executionProfiles';
+  const windowAt = (params: JsonObject) => modelProductConfigurationWindow(read, params) as JsonObject;
+  let text = '';
+  let next: JsonObject | undefined = { pointer, length: 100 };
+  while (next) {
+    const window = windowAt(next);
+    text += window.text;
+    next = (window.nextRead as { params: JsonObject } | undefined)?.params;
+  }
+  assert.deepEqual(JSON.parse(text), configuration.executionProfiles);
+  assert.equal(windowAt({ pointer, offset: text.length }).text, '');
+  const recordId = 'pictures';
+  const record = windowAt({ pointer: '/configuration/capabilityProfiles', recordId });
+  assert.equal(JSON.parse(String(record.text)).id, recordId);
+  const refused: [params: JsonObject, code: string][] = [
+    [{ offset: 1 }, 'INVALID_PARAMS'],
+    [{ pointer, offset: text.length + 1 }, 'INVALID_PARAMS'],
+    [{ pointer: 'configuration' }, 'INVALID_PARAMS'],
+    [{ pointer: '/configuration/__proto__' }, 'MODEL_PRODUCT_CONFIG_POINTER_NOT_FOUND'],
+    [{ pointer: '/configuration/apiKey' }, 'MODEL_PRODUCT_CONFIG_CREDENTIAL_FIELD_UNREADABLE'],
+    [{ pointer, recordId: 'gone' }, 'MODEL_PRODUCT_CONFIG_RECORD_NOT_FOUND'],
+    [{ pointer: '/x', expectedDigest: 'b'.repeat(64) }, 'MODEL_PRODUCT_CONFIG_READ_CHANGED'],
+  ];
+  for (const [params, code] of refused)
+    assert.throws(() => windowAt(params), { code }, JSON.stringify(params));
+});
+
+test('what a model lacks in ComfyUI is named, and the own one is started for it', async () => {
+  const { capabilityProfiles, executionProfiles } = exampleRegistry();
+  const product = {
+    capabilityProfile: capabilityProfiles[0],
+    executionProfile: {
+      ...executionProfiles[0],
+      runtimePolicy: { requirements: [{ loaders: ['CheckpointLoaderSimple'] }] },
+      templateBindings: { 'text-to-image': exampleBinding() },
+    },
+    defaultLoras: [],
+  } as unknown as ModelProduct;
+  const graph = exampleTemplate();
+  const whole = Object.fromEntries(
+    Object.values(graph).map(({ class_type, inputs }) => [
+      class_type,
+      {
+        input: { required: Object.fromEntries(Object.keys(inputs).map((name) => [name, ['*']])) },
+        output: [],
+      },
+    ]),
+  );
+  const leases: string[] = [];
+  const bridge = (json: object | undefined, localComfyUrl = 'http://127.0.0.1:18188') =>
+    ({
+      comfyConnectionRead: async () => ({ inferenceServiceMode: 'local-comfyui', localComfyUrl }),
+      comfyProxyRequest: async () => {
+        if (!json) throw new Error('connect ECONNREFUSED');
+        return { json };
+      },
+      workflowDetail: async () => ({ source_sha256: 'a'.repeat(64), graph }),
+      runtimeEnsure: async () => leases.push('ensure'),
+      runtimeRelease: async () => leases.push('release'),
+    }) as unknown as LocalBackend;
+
+  const ready = await checkModelRuntimeComponents(bridge(whole), product, false);
+  assert.equal(ready.status, 'ready', JSON.stringify(ready));
+  const { CheckpointLoaderSimple: _, ...lacking } = whole;
+  const lacks = await checkModelRuntimeComponents(bridge(lacking), product, true);
+  assert.deepEqual(
+    [lacks.status, lacks.missing, lacks.canEnable],
+    ['missing', ['CheckpointLoaderSimple'], false],
+  );
+  assert.deepEqual(leases, ['ensure', 'release']);
+  const stopped = await checkModelRuntimeComponents(bridge(undefined), product, false);
+  assert.deepEqual([stopped.status, stopped.canEnable], ['unavailable', true]);
+  const elsewhere = bridge(undefined, 'http://127.0.0.1:8188');
+  await assert.rejects(checkModelRuntimeComponents(elsewhere, product, false), /ECONNREFUSED/);
+  await assert.rejects(checkModelRuntimeComponents(elsewhere, product, true), /托管/);
+  const planned = { modeId: 'text-to-image', parameters: { prompt: ' ' } };
+  const { message } = await checkModelRuntimeComponents(bridge(whole), product, false, planned);
+  assert.match(message, /填写提示词。$/);
+});
