@@ -2,29 +2,42 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import {
+  AppWindow,
   AudioLines,
+  BadgeCheck,
   Brush,
   Clapperboard,
   Code,
   Eraser,
   Film,
+  Gamepad2,
+  GraduationCap,
+  Heart,
+  LayoutDashboard,
   Lightbulb,
   type LucideIcon,
   Megaphone,
   Mic,
+  Music,
+  Palette,
   Pencil,
   PenLine,
   Presentation,
+  ScanSearch,
   Scissors,
   Shapes,
   Sparkles,
   Stamp,
   Timer,
+  Type,
+  Video,
+  Workflow,
 } from 'lucide-react';
 import puppeteer from 'puppeteer-core';
 import { createElement } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
 import { installedBrowser } from '../desktop/runtime/installed-browser.mjs';
+import { SKILL_PRESENTATIONS } from '../renderer/agent/skills/skill-presentation.ts';
 
 const ROOT = join(import.meta.dirname, '..');
 const LIST = join(ROOT, 'config/skill-presentations.json');
@@ -49,6 +62,19 @@ const LOOKS: readonly (readonly [word: string, icon: LucideIcon, hue: number])[]
   ['image-cleanup', Eraser, 215],
   ['video-cleanup', Brush, 250],
   ['audio-cleanup', AudioLines, 285],
+  ['anime', Gamepad2, 300],
+  ['brand-ad', BadgeCheck, 220],
+  ['canvas', LayoutDashboard, 175],
+  ['title-sequence', Type, 8],
+  ['clip-studio', Film, 25],
+  ['comfyui-nimbra', Workflow, 265],
+  ['music-video', Music, 335],
+  ['director-stage', Video, 200],
+  ['education', GraduationCap, 120],
+  ['visual-design', Palette, 275],
+  ['koc', Heart, 350],
+  ['ui-motion', AppWindow, 240],
+  ['deconstruct', ScanSearch, 155],
 ];
 
 function cover(name: string): string {
@@ -67,12 +93,11 @@ try {
   const list = JSON.parse(readFileSync(LIST, 'utf8')) as { skills: { name: string; cover: string }[] };
   const folder = join(ROOT, 'renderer/public', ADDRESS);
   mkdirSync(folder, { recursive: true });
-  for (const skill of list.skills) {
-    await page.setContent(cover(skill.name));
-    const picture = await page.screenshot({ type: 'webp', quality: 80 });
-    writeFileSync(join(folder, `${skill.name}.webp`), picture);
-    skill.cover = `${ADDRESS}/${skill.name}.webp`;
+  for (const name of [...list.skills.map((skill) => skill.name), ...Object.keys(SKILL_PRESENTATIONS)]) {
+    await page.setContent(cover(name));
+    writeFileSync(join(folder, `${name}.webp`), await page.screenshot({ type: 'webp', quality: 80 }));
   }
+  for (const skill of list.skills) skill.cover = `${ADDRESS}/${skill.name}.webp`;
   writeFileSync(LIST, `${JSON.stringify(list, null, 2)}\n`);
 } finally {
   await browser.close();

@@ -172,6 +172,10 @@ export const CATALOG_PAGE_MESSAGES: MessageTable = {
   ],
   motion_layer_gone: ['当前场景中已移除这个组件。', 'The drawing doesn’t have this part any more.'],
   motion_skill_files_unreadable: ['当前无法读取 Skill 文件。', 'The files of the skill can’t be read now.'],
+  motion_skill_unreadable: [
+    '无法读取这些 Skill 的动效风格：{names}',
+    'The styles of these skills can’t be read: {names}',
+  ],
   motion_sections_invalid: ['Skill 的镜头分类无法读取。', 'The styles of the skill can’t be read.'],
   motion_resources_invalid: ['Skill 的镜头资源索引无法读取。', 'The list of styles can’t be read.'],
   motion_recipe_unreadable: ['无法读取所选卡片的风格配方。', 'The recipe of this style can’t be read.'],

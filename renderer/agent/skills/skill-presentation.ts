@@ -54,6 +54,9 @@ export const SKILL_PRESENTATIONS: Readonly<Record<string, { title: string; summa
   'video-deconstruct': { title: '视频拆解', summary: '按镜头、节奏、声音与视觉证据拆解参考视频。' },
 };
 
+/** `scripts/make-skill-covers.ts` drew one for each. */
+const COVERS = '/skill-previews/';
+
 const builtInOf = (name: string) =>
   Object.hasOwn(SKILL_PRESENTATIONS, name) ? SKILL_PRESENTATIONS[name] : undefined;
 
@@ -61,10 +64,11 @@ const builtInOf = (name: string) =>
 export function presentSkill(name: string, fallbackSummary = ''): SkillPresentation {
   const entry = SKILL_CATALOG.skills.find((skill) => skill.name === name);
   const builtIn = builtInOf(name);
+  const cover = entry?.cover || (builtIn ? `${COVERS}${name}.webp` : '');
   return {
     title: entry?.title || builtIn?.title || name,
     summary: builtIn?.summary || fallbackSummary || GENERIC_SUMMARY,
-    cover: entry?.cover ? toRelativeAssetPath(entry.cover) : '',
+    cover: cover && toRelativeAssetPath(cover),
     ...(entry?.video && { video: toRelativeAssetPath(entry.video) }),
     ...(entry && { category: entry.category, isNew: entry.isNew === true }),
   };

@@ -76,5 +76,6 @@ const KINDS: Readonly<Record<string, string>> = { image: '图片', video: '视�
 function factsOf(asset: ProjectAsset, promotions: number): string[] {
   const subjectClass = SUBJECT_CLASSES.find(({ value }) => value === asset.classification);
   const facts = [subjectClass?.label ?? KINDS[asset.kind ?? ''] ?? '文件'];
+  if (asset.width && asset.height) facts.push(`${asset.width} × ${asset.height}`);
   return promotions > 0 ? [...facts, '已用于画布'] : facts;
 }

@@ -276,10 +276,10 @@ function ProjectAssets({ workspace, canvas }: { workspace: Workspace; canvas: Ca
         <CanvasAssetGrid
           items={shown}
           itemKey={({ assetId }) => assetId}
-          className="catalog-grid"
+          className={layout === 'list' ? 'catalog-grid asset-center-rows' : 'catalog-grid'}
           resetKey={JSON.stringify([view, search, folderId, layout])}
           {...(layout === 'grid' && { minItemWidth: 180 })}
-          estimateHeight={(width) => (layout === 'list' ? 64 : width * 0.75 + 72)}
+          estimateHeight={(width) => (layout === 'list' ? 50 : width * 0.75 + 72)}
           actionUiId="asset-center.list"
         >
           {(asset) => (

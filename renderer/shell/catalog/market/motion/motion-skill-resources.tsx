@@ -5,7 +5,7 @@ import {
 } from '../../../../../config/contracts/drawing/motion-parameter-file.ts';
 import type { DrawingScene } from '../../../../../config/contracts/drawingAnimation.ts';
 import { normalizeDrawingScene } from '../../../../../config/contracts/drawingAnimation.ts';
-import { failureOf } from '../../../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../../../config/contracts/failure.ts';
 import type { Said } from '../../../../../config/contracts/messages/message-table.ts';
 import {
   PAPER_CUT_REQUEST,
@@ -19,6 +19,7 @@ import {
   readSkillFile,
   sendSkillRequestToAgent,
 } from '../../../../agent/skills/motion-skill-resources.ts';
+import { presentSkill } from '../../../../agent/skills/skill-presentation.ts';
 import { getLocalBackend } from '../../../../backend/local-backend.ts';
 import { useTranslate } from '../../../../i18n/language.tsx';
 import { Button } from '../../../../ui/controls/button.tsx';
@@ -81,8 +82,9 @@ export function MotionSkillResources({ target, onDone }: { target: MotionTarget;
       );
       if (isOver) return;
       setCards(found.flatMap((each) => (each.status === 'fulfilled' ? each.value : [])));
-      const failed = found.find((each) => each.status === 'rejected');
-      if (failed) setProblem(failureOf(failed.reason));
+      const unread = installed.filter((_, index) => found[index]!.status === 'rejected');
+      const names = unread.map(({ name }) => t(presentSkill(name).title)).join(' · ');
+      if (names) setProblem(failure('motion_skill_unreadable', { names }));
     };
     load().catch((error) => {
       if (isOver) return;
@@ -92,7 +94,7 @@ export function MotionSkillResources({ target, onDone }: { target: MotionTarget;
     return () => {
       isOver = true;
     };
-  }, []);
+  }, [t]);
   const wanted = search.trim().toLowerCase();
   const shown = (cards ?? []).filter(
     (card) =>
@@ -130,8 +132,8 @@ export function MotionSkillResources({ target, onDone }: { target: MotionTarget;
         {shown.map((card) => (
           <article key={card.key} className="catalog-card" data-motion-card={card.key}>
             <CardPreview card={card} />
-            <h2 dir="auto">{card.title}</h2>
-            <p>{card.category}</p>
+            <h2 dir="auto">{t(card.title)}</h2>
+            <p>{t(card.category)}</p>
             <footer>
               <Button size="s" actionId="motion.open" onClick={() => setOpened(card)}>
                 {t('使用这个风格')}

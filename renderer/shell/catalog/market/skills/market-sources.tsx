@@ -65,7 +65,8 @@ export function MarketSources({ sources, count, action, onChanged }: MarketSourc
             </Button>
           </div>
           {RECOMMENDED.length > 0 && (
-            <fieldset className="catalog-tools" aria-label={t('推荐设计市场')}>
+            <section className="catalog-tools" aria-label={t('推荐设计市场')}>
+              <small>{t('推荐设计市场')}</small>
               {RECOMMENDED.map(({ name, url }) => (
                 <Button
                   key={url}
@@ -77,7 +78,7 @@ export function MarketSources({ sources, count, action, onChanged }: MarketSourc
                   {sources.includes(url) && ` · ${t('已连接')}`}
                 </Button>
               ))}
-            </fieldset>
+            </section>
           )}
           <ul className="catalog-rows">
             {sources.map((source) => (

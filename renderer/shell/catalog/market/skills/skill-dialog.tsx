@@ -117,7 +117,7 @@ function SkillDetails(props: SkillDialogProps & { skill: SkillCatalogEntry }) {
           {t(enabled ? '停用' : '启用')}
         </Button>
         <Button
-          look="danger"
+          look={source === 'user' ? 'danger' : undefined}
           disabled={isBusy}
           actionId="catalog.skill.remove"
           onClick={() => void onRemove(skill).then((isDone) => isDone && onClose())}
