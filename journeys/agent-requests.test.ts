@@ -166,6 +166,44 @@ test('a question waits, also over a restart, and stands alone', async () => {
 const indexed = (piece: NonNullable<ChatAnswer['pieces']>[number], index: number) =>
   typeof piece === 'object' && 'call' in piece ? { call: { ...piece.call, index } } : piece;
 
+test('calls that wait for their user go on over a restart where they were, each once', async () => {
+  const gone = { id: 'gone', type: 'text', position: { x: 500, y: 0 }, data: { title: 'Gone', text: '' } };
+  await setup.edit('/api/canvas/add-node', { node: gone });
+  const remove = toolCall('canvas.edit', { operations: [{ op: 'deleteNode', nodeId: 'gone' }] }, 'remove');
+  const three = [retitle('One', 'one'), remove, retitle('Three', 'three')];
+  endpoint.play({
+    pieces: three.flatMap(({ pieces = [] }, index) => pieces.map((piece) => indexed(piece, index))),
+    finish: 'tool_calls',
+  });
+  await say('Change the titles and delete a card');
+  await page.waitForSelector('[data-action-ui-id="chat.approval-once"]:enabled');
+  const asked = endpoint.requests.length;
+  await setup.stopServer('SIGKILL');
+  await page.close();
+  await setup.startServer();
+  endpoint.play({ pieces: ['All three.'] });
+  page = await setup.open();
+  if (!(await page.$('.agent-chat'))) await openChat(page);
+  await press('chat.approval-once');
+  await sees('All three.');
+  assert.equal(await titleOf('card'), 'Three');
+  assert.equal(endpoint.requests.length, asked + 1);
+  for (const id of ['one', 'remove', 'three']) assert.equal(heardOf(endpoint, id).ok, true, id);
+  const [run] = await runs();
+  assert.deepEqual(
+    run?.toolResults?.map(({ callId }) => callId),
+    ['one', 'remove', 'three'],
+  );
+});
+
+test('a text that was asked for is shown whole, though its check says little', async () => {
+  endpoint.play({ pieces: ['Scene 1: rain on a window. Scene 2: the window opens.'] });
+  endpoint.judge(verdict({ text: 'The script is complete.', evidenceIndexes: [] }));
+  await say('Write a script for a short film about rain');
+  await until(async () => (await runs())[0]?.status === 'completed', 'the end of the request');
+  await sees('the window opens');
+});
+
 test('a goal is worked on in rounds, and ends with them', async () => {
   const asked = endpoint.requests.length;
   await say('/goal --rounds 0 x');

@@ -11,16 +11,18 @@ import { NO_TEXT } from '../turns/plain-turn.ts';
 import { entryOf, type NormalizedToolCall, normalizeProviderToolCalls } from '../turns/tool-loop.ts';
 import { answerFor, contentFor } from '../turns/turn-calls.ts';
 import { createWrittenReplies, promptOfResults } from '../turns/written-replies.ts';
-import { createAsking, type HostQuestionKind } from './asking.ts';
+import { createAsking } from './asking.ts';
 import { verifierRetryPrompt } from './evidence/evidence-summary.ts';
 import { judgeVerdict } from './evidence/final-verdict.ts';
 import { makesMedia } from './evidence/media-delivery.ts';
+import { answerWithText, saidDeliverable } from './evidence/planning-texts.ts';
 import { evidenceIndexDiagnosis } from './evidence/text-evidence.ts';
 import { refusedMaking, validationFault } from './evidence/validation-only.ts';
 import { afterRound, nextRound } from './goal-loop.ts';
+import { goOnInPlace } from './left-at-work.ts';
 import { createPlanning } from './planning.ts';
 import { type ControllerHost, takeTurn } from './provider-turns.ts';
-import { type ControllerQuestionRequest, type QuestionReading, questionIn } from './questions.ts';
+import { type QuestionReading, questionIn } from './questions.ts';
 import { createReadbacks } from './readbacks.ts';
 import { createRetries, type Retry } from './retries.ts';
 import {
@@ -35,7 +37,7 @@ import { createSkillOfRequest } from './skill-of-request.ts';
 import { type ControllerSteeringInput, createSteering } from './steering.ts';
 import { reviewOf, takeUp } from './taking-up.ts';
 import { DEFERRED, FORBIDDEN, faultOf, refusalOf, resultOf, STEERED } from './tool-results.ts';
-import { isEnded, isPausedGoal, wayOn } from './ways-on.ts';
+import { isEnded, wayOn } from './ways-on.ts';
 
 export interface AgentController {
   run(): AgentControllerRun;
@@ -54,6 +56,7 @@ type Call = NormalizedToolCall & Partial<ProviderToolCall>;
 /** What the model is told next; nothing when the request has ended. */
 type Next = string | undefined;
 
+const WHOLE_TEXT = '\nThe user reads only your last answer: give the whole text again.';
 const SILENT = 'Your last reply was empty. Go on with the request, or answer the user in plain words.';
 
 export function createAgentController(host: ControllerHost): AgentController {
@@ -68,6 +71,7 @@ export function createAgentController(host: ControllerHost): AgentController {
     documents: host.texts.documents,
     check: () => handOver(''),
   });
+  const isMutation = (method: string) => !tools.isRead(method);
   const isWanted = () => !signal.aborted && log.run().status === 'running';
   const policy = () => {
     const { stage, route, configuration } = log.run();
@@ -118,18 +122,19 @@ export function createAgentController(host: ControllerHost): AgentController {
   }
 
   /** One after the other; what comes after one that went wrong may rest on it. */
-  async function carryOut(calls: readonly Call[]): Promise<Next> {
+  async function carryOut(calls: readonly Call[], settled: readonly ToolReceipt[] = []): Promise<Next> {
     const asked = questionIn(calls);
     if (asked) return answerQuestion(asked, calls);
     const receipts: ToolReceipt[] = [];
     let stopped: ToolReceipt['error'];
     let priorCallId = '';
     for (const call of calls) {
-      if (!stopped && steering.hasPending()) stopped = STEERED;
-      const receipt = stopped ? refusalOf(call, stopped) : await callTool(call);
+      const known = settled.find(({ callId }) => callId === call.callId);
+      if (!known && !stopped && steering.hasPending()) stopped = STEERED;
+      const receipt = known ?? (stopped ? refusalOf(call, stopped) : await callTool(call));
       receipts.push(receipt);
       if (!isWanted()) return undefined;
-      if (stopped === DEFERRED) await noteDeferred(call, priorCallId);
+      if (stopped === DEFERRED && !known) await noteDeferred(call, priorCallId);
       if (receipt.status !== 'succeeded' && !stopped) {
         stopped = DEFERRED;
         priorCallId = call.callId;
@@ -171,7 +176,11 @@ export function createAgentController(host: ControllerHost): AgentController {
       : end('cancelled', 'run.cancelled', detail, text);
   }
 
-  async function answerQuestion(asked: QuestionReading, calls: readonly Call[]): Promise<Next> {
+  async function answerQuestion(
+    asked: QuestionReading,
+    calls: readonly Call[],
+    questionTransport = 'native-returned-call',
+  ): Promise<Next> {
     if ('error' in asked) {
       const error = {
         code: asked.error,
@@ -184,10 +193,10 @@ export function createAgentController(host: ControllerHost): AgentController {
       return '';
     }
     const { question } = asked;
-    return answeredCall(question, await asking.ask(question, { questionTransport: 'native-returned-call' }));
+    return answeredCall(question.callId, await asking.ask(question, { questionTransport }));
   }
 
-  function answeredCall({ callId }: ControllerQuestionRequest, answer: string | undefined): Next {
+  function answeredCall(callId: string, answer: string | undefined): Next {
     if (answer === undefined) return undefined;
     results = [{ callId, content: JSON.stringify({ ok: true, answer }) }];
     return '';
@@ -225,7 +234,7 @@ export function createAgentController(host: ControllerHost): AgentController {
 
   async function repair(missing: string): Promise<Next> {
     const run = log.run();
-    const instruction = `The check found that this is still missing. Do it now, without repeating what has succeeded:\n${missing}`;
+    const instruction = `The check found that this is still missing. Do it now, without repeating what has succeeded:\n${missing}${saidDeliverable(run) && WHOLE_TEXT}`;
     if (run.goalLoop) {
       const goal = afterRound(run, run.goalLoop);
       if ('code' in goal) return fail(goal.code, goal.message);
@@ -250,13 +259,16 @@ export function createAgentController(host: ControllerHost): AgentController {
     const verdict = judgeVerdict(text, run.toolResults ?? [], run.projectId);
     const beyond = verdict.kind === 'accepted' && validationFault(run);
     if (beyond) return retry('VERIFICATION_EVIDENCE_FAILED', text, `${beyond}\n${reviewOf(run)}`);
-    if (verdict.kind === 'accepted') return end('completed', 'run.completed', undefined, verdict.text);
+    if (verdict.kind === 'accepted') {
+      const answer = verdict.isBlocked ? verdict.text : answerWithText(run, verdict.text, isMutation);
+      return end('completed', 'run.completed', undefined, answer);
+    }
     if (verdict.kind === 'rejected') return fail('AGENT_MEDIA_QUALITY_REJECTED', verdict.text);
     if (verdict.kind === 'unfinished') {
       // Leave to check again is none to go on working.
       return run.verifierSupplement ? fail('VERIFICATION_FAILED', verdict.text) : repair(verdict.text);
     }
-    const cited = evidenceIndexDiagnosis(run, text, (method) => !tools.isRead(method));
+    const cited = evidenceIndexDiagnosis(run, text, isMutation);
     return retry(verdict.code, text, [verdict.note, cited, reviewOf(run)].filter(Boolean).join('\n'));
   }
 
@@ -267,31 +279,17 @@ export function createAgentController(host: ControllerHost): AgentController {
       if (receipt.status !== 'invalidated')
         await log.event('tool.result', { ...resultOf(receipt) }, appended(receipt));
     }
-    const { status, pending } = log.run();
-    if (status === 'waiting-question' && !isPausedGoal(log.run())) {
-      const question = pending as unknown as ControllerQuestionRequest & { kind?: HostQuestionKind };
-      const answer = await asking.hear(question);
-      if (question.kind && answer !== undefined) return planning.answered(question.kind, answer);
-      const next = answeredCall(question, answer);
-      if (next === undefined || !host.chosen.provider.endsWith('-cli')) return next;
-      // The call that a program waited for went with it.
-      const [answered] = results.splice(0);
-      return `The user has answered the question that you had asked: ${answered?.content}. Go on with it, and repeat nothing that was done.`;
-    }
-    if (status === 'waiting-approval') {
-      const hasRun = host.receipts?.some(
-        (receipt) => receipt.callId === pending?.callId && receipt.status !== 'invalidated',
-      );
-      // Allowed before the window closed, it is not to be done twice.
-      if (hasRun) {
-        await log.event('tool.approval.resolved', pending, { status: 'running', pending: undefined });
-        return takeUp(log);
-      }
-      // It never ran: the same call asks anew.
-      await log.event('tool.approval.reissued', pending, { status: 'running', pending: undefined });
-      const { callId, method, params } = pending as unknown as Call;
-      return carryOut([{ callId, method, params, argsDelta: '', validation: { ok: true } }]);
-    }
+    const inPlace = await goOnInPlace({
+      log,
+      asking,
+      receipts: host.receipts ?? [],
+      isRead: tools.isRead,
+      carryOut,
+      answered: planning.answered,
+      answeredCall,
+      takeResults: () => results.splice(0),
+    });
+    if (inPlace) return inPlace.next;
     const way = wayOn(log.run());
     if (way === 'stage') return planning.retryFailed();
     if (way === 'outcome' && planning.isStageAtWork()) return planning.reconcile();
@@ -356,7 +354,7 @@ export function createAgentController(host: ControllerHost): AgentController {
       if (unsettled || actions.stopped() === 'repetition') ending.abort();
       return answerFor(receipt);
     }
-    await answerQuestion(asked, [call as unknown as Call]);
+    await answerQuestion(asked, [call as unknown as Call], 'native-live-slot');
     const [result] = results.splice(0);
     const content = textOf(result?.content);
     return { success: content.startsWith('{"ok":true'), content };

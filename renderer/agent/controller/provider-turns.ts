@@ -20,6 +20,8 @@ import type { AgentTransport, ChosenProvider, TurnAnswer, TurnRequest } from '..
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import type { createTurnCalls } from '../turns/turn-calls.ts';
 import { executionScopeBlock } from './evidence/evidence-summary.ts';
+import { planningExecutionContext } from './evidence/planning-texts.ts';
+import { keptCalls } from './left-at-work.ts';
 import { type OfferedTool, onDemandContext, selectKnowledgeProfiles } from './on-demand-context.ts';
 import { planningSection } from './planning.ts';
 import type { FindSource } from './readbacks.ts';
@@ -143,7 +145,7 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     return takeTurn(host, { ...turn, toolResults });
   }
   if (answer.cancelled) throw new DOMException('The user has stopped the answer.', 'AbortError');
-  await log.event('provider.turn.completed', { text: answer.text });
+  await log.event('provider.turn.completed', { text: answer.text, ...keptCalls(answer.toolCalls) });
   if (isWork && answer.toolCalls.length > 0) shown.keepWords();
   return answer;
 }
@@ -155,7 +157,7 @@ async function preparedContext(
   offered: readonly OfferedTool[],
 ): Promise<{ prompt: string; controllerContext: JsonObject }> {
   const run = log.run();
-  const { stage, requestId, projectId, threadKey, providerTurnCount = 1, executionContext = '' } = run;
+  const { stage, requestId, projectId, threadKey, providerTurnCount = 1 } = run;
   const request = effectiveControllerUserText(run);
   const known = selectKnowledgeProfiles(role, request, texts);
   // What its role is told anyway isn't told twice.
@@ -169,7 +171,7 @@ async function preparedContext(
     stage: [texts.roles[role].trim(), policy.contractPrompt].filter(Boolean).join('\n\n'),
     evidence: run.toolResults?.length ? executionScopeBlock(run) : '',
     planning: [reading, planningSection(run, texts.documents)].filter(Boolean).join('\n\n'),
-    execution: executionContext,
+    execution: planningExecutionContext(run) ?? '',
     memory: '',
   };
   const snapshot = {

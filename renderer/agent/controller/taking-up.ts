@@ -9,6 +9,7 @@ import {
   verifierReviewPrompt,
 } from './evidence/evidence-summary.ts';
 import { goalRoundInstruction, nextRound } from './goal-loop.ts';
+import { lostQuestionSlotNote } from './left-at-work.ts';
 import { planStageOutputsText } from './planning.ts';
 import { isOnlyChecked } from './roles.ts';
 import type { RunLog } from './run-log.ts';
@@ -63,10 +64,13 @@ export const reviewOf = (run: AgentControllerRun): string =>
 const recoveredIn = ({ events, toolResults = [] }: AgentControllerRun): string =>
   events.at(-1)?.type === 'tool.result' ? (toolResults.at(-1)?.status ?? 'none') : 'none';
 
-const resumePrompt = ({ stage, toolResults = [] }: AgentControllerRun): string =>
+const resumePrompt = ({ stage, events, toolResults = [] }: AgentControllerRun): string =>
   [
     `Resume only the interrupted ${stage} turn of this same request. Keep every recorded succeeded host result: replay no successful call, and make nothing again that exists.`,
     'An interrupted response does not prove that host work failed or never ran. Read the current state of the project where you need more evidence, above all for calls whose outcome is unknown, and never repeat those blindly.',
     'Then go on with what remains of the request.',
     `Authoritative receipts: ${JSON.stringify(verifierEvidenceSummary(toolResults))}`,
-  ].join('\n');
+    lostQuestionSlotNote(events),
+  ]
+    .filter(Boolean)
+    .join('\n');

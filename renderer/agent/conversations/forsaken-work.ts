@@ -5,6 +5,7 @@ import { ADAPTATION_RUN_PREFIX } from '../../../config/contracts/agents/adaptati
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { settleForsakenActions } from '../actions/forsaken-actions.ts';
+import { lostOutcomes } from '../actions/lost-outcomes.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { createRunLog } from '../controller/run-log.ts';
 import { isPausedGoal } from '../controller/ways-on.ts';
@@ -88,7 +89,9 @@ export function createForsakenWork(host: ForsakenWorkHost): ForsakenWork {
     }
     const outcomes =
       records && (await settleForsakenActions(ledger, backend(), records.actions).catch(() => undefined));
-    if (run) unfinished = { run, receipts: outcomes?.filter(isLeft) ?? [] };
+    // Some had ended, and only their request never heard of it.
+    const untoldOnes = run && (await lostOutcomes(ledger, backend(), run).catch(() => undefined));
+    if (run) unfinished = { run, receipts: untoldOnes ?? outcomes?.filter(isLeft) ?? [] };
     for (const message of messagesNow()) {
       // What belongs to a request that goes on is settled with it.
       if (run && message.kind !== 'tool' && (isLeft(message) || message.kind === 'question')) continue;

@@ -13,13 +13,16 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
+import { mediaResultLinks } from '../../answers/media-result-links.ts';
 import { readsThatShow } from './media-delivery.ts';
+import { saidDeliverable } from './planning-texts.ts';
 import { receiptIndexFacts, unresolvedFailures } from './receipt-facts.ts';
 
 const SHOWN_NODES = 30;
 const SHOWN_CALLS = 64;
 const PREVIEW = 2400;
 const CLAIM = 1800;
+const DELIVERED = 40_000;
 const MEDIA = /^(?:image|video|audio|3d)\.(?:generate|edit|voice_change)$/;
 const MEDIA_MEMBERS = [
   'backend',
@@ -59,6 +62,10 @@ export function verifierEvidenceSummary(receipts: Receipts): JsonObject {
     latestAuthority: [...latest.values()],
     currentMediaOutputs: currentMediaOutputs(receipts),
     unresolvedFailures: unresolvedFailures(receipts).map((index) => entryOf(receipts[index]!, index)),
+    previewReferences: receipts
+      .flatMap(mediaResultLinks)
+      .map(({ href, label, kind }) => ({ href, label, kind }))
+      .slice(-SHOWN_CALLS),
   };
 }
 
@@ -162,6 +169,20 @@ const recordedClaim = (claim: string): string =>
     ? claim
     : JSON.stringify({ kind: 'ready_for_verification', summary: claim.slice(0, CLAIM) || 'unavailable' });
 
+const CITATION =
+  'A medium that was made is cited together with one of its matchingCanvasReadIndexes; the receipt that made it is not enough alone. They prove where it is: not how it looks, and neither that a sound was listened to or written down nor whose voice it is like.';
+
+/** Nobody can judge a text by its beginning. */
+function deliveredText(run: AgentControllerRun): string[] {
+  const text = saidDeliverable(run);
+  return text.length <= CLAIM
+    ? []
+    : [
+        'The text that was asked for follows whole. The user reads it as it stands: judge it, and answer in a sentence without repeating it.',
+        text.slice(0, DELIVERED),
+      ];
+}
+
 /** Only the check is made once more, of what there is. */
 export function verifierRetryPrompt(run: AgentControllerRun): string {
   const { toolResults = [] } = run;
@@ -169,21 +190,25 @@ export function verifierRetryPrompt(run: AgentControllerRun): string {
     'Retry the verifier only. Execute or repeat no stage and no host tool.',
     `Return exactly one valid JSON object and nothing else: ${TEMPLATE}. Escape every double quote, backslash and line break inside strings.`,
     'A reply that could not be read stands recorded as a failure, not as an accepted verdict. Judge the request of the user independently against the same receipts.',
+    CITATION,
     `Recorded claim: ${recordedClaim(lastClaim(run))}`,
     `Current-request index facts: ${JSON.stringify(receiptIndexFacts(toolResults))}`,
     `Evidence summary: ${JSON.stringify(verifierEvidenceSummary(toolResults))}`,
+    ...deliveredText(run),
   ].join('\n');
 }
 
 /** Hands the work to the verifier. */
-export function verifierReviewPrompt({ toolResults = [] }: AgentControllerRun, claim: string): string {
+export function verifierReviewPrompt(run: AgentControllerRun, claim: string): string {
+  const { toolResults = [] } = run;
   return [
     'Review the entire user request against the receipts of this request. This is a candidate for verification, not an accepted completion.',
     `Return exactly one JSON object and nothing else: ${TEMPLATE}. User-facing prose belongs inside text. Reuse settled reads, and change nothing.`,
     'Return verified false while requirements of the user remain.',
-    'A medium that was made is cited together with one of its matchingCanvasReadIndexes. They prove where it is, not how it looks or sounds.',
+    CITATION,
     `Recorded claim: ${recordedClaim(claim)}`,
     `Current-request index facts: ${JSON.stringify(receiptIndexFacts(toolResults))}`,
     `Evidence summary: ${JSON.stringify(verifierEvidenceSummary(toolResults))}`,
+    ...deliveredText(run),
   ].join('\n');
 }

@@ -27,7 +27,7 @@ import {
 type Receipts = readonly ControllerToolResult[];
 
 export type JudgedVerdict =
-  | { readonly kind: 'accepted'; readonly text: string }
+  | { readonly kind: 'accepted'; readonly text: string; readonly isBlocked?: true }
   /** What was made is not good enough, and that was seen. */
   | { readonly kind: 'rejected'; readonly text: string }
   /** Work is missing that can be done. */
@@ -64,7 +64,7 @@ export function judgeVerdict(reply: string, receipts: Receipts, projectId: strin
   if (!isProven(verdict, receipts, projectId)) {
     return { kind: 'refused', code: 'VERIFICATION_EVIDENCE_FAILED', note: evidenceNote(verdict, receipts) };
   }
-  if (outcome === 'blocked') return { kind: 'accepted', text };
+  if (outcome === 'blocked') return { kind: 'accepted', text, isBlocked: true };
   if (hasMedia(receipts) && isReceiptEcho(text)) {
     return { kind: 'refused', code: 'AGENT_MEDIA_FINAL_NOT_PROSE', note: NOT_PROSE };
   }
