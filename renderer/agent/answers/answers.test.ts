@@ -40,6 +40,9 @@ test('a failure has one code and a reason that people may read', () => {
     429,
   );
   assert.equal(publicAgentFailure(thrown).code, 'AGENT_PROVIDER_RATE_LIMIT');
+  // No service had a part in it, so none is quoted.
+  const budget = { ok: false, error: 'x', code: 'AGENT_DISPATCH_BUDGET_EXHAUSTED' };
+  assert.match(providerFailureError(budget, 'x', 502).message, /调用次数上限[^（]*$/);
   const final: [given: object, isFinal: boolean][] = [
     [{ httpStatus: 408 }, false],
     [{ message: 'timeout' }, false],

@@ -10,6 +10,7 @@ import {
   isWholeNumber,
   type JsonObject,
   objectOf,
+  textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
 
@@ -132,6 +133,9 @@ function withDiagnostics(
   return safeAgentFailureReason(reason, MAX_REASON - suffix.length) + suffix;
 }
 
+/** With which the workspace's own server answers where no service has. */
+const UNANSWERED = 502;
+
 /** To be thrown for a refused request to the server. */
 export function providerFailureError(answer: unknown, fallback: string, status?: number): Error {
   const body = objectOf(answer);
@@ -139,8 +143,11 @@ export function providerFailureError(answer: unknown, fallback: string, status?:
   const message = isText(body.error)
     ? body.error
     : ([body.message, body.reason, nested.message].find(isNonEmptyText) ?? fallback);
+  const own = textOf(body.code);
+  const isOwnFault =
+    status === UNANSWERED && own !== '' && own !== 'AGENT_PROVIDER_HTTP_ERROR' && !GENERIC.includes(own);
   const told = publicAgentFailure(
-    { ...body, message, httpStatus: body.httpStatus ?? status },
+    { ...body, message, httpStatus: body.httpStatus ?? (isOwnFault ? undefined : status) },
     'AGENT_PROVIDER_HTTP_ERROR',
   );
   const { reason, backendCode, code, ...rest } = told;

@@ -2,7 +2,8 @@
 
 const SECRETS = [
   /Bearer\s+[A-Za-z0-9._-]{6,}/dgi,
-  /sk-[A-Za-z0-9._-]{6,}/dgi,
+  // Names like "mask-refine" hold none.
+  /(?<![a-z0-9])sk-[a-z0-9._-]{6,}/dgi,
   /["']?(?:api[_-]?key|password|secret|(?:access[_-]?)?token|authorization)["']?\s*[=:]\s*(?:"(?<double>[^"\r\n]+)"|'(?<single>[^'\r\n]+)')/dgi,
 ];
 const HIDDEN = '[redacted]';

@@ -13,13 +13,14 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { isText, textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { composeProviderPrompt, projectReferencesAppendix } from './provider-prompt.ts';
+import { composeProviderPrompt, type ModelSelection, projectReferencesAppendix } from './provider-prompt.ts';
 import {
   type CheckedReference,
   type CheckReadability,
   checkComposerReferencesReadable,
   type StructuredTarget,
 } from './reference-checks.ts';
+import { referencedModelSelections } from './reference-context.ts';
 import { type CanvasSelection, checkCanvasSelectionReferences, speaksOfChosenNode } from './source-nodes.ts';
 
 export interface WrittenMessage {
@@ -71,7 +72,7 @@ export async function prepareMessage(
   });
   const [refused] = invalid;
   if (refused) throw failure(refused.code, { name: textOf((refused.reference as ComposerReference).label) });
-  const composed = composeProviderPrompt(tokens, valid);
+  const composed = composeProviderPrompt(tokens, valid, referencedModelSelections(document, valid));
   if (!composed.ok) throw failure(composed.code);
   const chosen = checkCanvasSelectionReferences(document, selection, {
     userText: draftOf(tokens),
@@ -85,7 +86,10 @@ export async function prepareMessage(
   }
   const known = new Set(valid.map(({ id }) => id));
   const meant = [...valid, ...chosen.valid.filter(({ id }) => !known.has(id))];
-  const all = meant.length > valid.length ? promptWith(tokens, valid, meant) : composed.providerPrompt;
+  const all =
+    meant.length > valid.length
+      ? promptWith(tokens, valid, meant, referencedModelSelections(document, meant))
+      : composed.providerPrompt;
   return {
     providerPrompt: withNotes(all),
     references: valid,
@@ -98,10 +102,13 @@ function promptWith(
   tokens: readonly ComposerToken[],
   named: readonly CheckedReference[],
   all: readonly CheckedReference[],
+  selections: readonly ModelSelection[],
 ): string {
   const { providerPrompt } = composeProviderPrompt(tokens, named) as { providerPrompt: string };
   const own = named.length > 0 ? projectReferencesAppendix(named) : '';
-  return providerPrompt.slice(0, providerPrompt.length - own.length) + projectReferencesAppendix(all);
+  return (
+    providerPrompt.slice(0, providerPrompt.length - own.length) + projectReferencesAppendix(all, selections)
+  );
 }
 
 async function openedCanvas(backend: LocalBackend, projectId: string, canvasId: string) {

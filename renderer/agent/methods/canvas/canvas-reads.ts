@@ -11,6 +11,7 @@ import {
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
+import { boundedEditorSettings } from '../../conversations/reference-context.ts';
 import type { AgentMethod, MethodCall } from '../agent-method.ts';
 import { TEXT_WINDOW, textWindow } from '../text-window.ts';
 import { canvasInspection } from './canvas-inspection.ts';
@@ -54,6 +55,13 @@ function summary(node: CanvasNode) {
   return withoutAbsent({ id, type, position, size, parentId, assetId, status, textFields });
 }
 
+/** Its tools may have saved masks there. */
+function withReadableSettings(node: CanvasNode): CanvasNode {
+  const { editorSettings } = objectOf(node.data);
+  if (editorSettings === undefined) return node;
+  return { ...node, data: { ...objectOf(node.data), ...boundedEditorSettings(editorSettings) } };
+}
+
 const edgeOf = ({ id, sourceNodeId, targetNodeId }: CanvasEdge) => ({ id, sourceNodeId, targetNodeId });
 
 const canvasGet = reading(
@@ -81,7 +89,7 @@ const canvasGet = reading(
       totalEdgeCount: edges.length,
       ...(missingNodeIds.length > 0 && { missingNodeIds }),
       nodeCount: found.length,
-      nodes: view === 'full' ? found : found.map(summary),
+      nodes: view === 'full' ? found.map(withReadableSettings) : found.map(summary),
       edgeScope: partial ? 'between-selected-nodes' : 'full-canvas',
       edges: edges
         .filter(({ sourceNodeId, targetNodeId }) => isWithin(sourceNodeId) && isWithin(targetNodeId))
