@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { startPackageNodes } from '../server/test-package-nodes.ts';
 import { installProduct, placeWeight } from '../server/test-product-installation.ts';
 import type { Answer } from '../server/test-server.ts';
 import { browserCanvas } from './canvas-page.ts';
@@ -63,10 +64,18 @@ test('two folders are saved as two, whatever stands between them, and no model i
   await shot('model-files');
 });
 
-test('a package without a loader says what it needs', async () => {
+test('a package without a loader says what it needs; with one its workflow stands in the library', async () => {
   await sees('Small Painter');
   await press('model-packages.prepare');
   await sees('请先启动 ComfyUI');
+  const { origin, close } = await startPackageNodes(() => ['Small Painter']);
+  after(close);
+  await ask('/api/models/comfy-schema/capture', { origin });
+  await press('model-packages.prepare');
+  await sees('可以使用：工作流已在工作流库中。');
+  await shot('model-package');
+  const { workflows } = await ask('/api/comfyui/workflows');
+  assert.match(JSON.stringify(workflows), /small[ -_]painter/i);
   await press('model-packages.remove');
   await sees('准备记录已移除');
   await page.keyboard.press('Escape');

@@ -1,23 +1,11 @@
 // Folders of models made ready as workflows, with what a ComfyUI on this machine once told of its nodes.
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { buildDiffusersImageWorkflow } from '../local-backend/models/packages/package-route.ts';
+import { startPackageNodes } from './test-package-nodes.ts';
 import { startTestServer } from './test-server.ts';
-
-/** Every node of the workflow with inputs of any value; only the loader tells what it can load. */
-function nodeCatalogue(folders: readonly string[]) {
-  const classes = Object.values(buildDiffusersImageWorkflow('any')).map(({ class_type, inputs }) => [
-    class_type,
-    { input: { required: Object.fromEntries(Object.keys(inputs).map((name) => [name, ['STRING', {}]])) } },
-  ]);
-  const DiffusersLoader = { input: { required: { model_path: [folders] } } };
-  return { ...Object.fromEntries(classes), DiffusersLoader };
-}
 
 test('a folder of a model becomes a workflow once, and is told stale when its files change', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'fabrio-packages-'));
@@ -27,9 +15,8 @@ test('a folder of a model becomes a workflow once, and is told stale when its fi
   const index = { _class_name: 'StableDiffusionPipeline', text_encoder: ['transformers', 'CLIPTextModel'] };
   writeFileSync(join(packageRoot, 'model_index.json'), JSON.stringify(index));
   let folders = ['another'];
-  const comfy = createServer((_, response) => response.end(JSON.stringify(nodeCatalogue(folders))));
-  await new Promise<void>((listening) => comfy.listen(0, '127.0.0.1', listening));
-  const origin = `http://127.0.0.1:${(comfy.address() as AddressInfo).port}`;
+  const comfy = await startPackageNodes(() => folders);
+  const { origin } = comfy;
   const server = await startTestServer();
   t.after(() => {
     server.remove();
