@@ -65,9 +65,10 @@ function PackageRow({ entry: { root, name, record }, action, onChanged }: Packag
       const { state, origin } = (await backend?.comfyState?.()) ?? {};
       // What ComfyUI can load, only a running one tells.
       if (state === 'ready' && origin) await backend?.comfySchemaCapture?.({ origin }).catch(() => {});
-      const made = objectOf(await backend?.modelPackagePrepare?.({ packageRoot: root }));
+      await backend?.modelPackagePrepare?.({ packageRoot: root });
+      // Its line says what came of it.
       await onChanged();
-      return made.status === PREPARED ? stateOf(PREPARED) : undefined;
+      return undefined;
     });
   const check = () =>
     action.run(root, async () => {
