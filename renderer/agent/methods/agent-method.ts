@@ -35,10 +35,24 @@ export interface MethodCall {
   readonly edits?: IntentEdits;
 }
 
+export interface ApprovalTarget {
+  readonly id: string;
+  readonly title: string;
+  /** With what it will be made: texts of the page, each with its value. */
+  readonly settings?: readonly ShownSetting[];
+}
+
+export interface ShownSetting {
+  readonly label: string;
+  /** Either a text of the page, or as it stands. */
+  readonly value?: string;
+  readonly values?: Readonly<Record<string, number>>;
+}
+
 /** What a call would do. It names everything that goes or moves with it, members of groups too. */
 export interface MethodPreview {
   readonly data: unknown;
-  readonly targets?: readonly { readonly id: string; readonly title: string }[];
+  readonly targets?: readonly ApprovalTarget[];
   /** What the user may choose before he agrees. */
   readonly intent?: CanvasIntent;
   /** The targets that are files of this machine, with their folders. */

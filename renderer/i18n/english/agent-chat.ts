@@ -152,6 +152,12 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   修补对白: 'Mend the dialogue',
   '正在等待生成结果…': 'Waiting for what was ordered…',
   确认生成: 'Make it',
+  '{name}：{settings}': '{name}: {settings}',
+  新图片: 'New picture',
+  新视频: 'New film',
+  新音频: 'New sound',
+  新模型: 'New model',
+  '输入素材 {count} 项': '{count} inputs',
   '想调整的话，直接写在下面，例如“改成 8 秒”。':
     'To change something, write it below, for example “make it 8 seconds”.',
   '设置在确认前已变化，请再次确认。': 'The settings have changed meanwhile. Please confirm them again.',

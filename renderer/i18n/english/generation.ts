@@ -157,6 +157,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '{value}（已保存）': '{value} (saved)',
   '{value}（已保存，当前不可用）': '{value} (saved, not available now)',
   已开启: 'On',
+  已关闭: 'Off',
   未开启: 'Off',
   必填: 'Required',
   工作流默认: 'As in the workflow',

@@ -165,7 +165,7 @@ function nodeFields(caps: Parameters<typeof nodeFieldControls>[0]): ModelControl
   const { ratios = [] } = caps;
   const ratio = {
     id: 'aspectRatio',
-    label: '画面比例',
+    label: '比例',
     type: 'string',
     default: ratios[0],
     choices: ratios.map((value) => ({ value, label: value })),

@@ -1,9 +1,10 @@
 // What the user is told before a medium is made that costs: the model, and the settings with which it will run.
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
-import { isNonEmptyText, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
+import { listOf, objectOf } from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import type { NodeParameterConfiguration } from '../../../model-routes/node-parameters/node-parameters.ts';
+import type { ApprovalTarget, ShownSetting } from '../agent-method.ts';
 
 export interface SummarizedCard {
   readonly node: CanvasNode;
@@ -20,32 +21,36 @@ const NAMES: Readonly<Record<CloudMediaKind, string>> = {
   audio: '新音频',
   '3d': '新模型',
 };
-const FLAGS = { true: '开启', false: '关闭' } as const;
+const FLAGS = { true: '已开启', false: '已关闭' } as const;
 
 export function generationSummary(
   { node, configuration, inputs }: SummarizedCard,
   kind: CloudMediaKind,
-): string {
+): ApprovalTarget {
   const { controls, value, modelLabel, modeLabel } = configuration;
   const settings = controls.flatMap(({ id, label, choices, unit = '' }) => {
     const given = value[id];
     if (given === undefined || given === '' || given === null) return [];
     const chosen = choices?.find((choice) => choice.value === given)?.label;
     const flag = typeof given === 'boolean' ? FLAGS[`${given}`] : undefined;
-    return [`${label} ${chosen ?? flag ?? `${String(given).slice(0, MAX_VALUE)}${unit}`}`];
+    return [{ label, value: chosen ?? flag ?? `${String(given).slice(0, MAX_VALUE)}${unit}` }];
   });
   const { title, clipTitle } = dataOf(node);
-  const parts = [
-    [modelLabel, modeLabel].filter(isNonEmptyText).join(' '),
-    ...settings.slice(0, MAX_SHOWN),
-    ...(inputs.length > 0 ? [`输入素材 ${inputs.length} 项`] : []),
-    ...lorasOf(configuration),
-  ];
-  return `${title || clipTitle || NAMES[kind]}：${parts.join(' · ')}`;
+  return {
+    id: node.id,
+    title: title || clipTitle || '',
+    settings: [
+      ...(title || clipTitle ? [] : [{ label: NAMES[kind] }]),
+      { label: modelLabel, ...(modeLabel && { value: modeLabel }) },
+      ...settings.slice(0, MAX_SHOWN),
+      ...(inputs.length > 0 ? [{ label: '输入素材 {count} 项', values: { count: inputs.length } }] : []),
+      ...lorasOf(configuration),
+    ],
+  };
 }
 
 /** In the order in which they work, of a model that takes any. */
-function lorasOf({ product, selection }: NodeParameterConfiguration): string[] {
+function lorasOf({ product, selection }: NodeParameterConfiguration): ShownSetting[] {
   const offered = listOf(product?.loras).map(objectOf);
   if (offered.length === 0) return [];
   const used = (selection?.loras ?? []).filter(({ enabled }) => enabled !== false);
@@ -54,5 +59,5 @@ function lorasOf({ product, selection }: NodeParameterConfiguration): string[] {
     const strong = Object.values(strengths);
     return strong.length > 0 ? `${label}（${strong.join('，')}）` : String(label);
   });
-  return [`LoRA：${named.join(' → ') || '不使用'}`];
+  return [{ label: 'LoRA', value: named.join(' → ') || '不使用' }];
 }

@@ -306,7 +306,7 @@ const generation = (kind: CloudMediaKind): AgentMethod => ({
       const planned = await plannedCard(kind, params, call);
       return {
         data: { status: 'validation_only' },
-        targets: [{ id: planned.node.id, title: generationSummary(planned, kind) }],
+        targets: [generationSummary(planned, kind)],
         documentHash: planned.digest,
         asksAgain: true,
         isAskedFor: planned.isSaved && wantsSavedConfiguration(call.said?.userText ?? ''),
