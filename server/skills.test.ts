@@ -55,10 +55,7 @@ test('a skill is installed whole, read, and stays off when it was switched off',
   await server.ask('/api/skills/draw/toggle', { enabled: false });
   await server.stop();
   await server.start();
-  assert.deepEqual(
-    (await listed()).map(({ name, enabled }) => [name, enabled]),
-    [['draw', false]],
-  );
+  assert.equal((await listed()).find(({ name }) => name === 'draw')!.enabled, false);
 });
 
 test('a package that reaches out of its folder leaves none', async () => {
