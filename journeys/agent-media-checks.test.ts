@@ -238,5 +238,9 @@ test('an order whose answer was lost is told as open, and nobody orders it again
   await sees('它可能已经下单');
   await page.waitForSelector('.agent-chat ::-p-text(核对并继续原任务)');
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/open-order.png` });
+  endpoint.play({ pieces: ['Nobody knows yet.'] });
+  await page.locator('.agent-chat > .assistant-error button:enabled').click();
+  await sees('Nobody knows yet.');
+  assert.equal(heardOf(endpoint, 'again').error, 'AGENT_MEDIA_OUTCOME_UNKNOWN');
   assert.equal(orders(), before + 1);
 });

@@ -32,7 +32,7 @@ import {
   refreshContracts,
   roleAdmits,
 } from './roles.ts';
-import { settledBefore } from './settled-results.ts';
+import { refusedRepeat, settledBefore } from './settled-results.ts';
 import { createSkillOfRequest } from './skill-of-request.ts';
 import { type ControllerSteeringInput, createSteering } from './steering.ts';
 import { reviewOf, takeUp } from './taking-up.ts';
@@ -91,7 +91,7 @@ export function createAgentController(host: ControllerHost): AgentController {
 
   async function callTool(call: Call, stillWaits?: AbortSignal): Promise<ToolReceipt> {
     if (isOnlyChecked(log.run()) || !roleAdmits(policy(), call.method)) return refusalOf(call, FORBIDDEN);
-    const refused = refusedMaking(log.run(), call);
+    const refused = refusedMaking(log.run(), call) ?? refusedRepeat(log.run(), call);
     if (refused) return refusalOf(call, refused);
     const { callId, method } = call;
     const known =

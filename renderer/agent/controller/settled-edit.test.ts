@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { isStillThere, settledImageEditCandidate } from './settled-edit.ts';
-import { hasOpenCall } from './settled-results.ts';
+import { hasOpenCall, refusedRepeat } from './settled-results.ts';
 
 const started = (callId: string, method: string, params: object = {}) => ({
   type: 'tool.started',
@@ -20,6 +20,15 @@ test('a request that breaks off in the middle of a change has no known end', () 
   assert.ok(hasOpenCall(run(begun, ended('outcome-unknown')), isRead));
   assert.ok(!hasOpenCall(run(begun, ended('failed')), isRead));
   assert.ok(!hasOpenCall(run([started('b', 'canvas.get')], []), isRead));
+
+  const again = (status: string, prompt = 'an owl') => {
+    const events = [{ ...started('a', 'video.generate', { prompt: 'an owl' }), sequence: 1 }];
+    const before = { ...run(events, ended(status)), sequence: 2 };
+    return refusedRepeat(before, { method: 'video.generate', params: { prompt } })?.code;
+  };
+  assert.equal(again('outcome-unknown'), 'AGENT_MEDIA_OUTCOME_UNKNOWN');
+  assert.equal(again('outcome-unknown', 'a fox'), undefined);
+  assert.equal(again('failed'), undefined);
 });
 
 test('the same edit of the same picture is found again, and counts while it is there', () => {

@@ -45,6 +45,23 @@ function callsAlike({ events }: AgentControllerRun, { method, params }: Repeated
     .map(({ detail }) => detail?.callId);
 }
 
+const MAY_BE_ORDERED = {
+  code: 'AGENT_MEDIA_OUTCOME_UNKNOWN',
+  message:
+    'The very same was called before, and nobody knows how that ended: it may have been ordered and paid for. Read its card. While nothing is there, tell the user, and leave it to him to ask for it anew.',
+};
+
+/** What may have cost money isn't made again by the same request. */
+export function refusedRepeat(
+  run: AgentControllerRun,
+  call: RepeatedCall,
+): typeof MAY_BE_ORDERED | undefined {
+  if (!makesMedia(call.method)) return undefined;
+  const alike = callsAlike(run, call, run.sequence);
+  const last = (run.toolResults ?? []).findLast(({ callId }) => alike.includes(callId));
+  return last?.status === 'outcome-unknown' ? MAY_BE_ORDERED : undefined;
+}
+
 /** From the second round of a goal on: what an earlier round has done. */
 function settledInRound(
   run: AgentControllerRun,
