@@ -12,7 +12,6 @@ import {
   isObject,
   isText,
   type JsonObject,
-  listOf,
   objectOf,
   pick,
 } from '../../../config/contracts/json-values.ts';
@@ -20,7 +19,7 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { pause } from '../../persistence/pause.ts';
 import { writeOnNewest } from '../journal/write-on-newest.ts';
 import { mergedConversation, withLeft } from './merged-conversation.ts';
-import { createMessageNormalizer } from './stored-message.ts';
+import { createMessageNormalizer, readableMessages } from './stored-message.ts';
 import { recoverToolAuditOnRead } from './tool-audit-recovery.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 
@@ -107,7 +106,7 @@ export function createConversationStore(host: ConversationHost): ConversationSto
     );
     const { conversation, bodyHash: hash } = answer;
     if (!isObject(conversation) || !isText(hash)) return undefined;
-    const messages = listOf(conversation.messages) as AgentChatMessage[];
+    const messages = readableMessages(conversation.messages);
     const stored = { ...conversation, messages } as unknown as AgentConversation;
     return {
       conversation: await recoverToolAuditOnRead(stored, backend()?.projectAgentRuns),

@@ -5,11 +5,14 @@ import { reboundTokens } from '../../../config/contracts/agents/composer-tokens.
 import { responseAnnotations } from '../../../config/contracts/agents/response-annotation.ts';
 import {
   equalJson,
+  isFiniteNumber,
   isObject,
+  isText,
   type JsonObject,
   listOf,
   objectOf,
   pick,
+  textOf,
 } from '../../../config/contracts/json-values.ts';
 
 const PROTOCOL = 'agent-message-protocol.v1';
@@ -70,6 +73,21 @@ function normalized(message: AgentChatMessage, projectId: string): AgentChatMess
   };
   return equalJson(next, message) ? message : next;
 }
+
+/** As far as it can be read: one damaged message hides none of the others. */
+export const readableMessages = (stored: unknown): AgentChatMessage[] =>
+  listOf(stored)
+    .filter(isObject)
+    .map((message, at) => {
+      const { id, text, createdAt } = message;
+      const isSound = isText(id) && isText(text) && isFiniteNumber(createdAt);
+      const mended = {
+        id: textOf(id) || `damaged-${at}`,
+        text: textOf(text),
+        createdAt: Number(createdAt) || 0,
+      };
+      return (isSound ? message : { ...message, ...mended }) as AgentChatMessage;
+    });
 
 /** The same message gives the same object. */
 export function createMessageNormalizer(projectId: string): (message: AgentChatMessage) => AgentChatMessage {

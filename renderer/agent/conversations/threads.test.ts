@@ -62,6 +62,23 @@ test('the first words of two windows are both kept', async (t) => {
   assert.deepEqual((await open()).said()?.sort(), ['a', 'b']);
 });
 
+test('a damaged message hides none of the others', async (t) => {
+  const { manager, open } = await openWindows(t);
+  const page = await open();
+  page.say('one');
+  await page.shown().flush();
+  const { conversation } = page.shown().state.getState();
+  const messages = [null, { id: 'odd', role: 'assistant', text: 5 }, ...conversation!.messages];
+  const { revision: expectedRevision } = await manager.openProject('film');
+  const damaged = { conversation: { ...conversation!, messages }, expectedRevision };
+  await manager.upsertAgentConversation('film', damaged);
+  const next = await open();
+  assert.deepEqual(next.said(), ['', 'one']);
+  next.say('two');
+  await next.shown().flush();
+  assert.deepEqual((await open()).said(), ['', 'one', 'two']);
+});
+
 test('a conversation is branched, put away and taken up again, and none is written over', async (t) => {
   const { manager, open } = await openWindows(t);
   const page = await open();
