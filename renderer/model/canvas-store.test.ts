@@ -602,7 +602,10 @@ test('cards of earlier versions come up to date on each canvas that is opened, a
   const film = await project(context, canvas(old('first')));
   await film.manager.createCanvas(PROJECT, { canvasId: 'second' });
   const { revision: expectedRevision } = await film.manager.openProject(PROJECT);
-  const patch = [{ op: 'replace' as const, path: '/nodes', value: [old('other')] }];
+  const patch = [
+    { op: 'replace' as const, path: '/nodes', value: [old('other')] },
+    { op: 'add' as const, path: '/canvasLocked', value: true },
+  ];
   const written = await film.manager.canonicalPatch(PROJECT, { canvasId: 'second', expectedRevision, patch });
   const moved = [{ op: 'replace' as const, path: '/nodes/0/position', value: { x: 50, y: 0 } }];
   await film.manager.canonicalPatch(PROJECT, {
@@ -622,6 +625,8 @@ test('cards of earlier versions come up to date on each canvas that is opened, a
   const payload = { expectedCanvasRevision: opened.canvasRevision };
   const intent = { action: 'canvas.open', summary: '打开画布', payload };
   store.loadDocument({ ...opened.document, canonicalCanvasId: 'second' }, intent, opened.revision);
+  assert.equal(typeOf('other'), 'clip_studio', 'on a locked canvas nothing changes');
+  store.updateCanvas((document) => ({ ...document, canvasLocked: false }), UPDATE);
   await store.flushPendingChanges();
   assert.equal(typeOf('other'), 'file');
   const stored = await film.manager.openProject(PROJECT, { canvasId: 'second' });

@@ -266,6 +266,7 @@ export function createCanvasStore(
       return false;
     }
     void edit(next, intent, JSON.stringify([intent.action, intent.payload]))?.catch(() => {});
+    if (document.canvasLocked === true && next.canvasLocked !== true) updatePluginCards();
     return true;
   }
 
