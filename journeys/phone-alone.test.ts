@@ -1,10 +1,12 @@
 // A phone whose computer runs no window of Fabrio: it follows the canvas, and hears why nothing is made.
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
+import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import type { RemoteMobileStatus } from '../config/contracts/remote/remote-mobile-status.ts';
 import { newNodeGeometry } from '../renderer/canvas-engine/edits/node-factory.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { doorForPhones, openPhone, type Phone, pairingLink } from './phone-page.ts';
+import { until } from './until.ts';
 
 let setup: BrowserSetup;
 let phone: Phone;
@@ -48,4 +50,37 @@ test('what no window takes up is told after a while, and the phone goes on', asy
   await page.goBack();
   await page.waitForSelector('.mobile-node-sheet', { hidden: true });
   assert.match(page.url(), /mode=mobile/);
+});
+
+test('what was written without a connection is saved when its user says so, though the computer has changed it too', async () => {
+  const data = { text: 'Dawn' };
+  const node = newNodeGeometry('text', { x: 0, y: 900 }, data, { id: 'words' });
+  assert.equal((await setup.edit('/api/canvas/add-node', { node })).ok, true);
+  const status = (await setup.request('/api/remote-mobile/open-pairing', {})) as RemoteMobileStatus;
+  const page = await phone.open(pairingLink(status));
+  await page.waitForSelector('.native-canvas-active[data-node-id="words"]');
+  const { x, y, width } = await page.$eval('[data-node-id="words"].native-canvas-active', (card) =>
+    card.getBoundingClientRect().toJSON(),
+  );
+  await page.touchscreen.tap(x + width / 2, y + 8);
+  await page.waitForSelector('.mobile-text textarea');
+  await page.setOfflineMode(true);
+  await page.type('.mobile-text textarea', 'Red ');
+  await page.waitForSelector('.mobile-save-trouble');
+  const answer = await setup.edit('/api/canvas/update-node', ({ nodes }) => {
+    const known = nodes.find(({ id }) => id === 'words')!.data;
+    return { nodeId: 'words', patch: { data: { ...known, text: 'Dusk' } } };
+  });
+  assert.equal(answer.ok, true);
+  await page.setOfflineMode(false);
+  await page.locator('[data-action-ui-id="phone.save"] ::-p-text(Save what the phone has)').click();
+  const stored = async () => {
+    const { document } = (await setup.request('/api/projects/default')) as ProjectSnapshot;
+    return document.nodes.find(({ id }) => id === 'words')?.data.text;
+  };
+  const written = await page.$eval('.mobile-text textarea', (field) => field.value);
+  assert.match(written, /Red /);
+  await until(async () => (await stored()) === written, 'the words of the phone');
+  await page.waitForFunction(() => document.querySelector('.mobile-remote-shell [role="alert"]') === null);
+  assert.equal(await page.$eval('.mobile-text textarea', (field) => field.value), written);
 });

@@ -22,7 +22,10 @@ test('three drafts during a slow write make two writes, and one that fails keeps
     [['a', 'c'], 0, undefined],
   );
 
-  assert.equal(await queue.enqueue('node', 'd', async () => false), false);
+  const fail = async (text: string) => text === 'later';
+  void queue.enqueue('node', 'sooner', fail);
+  assert.equal(await queue.enqueue('node', 'later', fail), true);
+  assert.equal(await queue.enqueue('node', 'd', fail), false);
   assert.deepEqual([queue.drafts.getState().get('node'), queue.pending('node')], ['d', false]);
 });
 

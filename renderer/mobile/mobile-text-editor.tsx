@@ -1,4 +1,5 @@
 import { useStore } from 'zustand';
+import { nodesById } from '../../config/canvas-model/document/document-index.ts';
 import { withNodeData } from '../../config/canvas-model/edits/node-data-patch.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { useCanvasCards } from '../canvas-view/cards/canvas-cards.ts';
@@ -24,8 +25,17 @@ export function MobileTextEditor({
   const key = `${canvas.projectId}:${canvas.canvasId}:${node.id}`;
   const draft = useStore(drafts.drafts, (all) => all.get(key));
   const intent = { action: 'canvas.node.update', summary: '更新节点内容', payload: { nodeId: node.id } };
-  const write = (text: string) =>
-    canvas.commitCanonicalDocument(withNodeData(canvas.getDocument(), node.id, { [field]: text }), intent);
+  const write = async (text: string) => {
+    const changed = withNodeData(canvas.getDocument(), node.id, { [field]: text });
+    try {
+      return await canvas.commitCanonicalDocument(changed, intent);
+    } catch (error) {
+      // The canvas has the words, and goes on trying. What keeps it from that is told above.
+      const kept = nodesById(canvas.getDocument()).get(node.id);
+      if (kept && mobileNodeTextField(kept).value === text) return true;
+      throw error;
+    }
+  };
   const isUnsaved = draft !== undefined && drafts.pending(key) === false;
   return (
     <div className="mobile-text">

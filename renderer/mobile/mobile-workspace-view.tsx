@@ -37,6 +37,7 @@ import { isUnpaired } from './is-unpaired.ts';
 import { MobileCanvasBoard } from './mobile-canvas-board.tsx';
 import { MobileNodeSheet } from './mobile-node-sheet.tsx';
 import { MobilePlaceSheet } from './mobile-place-sheet.tsx';
+import { MobileSaveTrouble } from './mobile-save-trouble.tsx';
 import { MobileSettingsView } from './mobile-settings-view.tsx';
 import { MobileTaskMonitor } from './mobile-task-monitor.tsx';
 import { isCancellable } from './mobile-tasks.ts';
@@ -139,6 +140,7 @@ export function MobileWorkspaceView({ workspace, appearance, onUnpaired }: Mobil
           {t(problem)}
         </p>
       )}
+      <MobileSaveTrouble canvas={canvas} />
       <main className="mobile-main">
         <div className="mobile-canvas" hidden={page !== 'canvas'}>
           {isOpen && (

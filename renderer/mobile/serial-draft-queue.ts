@@ -27,9 +27,9 @@ export function createSerialDraftQueue<Value>(): SerialDraftQueue<Value> {
     for (let waiting = next.get(key); waiting; waiting = next.get(key)) {
       next.delete(key);
       const isWritten = await write(waiting.value).catch(() => false);
-      if (isWritten) continue;
+      // Newer words are tried, whatever became of those before them.
+      if (isWritten || next.has(key)) continue;
       failed.add(key);
-      next.delete(key);
       return false;
     }
     show(key);
@@ -44,7 +44,11 @@ export function createSerialDraftQueue<Value>(): SerialDraftQueue<Value> {
       failed.delete(key);
       const running = loops.get(key);
       if (running) return running;
-      const loop = writeAll(key, write).finally(() => loops.delete(key));
+      const loop = writeAll(key, write).finally(() => {
+        loops.delete(key);
+        // Whoever shows the draft learns that it still stands.
+        if (failed.has(key)) drafts.setState(new Map(drafts.getState()), true);
+      });
       loops.set(key, loop);
       return loop;
     },

@@ -53,6 +53,7 @@ export const PHONE_ENGLISH: Readonly<Record<string, string>> = {
   电脑定位: 'On computer',
   '写点什么…': 'Write something…',
   '还没有保存到电脑。': 'Not saved on the computer yet.',
+  保存手机上的内容: 'Save what the phone has',
 
   '任务与算力监控 ({count})': 'At work ({count})',
   刷新任务: 'Refresh',

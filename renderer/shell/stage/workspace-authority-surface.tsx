@@ -61,7 +61,7 @@ export function SaveTrouble({ status, saveFailure, nodeCount }: SaveTroubleProps
   const t = useTranslate();
   const { kind, message } = projectAuthorityPresentation(status, nodeCount);
   if (kind !== 'conflict' && kind !== 'error') return null;
-  const reason = saveFailure && t(toldOf(saveFailure));
+  const reason = saveFailure && t(savingTrouble(saveFailure));
   // The changes of others wait, too, until one has decided.
   const advice = kind === 'conflict' && t('请通过「文件 → 保存当前工程」处理。');
   const text = reason ? [reason, advice].filter(Boolean).join(' ') : t(message);
@@ -73,7 +73,7 @@ export function SaveTrouble({ status, saveFailure, nodeCount }: SaveTroubleProps
 }
 
 /** There is room for one sentence: the reason by itself, where there are words for it. */
-function toldOf(saveFailure: Failure): Failure {
+export function savingTrouble(saveFailure: Failure): Failure {
   const reason = projectFailure(reasonOf(saveFailure));
   return hasMessage(reason) ? reason : saveFailure;
 }
