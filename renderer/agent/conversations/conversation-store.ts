@@ -8,13 +8,7 @@ import {
 } from '../../../config/contracts/agents/chat-message.ts';
 import { retainedRecoverySummary } from '../../../config/contracts/agents/conversation-seed.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
-import {
-  isObject,
-  isText,
-  type JsonObject,
-  objectOf,
-  pick,
-} from '../../../config/contracts/json-values.ts';
+import { isObject, isText, type JsonObject, objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { pause } from '../../persistence/pause.ts';
 import { writeOnNewest } from '../journal/write-on-newest.ts';
