@@ -1,6 +1,6 @@
 // Which descriptive fields of an asset may be changed after its import, and to what.
 import { projectIdFrom, requireIdentifier, requireProjectPayload } from './identifiers.ts';
-import { isNonBlank, isObject, isTextUpTo } from './json-values.ts';
+import { isNonBlank, isObject, isTextUpTo, isWrittenDigest } from './json-values.ts';
 
 export interface AssetMetadataPatch {
   label?: string;
@@ -36,7 +36,6 @@ const PROVENANCE_KEYS = {
 
 const FREE_FIELDS = ['label', 'description', 'tags'];
 const COVER_ASSET_ID = /^asset:[A-Za-z0-9:._-]{1,120}$/;
-const SHA256 = /^[0-9a-f]{64}$/i;
 
 /** In the order of the checks: the first field that fails names the fault. */
 const FIELD_RULES: readonly [field: string, valid: (value: unknown) => boolean, code: string][] = [
@@ -69,7 +68,9 @@ function validProvenance(value: unknown): boolean {
   const allowed = PROVENANCE_KEYS[source as keyof typeof PROVENANCE_KEYS];
   return Object.entries(details).every(
     ([key, detail]) =>
-      allowed.includes(key) && isShortText(detail, 160) && (!key.endsWith('Sha256') || SHA256.test(detail)),
+      allowed.includes(key) &&
+      isShortText(detail, 160) &&
+      (!key.endsWith('Sha256') || isWrittenDigest(detail)),
   );
 }
 

@@ -22,6 +22,9 @@ export function isWholeNumber(value: unknown): value is number {
 /** A whole number from 0. */
 export const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
 
+/** A whole number from 1. */
+export const isPositiveWhole = (value: unknown): value is number => isCount(value) && value >= 1;
+
 export const isBoolean = (value: unknown): value is boolean => typeof value === 'boolean';
 
 export const isText = (value: unknown): value is string => typeof value === 'string';
@@ -41,6 +44,10 @@ export function isTextUpTo(value: unknown, maxLength: number): value is string {
 /** A SHA-256 as this program writes it. */
 export const isDigest = (value: unknown): value is string =>
   typeof value === 'string' && /^[a-f0-9]{64}$/.test(value);
+
+/** One that people wrote: its letters may be of either case. */
+export const isWrittenDigest = (value: unknown): value is string =>
+  typeof value === 'string' && /^[a-f0-9]{64}$/i.test(value);
 
 /** Holds for a member that is missing, and for one that passes the test. */
 export function isAbsentOr<T>(value: unknown, test: (value: unknown) => value is T): value is T | undefined {

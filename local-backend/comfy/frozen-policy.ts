@@ -10,7 +10,14 @@ import { comfyInputField } from '../../config/contracts/comfy/comfy-input-constr
 import type { FrozenComfyManifest, InputSlot } from '../../config/contracts/comfy/frozen-manifest.ts';
 import type { TemplateReview } from '../../config/contracts/comfy/product-execution.ts';
 import { failure } from '../../config/contracts/failure.ts';
-import { clone, isObject, type JsonObject, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import {
+  clone,
+  isObject,
+  isWrittenDigest,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../config/contracts/json-values.ts';
 import { assertLoopbackUrl } from '../../config/contracts/values/loopback-url.ts';
 import { sha256 } from '../files/catalog-files.ts';
 import { COMFY_MANAGED_ORIGIN } from './comfy-access.ts';
@@ -85,7 +92,7 @@ export function createFrozenComfyPolicy(
     const { id: workflowId, source_sha256: sourceSha256 = '' } = detail;
     const isReviewed =
       isRunnable(detail) &&
-      isDigest(sourceSha256) &&
+      isWrittenDigest(sourceSha256) &&
       review.sourceSha256 === sourceSha256 &&
       review.graphSha256 === sha256(JSON.stringify(detail.graph ?? null));
     if (!isReviewed) throw new Error('comfy_product_template_review_invalid');
@@ -168,15 +175,13 @@ function readManifest(file: string): FrozenComfyManifest {
   return manifest as unknown as FrozenComfyManifest;
 }
 
-const isDigest = (text: string) => /^[0-9a-f]{64}$/i.test(text);
-
 /** Agents and nodes run only what ComfyUI can run as it stands, and what the user lets them. */
 export function isRunnable({ agent_enabled, format, executable }: WorkflowDetail): boolean {
   return agent_enabled === true && format === 'api' && executable === true;
 }
 
 function isUserWorkflow(detail: WorkflowDetail): boolean {
-  return detail.source === 'user' && isRunnable(detail) && isDigest(detail.source_sha256 ?? '');
+  return detail.source === 'user' && isRunnable(detail) && isWrittenDigest(detail.source_sha256);
 }
 
 function nodeTypesOf(graph: unknown): string[] {

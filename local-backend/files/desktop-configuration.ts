@@ -12,7 +12,7 @@ import {
 } from 'node:fs';
 import { dirname } from 'node:path';
 import { failure } from '../../config/contracts/failure.ts';
-import { isObject, type JsonObject } from '../../config/contracts/json-values.ts';
+import { isObject, isPositiveWhole, type JsonObject } from '../../config/contracts/json-values.ts';
 import { isProcessAlive } from '../processes/process-alive.ts';
 import { renameSyncWithSharingRetry } from './atomic-file.ts';
 import { errorCode } from './error-code.ts';
@@ -88,7 +88,7 @@ function removeStaleLock(lock: string): void {
   try {
     if (Date.now() - statSync(lock).mtimeMs <= STALE_LOCK_MS) return;
     const owner = Number(readFileSync(lock, 'utf8'));
-    if (Number.isSafeInteger(owner) && owner > 0 && isProcessAlive(owner)) return;
+    if (isPositiveWhole(owner) && isProcessAlive(owner)) return;
     rmSync(lock);
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;

@@ -1,11 +1,11 @@
 // Downloads media from addresses that pages, agents and links name: from the open internet only, bounded, into a new file.
-
 import { open, rm } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { PassThrough, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { failure } from '../../config/contracts/failure.ts';
+import { isPositiveWhole } from '../../config/contracts/json-values.ts';
 import { mimeEssence } from '../../config/contracts/values/mime-essence.ts';
 import { errorCode } from '../files/error-code.ts';
 import { pinnedRequest } from './pinned-request.ts';
@@ -119,7 +119,7 @@ async function storeBody(response: IncomingMessage, hop: Hop, signal: AbortSigna
   checkAnswer(response, hop, announced);
   const decoder = decoderFor(headers['content-encoding']);
   const mimeType = mimeEssence(headers['content-type']);
-  const isTotalKnown = !decoder && Number.isSafeInteger(announced) && announced > 0;
+  const isTotalKnown = !decoder && isPositiveWhole(announced);
   let receivedBytes = 0;
   const report = () =>
     onProgress?.({ receivedBytes, ...(isTotalKnown && { totalBytes: announced }), mimeType });

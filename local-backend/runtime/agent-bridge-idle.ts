@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process';
 import { request as httpRequest } from 'node:http';
 import { promisify } from 'node:util';
-import { listOf, objectOf } from '../../config/contracts/json-values.ts';
+import { isPositiveWhole, listOf, objectOf } from '../../config/contracts/json-values.ts';
 import { ACTIVITY_PROTOCOL, AGENT_BRIDGE_PROTOCOL_VERSION } from './agent-bridge-status.ts';
 
 export type IdleVerdict = { verified: false } | { verified: true; idle: boolean };
@@ -25,7 +25,7 @@ export async function probeAgentBridgeIdle(
   { pid, port }: { pid: number; port: number },
   { request = httpRequest, timeoutMs = 1500 }: IdleProbeOptions = {},
 ): Promise<IdleVerdict> {
-  if (!isPid(pid) || !Number.isInteger(port) || port < 1 || port > 65535) return UNVERIFIED;
+  if (!isPositiveWhole(pid) || !Number.isInteger(port) || port < 1 || port > 65535) return UNVERIFIED;
   try {
     const status = objectOf(JSON.parse(await readHealth(request, port, timeoutMs)));
     const activity = objectOf(status.runtimeActivity);
@@ -45,11 +45,11 @@ export async function inspectAgentBridgeChildren(
   { pid }: { pid: number },
   { platform = process.platform, run = runQuietly }: ChildInspectionOptions = {},
 ): Promise<IdleVerdict> {
-  if (!isPid(pid)) return UNVERIFIED;
+  if (!isPositiveWhole(pid)) return UNVERIFIED;
   try {
     const rows = await (platform === 'win32' ? windowsProcesses(pid, run) : posixProcesses(run));
     const isVerified =
-      rows.every(([id, parent]) => isPid(id) && Number.isSafeInteger(parent) && parent >= 0) &&
+      rows.every(([id, parent]) => isPositiveWhole(id) && Number.isSafeInteger(parent) && parent >= 0) &&
       rows.some(([id]) => id === pid);
     return isVerified ? { verified: true, idle: rows.every(([, parent]) => parent !== pid) } : UNVERIFIED;
   } catch {
@@ -117,8 +117,4 @@ function readHealth(request: typeof httpRequest, port: number, timeoutMs: number
     sent.once('error', reject);
     sent.end();
   });
-}
-
-function isPid(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) > 0;
 }

@@ -2,6 +2,7 @@
 import {
   isNonBlank,
   isObject,
+  isPositiveWhole,
   type JsonObject,
   listOf,
   objectOf,
@@ -137,8 +138,7 @@ function isActive(status: unknown): boolean {
   return (
     counts.some((count) => (count as number) > 0) ||
     owned.some(
-      ({ pid, status: state }) =>
-        (Number.isSafeInteger(pid) && (pid as number) > 0) || state === 'starting' || state === 'stopping',
+      ({ pid, status: state }) => isPositiveWhole(pid) || state === 'starting' || state === 'stopping',
     )
   );
 }

@@ -40,10 +40,6 @@ export function isRuntimeName(value: unknown): value is string {
   return typeof value === 'string' && RUNTIME_NAME.test(value);
 }
 
-export function isSafePid(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) > 0;
-}
-
 export function planPackagedRuntime(request: RuntimePlanRequest): RuntimePlan {
   const { name, kind, isPackaged, rootKind = 'resources', exists = existsSync } = request;
   if (!isRuntimeName(name) || !RUNTIME_KINDS.includes(kind)) throw new Error('RUNTIME_PLAN_INVALID');

@@ -1,9 +1,8 @@
 // One start of a supervised process: from the check of its port to its own word that it is ready.
-
 import type { ChildProcess } from 'node:child_process';
 import { messageOf } from '../../config/contracts/failure.ts';
+import { isPositiveWhole } from '../../config/contracts/json-values.ts';
 import type { RuntimeOperationRegistry } from './runtime-operation-registry.ts';
-import { isSafePid } from './runtime-plan.ts';
 import type { RuntimeState, RuntimeStatePatch, RuntimeStateStore } from './runtime-state-store.ts';
 import type { Clock, PreflightOutcome, RuntimeProcessBoundary } from './runtimeProcessBoundary.ts';
 import { collectStderr } from './stderr-tail.ts';
@@ -115,7 +114,7 @@ export async function startRuntime(supervision: Supervision, request: StartReque
   }
   const child = spawned && 'process' in spawned ? spawned.process : spawned;
   const isDeferred = spawned && 'deferredPid' in spawned && child?.pid === undefined;
-  if (!child || typeof child.once !== 'function' || !(isDeferred || isSafePid(child.pid))) {
+  if (!child || typeof child.once !== 'function' || !(isDeferred || isPositiveWhole(child.pid))) {
     if (child) await supervision.boundary.terminateOwned(name, child, { tree: true }).catch(() => {});
     return write({
       status: 'error',
@@ -225,7 +224,7 @@ function awaitReadiness(
     hasBegun = true;
     if (!isCurrent()) return settle({});
     const { pid } = child;
-    if (!isSafePid(pid)) {
+    if (!isPositiveWhole(pid)) {
       return fail('SPAWN_PROTOCOL_INVALID', 'spawn event did not expose an owned child pid');
     }
     if (states.snapshot(name).pid !== pid) states.set(name, generation, { pid });
@@ -233,7 +232,7 @@ function awaitReadiness(
   };
   const beginWithPid = () => {
     clock.clearTimer(pidTimer);
-    if (isSafePid(child.pid)) begin();
+    if (isPositiveWhole(child.pid)) begin();
     else if (!isDecided) pidTimer = clock.setTimer(beginWithPid, PID_POLL_MS);
   };
 

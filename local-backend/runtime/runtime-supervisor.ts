@@ -9,8 +9,9 @@
 import type { ChildProcess } from 'node:child_process';
 import { isAbsolute } from 'node:path';
 import { messageOf } from '../../config/contracts/failure.ts';
+import { isPositiveWhole } from '../../config/contracts/json-values.ts';
 import { createRuntimeOperationRegistry, type OperationKind } from './runtime-operation-registry.ts';
-import { isRuntimeName, isSafePid } from './runtime-plan.ts';
+import { isRuntimeName } from './runtime-plan.ts';
 import {
   confirmLateStop,
   type RuntimeSpec,
@@ -200,7 +201,8 @@ export function createRuntimeSupervisor(options: RuntimeSupervisorOptions): Runt
 
     observeExternal(name, { port, pid, ready, detail }) {
       const isPort = port === undefined || (Number.isInteger(port) && port >= 1 && port <= 65535);
-      if (!isPort || (pid !== undefined && !isSafePid(pid))) throw new Error('RUNTIME_EXTERNAL_INVALID');
+      if (!isPort || (pid !== undefined && !isPositiveWhole(pid)))
+        throw new Error('RUNTIME_EXTERNAL_INVALID');
       assertNotManaged(name);
       const status = ready === true ? 'ready' : 'external';
       return writeExternal(name, { ownership: 'external', status, port, pid, detail });

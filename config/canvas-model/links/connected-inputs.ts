@@ -1,7 +1,7 @@
 // What the edges of a canvas mean: which nodes feed a node, through groups or directly, what text they
 // contribute, and whether a new connection would feed a group back into itself.
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
-import { objectOf, textOf } from '../../contracts/json-values.ts';
+import { isWrittenDigest, objectOf, textOf } from '../../contracts/json-values.ts';
 import { dataOf, type NodeData } from '../../contracts/node-data/node-data.ts';
 import { joinsOwnGroup } from '../document/document-index.ts';
 import { isScriptSemanticNode } from '../document/legacy-script.ts';
@@ -74,7 +74,7 @@ export function isLegacyComfyOutputSourceEdge(edge: CanvasEdge, target: CanvasNo
     lineage.assetId === currentProjectMediaAssetId(target) &&
     lineage.bytesMatch === true &&
     lineage.outputHashStatus === 'full' &&
-    /^[0-9a-f]{64}$/i.test(textOf(lineage.outputSha256))
+    isWrittenDigest(lineage.outputSha256)
   );
 }
 

@@ -6,6 +6,7 @@ import {
   isNonBlank,
   isNonEmptyText,
   isObject,
+  isPositiveWhole,
   listOf,
   textOf,
 } from '../../contracts/json-values.ts';
@@ -153,8 +154,7 @@ function canvasItem(node: CanvasNode): StoryTimelineItem {
   };
 }
 
-const versionOf = (value: unknown): number =>
-  Number.isSafeInteger(value) && (value as number) > 0 ? (value as number) : 1;
+const versionOf = (value: unknown): number => (isPositiveWhole(value) ? value : 1);
 
 export function storyAssetLineage(node: CanvasNode): StoryAssetLineage | undefined {
   const assetId = currentProjectMediaAssetId(node);

@@ -1,6 +1,6 @@
 // What the workspace itself says in one turn of a request: the user's words, the stage, and the blocks of its prompt. Only the
 // mark that a stored message carries tells that it comes from here, never its text.
-import { isNonEmptyText, isObject, isText, type JsonObject } from '../json-values.ts';
+import { isNonEmptyText, isObject, isPositiveWhole, isText, type JsonObject } from '../json-values.ts';
 import { sha256Hex } from '../values/sha256.ts';
 import type { AgentControllerRun } from './controller-runs.ts';
 import {
@@ -56,7 +56,6 @@ const TEXTS = ['rootRequestId', 'projectId', 'threadKey', 'stage', 'startedAt'] 
 const MAX_KEY = 120;
 
 const invalid = () => new Error('AGENT_CONTROLLER_CONTEXT_INVALID');
-const isOrdinal = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 1;
 const isSection = (id: unknown) => (SECTION_IDS as readonly unknown[]).includes(id);
 
 /** With the members that belong to it, in their order: its text is what gets digested. */
@@ -65,7 +64,7 @@ export function controllerContextSnapshot(value: unknown): ControllerContextSnap
   const { providerTurnCount, humanMessages, sections } = value;
   const isSound =
     TEXTS.every((name) => isNonEmptyText(value[name])) &&
-    isOrdinal(providerTurnCount) &&
+    isPositiveWhole(providerTurnCount) &&
     isObject(sections) &&
     Object.keys(sections).every(isSection) &&
     SECTION_IDS.every((id) => isText(sections[id]));
@@ -154,6 +153,6 @@ export function controllerMessageSource(message: JsonObject): ControllerMessageS
     isText(startedAt) &&
     (kind === 'human' || (kind === 'context' && isSection(id))) &&
     isNonEmptyText(id) &&
-    isOrdinal(sequence);
+    isPositiveWhole(sequence);
   return isMark ? (mark as unknown as ControllerMessageSource) : undefined;
 }

@@ -4,6 +4,7 @@ import {
   isFiniteNumber,
   isNonBlank,
   isObject,
+  isWrittenDigest,
   type JsonObject,
   textOf,
   withoutAbsent,
@@ -115,7 +116,7 @@ export function mediaLineageFields(record: LineageRecord): JsonObject {
 function fingerprintFields(phase: string, given: LineageFingerprint | undefined): JsonObject {
   if (!isObject(given)) return {};
   const { hashStatus, sizeBytes, detectedFormat, sha256 } = given;
-  const isDigest = hashStatus === 'full' && /^[0-9a-f]{64}$/i.test(textOf(sha256));
+  const isDigest = hashStatus === 'full' && isWrittenDigest(sha256);
   return {
     [`${phase}HashStatus`]: HASH_STATUSES.includes(hashStatus) ? hashStatus : 'unavailable',
     [`${phase}SizeBytes`]: notNegative(sizeBytes),

@@ -2,9 +2,11 @@
 import { type FailureValues, failure } from '../failure.ts';
 import {
   hasOnly,
+  isAbsentOr,
   isFiniteNumber,
   isNonBlank,
   isTextUpTo,
+  isWrittenDigest,
   type JsonObject,
   objectOf,
   withoutAbsent,
@@ -88,8 +90,7 @@ export function normalizeVideoTrackingRecipe(raw: unknown): VideoTrackingRecipe 
   const given = version === 1 && isListUpTo(targets, 10) ? targets : [];
   ensure(given.length > 0, 'tracking_targets_invalid');
   ensure(JSON.stringify(raw).length <= LONGEST_TEXT, 'tracking_plan_too_large');
-  const isDigest = typeof sourceSha256 === 'string' && /^[a-f0-9]{64}$/i.test(sourceSha256);
-  ensure(sourceSha256 === undefined || isDigest, 'tracking_source_digest_invalid');
+  ensure(isAbsentOr(sourceSha256, isWrittenDigest), 'tracking_source_digest_invalid');
   ensure([undefined, 'fail', 'hide'].includes(lostPolicy as string), 'tracking_loss_policy_unknown');
   const ids = new Set<unknown>();
   const normalized = given.map((target) => targetOf(target, ids));
@@ -105,7 +106,7 @@ export function normalizeVideoTrackingRecipe(raw: unknown): VideoTrackingRecipe 
   requireWithin(framing.zoom, 1, 4, '重构图缩放');
   return {
     version: 1,
-    ...(isDigest && { sourceSha256: sourceSha256.toLowerCase() }),
+    ...(isWrittenDigest(sourceSha256) && { sourceSha256: sourceSha256.toLowerCase() }),
     lostPolicy: lostPolicy === 'hide' ? 'hide' : 'fail',
     targets: normalized,
     motion: framing,

@@ -1,6 +1,6 @@
 // Where a watermark stands, in pixels of the picture or video: the preview and the result take it from here.
 import { failure } from '../failure.ts';
-import type { JsonObject } from '../json-values.ts';
+import { isPositiveWhole, type JsonObject } from '../json-values.ts';
 import type { Size } from './image-crop.ts';
 
 export interface WatermarkPlacement {
@@ -76,7 +76,7 @@ export function mediaWatermarkPlacement(
   { width, height }: Size,
   kind: 'image' | 'video' = 'video',
 ): WatermarkPlacement {
-  if (![width, height].every((side) => Number.isSafeInteger(side) && side > 0)) {
+  if (![width, height].every((side) => isPositiveWhole(side))) {
     throw failure('watermark_source_size_invalid');
   }
   const padding = numberWithin(settings.watermarkPadding, 28, 0, 400);

@@ -8,6 +8,7 @@ import {
   isCount,
   isNonEmptyText,
   isObject,
+  isPositiveWhole,
   type JsonObject,
   listOf,
   objectOf,
@@ -153,8 +154,7 @@ function storyboardOf({ mediaActionId }: ProductMode, selection: JsonObject): St
   if (!isInstruction(sequenceInstruction) || !isInstruction(sharedCreativeDirection)) {
     throw refused('MODEL_STORYBOARD_INSTRUCTION_SCOPE_INVALID');
   }
-  const isSize = (value: unknown, most: number): value is number =>
-    isCount(value) && value >= 1 && value <= most;
+  const isSize = (value: unknown, most: number): value is number => isPositiveWhole(value) && value <= most;
   const isPlan =
     isObject(plan) &&
     isSize(columns, maximumColumns) &&

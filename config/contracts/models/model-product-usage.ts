@@ -3,7 +3,7 @@
 import type { ComfyRunOutput, ComfyRunReceipt } from '../comfy/comfy-run.ts';
 import type { AppliedLora, ProductExecution } from '../comfy/product-execution.ts';
 import { type ComfyPromptGraph, classOf, isComfyConnection } from '../comfy/prompt-graph.ts';
-import { isCount, isSameText, type JsonObject, listOf, objectOf, textOf } from '../json-values.ts';
+import { isPositiveWhole, isSameText, type JsonObject, listOf, objectOf, textOf } from '../json-values.ts';
 import { loraFits } from './lora-choices.ts';
 import { type ControlValues, controlValue } from './model-controls.ts';
 import type {
@@ -38,7 +38,7 @@ export function successfulProductUse(
   templates: TemplateGraphs = {},
 ): ModelProductUse | undefined {
   const { status, completedAt, outputs, runId, projectId, productExecutionSnapshot } = run;
-  const isDone = status === 'succeeded' && isCount(completedAt) && completedAt > 0;
+  const isDone = status === 'succeeded' && isPositiveWhole(completedAt);
   if (!isDone || !outputs.some(({ filename }) => filename)) return undefined;
   const used = productExecutionSnapshot ?? productOfGraph(configuration, run, templates);
   if (!used?.loras || used.loras.length > MAX_LORAS) return undefined;

@@ -1,14 +1,11 @@
-import { isFiniteNumber, type JsonObject, textOf } from '../json-values.ts';
+import { isPositiveWhole, type JsonObject, textOf } from '../json-values.ts';
 
 /** The exact ratio, never a near preset; nothing for sizes that are not whole pixels. */
 export function mediaAspectRatio(width: unknown, height: unknown): string | undefined {
-  if (!isEdge(width) || !isEdge(height)) return undefined;
+  if (!isPositiveWhole(width) || !isPositiveWhole(height)) return undefined;
   const divisor = greatestCommonDivisor(width, height);
   return `${width / divisor}:${height / divisor}`;
 }
-
-const isEdge = (value: unknown): value is number =>
-  isFiniteNumber(value) && Number.isSafeInteger(value) && value > 0;
 
 function greatestCommonDivisor(a: number, b: number): number {
   return b === 0 ? a : greatestCommonDivisor(b, a % b);

@@ -9,6 +9,7 @@ import {
   isNonBlank,
   isNonEmptyText,
   isObject,
+  isPositiveWhole,
   isText,
   isTextUpTo,
   isWholeNumber,
@@ -56,8 +57,7 @@ const MAX_PROMPT = 32_000;
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 
 export const isOperationId = (value: unknown): value is string => isText(value) && UUID.test(value);
-export const isRevision = (value: unknown): value is number =>
-  Number.isSafeInteger(value) && Number(value) >= 1;
+export const isRevision = (value: unknown): value is number => isPositiveWhole(value);
 
 const isSide = (value: unknown): value is number =>
   isWholeNumber(value) && value >= CODEX_SIDE.smallest && value <= CODEX_SIDE.largest;

@@ -9,6 +9,7 @@ import {
   isCount,
   isFiniteNumber,
   isObject,
+  isPositiveWhole,
   isText,
   type JsonObject,
   objectOf,
@@ -55,8 +56,7 @@ export function contextBudgets({ contextLength, maxOutputTokens }: ContextLimits
   const window = contextLength ?? DEFAULT_CONTEXT_LENGTH;
   const share = Math.floor(window * 0.2);
   const wished = maxOutputTokens ?? Math.min(DEFAULT_MAX_OUTPUT_TOKENS, share);
-  const isSound =
-    Number.isSafeInteger(window) && window >= LEAST_WINDOW && Number.isSafeInteger(wished) && wished >= 1;
+  const isSound = Number.isSafeInteger(window) && window >= LEAST_WINDOW && isPositiveWhole(wished);
   const headroom = Math.min(HEADROOM_TOKENS, Math.floor(window * 0.1));
   const input = Math.floor(window * INPUT_SHARE) - headroom;
   // A limit that was never set may be as large as the whole window of a small model: then nothing could be asked.

@@ -22,6 +22,7 @@ import { failure } from '../../../config/contracts/failure.ts';
 import {
   isObject,
   isText,
+  isWrittenDigest,
   type JsonObject,
   listOf,
   objectOf,
@@ -177,10 +178,7 @@ export function createFileOperations(paths: WorkspacePaths, scope: WorkspaceScop
       requireApproval(approved, 'WORKSPACE_PATCH_APPROVAL_REQUIRED');
       const items = listOf(replacements);
       const isSound =
-        isText(expectedSha256) &&
-        /^[0-9a-f]{64}$/i.test(expectedSha256) &&
-        items.length >= 1 &&
-        items.length <= MAX_REPLACEMENTS;
+        isWrittenDigest(expectedSha256) && items.length >= 1 && items.length <= MAX_REPLACEMENTS;
       if (!isSound) throw failure('WORKSPACE_PATCH_INVALID');
       const { bytes } = readText(() => paths.target(scope, path));
       const previousSha256 = sha256(bytes);

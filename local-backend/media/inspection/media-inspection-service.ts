@@ -5,7 +5,12 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { projectIdFrom, requirePayload } from '../../../config/contracts/identifiers.ts';
-import { isFiniteNumber, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import {
+  isFiniteNumber,
+  isPositiveWhole,
+  type JsonObject,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
 import { normalizeNativeImageActionSettings } from '../../../config/contracts/media/image-action-settings.ts';
 import type { Size } from '../../../config/contracts/media/image-crop.ts';
 import type {
@@ -137,7 +142,7 @@ export function createMediaInspectionService({
       throw new Error('MEDIA_INSPECTION_ASSET_IDENTITY_MISMATCH');
     }
     const { contentVersion } = asset;
-    const version = Number.isSafeInteger(contentVersion) && Number(contentVersion) > 0 ? contentVersion! : 1;
+    const version = isPositiveWhole(contentVersion) ? contentVersion! : 1;
     return {
       asset,
       file,
@@ -194,7 +199,8 @@ export function createMediaInspectionService({
 
   async function measured({ source, file }: OpenMedia, known?: Size): Promise<Size> {
     const { width, height } = known ?? (await mediaProbe.inspect(file, 'image'));
-    if (!isSide(width) || !isSide(height)) throw new Error('MEDIA_INSPECTION_DIMENSIONS_INVALID');
+    if (!isPositiveWhole(width) || !isPositiveWhole(height))
+      throw new Error('MEDIA_INSPECTION_DIMENSIONS_INVALID');
     Object.assign(source, { width, height, aspectRatio: mediaAspectRatio(width, height) });
     return { width, height };
   }
@@ -328,5 +334,4 @@ function momentsIn({ times }: CheckedInspection, duration: number | undefined): 
   return moments;
 }
 
-const isSide = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
 const unavailable = () => new Error('MEDIA_INSPECTION_ASSET_UNAVAILABLE');

@@ -2,7 +2,13 @@
 import { mkdtemp, rm, rmdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { isDigest, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import {
+  isDigest,
+  isPositiveWhole,
+  type JsonObject,
+  listOf,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
 import { normalizeImageProcessingSettings } from '../../../config/contracts/media/image-processing/recipe.ts';
 import type {
   InspectedAsset,
@@ -166,11 +172,10 @@ function drawnMask(answer: unknown, path: string): DrawnMask {
   const [output, ...more] = listOf(outputs).map(objectOf);
   const { sourceDimensions, selectedPixels, selectionMaskSha256 } = objectOf(provenance);
   const [width, height, ...others] = listOf(sourceDimensions) as number[];
-  const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
   const isValid =
     output?.path === path &&
     more.length + others.length === 0 &&
-    [width, height, selectedPixels].every(isCount) &&
+    [width, height, selectedPixels].every(isPositiveWhole) &&
     Number(selectedPixels) <= width! * height! &&
     isDigest(selectionMaskSha256);
   if (!isValid) throw new Error('MEDIA_INSPECTION_SELECTION_INVALID');

@@ -7,7 +7,7 @@ import { createReadStream } from 'node:fs';
 import { join } from 'node:path';
 import type { ComfyRunReceipt, SourcePreparation } from '../../../config/contracts/comfy/comfy-run.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import { isPositiveWhole, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { normalizeImageProcessingSettings } from '../../../config/contracts/media/image-processing/recipe.ts';
 import { IMAGE_REGION_EDITS } from '../../../config/contracts/media/media-actions.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
@@ -160,7 +160,7 @@ function sizeOf(
     (side, index) => side ?? listOf(sourceDimensions)[index],
   );
   const isSide = (side: unknown, expected: unknown): side is number =>
-    Number.isSafeInteger(side) && Number(side) > 0 && (!geometry || side === expected);
+    isPositiveWhole(side) && (!geometry || side === expected);
   if (!isSide(width, geometry?.outputWidth) || !isSide(height, geometry?.outputHeight)) {
     throw new Error('IMAGE_LOCAL_EDIT_OUTPUT_DIMENSIONS_INVALID');
   }

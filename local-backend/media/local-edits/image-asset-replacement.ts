@@ -1,9 +1,8 @@
 // Puts another picture of the project into one cell of a picture grid. No model takes part, and nothing is scaled.
-
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isDigest, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
+import { isDigest, isPositiveWhole, type JsonObject, listOf } from '../../../config/contracts/json-values.ts';
 import { normalizeImageGridReplacementSettings } from '../../../config/contracts/media/image-grid-split.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ImageProcessingResult } from '../runtimes/images/processing-request.ts';
@@ -165,7 +164,6 @@ function composedSize(
   const [output, ...others] = outputs;
   const { width, height } = output ?? {};
   const [sourceWidth, sourceHeight] = listOf(provenance.sourceDimensions);
-  const isSide = (side: unknown): side is number => Number.isSafeInteger(side) && Number(side) > 0;
   const isExpected =
     output?.path === file &&
     others.length === 0 &&
@@ -175,7 +173,13 @@ function composedSize(
     provenance.resampled === false &&
     provenance.featherInsidePixels === 0 &&
     provenance.editedSha256 === editedSha256;
-  if (!isExpected || !isSide(width) || !isSide(height) || width !== sourceWidth || height !== sourceHeight) {
+  if (
+    !isExpected ||
+    !isPositiveWhole(width) ||
+    !isPositiveWhole(height) ||
+    width !== sourceWidth ||
+    height !== sourceHeight
+  ) {
     throw failure('cell_result_invalid');
   }
   return { width, height };

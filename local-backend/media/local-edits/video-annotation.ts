@@ -12,7 +12,7 @@ import type {
 } from '../../../config/contracts/comfy/comfy-run.ts';
 import { TOLERANCE, type VideoRegionMask } from '../../../config/contracts/comfy/compiler/video-region.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, isPositiveWhole } from '../../../config/contracts/json-values.ts';
 import type { MediaProbeResult, MediaProbeService } from '../../assets/media-probe-service.ts';
 import { pictureEndOf } from '../../assets/probe-report.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
@@ -161,10 +161,9 @@ function requireCover(
   edited: MediaProbeResult,
   { start, duration, fps }: VideoRegionMask,
 ): void {
-  const isSide = (side: unknown) => Number.isSafeInteger(side) && Number(side) > 0;
   const isCovered =
-    isSide(film.width) &&
-    isSide(film.height) &&
+    isPositiveWhole(film.width) &&
+    isPositiveWhole(film.height) &&
     isFiniteNumber(film.duration) &&
     start + duration <= film.duration + TOLERANCE &&
     // A model can repair no more than the picture.

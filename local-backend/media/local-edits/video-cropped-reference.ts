@@ -1,11 +1,10 @@
 // The way of repairing a film in which a model sees nothing but the selected rectangle: it is cut out before the run and put
 // back into the whole film afterwards.
-
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { VideoRegionMask } from '../../../config/contracts/comfy/compiler/video-region.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, isPositiveWhole, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { inTemporaryFolder } from '../../files/temporary-folder.ts';
@@ -29,8 +28,7 @@ export function cropRectangle(recipe: JsonObject, [width, height]: readonly numb
   const { annotationSelectionMode = 'rectangle', maskStrokes } = recipe;
   if (annotationSelectionMode !== 'rectangle' || maskStrokes) throw failure('film_crop_needs_rectangle');
   const sides = [recipe.cropX, recipe.cropY, recipe.cropWidth, recipe.cropHeight];
-  const isSide = (side: unknown): side is number => Number.isSafeInteger(side) && Number(side) > 0;
-  if (!isSide(width) || !isSide(height) || !sides.every(isFiniteNumber)) {
+  if (!isPositiveWhole(width) || !isPositiveWhole(height) || !sides.every(isFiniteNumber)) {
     throw new Error('VIDEO_CROP_GEOMETRY_INVALID');
   }
   const [cropX, cropY, cropWidth, cropHeight] = sides as [number, number, number, number];

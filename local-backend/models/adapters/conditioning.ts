@@ -6,6 +6,7 @@ import {
   isAbsentOr,
   isObject,
   isWholeNumber,
+  isWrittenDigest,
   type JsonObject,
   textOf,
 } from '../../../config/contracts/json-values.ts';
@@ -136,7 +137,7 @@ export async function resolveAdapterConditioning(request: ConditioningRequest): 
     }
     if (asset.kind !== kind) throw new Error('model_adapter_conditioning_kind_mismatch');
     const { sha256, size, contentVersion } = asset;
-    if (!isDigestText(sha256) || !isFromOne(size) || !isFromOne(contentVersion)) {
+    if (!isWrittenDigest(sha256) || !isFromOne(size) || !isFromOne(contentVersion)) {
       throw new Error('model_adapter_conditioning_identity_missing');
     }
     const path = fileStorage.resolveAsset(projectId, asset.artifactPath);
@@ -188,9 +189,10 @@ function isPlainHttps(value: unknown): boolean {
 
 function hasValidClaims({ sha256, size, contentVersion }: JsonObject): boolean {
   return (
-    isAbsentOr(sha256, isDigestText) && isAbsentOr(size, isFromOne) && isAbsentOr(contentVersion, isFromOne)
+    isAbsentOr(sha256, isWrittenDigest) &&
+    isAbsentOr(size, isFromOne) &&
+    isAbsentOr(contentVersion, isFromOne)
   );
 }
 
-const isDigestText = (value: unknown): value is string => /^[a-f0-9]{64}$/i.test(textOf(value));
 const isFromOne = (value: unknown): value is number => isWholeNumber(value) && value >= 1;

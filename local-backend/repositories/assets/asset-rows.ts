@@ -1,15 +1,14 @@
 // The project's catalogue of media: assets that exist on their own, and rows that mirror the nodes of a canvas.
 import { randomUUID } from 'node:crypto';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { isObject, isPositiveWhole, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 
 const DIGEST = /^[0-9a-fA-F]{64}$/;
 
 /** One text for one content, or null where there is nothing to identify: empty content is never shared. */
 export function contentKey(sha256: unknown, size: unknown): string | null {
-  const known =
-    typeof sha256 === 'string' && DIGEST.test(sha256) && Number.isSafeInteger(size) && (size as number) > 0;
+  const known = typeof sha256 === 'string' && DIGEST.test(sha256) && isPositiveWhole(size);
   return known ? `${sha256.toLowerCase()}:${size}` : null;
 }
 

@@ -7,6 +7,7 @@ import { validComfyPromptId } from '../../../config/contracts/comfy/comfy-run.ts
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import {
   clone,
+  isPositiveWhole,
   isWholeNumber,
   type JsonObject,
   listOf,
@@ -303,9 +304,7 @@ export function createComfyRunTelemetry(options: TelemetryOptions) {
 
 function runtimeFacts(state: JsonObject): RuntimeFacts {
   const number = (value: unknown, most = Number.MAX_SAFE_INTEGER) =>
-    Number.isSafeInteger(value) && (value as number) > 0 && (value as number) <= most
-      ? (value as number)
-      : undefined;
+    isPositiveWhole(value) && value <= most ? (value as number) : undefined;
   const known = (value: unknown, values: string[]) => values.find((each) => each === value);
   const { providers, health } = state;
   const reported = objectOf(providers).accelerator ?? objectOf(health).accelerator;

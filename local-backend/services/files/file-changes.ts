@@ -19,7 +19,7 @@ import type {
   FileWriting,
 } from '../../../config/contracts/asset-requests.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
-import { isNonEmptyText } from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText, isWrittenDigest } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { discardFile, flushNames, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
 import { sha256 as digestOf } from '../../files/catalog-files.ts';
@@ -39,7 +39,6 @@ import {
 } from './project-asset-access.ts';
 import { relinkAsset } from './relink-asset.ts';
 
-const SHA256 = /^[0-9a-f]{64}$/i;
 const MEDIA_KINDS = ['image', 'video', 'audio'];
 
 export function createFileChanges(context: FileServiceContext) {
@@ -82,12 +81,14 @@ export function createFileChanges(context: FileServiceContext) {
       const asset = await liveAsset(context, named);
       const current = storage.resolveAsset(named.projectId, String(asset.artifactPath ?? ''));
       const { actionId, expectedSha256, expectedRevision, canvasId, fileWriteBasis } = request;
-      const isDigest = typeof expectedSha256 === 'string' && SHA256.test(expectedSha256);
-      if (actionId && (asset.kind !== 'file' || !isDigest))
+      if (actionId && (asset.kind !== 'file' || !isWrittenDigest(expectedSha256)))
         throw new Error('file_content_action_identity_invalid');
       const isCompared = Boolean(actionId) || expectedSha256 !== undefined;
       const previousSha256 = isCompared ? storage.hashFile(current).sha256 : undefined;
-      if (isCompared && !(isDigest && expectedSha256.toLowerCase() === previousSha256)) {
+      if (
+        isCompared &&
+        !(isWrittenDigest(expectedSha256) && expectedSha256.toLowerCase() === previousSha256)
+      ) {
         throw new Error('file_content_changed');
       }
 

@@ -1,10 +1,10 @@
 // By what a change is proven, as the answer of whoever has made it names it. The project judges the proof once more.
 import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
 import {
-  isCount,
   isNonBlank,
   isNonEmptyText,
   isObject,
+  isPositiveWhole,
   isSameText,
   type JsonObject,
   objectOf,
@@ -26,7 +26,6 @@ type Claimant = Pick<
 >;
 
 const INVOCATION = /^[0-9A-Fa-f-]{36}$/;
-const isPositive = (value: unknown): value is number => isCount(value) && value > 0;
 const plainId = (pluginId: string) => pluginId.replace(/^plugin:/, '');
 
 /** Nothing for an answer that proves no change of this very action. */
@@ -43,7 +42,7 @@ export function readSurfaceEvidence(answer: unknown, action: Claimant): SurfaceE
   const receipt = receiptOf(result, action);
   if (receipt?.startsWith('host-authority:')) return { historyRef: receipt };
   if (isNonBlank(historyRef)) {
-    return { historyRef, ...(isPositive(revision) && { canonicalRevision: revision }) };
+    return { historyRef, ...(isPositiveWhole(revision) && { canonicalRevision: revision }) };
   }
   return receipt === undefined ? undefined : { historyRef: receipt };
 }
@@ -73,10 +72,10 @@ function isOwnWorkflowEdit(result: JsonObject, action: Claimant): boolean {
     (['actionId', 'projectId', 'nodeId', 'pluginId'] as const).every(
       (name) => result[name] === action[name],
     ) &&
-    isPositive(revision) &&
+    isPositiveWhole(revision) &&
     revision === canonicalRevision &&
     revision > (action.authorityRevision ?? 0) &&
-    isPositive(ledgerId) &&
+    isPositiveWhole(ledgerId) &&
     historyRef === `project-ledger:${ledgerId}`
   );
 }

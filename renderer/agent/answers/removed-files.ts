@@ -1,5 +1,11 @@
 // What a removal of files would take away, as one reads it before saying yes.
-import { isObject, isText, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  isText,
+  isWrittenDigest,
+  type JsonObject,
+  listOf,
+} from '../../../config/contracts/json-values.ts';
 
 /** As the files were found when the removal was planned. */
 export interface RemovedFile {
@@ -17,11 +23,9 @@ export interface RemovedFolder {
   readonly files: readonly RemovedFile[];
 }
 
-const FINGERPRINT = /^[0-9a-f]{64}$/i;
-
 /** Nothing for a plan that can't be trusted. */
 export function removedFiles({ fingerprint, targets }: JsonObject): RemovedFile[] {
-  if (!FINGERPRINT.test(textOf(fingerprint))) return [];
+  if (!isWrittenDigest(fingerprint)) return [];
   return listOf(targets).filter(
     (target): target is RemovedFile & JsonObject =>
       isObject(target) && isText(target.path) && isText(target.name),

@@ -1,5 +1,6 @@
 // A goal is worked on in rounds: each is verified, and what is missing goes into the next one.
 import type { AgentControllerRun, GoalLoopState } from '../../../config/contracts/agents/controller-runs.ts';
+import { isPositiveWhole } from '../../../config/contracts/json-values.ts';
 import { lastClaim } from './evidence/evidence-summary.ts';
 
 export type GoalControl = 'pause' | 'resume' | 'cancel' | 'status';
@@ -27,7 +28,7 @@ export function parseGoalCommand(text: string): GoalCommand | undefined {
   const [, digits, rest] = ROUNDS.exec(argument) ?? [];
   const objective = (rest ?? argument).trim();
   const maxRounds = digits === undefined ? undefined : Number(digits);
-  const isCountable = maxRounds === undefined || (Number.isSafeInteger(maxRounds) && maxRounds > 0);
+  const isCountable = maxRounds === undefined || isPositiveWhole(maxRounds);
   if (objective === '' || objective.startsWith('--rounds') || !isCountable)
     return { error: 'AGENT_GOAL_INCOMPLETE' };
   return { objective, ...(maxRounds !== undefined && { maxRounds }) };

@@ -15,11 +15,11 @@ import type { ProviderDispatchRoot } from '../../../config/contracts/agents/run-
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import {
   isBoolean,
-  isCount,
   isFiniteNumber,
   isNonBlank,
   isNonEmptyText,
   isObject,
+  isPositiveWhole,
   isSameText,
   isText,
   isTextUpTo,
@@ -363,10 +363,9 @@ function isProven(action: AgentAction, settlement: JsonObject): boolean {
   if (action.status !== 'succeeded' || action.canonicalState !== 'completed') return false;
   if (!action.mutates) return true;
   const { surfaceHistoryRef, actionId } = action;
-  const isPositive = (value: unknown) => isCount(value) && value > 0;
   const isSettled =
-    isPositive(settlement.ledgerId) &&
-    isPositive(settlement.canonicalRevision) &&
+    isPositiveWhole(settlement.ledgerId) &&
+    isPositiveWhole(settlement.canonicalRevision) &&
     isNonBlank(surfaceHistoryRef) &&
     settlement.historyRef === surfaceHistoryRef;
   const receipt = objectOf(action.registrySettlement);

@@ -6,7 +6,13 @@ import {
   dimensionSuggestion,
   onGrid,
 } from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
-import { isObject, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  isPositiveWhole,
+  type JsonObject,
+  listOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
@@ -43,7 +49,7 @@ export function imageActionPixelPatch(
 export function redrawPixelSelection(settings: JsonObject, constraints?: SizeConstraints): RedrawPixels {
   const { redrawOutputWidth: width, redrawOutputHeight: height } = settings;
   if (width === undefined && height === undefined) return {};
-  if (!isPixels(width) || !isPixels(height)) return { issue: '请填写有效的输出宽和高。' };
+  if (!isPositiveWhole(width) || !isPositiveWhole(height)) return { issue: '请填写有效的输出宽和高。' };
   if (!constraints || fits({ width, height }, constraints)) return { dimensions: { width, height } };
   const suggested = dimensionSuggestion(width, height, constraints.width, constraints.height);
   return { issue: '当前尺寸无法用于所选工作流。', ...(suggested && { suggested }) };
@@ -97,8 +103,6 @@ function isLeftToUs(
   if (parameters[control.id] !== undefined || parameters[side] !== undefined) return false;
   return bindings.some((each) => isObject(each) && each.controlId === control.id);
 }
-
-const isPixels = (side: unknown): side is number => Number.isSafeInteger(side) && Number(side) > 0;
 
 const fits = ({ width, height }: Dimensions, constraints: SizeConstraints): boolean =>
   onGrid(width, constraints.width) && onGrid(height, constraints.height);

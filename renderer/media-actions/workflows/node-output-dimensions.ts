@@ -5,7 +5,12 @@ import {
   mediaResolutionLongestEdge,
 } from '../../../config/contracts/comfy/comfy-dimension-constraints.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { isFiniteNumber, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isFiniteNumber,
+  isPositiveWhole,
+  type JsonObject,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import type { NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { ratioAskedFor, sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
 import { buildStoryboardPlan, storyboardSheetSize } from '../storyboard/storyboard-plan.ts';
@@ -53,8 +58,6 @@ function storyboardSize(data: NodeData, settings: JsonObject): Dimensions | unde
   }
   return { width, height };
 }
-
-const isPositiveWhole = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
 
 function ratioOf(
   data: NodeData,

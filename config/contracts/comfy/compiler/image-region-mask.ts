@@ -1,6 +1,6 @@
 // A masked edit of a picture runs only on a template that is wired in one of three known ways. Nothing is changed here.
 import { failure } from '../../failure.ts';
-import { isCount, isObject, type JsonObject, objectOf } from '../../json-values.ts';
+import { isCount, isObject, isPositiveWhole, type JsonObject, objectOf } from '../../json-values.ts';
 import { IMAGE_PROCESSING } from '../../media/image-processing/table.ts';
 import * as s from '../../schema.ts';
 import type { Dimensions } from '../comfy-dimension-constraints.ts';
@@ -53,7 +53,7 @@ export function imageRegionWorkSize(
 
   const { width, height } = read.inputs(resize, 'ImageScale');
   const { maximumSide, maximumPixels } = IMAGE_PROCESSING;
-  const isEdge = (edge: unknown): edge is number => isCount(edge) && edge >= 1 && edge <= maximumSide;
+  const isEdge = (edge: unknown): edge is number => isPositiveWhole(edge) && edge <= maximumSide;
   ensure(
     isEdge(width) && isEdge(height) && width * height <= maximumPixels,
     'IMAGE_REGION_WORK_SIZE_INVALID',
@@ -62,7 +62,7 @@ export function imageRegionWorkSize(
   ensure(mediaActionId !== 'image.outpaint' || grid !== undefined, 'IMAGE_REGION_GRID_REQUIRED');
   if (grid !== undefined) {
     const { width: across, height: down } = objectOf(grid);
-    const divides = (step: unknown, edge: number) => isCount(step) && step >= 1 && edge % step === 0;
+    const divides = (step: unknown, edge: number) => isPositiveWhole(step) && edge % step === 0;
     ensure(
       isObject(grid) && divides(across, width) && divides(down, height),
       'IMAGE_REGION_WORK_GRID_INVALID',

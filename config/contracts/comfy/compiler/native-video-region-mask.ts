@@ -1,6 +1,6 @@
 // The repair that samples a film's slice under a noise mask: only the marked region is made anew. The film is padded to a
 // count of frames that the model accepts, cropped around the mask, and put back frame by frame. `WIRING` is the whole of it.
-import { clone, isCount, isFiniteNumber, type JsonObject, objectOf } from '../../json-values.ts';
+import { clone, isFiniteNumber, isPositiveWhole, type JsonObject, objectOf } from '../../json-values.ts';
 import type { ComfyPromptGraph } from '../prompt-graph.ts';
 import { isLink, isLinkTo, nodeOf, nodeOfClass } from './template-graph.ts';
 import {
@@ -239,7 +239,7 @@ export function compileNativeVideoRegionMask(
   requireMask(graph, declared, values);
 
   const { width, height } = values;
-  const isOnStep = (edge: unknown) => isCount(edge) && edge > 0 && edge % WORK_STEP === 0;
+  const isOnStep = (edge: unknown) => isPositiveWhole(edge) && edge % WORK_STEP === 0;
   ensureRegion(declared.workSizeMultiple === WORK_STEP && isOnStep(width) && isOnStep(height), 'WORK_SIZE');
   for (const edge of ['width', 'height']) {
     const id = declared[`${edge}NodeId`];

@@ -7,6 +7,7 @@ import {
   isNonBlank,
   isNonEmptyText,
   isObject,
+  isPositiveWhole,
   type JsonObject,
   listOf,
   objectOf,
@@ -114,7 +115,7 @@ function ensure(holds: unknown, problem: string): asserts holds {
 }
 
 const isSize = (value: unknown, most = Number.MAX_SAFE_INTEGER): value is number =>
-  isCount(value) && value >= 1 && value <= most;
+  isPositiveWhole(value) && value <= most;
 
 export function compileComfyStoryboardGrid(request: StoryboardRequest): StoryboardExpansion {
   const { rows, columns, cellWidth, cellHeight } = request;

@@ -1,5 +1,13 @@
 // A repair of a film's region runs only on a template that is wired as its strategy demands. Nothing is changed here.
-import { clone, isCount, isFiniteNumber, isObject, type JsonObject, objectOf } from '../../json-values.ts';
+import {
+  clone,
+  isCount,
+  isFiniteNumber,
+  isObject,
+  isPositiveWhole,
+  type JsonObject,
+  objectOf,
+} from '../../json-values.ts';
 import { compileNativeVideoRegionMask } from './native-video-region-mask.ts';
 import { isLink, isLinkTo, nodeOfClass } from './template-graph.ts';
 import {
@@ -81,7 +89,7 @@ function controlledRegion(request: RegionMaskRequest, declared: JsonObject): Vid
   const { workSizeMultiple: step } = declared;
   const { width, height, length } = values;
   const { frame_rate: fps } = output;
-  const isOnStep = (edge: unknown) => isCount(edge) && edge > 0 && edge % Number(step) === 0;
+  const isOnStep = (edge: unknown) => isPositiveWhole(edge) && edge % Number(step) === 0;
   ensureRegion(
     isCount(step) &&
       step > 0 &&

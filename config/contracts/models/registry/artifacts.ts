@@ -1,7 +1,7 @@
-import { isNonBlank, isObject } from '../../json-values.ts';
+import { isNonBlank, isObject, isWrittenDigest } from '../../json-values.ts';
 import { validateWeightInspection } from '../weights/weight-structure.ts';
 import { type RegistryCheck, type RegistryRecord, settledRecords } from './check.ts';
-import { isDistinctList, isPathBelow, isRecordId, isWrittenDigest } from './record-values.ts';
+import { isDistinctList, isPathBelow, isRecordId } from './record-values.ts';
 
 const MAX_SUFFIX_LENGTH = 1024;
 const MAX_CATEGORIES = 32;

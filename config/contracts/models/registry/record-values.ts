@@ -24,10 +24,6 @@ export function areRecords(
 export const isDistinctList = (value: unknown): value is readonly unknown[] =>
   Array.isArray(value) && new Set(value).size === value.length;
 
-/** A SHA-256 that people wrote: its letters may be of either case. */
-export const isWrittenDigest = (value: unknown): value is string =>
-  typeof value === 'string' && /^[a-f0-9]{64}$/i.test(value);
-
 /** A path that stays below its folder, with either kind of slash. */
 export function isPathBelow(value: unknown): value is string {
   if (typeof value !== 'string' || /^(?:[\\/]|[A-Za-z]:)/.test(value) || value.includes('\0')) return false;

@@ -1,8 +1,7 @@
 // The structure that the registry declares of a weight file, against what a reader found in it.
 import { failure } from '../../failure.ts';
-import { equalJson, isNonEmptyText, isObject, type JsonObject } from '../../json-values.ts';
+import { equalJson, isNonEmptyText, isObject, isWrittenDigest, type JsonObject } from '../../json-values.ts';
 import * as s from '../../schema.ts';
-import { isWrittenDigest } from '../registry/record-values.ts';
 
 export interface WeightStructureSummary {
   readonly format: string;

@@ -6,6 +6,7 @@ import {
   isFiniteNumber,
   isNonEmptyText,
   isObject,
+  isPositiveWhole,
   type JsonObject,
   objectOf,
   withoutAbsent,
@@ -232,7 +233,7 @@ function isModelDeclaration(declared: unknown): declared is ModelDeclaration {
   const { fileName, sha256, size } = objectOf(declared);
   const isPlain =
     isNonEmptyText(fileName) && basename(fileName) === fileName && !/[\\/]|^\.\.?$/.test(fileName);
-  return isPlain && /^[0-9a-f]{64}$/.test(String(sha256)) && Number.isSafeInteger(size) && Number(size) > 0;
+  return isPlain && /^[0-9a-f]{64}$/.test(String(sha256)) && isPositiveWhole(size);
 }
 
 function readTrace(file: string): JsonObject {

@@ -1,5 +1,11 @@
 // What can be asked of an enlargement, and how ffmpeg joins its frames into a film again.
-import { isObject, type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  isPositiveWhole,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
 
 export type Resolution = '1080P' | '2K' | '4K';
 
@@ -52,7 +58,7 @@ export function planSuperResolutionScale(given: {
 }): ScalePlan {
   const { width, height, targetLongEdge, nativeScale } = given;
   const isSound =
-    [width, height, targetLongEdge].every((side) => Number.isSafeInteger(side) && side >= 1) &&
+    [width, height, targetLongEdge].every((side) => isPositiveWhole(side)) &&
     Number.isSafeInteger(nativeScale) &&
     nativeScale >= 2 &&
     nativeScale <= 4;

@@ -5,6 +5,7 @@ import {
   isDigest,
   isNonEmptyText,
   isObject,
+  isPositiveWhole,
   isSameText,
   isText,
   type JsonObject,
@@ -224,7 +225,7 @@ function areMediaAttached(
   const isSame = (['addedMedia', 'addedClips', 'idempotent'] as const).every(
     (name) => row?.payload?.[name] === claim.result[name],
   );
-  const isInserted = isCount(addedMedia) && isCount(addedClips) && addedClips > 0;
+  const isInserted = isCount(addedMedia) && isPositiveWhole(addedClips);
   const wasThere = idempotent === true && addedMedia === 0 && addedClips === 0;
   const { mediaLibrary, tracks } = objectOf(objectOf(node?.data).legacyPluginState);
   const library = listOf(mediaLibrary)

@@ -1,11 +1,10 @@
 // A source of the market, by its address: the list of skills at one place, or a repository that holds them.
-
 import type { SkillPackage } from '../../../../config/contracts/agents/skill-catalog.ts';
 import type {
   SkillMarketConfig,
   SkillMarketListing,
 } from '../../../../config/contracts/agents/skill-market.ts';
-import { objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { isWrittenDigest, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
 import { githubSkillMarket, readGitHubSkills } from './github-skills.ts';
 import { PACKAGE_MAX_BYTES, type ReadMarket } from './market-reader.ts';
@@ -76,7 +75,7 @@ async function readJsonSkills(
   if (!Array.isArray(skills)) throw new Error('skill_market_index_invalid');
   return skills
     .map(objectOf)
-    .filter(({ name, sha256 }) => NAME.test(textOf(name)) && /^[a-f0-9]{64}$/i.test(textOf(sha256)))
+    .filter(({ name, sha256 }) => NAME.test(textOf(name)) && isWrittenDigest(sha256))
     .map((item) => {
       const name = textOf(item.name);
       const digest = textOf(item.sha256).toLowerCase();

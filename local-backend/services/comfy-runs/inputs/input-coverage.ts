@@ -18,6 +18,7 @@ import {
   isDigest,
   isNonEmptyText,
   isObject,
+  isPositiveWhole,
   type JsonObject,
   objectOf,
   textOf,
@@ -226,5 +227,4 @@ const isOfKind = ({ kind, mimeType }: ProjectAsset, wanted: string): boolean =>
 const isUsableImage = (asset: ProjectAsset | undefined): asset is ProjectAsset =>
   isUsable(asset) && isOfKind(asset, 'image');
 
-const isStored = ({ sha256, size }: ProjectAsset): boolean =>
-  isDigest(sha256) && Number.isSafeInteger(size) && size! > 0;
+const isStored = ({ sha256, size }: ProjectAsset): boolean => isDigest(sha256) && isPositiveWhole(size);

@@ -1,6 +1,6 @@
 // What the receipts of one request prove by themselves. Places in their list are how a verdict names them.
 import type { ControllerToolResult } from '../../../../config/contracts/agents/controller-runs.ts';
-import { isNonEmptyText, isObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { isDigest, isNonEmptyText, isObject, objectOf } from '../../../../config/contracts/json-values.ts';
 
 export interface ReceiptIndexFacts {
   readonly succeededReceiptIndexes: readonly number[];
@@ -9,7 +9,6 @@ export interface ReceiptIndexFacts {
 
 type Receipts = readonly ControllerToolResult[];
 
-const SHA256 = /^[a-f0-9]{64}$/;
 const STATUS_METHOD = /^(?:media|image|video|audio|3d)\.status$/;
 const READ_METHOD =
   /^(?:canvas\.(?:get|snapshot)|media\.(?:inspect|analyze_video)|(?:media|image|video|audio|3d)\.status)$/;
@@ -50,6 +49,6 @@ export function provesInspection(receipt: ControllerToolResult, projectId: strin
     method === 'media.analyze_video' &&
     data.engine === 'vexlo-video' &&
     typeof source === 'string' &&
-    SHA256.test(String(data.sourceSha256))
+    isDigest(data.sourceSha256)
   );
 }

@@ -1,9 +1,9 @@
 // What a planner has written becomes a plan, with the stages that its workflow has and no others. What can't be made is refused
 // as a whole.
 import {
-  isCount,
   isNonBlank,
   isObject,
+  isPositiveWhole,
   isText,
   type JsonObject,
   listOf,
@@ -22,7 +22,7 @@ import {
 const ID = /^[a-z0-9][a-z0-9_-]{0,63}$/;
 const MAX_KEY = 160;
 const MAX_COUNT = 16;
-const isNumber = (value: unknown): value is number => isCount(value) && value >= 1 && value <= MAX_COUNT;
+const isNumber = (value: unknown): value is number => isPositiveWhole(value) && value <= MAX_COUNT;
 
 interface AuthoredItem {
   readonly given: JsonObject;

@@ -5,9 +5,9 @@ import { computeNodeSize } from '../../../../config/canvas-model/geometry/node-s
 import { defaultNodeSize } from '../../../../config/canvas-model/kinds/kinds.ts';
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import {
-  isCount,
   isDigest,
   isFiniteNumber,
+  isPositiveWhole,
   type JsonObject,
   listOf,
   pick,
@@ -108,7 +108,7 @@ export function exportAssetMetadata(format: string, digest: string, renderMode: 
   const sha256 = digest.toLowerCase();
   if (!isDigest(sha256)) throw failure('CLIP_EXPORT_IDENTITY_INVALID');
   const { duration, width, height, codec } = probe;
-  const isSide = (value: unknown) => isCount(value) && value >= 1 && value <= WIDEST;
+  const isSide = (value: unknown) => isPositiveWhole(value) && value <= WIDEST;
   const isLength = isFiniteNumber(duration) && duration > 0 && duration <= LONGEST_SEC;
   return {
     ...(isLength && { duration }),

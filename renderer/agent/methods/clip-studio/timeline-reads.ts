@@ -3,7 +3,7 @@ import { failure } from '../../../../config/contracts/failure.ts';
 import {
   hasOnly,
   isBoolean,
-  isCount,
+  isPositiveWhole,
   isText,
   type JsonObject,
   objectOf,
@@ -149,7 +149,7 @@ export function checkMediaObservations(inputs: readonly string[], observations: 
     if (!isText(input) || !inputs.includes(input) || found.has(input) || !isBoolean(readable)) {
       throw refused(`observations[${index}] identity`);
     }
-    if (readable && !(isCount(bytes) && bytes > 0)) {
+    if (readable && !isPositiveWhole(bytes)) {
       throw refused(`observations[${index}] has no byte evidence`);
     }
     found.set(input, observation as unknown as ReadabilityObservation);

@@ -7,6 +7,7 @@ import {
   isCount,
   isNonEmptyText,
   isObject,
+  isPositiveWhole,
   isText,
 } from '../../../../config/contracts/json-values.ts';
 
@@ -66,7 +67,7 @@ export function validateConfigurationRequest(method: string, params: unknown): v
   const isPointer =
     isText(pointer) && pointer.length <= MAX.pointer && (pointer === '' || pointer.startsWith('/'));
   if (pointer !== undefined && !isPointer) throw failure('CONFIGURATION_POINTER_INVALID');
-  const isLength = isCount(length) && length >= 1 && length <= CONFIGURATION_WINDOW;
+  const isLength = isPositiveWhole(length) && length <= CONFIGURATION_WINDOW;
   if ((offset !== undefined && !isCount(offset)) || (length !== undefined && !isLength)) {
     throw failure('CONFIGURATION_WINDOW_INVALID');
   }

@@ -1,6 +1,6 @@
 // One cell of a picture is replaced by another picture of the project.
 import type { Size } from '../../../../config/contracts/canvas-document.ts';
-import { type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
+import { isPositiveWhole, type JsonObject, textOf } from '../../../../config/contracts/json-values.ts';
 import { normalizeNativeImageActionSettings } from '../../../../config/contracts/media/image-action-settings.ts';
 import {
   imageGridReplacementRegion,
@@ -23,7 +23,7 @@ const FIELDS = [
 ];
 
 const isUpTo = (value: unknown, maximum: number): value is number =>
-  Number.isSafeInteger(value) && Number(value) >= 1 && Number(value) <= maximum;
+  isPositiveWhole(value) && Number(value) <= maximum;
 
 export function cellReplacement(
   settings: JsonObject,
