@@ -52,6 +52,12 @@ test('a skill is installed whole, read, and stays off when it was switched off',
   symlinkSync('/etc/hostname', join(userSkills, 'draw/host'));
   assert.equal((await read('host')).error, 'path_outside_catalog');
   assert.equal((await read('../../catalogs/skills.json')).error, 'invalid_relative_path');
+  const broken = { ...draw, files: draw.files.slice(1), replace: true };
+  assert.equal((await server.ask('/api/skills/import', broken)).error, 'invalid_skill_package');
+  assert.equal((await read('notes/one.txt')).content, 'a note', 'what is broken takes the place of nothing');
+  const newer = skill('draw', '1.0', { 'notes/one.txt': 'another note' });
+  assert.equal((await server.ask('/api/skills/import', { ...newer, replace: true })).action, 'updated');
+  assert.equal((await read('notes/one.txt')).content, 'another note');
   await server.ask('/api/skills/draw/toggle', { enabled: false });
   await server.stop();
   await server.start();
