@@ -10,7 +10,7 @@ import type { CanvasNode, Point, Size } from '../../config/contracts/canvas-docu
 import { DRAWING_ANIMATION_PRESET, defaultDrawingScene } from '../../config/contracts/drawingAnimation.ts';
 import { failureOf, finding } from '../../config/contracts/failure.ts';
 import { MAX_CLONES } from '../../config/contracts/limits.ts';
-import { dataOf } from '../../config/contracts/node-data/node-data.ts';
+import { dataOf, withData } from '../../config/contracts/node-data/node-data.ts';
 import type { CanvasEngine } from '../canvas-engine/canvas-engine.ts';
 import {
   canvasScreenSize,
@@ -62,6 +62,8 @@ export interface CanvasCommandHost {
   container(): Element | null;
   showMenu(menu: OpenCanvasMenu): void;
   fitToAll(): void;
+  /** In the language of the page. */
+  say(text: string): string;
   /** Opens the form that pins a character or scene to pictures. */
   askForAnchor(request: { nodeId: string; pictures: AnchorPicture[] }): void;
 }
@@ -117,7 +119,11 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   };
 
   /** A new text waits to be written. */
-  function add(node: CanvasNode, linkFrom?: string): void {
+  function add(made: CanvasNode, linkFrom?: string): void {
+    const { columns } = dataOf(made);
+    // They are content, which its user goes on writing.
+    const inPageLanguage = columns?.map((name) => host.say(String(name)));
+    const node: CanvasNode = inPageLanguage ? withData(made, { columns: inPageLanguage }) : made;
     const edges = linkFrom ? [wholeNodeLink(editing.getDocument(), linkFrom, node.id)] : [];
     if (!edits.addNodes([node], edges)) return;
     const isWritten = nodeKind(node.type)?.isWrittenInPlace === true && !dataOf(node).text;

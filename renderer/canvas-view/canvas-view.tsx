@@ -7,6 +7,7 @@ import { createCanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
 import { createStickerEdits, stickersOf } from '../canvas-engine/edits/canvas-stickers.ts';
 import { keepPageZoom, type ZoomLimits } from '../canvas-engine/gestures/canvas-wheel.ts';
 import type { RasterBackend } from '../canvas-engine/raster/gpu-backend.ts';
+import { useTranslate } from '../i18n/language.tsx';
 import { createConnectedInputIndex } from '../media/connected-input-index.ts';
 import type { CanvasEditing, CanvasNavigation } from '../model/canvas-editing.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
@@ -83,8 +84,9 @@ export function CanvasView(props: CanvasViewProps) {
   const showHelp = useCallback(() => setHelpOpen(true), []);
   useEffect(() => keepPageZoom(container.current!), []);
   const { linkedEntries } = props;
-  const newest = useRef({ locked, engine, navigation, linkedEntries });
-  newest.current = { locked, engine, navigation, linkedEntries };
+  const t = useTranslate();
+  const newest = useRef({ locked, engine, navigation, linkedEntries, t });
+  newest.current = { locked, engine, navigation, linkedEntries, t };
 
   const { edits, stickers, commands, inputs } = useMemo(() => {
     const isLocked = () => newest.current.locked;
@@ -102,6 +104,7 @@ export function CanvasView(props: CanvasViewProps) {
       showMenu: setMenu,
       askForAnchor: setAnchoring,
       fitToAll: () => newest.current.navigation.handleFitToAll(),
+      say: (text) => newest.current.t(text),
     });
     const stickers = createStickerEdits(editing, isLocked);
     return { edits, stickers, commands, inputs: createConnectedInputIndex(editing.getDocument()) };
