@@ -443,7 +443,8 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   编辑模型: 'Change model',
   媒体类型: 'Kind of media',
   尚未选择模型: 'No model chosen',
-  '节点使用上次用过的模型。': 'Nodes use the one that was used last.',
+  '可以选本机的模型或云端服务；节点使用上次用过的。':
+    'On this computer, or of a cloud service. Nodes use the one that was used last.',
   选择后立即生效: 'Takes effect at once',
   '部署 ID': 'Deployment',
   '工作流 ID': 'Workflow',

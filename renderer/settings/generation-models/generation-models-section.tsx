@@ -84,7 +84,9 @@ export function GenerationModelsSection() {
       <SettingsGroup title="生成模型">
         <SettingsRow
           label={option?.label ?? route?.modelId ?? '尚未选择模型'}
-          description={route ? providerLabel(route.providerId) : '节点使用上次用过的模型。'}
+          description={
+            route ? providerLabel(route.providerId) : '可以选本机的模型或云端服务；节点使用上次用过的。'
+          }
         >
           <Button actionId="settings.generation-model.edit" onClick={() => models.openForm(options)}>
             {t(route ? '更改' : '选择模型')}
