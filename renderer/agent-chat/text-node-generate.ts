@@ -28,11 +28,19 @@ const NOT_READY = 'Agent 对话尚未就绪，请稍后重试。';
 const NOT_CHECKABLE = '无法核对文本写入结果，请在 Agent 对话中查看执行情况。';
 const NOT_WRITTEN = 'Agent 尚未将新正文写回此节点，请在对话中查看原因或重试。';
 
-/** The chat as it is when the card asks; nothing where none would take it. */
-export function listenTextNodeGenerate(chatNow: () => TextGenerationChat | undefined): () => void {
+/** The chat as it is when the card asks, or as it will be once it has opened. */
+export function listenTextNodeGenerate(
+  chatNow: () => TextGenerationChat | Promise<TextGenerationChat>,
+): () => void {
   const onRequest = (event: Event) => {
+    const request = (event as CustomEvent<TextGenerationRequest>).detail;
     const chat = chatNow();
-    if (chat) void answer((event as CustomEvent<TextGenerationRequest>).detail, chat);
+    if (!(chat instanceof Promise)) return void answer(request, chat);
+    request.onAccepted();
+    chat.then(
+      (opened) => answer(request, opened),
+      () => request.onRejected(NOT_READY),
+    );
   };
   window.addEventListener(TEXT_GENERATION_EVENT, onRequest);
   return () => window.removeEventListener(TEXT_GENERATION_EVENT, onRequest);

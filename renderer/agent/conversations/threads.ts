@@ -287,22 +287,31 @@ export function createThreads<Own extends Thread>({
     }
   }
 
+  let opening: Promise<void> | undefined;
+  async function read(): Promise<void> {
+    try {
+      const entries = await readIndex();
+      state.setState({ entries: entries.toSorted((one, other) => other.createdAt - one.createdAt) });
+      await takeUpLeft(entries);
+      const own = ofThisCanvas();
+      const wanted = takeWantedConversation(projectId, canvasId);
+      const shown = own.find(({ id }) => id === wanted) ?? own[0];
+      if (!shown) return start();
+      await show(shown.id);
+      state.setState({ status: state.getState().active ? 'ready' : 'unavailable' });
+    } catch {
+      state.setState({ status: 'unavailable' });
+    }
+  }
+
   const threads: Threads<Own> = Object.freeze({
     state,
-    async open() {
-      try {
-        const entries = await readIndex();
-        state.setState({ entries: entries.toSorted((one, other) => other.createdAt - one.createdAt) });
-        await takeUpLeft(entries);
-        const own = ofThisCanvas();
-        const wanted = takeWantedConversation(projectId, canvasId);
-        const shown = own.find(({ id }) => id === wanted) ?? own[0];
-        if (!shown) return start();
-        await show(shown.id);
-        state.setState({ status: state.getState().active ? 'ready' : 'unavailable' });
-      } catch {
-        state.setState({ status: 'unavailable' });
-      }
+    open() {
+      // The column beside the canvas and what a card hands over may both ask for it.
+      opening ??= read().finally(() => {
+        opening = undefined;
+      });
+      return opening;
     },
     async create() {
       if (!isUnused(state.getState().active) && (await saved())) start();

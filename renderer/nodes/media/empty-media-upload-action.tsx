@@ -1,7 +1,10 @@
 import { Upload } from 'lucide-react';
 import { useContext, useState } from 'react';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { emptyMediaUploadKind } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { ImportKind } from '../../../config/contracts/asset-operations.ts';
 import { requestMediaUpload } from '../../canvas-view/assets/use-media-upload.tsx';
+import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { NodeToolbarContext } from '../../canvas-view/cards/node-toolbar-scope.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -20,7 +23,11 @@ export function EmptyMediaUploadAction(props: EmptyMediaUploadActionProps) {
   const { nodeId, kind, label, readOnly, placement = 'inline' } = props;
   const t = useTranslate();
   const isInToolbar = useContext(NodeToolbarContext) !== null;
+  const { editing } = useCanvasCards();
   const [isBusy, setBusy] = useState(false);
+  const node = nodesById(editing.getDocument()).get(nodeId);
+  // Shots only show films that were made for them.
+  if (node && emptyMediaUploadKind(node) !== kind) return null;
   const common = {
     title: t(readOnly ? '画布已锁定，无法替换素材' : label),
     'data-media-kind': kind,

@@ -107,9 +107,12 @@ export function useChatDoors(doors: ChatDoors): void {
       const service = active();
       const reference = referenceTo(nodeId);
       newest.current.showChat();
-      if (!service || !reference || projectId !== reference.projectId || isBusy(service)) return;
+      if (!reference || projectId !== reference.projectId || (service && isBusy(service))) return;
       event.preventDefault();
-      send(prompt, [reference]).catch((error) => service.composer.report(error));
+      void opened().then(
+        ({ composer }) => send(prompt, [reference]).catch((error) => composer.report(error)),
+        report,
+      );
     });
 
     listen<ComposerRequest>(COMPOSER_REQUEST_EVENT, (request) => {
@@ -128,12 +131,11 @@ export function useChatDoors(doors: ChatDoors): void {
       const service = active();
       if (!reference || dataOf(node).customNodeTypeId !== DRAWING) {
         request.deliveryError = finding('DRAWING_NODE_CHANGED');
-      } else if (!service || isBusy(service)) {
-        request.deliveryError = finding(service ? 'AGENT_CHAT_BUSY' : 'AGENT_CHAT_NOT_READY');
+      } else if (service && isBusy(service)) {
+        request.deliveryError = finding('AGENT_CHAT_BUSY');
       } else {
         request.accepted = true;
-        newest.current.showChat();
-        void takeOver(service, reference, prompt, attachmentFiles, submit);
+        void opened().then((open) => takeOver(open, reference, prompt, attachmentFiles, submit), report);
       }
     });
 
@@ -152,12 +154,9 @@ export function useChatDoors(doors: ChatDoors): void {
       if (chosen) await submit(chosen);
     }
 
-    const stopTexts = listenTextNodeGenerate(() => {
-      const { canvas, canvasId, threads, showChat, t: translate } = newest.current;
+    const writer = (service: AgentService) => {
+      const { canvas, canvasId, threads, t: translate } = newest.current;
       const { projectId } = canvas;
-      const service = active();
-      showChat();
-      if (!service) return undefined;
       return {
         projectId,
         nodes: canvas.getDocument().nodes,
@@ -165,8 +164,13 @@ export function useChatDoors(doors: ChatDoors): void {
         isBusy: isBusy(service),
         backend: getLocalBackend({ projectId, canvasId }),
         send,
-        told: (problem) => translate(problem as Parameters<typeof translate>[0]),
+        told: (problem: unknown) => translate(problem as Parameters<typeof translate>[0]),
       };
+    };
+    const stopTexts = listenTextNodeGenerate(() => {
+      const service = active();
+      newest.current.showChat();
+      return service ? writer(service) : opened().then(writer);
     });
     return () => {
       stop.abort();
