@@ -220,6 +220,8 @@ test('cards hand themselves and their wishes to the agent', async (context) => {
   await page.locator('.text-generation ::-p-text(交给 Agent 写作)').click();
   await seenInChat(page, 'Written.');
   await page.waitForSelector('[data-node-id] ::-p-text(Once upon a time)');
+  // What the card adds for the agent is none of the user's words.
+  assert.equal(await page.$eval('.chat-prompt', ({ textContent }) => textContent), 'A fairy tale');
   endpoint.play({ pieces: ['I would rather not.'] });
   await page.locator('.text-generation ::-p-text(交给 Agent 写作)').click();
   await page.locator('.text-generation ::-p-text(尚未将新正文写回此节点)').wait();

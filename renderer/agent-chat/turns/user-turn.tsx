@@ -3,6 +3,7 @@ import type { AgentChatMessage } from '../../../config/contracts/agents/chat-mes
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { SentReferences } from '../composer/composer-sent-references.tsx';
+import { wishOf } from '../../nodes/text/text-generation.ts';
 import { chatUrl, PROMPT_ELEMENTS } from '../text/chat-elements.tsx';
 import { ChatMarkdown } from '../text/chat-markdown.tsx';
 import { SentAnnotations } from './sent-annotations.tsx';
@@ -49,7 +50,7 @@ export const UserTurn = memo(function UserTurn({ message, attached }: UserTurnPr
     <>
       <SentReferences message={message} />
       {(text !== '' || isSteering) && (
-        <UserPromptBubble text={text} {...(isSteering && { steeringStatus: status ?? '' })} />
+        <UserPromptBubble text={wishOf(text)} {...(isSteering && { steeringStatus: status ?? '' })} />
       )}
       {attached && <div className="chat-attached">{attached}</div>}
       <SentAnnotations message={message} />
