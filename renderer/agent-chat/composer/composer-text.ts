@@ -135,6 +135,13 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
       if (!event.repeat) options.onSend(ctrlKey || metaKey);
       return true;
     },
+    handleClickOn(_view, _at, { type }, position, _event, isDirect) {
+      if (!isDirect || type.name !== CHIP) return false;
+      // What is written next stands behind a thing that one presses, not in its place.
+      const { doc, tr } = view.state;
+      view.dispatch(tr.setSelection(TextSelection.create(doc, position + 1)));
+      return true;
+    },
     handlePaste({ state }, { clipboardData }) {
       if (clipboardData?.files.length) {
         options.onFiles([...clipboardData.files], offset());
