@@ -5,6 +5,7 @@ import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import type { RemoteMobileStatus } from '../config/contracts/remote/remote-mobile-status.ts';
 import { newNodeGeometry } from '../renderer/canvas-engine/edits/node-factory.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { isDraftKept } from './kept-draft.ts';
 import { doorForPhones, openPhone, type Phone, pairingLink } from './phone-page.ts';
 import { until } from './until.ts';
 
@@ -20,6 +21,11 @@ after(async () => {
   await phone?.close();
   await setup?.close();
 });
+
+const storedWords = async () => {
+  const { document } = (await setup.request('/api/projects/default')) as ProjectSnapshot;
+  return document.nodes.find(({ id }) => id === 'words')?.data.text;
+};
 
 test('what no window takes up is told after a while, and the phone goes on', async () => {
   const route = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' };
@@ -74,13 +80,37 @@ test('what was written without a connection is saved when its user says so, thou
   assert.equal(answer.ok, true);
   await page.setOfflineMode(false);
   await page.locator('[data-action-ui-id="phone.save"] ::-p-text(Save what the phone has)').click();
-  const stored = async () => {
-    const { document } = (await setup.request('/api/projects/default')) as ProjectSnapshot;
-    return document.nodes.find(({ id }) => id === 'words')?.data.text;
-  };
   const written = await page.$eval('.mobile-text textarea', (field) => field.value);
   assert.match(written, /Red /);
-  await until(async () => (await stored()) === written, 'the words of the phone');
+  await until(async () => (await storedWords()) === written, 'the words of the phone');
   await page.waitForFunction(() => document.querySelector('.mobile-remote-shell [role="alert"]') === null);
   assert.equal(await page.$eval('.mobile-text textarea', (field) => field.value), written);
+});
+
+test('what was written without a connection is there when the phone has ended the page in between', async () => {
+  const status = (await setup.request('/api/remote-mobile/open-pairing', {})) as RemoteMobileStatus;
+  const takeUp = async () => {
+    const page = await phone.open(pairingLink(status));
+    await page.waitForSelector('.native-canvas-active[data-node-id="words"]');
+    const { x, y, width } = await page.$eval('[data-node-id="words"].native-canvas-active', (card) =>
+      card.getBoundingClientRect().toJSON(),
+    );
+    await page.touchscreen.tap(x + width / 2, y + 8);
+    await page.waitForSelector('.mobile-text textarea');
+    return page;
+  };
+  const page = await takeUp();
+  await page.setOfflineMode(true);
+  await page.type('.mobile-text textarea', 'Golden ');
+  await page.waitForSelector('.mobile-save-trouble');
+  const written = await page.$eval('.mobile-text textarea', (field) => field.value);
+  await isDraftKept(page, written);
+  await page.close();
+  const next = await takeUp();
+  await next.waitForFunction(
+    (text) => document.querySelector<HTMLTextAreaElement>('.mobile-text textarea')?.value === text,
+    {},
+    written,
+  );
+  await until(async () => (await storedWords()) === written, 'the words of the page before');
 });

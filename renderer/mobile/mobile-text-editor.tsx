@@ -1,10 +1,14 @@
+import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
 import { nodesById } from '../../config/canvas-model/document/document-index.ts';
 import { withNodeData } from '../../config/canvas-model/edits/node-data-patch.ts';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { useCanvasCards } from '../canvas-view/cards/canvas-cards.ts';
+import { useCanvasStore } from '../canvas-view/use-canvas-store.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import type { CanvasStore } from '../model/canvas-store.ts';
+import { TextDraftOffer, useTextDraftKeeper } from '../nodes/text/text-draft-offer.tsx';
 import { Button } from '../ui/controls/button.tsx';
 import { mobileNodeTextField } from './mobile-node-readers.ts';
 import type { SerialDraftQueue } from './serial-draft-queue.ts';
@@ -36,16 +40,33 @@ export function MobileTextEditor({
       throw error;
     }
   };
+  const shown = draft ?? value;
+  const status = useCanvasStore(canvas, (state) => state.status);
+  const isStored = draft === undefined && status === 'ready';
+  const [written] = useState(() => createStore(() => ({ draft: shown, savedText: value, isDirty: false })));
+  useEffect(() => {
+    written.setState({ draft: shown, isDirty: !isStored, ...(isStored && { savedText: shown }) });
+  }, [written, shown, isStored]);
+  // Phones end pages at which nobody looks, also without a connection.
+  const keeper = useTextDraftKeeper({
+    text: { state: written, write: (text) => void drafts.enqueue(key, text, write) },
+    save: async () => (await drafts.pending(key)) !== false,
+    projectId: canvas.projectId,
+    documentId: `phone:${canvas.canvasId}:${node.id}`,
+    canRecover: status === 'ready' && !locked,
+  });
+  useEffect(() => () => keeper.leave(Promise.resolve()), [keeper]);
   const isUnsaved = draft !== undefined && drafts.pending(key) === false;
   return (
     <div className="mobile-text">
       <textarea
         aria-label={t('文本')}
-        value={draft ?? value}
+        value={shown}
         readOnly={locked}
         placeholder={t('写点什么…')}
         onChange={({ target }) => void drafts.enqueue(key, target.value, write)}
       />
+      <TextDraftOffer keeper={keeper} readOnly={locked} />
       {isUnsaved && (
         <p role="alert">
           {t('还没有保存到电脑。')}

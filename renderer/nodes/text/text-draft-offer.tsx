@@ -10,6 +10,7 @@ import {
   type WrittenText,
 } from './text-draft-keeper.ts';
 import { textDraftsOf } from './text-drafts.ts';
+import './text-node-card.css';
 
 export interface KeptText {
   text: WrittenText;
