@@ -32,8 +32,6 @@ const MAX_ID = 200;
 const TERMINAL_TASK_TTL_MS = 86_400_000;
 const isOpen = ({ status }: IntegrationTask) => status === 'queued' || status === 'running';
 
-export type IntegrationTasks = ReturnType<typeof createIntegrationTasks>;
-
 export function createIntegrationTasks(
   agentRuns: Pick<AgentRuns, 'start' | 'run' | 'cancel'>,
   now: () => number = Date.now,

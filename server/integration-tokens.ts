@@ -15,8 +15,6 @@ const MAX_TOKENS = 256;
 const DAY_MS = 86_400_000;
 const LIFETIME = { usual: DAY_MS, shortest: 60_000, longest: 30 * DAY_MS };
 
-export type IntegrationTokens = ReturnType<typeof createIntegrationTokens>;
-
 export function createIntegrationTokens(now: () => number = Date.now) {
   const tokens = new Map<string, IntegrationScopedToken>();
   function prune(): void {

@@ -58,7 +58,6 @@ export interface BrowserImportReceipt {
 
 /** Whatever it names besides, one that nobody waits for is told as such. */
 export const ONE_IMPORT = record({ requestId: loose<string>() });
-export type OneImport = Of<typeof ONE_IMPORT>;
 
 const COORDINATE = between(-1_000_000, 1_000_000);
 export const IMPORT_POSITION = record({ x: COORDINATE, y: COORDINATE });

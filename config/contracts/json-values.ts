@@ -41,6 +41,10 @@ export function isTextUpTo(value: unknown, maxLength: number): value is string {
   return typeof value === 'string' && value.length <= maxLength;
 }
 
+/** A text of one line that one can show: not empty, and without blanks at its ends. */
+export const isLabelUpTo = (value: unknown, maxLength: number): value is string =>
+  isNonEmptyText(value) && value.length <= maxLength && value.trim() === value && !hasControlCharacter(value);
+
 /** A SHA-256 as this program writes it. */
 export const isDigest = (value: unknown): value is string =>
   typeof value === 'string' && /^[a-f0-9]{64}$/.test(value);

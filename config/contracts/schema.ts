@@ -1,7 +1,7 @@
 // How a record is said: once, as a schema. Its type (`Of`), its check (`holds`, `required`) and its reading (`read`) follow
 // from it. Members that a schema doesn't name are allowed, and stay. Neither check nor reading copies what is sound, so
 // that unchanged parts of a document stay the same objects.
-import { hasControlCharacter, isCount, isFiniteNumber, isObject, type JsonObject } from './json-values.ts';
+import { isCount, isFiniteNumber, isLabelUpTo, isObject, type JsonObject } from './json-values.ts';
 
 export interface Schema<T> {
   /** Whether the value is exactly what was said, limits included. */
@@ -67,9 +67,7 @@ export const where = <T>(schema: Schema<T>, rule: (value: T) => boolean): Schema
 });
 
 export const textUpTo = (most: number): Schema<string> => where(text, (value) => value.length <= most);
-/** A text of one line that one can show: not empty, and without blanks at its ends. */
-export const labelUpTo = (most: number): Schema<string> =>
-  where(textUpTo(most), (value) => value !== '' && value.trim() === value && !hasControlCharacter(value));
+export const labelUpTo = (most: number): Schema<string> => where(text, (value) => isLabelUpTo(value, most));
 export const textLike = (pattern: RegExp): Schema<string> => where(text, (value) => pattern.test(value));
 export const between = (least: number, most: number): Schema<number> =>
   where(number, (value) => value >= least && value <= most);

@@ -10,6 +10,7 @@ import { beforeWritten, normalizeQueuedMessages, waitingIn } from '../agent/conv
 import { useTranslate } from '../i18n/language.tsx';
 import { readSharedAgentProviderSettings } from '../settings/agent-provider-settings.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
+import { openLanguageModels } from '../settings/open-model-settings.ts';
 import { createSettingsStore } from '../settings/settings-store.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { EmptyState } from '../ui/controls/empty-state.tsx';
@@ -182,10 +183,7 @@ function OpenThread({ service, chosen, nameOf, isKnown, onFork }: OpenThreadProp
               title="还没有可用的语言模型"
               description="添加一个云端服务或本机模型后，就可以在这里与 Agent 对话。"
               action={
-                <Button
-                  look="primary"
-                  onClick={() => window.dispatchEvent(new Event('quillion:open-language-model-settings'))}
-                >
+                <Button look="primary" onClick={openLanguageModels}>
                   {t('打开语言模型设置')}
                 </Button>
               }

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react';
 import type { Download } from '../../config/contracts/downloads/download-offer.ts';
 import { finding } from '../../config/contracts/failure.ts';
 import { getLocalBackend, type LocalBackend } from '../backend/local-backend.ts';
-import { MODEL_CATALOG_CHANGED_EVENT } from '../settings/model-catalog-event.ts';
+import { tellModelCatalogChanged } from '../settings/model-catalog-event.ts';
 import { showToast } from '../ui/notices/toasts.ts';
 import { createDownloadsStore, type DownloadsStore } from './downloads-store.ts';
 
@@ -18,7 +18,7 @@ export function currentDownloads(): DownloadsStore | undefined {
     stores.get(backend) ??
     createDownloadsStore(backend, {
       onArrived() {
-        window.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+        tellModelCatalogChanged();
         showToast(finding('download_ready'), { tone: 'success' });
       },
     });

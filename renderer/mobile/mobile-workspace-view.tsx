@@ -24,6 +24,7 @@ import { useTranslate } from '../i18n/language.tsx';
 import { createConnectedInputIndex } from '../media/connected-input-index.ts';
 import { shownProjectTitle } from '../model/project/project-title.ts';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
+import { OPEN_GENERATION_MODELS_EVENT, OPEN_LANGUAGE_MODELS_EVENT } from '../settings/open-model-settings.ts';
 import { createPhoneCardHost } from '../shell/phone/phone-card-host.ts';
 import { CANVAS_OPEN_EVENT } from '../shell/projects/canvas-directory.ts';
 import { shownCanvasName } from '../shell/projects/project-names.ts';
@@ -236,8 +237,4 @@ function useDesktopSettingsHint(): void {
   }, []);
 }
 
-const SETTINGS_EVENTS = [
-  OPEN_SETTINGS_EVENT,
-  'quillion:open-language-model-settings',
-  'quillion:open-generation-model-settings',
-];
+const SETTINGS_EVENTS = [OPEN_SETTINGS_EVENT, OPEN_LANGUAGE_MODELS_EVENT, OPEN_GENERATION_MODELS_EVENT];

@@ -1,6 +1,6 @@
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
-import { MODEL_CATALOG_CHANGED_EVENT } from './model-catalog-event.ts';
+import { tellModelCatalogChanged } from './model-catalog-event.ts';
 
 type Requests = Map<boolean, Promise<unknown>>;
 
@@ -30,7 +30,7 @@ export function createProviderSettingsReader(backendOf: () => LocalBackend | und
     announceModelCatalogChanged(): void {
       const backend = backendOf();
       if (backend) inFlight.delete(backend);
-      window.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+      tellModelCatalogChanged();
     },
   });
 }

@@ -1,6 +1,10 @@
 /** Pickers, voice lists and whoever else shows models load again on it. */
 export const MODEL_CATALOG_CHANGED_EVENT = 'fabrio:model-catalog-changed';
 
+export function tellModelCatalogChanged(): void {
+  globalThis.window?.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+}
+
 /** Another ComfyUI is used from now on, or the same in another way. */
 export const INFERENCE_CONFIGURATION_CHANGED_EVENT = 'quillion:inference-configuration-changed';
 

@@ -1,10 +1,8 @@
 // By which a list finds the runs that were to make a model usable, without reading any. Whatever is not quite so names none.
-
 import { type ModelNodeFailure, validModelNodeFailure } from '../comfy/model-node-failure.ts';
 import {
-  hasControlCharacter,
   isBoolean,
-  isNonEmptyText,
+  isLabelUpTo,
   isObject,
   type JsonObject,
   parsedJson,
@@ -89,7 +87,7 @@ export function boundedAdaptationIdentity(
   const texts = Object.entries(MAX_LENGTHS).map(([name, most]) => [name, given[name], most] as const);
   const isSound =
     REQUIRED.every((name) => given[name] !== undefined) &&
-    texts.every(([, text, most]) => text === undefined || isName(text, most)) &&
+    texts.every(([, text, most]) => text === undefined || isLabelUpTo(text, most)) &&
     (kind === undefined || KINDS.includes(kind)) &&
     (productId === undefined || productId === given.modelId) &&
     (forceRepair === undefined || isBoolean(forceRepair)) &&
@@ -104,9 +102,6 @@ export function boundedAdaptationIdentity(
     environmentCheck,
   }) as unknown as ModelAdaptationIdentity;
 }
-
-const isName = (text: unknown, most: number): boolean =>
-  isNonEmptyText(text) && text.length <= most && text.trim() === text && !hasControlCharacter(text);
 
 const isEnvironmentCheck = ({ environmentCheck, kind, forceRepair, nodeFailure }: JsonObject): boolean =>
   environmentCheck === true && kind === 'audio' && forceRepair !== true && nodeFailure === undefined;

@@ -1,6 +1,5 @@
 // What a canvas node keeps of a failed generation, and whether it may simply be tried again.
-
-import { hasControlCharacter, isObject, type JsonObject, objectOf, textOf } from '../json-values.ts';
+import { isLabelUpTo, isObject, type JsonObject, objectOf, textOf } from '../json-values.ts';
 import { type GenerationOperation, isGenerationOperation } from '../models/generation-operations.ts';
 
 export interface ModelNodeIssue {
@@ -64,12 +63,7 @@ function recordOf(error: unknown): JsonObject {
   return objectOf(error);
 }
 
-const isReceiptText = (value: unknown, most = MAX_TEXT) =>
-  typeof value === 'string' &&
-  value !== '' &&
-  value.length <= most &&
-  value.trim() === value &&
-  !hasControlCharacter(value);
+const isReceiptText = (value: unknown, most = MAX_TEXT) => isLabelUpTo(value, most);
 const isAbsentOrText = (value: unknown, most = MAX_TEXT) => value === undefined || isReceiptText(value, most);
 const hasOnly = (value: JsonObject, names: readonly string[]) =>
   Object.keys(value).every((name) => names.includes(name));

@@ -1,10 +1,10 @@
 // What a model can speak with: the server says it of every audio model in one record, and the page believes only a sound one.
 import clone from '../../model-audio-clone.json' with { type: 'json' };
 import {
-  hasControlCharacter,
   isAbsentOr,
   isBoolean,
   isDigest,
+  isLabelUpTo,
   isNonBlank,
   isObject,
   isTextUpTo,
@@ -148,12 +148,11 @@ function isVoice(value: unknown): value is AudioVoice {
     typeof name === 'string' &&
     (kind === 'builtin' || kind === 'cloned') &&
     isAbsentOr(referenceText, (text): text is string => isTextUpTo(text, 12_000)) &&
-    Object.entries(FACTS).every(([fact, limit]) => facts[fact] === undefined || isClean(facts[fact], limit))
+    Object.entries(FACTS).every(
+      ([fact, limit]) => facts[fact] === undefined || isLabelUpTo(facts[fact], limit),
+    )
   );
 }
-
-const isClean = (value: unknown, limit: number): boolean =>
-  isNonBlank(value) && value.length <= limit && value.trim() === value && !hasControlCharacter(value);
 
 function hasSoundReferences({ referenceAudio, referenceAudioMaximum, ...catalog }: JsonObject): boolean {
   const { voiceRequired, task, voices } = catalog;

@@ -48,8 +48,6 @@ const UTF8_OUTPUT = '[Console]::OutputEncoding = $OutputEncoding = [System.Text.
 const bounded = (given: unknown, usual: number, least: number, most: number) =>
   Math.min(Math.max(Math.trunc(Number(given) || usual), least), most);
 
-export type ShellSessions = ReturnType<typeof createShellSessions>;
-
 export function createShellSessions(
   paths: WorkspacePaths,
   readPolicy: () => ReadPolicy,

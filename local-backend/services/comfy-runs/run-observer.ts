@@ -40,8 +40,6 @@ const KEPT = [
 ] as const;
 const MAX_MESSAGE = 2000;
 
-export type ComfyRunObserver = ReturnType<typeof createComfyRunObserver>;
-
 export function createComfyRunObserver({
   refresh,
   onObservationLost,

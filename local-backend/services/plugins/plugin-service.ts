@@ -31,8 +31,6 @@ export interface PluginServiceHost {
   fileStorage?: Pick<ProjectFileStorage, 'roots' | 'resolveAsset' | 'hashFile' | 'readText'>;
 }
 
-export type PluginService = ReturnType<typeof createPluginService>;
-
 const BASE64 = /^[A-Za-z0-9+/]*={0,2}$/;
 const VERSION_TAG = 6;
 

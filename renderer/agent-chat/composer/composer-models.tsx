@@ -11,6 +11,7 @@ import {
 } from '../../model-routes/media-routes.ts';
 import { useGenerationModelOptions } from '../../model-routes/use-generation-model-options.ts';
 import { validateMediaRoutes } from '../../settings/generation-models/media-route-rules.ts';
+import { openLanguageModels } from '../../settings/open-model-settings.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Tabs } from '../../ui/controls/tabs.tsx';
@@ -166,7 +167,7 @@ function ChatModels({ offered, chosen, onChoose, close }: ModelMenuProps & { clo
         icon: Settings2,
         onClick: () => {
           close();
-          window.dispatchEvent(new Event('quillion:open-language-model-settings'));
+          openLanguageModels();
         },
       }}
     />

@@ -17,7 +17,7 @@ import type {
   ModelAutoAdaptationRequest,
   ModelAutoAdaptationStatus,
 } from '../../model-routes/model-adaptation.ts';
-import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
+import { tellModelCatalogChanged } from '../../settings/model-catalog-event.ts';
 import type { AgentService, AgentThreads } from '../agentService.ts';
 import { createRunLog } from '../controller/run-log.ts';
 import { lockOfConversation } from '../conversations/conversation-lock.ts';
@@ -45,8 +45,6 @@ export interface AdaptationHost {
   /** In the language of the user. */
   text(said: Said, values?: FailureValues): string;
 }
-
-export type ModelAdaptation = ReturnType<typeof createModelAdaptation>;
 
 interface Task {
   readonly key: string;
@@ -217,7 +215,7 @@ export function createModelAdaptation(host: AdaptationHost) {
   }
 
   function succeed(task: Task): void {
-    globalThis.window?.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+    tellModelCatalogChanged();
     report(task, 'ready', [TEXTS.ready]);
   }
 

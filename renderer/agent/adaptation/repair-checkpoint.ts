@@ -13,7 +13,7 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { equalJson, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ModelProductConfigureReceipt } from '../../../config/contracts/models/registry/registry-snapshot.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
+import { tellModelCatalogChanged } from '../../settings/model-catalog-event.ts';
 import { isHostReceipt } from './proof.ts';
 
 type Configuring = Pick<LocalBackend, 'modelProductConfiguration' | 'modelProductConfigure'>;
@@ -104,6 +104,6 @@ export async function restoreRepairCheckpoint(
     expectedDigest: String(sourceDigest),
   });
   if (!answer?.ok || answer.status !== 'valid') return conflict;
-  globalThis.window?.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+  tellModelCatalogChanged();
   return { restored: true, conflict: false };
 }

@@ -2,6 +2,7 @@ import { AudioLines, CircleStop, FileInput, Redo2, Undo2 } from 'lucide-react';
 import type { Ref } from 'react';
 import { useStore } from 'zustand';
 import { useTranslate } from '../../i18n/language.tsx';
+import { openGenerationModels } from '../../settings/open-model-settings.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
@@ -111,11 +112,7 @@ export function DialogueHeader(props: DialogueHeaderProps) {
   );
 }
 
-/** There they can be fetched as well. */
-const openAudioModels = () =>
-  window.dispatchEvent(
-    new CustomEvent('quillion:open-generation-model-settings', { detail: { mediaKind: 'audio' } }),
-  );
+const openAudioModels = () => openGenerationModels('audio');
 
 /** Speaks what is missing. Lines whose recording can't be read are only spoken anew when there is nothing else to do. */
 function SpeakButton({ work, disabled }: Pick<DialogueHeaderProps, 'work' | 'disabled'>) {

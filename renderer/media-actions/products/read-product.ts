@@ -4,7 +4,7 @@ import type { ModelProductSelection } from '../../../config/contracts/models/pro
 import type { ModelProductInspection } from '../../../config/contracts/models/registry/registry-catalog.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { NodeModelProduct } from '../../model-routes/generation-model-option.ts';
-import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
+import { tellModelCatalogChanged } from '../../settings/model-catalog-event.ts';
 import { modelFileFaults, modelProductWeightFiles, nodeModelProduct } from './product-readiness.ts';
 
 type Inspecting = Map<string, Promise<ModelProductInspection>>;
@@ -67,6 +67,6 @@ export async function inspectCurrentModelProductWeights(
     found.configurationDigest !== configurationDigest ||
     (found.modeId !== undefined && found.modeId !== modeId);
   if (isOfAnother) throw failure('MODEL_WEIGHT_INSPECTION_IDENTITY_CHANGED');
-  globalThis.window?.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+  tellModelCatalogChanged();
   return found;
 }

@@ -2,7 +2,7 @@
 import { isObject, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ListedModel } from '../../../config/contracts/models/catalog-view.ts';
-import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
+import { tellModelCatalogChanged } from '../../settings/model-catalog-event.ts';
 
 /** Out of the catalogue, or entered by hand with no more than a name. */
 export type LocalModelRecord = Partial<ListedModel> & { id: string; contextLength?: number };
@@ -117,5 +117,5 @@ export async function refreshModelCatalog(
     // A large catalogue outgrows the page's storage; its copy there is only a spare.
     console.warn('The copy of the local models could not be stored', error);
   }
-  window.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+  tellModelCatalogChanged();
 }

@@ -6,6 +6,7 @@ import { DownloadControl } from '../../downloads/download-control.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import { knownVoiceCatalog, loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
 import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
+import { openGenerationModels } from '../../settings/open-model-settings.ts';
 import { MenuRow } from '../../ui/surfaces/menu-row.tsx';
 import { declaredAudioModes } from '../../voices/audio-models.ts';
 import { isVoicePack, type VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
@@ -38,7 +39,6 @@ const GROUPS = [
   { mode: 'audio', label: '音频生成', none: undefined, offer: undefined },
 ] as const;
 const MAX_PROBES = 256;
-const SETTINGS_EVENT = 'quillion:open-generation-model-settings';
 
 /** The models by what they make: a voice of their own, an imitated one, music, or other sounds. */
 export function AudioModelMenu(props: AudioModelMenuProps) {
@@ -105,7 +105,7 @@ export function AudioModelMenu(props: AudioModelMenuProps) {
             label="配置音频模型"
             onClick={() => {
               onClose();
-              window.dispatchEvent(new CustomEvent(SETTINGS_EVENT, { detail: { mediaKind: 'audio' } }));
+              openGenerationModels('audio');
             }}
           />
         </>

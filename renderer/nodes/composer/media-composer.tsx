@@ -13,6 +13,7 @@ import {
 import { NodeToolbarScopeContexts } from '../../canvas-view/cards/node-toolbar-scope.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
+import { openGenerationModels } from '../../settings/open-model-settings.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { useCopyFeedback } from '../../ui/notices/copy-feedback.ts';
@@ -258,10 +259,7 @@ const waysToMoreModels = (mediaKind: string): MenuEntry[] => [
     id: 'more-models',
     label: '更多模型和云端服务…',
     actionId: 'canvas.composer.more-models',
-    onSelect: () =>
-      void window.dispatchEvent(
-        new CustomEvent('quillion:open-generation-model-settings', { detail: { mediaKind } }),
-      ),
+    onSelect: () => openGenerationModels(mediaKind),
   },
 ];
 

@@ -1,6 +1,7 @@
 import { Cpu } from 'lucide-react';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { openGenerationModels } from '../../settings/open-model-settings.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 
@@ -10,10 +11,7 @@ export function RetiredModelRouteNodeCard(props: NodeCardProps) {
   const body = (
     <div className="retired-model">
       <p>{t('请在输入区“模型”或设置中的图像、视频、音频分类选择所需模型。此节点已停止使用。')}</p>
-      <Button
-        size="s"
-        onClick={() => window.dispatchEvent(new CustomEvent('quillion:open-generation-model-settings'))}
-      >
+      <Button size="s" onClick={() => openGenerationModels()}>
         {t('打开模型设置')}
       </Button>
     </div>

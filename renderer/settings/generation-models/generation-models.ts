@@ -15,7 +15,7 @@ import type { MediaRoute, MediaRouteMap } from '../../../config/contracts/models
 import type { GenerationModelOption } from '../../model-routes/generation-model-option.ts';
 import { rememberLastUsedMediaRoute, writeMediaRouteSelection } from '../../model-routes/media-routes.ts';
 import type { SettingsController, SettingsDraft } from '../dialog/settings-controller.ts';
-import { MODEL_CATALOG_CHANGED_EVENT } from '../model-catalog-event.ts';
+import { tellModelCatalogChanged } from '../model-catalog-event.ts';
 import { firstRoute, validateMediaRoutes } from './media-route-rules.ts';
 
 export interface GenerationModelsState
@@ -101,7 +101,7 @@ export function createGenerationModels(settings: SettingsController) {
     say('正在写入系统安全存储…');
     try {
       setState({ ...(await save(credential)), typedCredential: null });
-      window.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+      tellModelCatalogChanged();
       say(credential.clearCredential ? '密钥已移除。' : '凭据已加密保存；项目文件不包含密钥。');
       return true;
     } catch (error) {

@@ -10,7 +10,7 @@ import { acceptGenerationModelCatalog } from '../../model-routes/catalog/model-c
 import { useGenerationModelCatalog } from '../../model-routes/catalog/use-model-catalog.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { SaidText } from '../../ui/text/said-text.tsx';
-import { MODEL_CATALOG_CHANGED_EVENT } from '../model-catalog-event.ts';
+import { tellModelCatalogChanged } from '../model-catalog-event.ts';
 import {
   extractModelProductRecords,
   type ModelProductRecords,
@@ -75,7 +75,7 @@ export function ModelProductJsonEditor({ productId, disabled }: { productId: str
     const saved = await backend.modelProductConfigure({ recordPatches, expectedRevision, expectedDigest });
     if (!saved.ok || !saved.configuration) {
       // So that there is a newer state to read.
-      window.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+      tellModelCatalogChanged();
       throw failure('model_json_outdated');
     }
     const kept = pickSavedRecords(saved.configuration, records);
@@ -84,7 +84,7 @@ export function ModelProductJsonEditor({ productId, disabled }: { productId: str
       (saved as { modelCatalog?: ModelCatalogView }).modelCatalog ?? (await backend.modelCatalog?.());
     const isCurrent = catalog?.productRegistry?.configurationDigest === saved.configurationDigest;
     if (catalog && isCurrent) acceptGenerationModelCatalog(backend, catalog, saved);
-    window.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+    tellModelCatalogChanged();
     if (!isLeft.current) setDraft({ snapshot: saved as Readable, records: kept, text: textFor(kept) });
     return isCurrent ? '模型配置已保存并同步。' : '模型配置已保存，正在同步当前版本。';
   }

@@ -9,7 +9,7 @@ import { Button } from '../../ui/controls/button.tsx';
 import type { SelectOption } from '../../ui/controls/select-option.ts';
 import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { useSettings } from '../dialog/settings-context.tsx';
-import { MODEL_CATALOG_CHANGED_EVENT } from '../model-catalog-event.ts';
+import { tellModelCatalogChanged } from '../model-catalog-event.ts';
 import { SchemaValueFields } from '../schema-value-fields.tsx';
 import { SettingsGroup } from '../widgets.tsx';
 
@@ -95,7 +95,7 @@ function RuntimeForm({ title, schema, value, suggestions, onSave, onRemove }: Ru
     setDone('');
     const isDone = await attempt(async () => setConfiguration(filled((await work()) ?? {})));
     if (!isDone) return;
-    window.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
+    tellModelCatalogChanged();
     setDone(told);
   };
   const told = problem ?? done;

@@ -4,6 +4,7 @@ import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
 import { screenToCanvasPoint } from '../../model/viewport/viewport-math.ts';
 import { CANVAS_FOCUS_REQUEST_EVENT } from '../../model/viewport/viewport-registry.ts';
+import { openShellView } from '../layout/use-shell-view.ts';
 import { useOpenCanvas } from '../use-workspace.ts';
 import type { Workspace } from '../workspace.ts';
 import { BrowserImportDialog } from './browser-import-dialog.tsx';
@@ -38,7 +39,7 @@ export function WorkspaceBrowserImport({ workspace }: { workspace: Workspace }) 
         return { x: Math.round(x - HALF_NODE.x), y: Math.round(y - HALF_NODE.y) };
       }}
       onImported={(nodeId) => {
-        window.dispatchEvent(new CustomEvent('quillion:navigate', { detail: { view: 'workspace' } }));
+        openShellView('workspace');
         const detail = { projectId, nodeIds: [nodeId] };
         window.dispatchEvent(new CustomEvent(CANVAS_FOCUS_REQUEST_EVENT, { detail }));
       }}

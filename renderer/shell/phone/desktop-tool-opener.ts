@@ -21,6 +21,7 @@ import { openModelStoryboard } from '../../nodes/file/model/open-model-storyboar
 import { openStoryReviewNode } from '../../nodes/story/open-story-review.ts';
 import { pause } from '../../persistence/pause.ts';
 import { openPluginNode } from '../../plugins/editor-host/open-plugin-node.ts';
+import { NAVIGATE_EVENT } from '../layout/use-shell-view.ts';
 import { CANVAS_OPEN_EVENT } from '../projects/canvas-directory.ts';
 
 export interface DesktopToolContext {
@@ -64,7 +65,7 @@ export function createDesktopToolOpener({ canvas: shown, host, page }: DesktopTo
       for (let waited = 0; !isOpen() && waited < OPENING_MS; waited += LOOK_MS) await pause(LOOK_MS);
       if (!isOpen()) throw failure('remote_canvas_not_opened');
     }
-    tell('quillion:navigate', { view: 'workspace' });
+    tell(NAVIGATE_EVENT, { view: 'workspace' });
     await frame();
     await frame();
     if (!isOpen()) throw failure('remote_canvas_switched');

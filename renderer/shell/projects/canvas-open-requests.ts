@@ -9,6 +9,7 @@ import {
   isPersistencePreparing,
   registerPersistenceParticipant,
 } from '../../persistence/persistence-registry.ts';
+import { openShellView } from '../layout/use-shell-view.ts';
 import { CANVAS_OPEN_EVENT } from './canvas-directory.ts';
 import { resolveProjectSwitch } from './project-switch.ts';
 
@@ -88,7 +89,7 @@ export function createCanvasOpenRequests(host: CanvasOpenHost): CanvasOpenReques
         const named = { ...document, canonicalCanvasId: canvasId };
         host.loadDocument(named, { action: 'canvas.open', summary: '打开画布', payload }, revision);
       }
-      window.dispatchEvent(new CustomEvent('quillion:navigate', { detail: { view: 'workspace' } }));
+      openShellView('workspace');
     });
   }
 

@@ -2,16 +2,20 @@
 import { useEffect, useState } from 'react';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { SettingsOpening } from '../../settings/dialog/settings-controller.ts';
+import {
+  OPEN_GENERATION_MODELS_EVENT,
+  OPEN_LANGUAGE_MODELS_EVENT,
+} from '../../settings/open-model-settings.ts';
 import { SETTINGS_SECTIONS } from '../../settings/sections.ts';
 import { OPEN_SETTINGS_EVENT } from '../../ui/text/said-text.tsx';
 
 const MEDIA_KINDS: readonly unknown[] = ['image', 'video', 'audio', '3d'];
 
 const OPENINGS: Readonly<Record<string, (detail: Record<string, unknown>) => SettingsOpening>> = {
-  'quillion:open-language-model-settings': () => ({ category: 'agentModels' }),
+  [OPEN_LANGUAGE_MODELS_EVENT]: () => ({ category: 'agentModels' }),
   'quillion:open-host-app-settings': () => ({ category: 'hostApps' }),
   'quillion:open-voice-library-settings': () => ({ category: 'assetCenter' }),
-  'quillion:open-generation-model-settings': ({ mediaKind }) => ({
+  [OPEN_GENERATION_MODELS_EVENT]: ({ mediaKind }) => ({
     category: 'generationModels',
     ...(MEDIA_KINDS.includes(mediaKind) && { mediaKind: String(mediaKind) }),
   }),

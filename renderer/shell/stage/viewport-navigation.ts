@@ -4,6 +4,7 @@ import type { CanvasViewport, Point, Size } from '../../../config/contracts/canv
 import type { CanvasNavigation } from '../../model/canvas-editing.ts';
 import type { CanvasViewportControls } from '../../model/viewport/canvas-viewport-controls.ts';
 import { screenToCanvasPoint, zoomViewportAt } from '../../model/viewport/viewport-math.ts';
+import { NAVIGATE_EVENT } from '../layout/use-shell-view.ts';
 
 export interface ViewportNavigationInputs
   extends Pick<CanvasViewportControls, 'fitToAll' | 'zoomAt' | 'setViewport'> {
@@ -82,7 +83,7 @@ export function createViewportNavigation(
       return { x: Math.round(x - IMPORTED.width / 2), y: Math.round(y - IMPORTED.height / 2) };
     },
     handleBrowserImported(nodeId) {
-      page.dispatchEvent(new CustomEvent('quillion:navigate', { detail: { view: 'workspace' } }));
+      page.dispatchEvent(new CustomEvent(NAVIGATE_EVENT, { detail: { view: 'workspace' } }));
       page.requestAnimationFrame(() => {
         inputs.selectNode(nodeId);
         page.requestAnimationFrame(() => focusCanvasNodes([nodeId]));

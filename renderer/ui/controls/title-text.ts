@@ -1,7 +1,4 @@
-// biome-ignore lint/suspicious/noControlCharactersInRegex: these are what a title must not hold
-const CONTROL = /[\u0000-\u001f\u007f]/;
-
-export const hasControlCharacter = (text: string): boolean => CONTROL.test(text);
+import { hasControlCharacter } from '../../../config/contracts/json-values.ts';
 
 export function normalizeTitle(text: string): string {
   return text.normalize('NFC').trim();

@@ -13,10 +13,9 @@ import {
   verificationSupplementCandidate,
 } from '../../../../config/contracts/agents/verifier-supplement.ts';
 import {
-  hasControlCharacter,
   isCount,
+  isLabelUpTo,
   isNonEmptyText,
-  isTextUpTo,
   type JsonObject,
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
@@ -83,12 +82,7 @@ export function authorizeAgentVerifierSupplement(store: ProjectStore, call: Supp
   requireSnapshot(store);
   const { requestId, additionalHttp, model, threadKey, expectedSequence } = call;
   if (!isCount(additionalHttp) || additionalHttp > 2) throw refusal('INVALID');
-  const isModel =
-    isNonEmptyText(model) &&
-    isTextUpTo(model, MAX_MODEL) &&
-    model.trim() === model &&
-    !hasControlCharacter(model);
-  if (!isModel) throw refusal('MODEL_REQUIRED');
+  if (!isLabelUpTo(model, MAX_MODEL)) throw refusal('MODEL_REQUIRED');
   if (!isNonEmptyText(requestId)) throw new Error('agent_run_identity_invalid');
   const run = storedRun(store, requestId) as AgentControllerRun | undefined;
   const isMeant =

@@ -1,0 +1,12 @@
+// Any part of the page opens the settings at the place that somebody needs.
+export const OPEN_LANGUAGE_MODELS_EVENT = 'quillion:open-language-model-settings';
+export const OPEN_GENERATION_MODELS_EVENT = 'quillion:open-generation-model-settings';
+
+export function openLanguageModels(): void {
+  window.dispatchEvent(new Event(OPEN_LANGUAGE_MODELS_EVENT));
+}
+
+/** There they can be fetched as well. */
+export function openGenerationModels(mediaKind?: string): void {
+  window.dispatchEvent(new CustomEvent(OPEN_GENERATION_MODELS_EVENT, { detail: { mediaKind } }));
+}
