@@ -175,3 +175,27 @@ test('of two who change one workflow from the same state, one wins', async () =>
   writeFileSync(catalogue, '{');
   assert.equal((await listed()).agent_enabled, false, 'nobody knows what was closed');
 });
+
+test('a skill whose import is killed is there whole or not at all, and its older version stays', async () => {
+  const notes = (text: string) =>
+    Object.fromEntries(Array.from({ length: 60 }, (_, index) => [`notes/${index}.txt`, text.repeat(10_000)]));
+  assert.equal(
+    (await server.ask('/api/skills/import', skill('long', '1.0', notes('old')))).action,
+    'installed',
+  );
+  for (const afterMs of [3, 12, 25, 60]) {
+    const newer = { ...skill('long', '2.0', notes('new')), replace: true };
+    const ended = server.ask('/api/skills/import', newer).catch(() => {});
+    await new Promise((resolve) => setTimeout(resolve, afterMs));
+    process.kill(server.pid, 'SIGKILL');
+    await ended;
+    await server.start();
+    assert.ok((await listed()).some(({ name }) => name === 'long'));
+    const { files } = await server.ask('/api/skills/long/files');
+    assert.equal(files.length, 61);
+    const texts = files
+      .filter((path: string) => path.startsWith('notes/'))
+      .map((path: string) => readFileSync(join(userSkills, 'long', path), 'utf8').slice(0, 3));
+    assert.equal(new Set(texts).size, 1, `after ${afterMs} ms`);
+  }
+});
