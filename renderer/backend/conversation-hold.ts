@@ -4,6 +4,7 @@ import {
   HELD_ELSEWHERE,
   HOLD_PARAMETER,
   HOLDER_PARAMETER,
+  HOLDER_WORD_MS,
 } from '../../config/contracts/agents/conversation-holds.ts';
 import { bridgeUrl, clearBridgeSessionToken, ensureBridgeSessionToken } from './bridge-session.ts';
 
@@ -30,11 +31,13 @@ export async function holdConversation(
     const { promise, resolve } = Promise.withResolvers<Hold>();
     const own = new WebSocket(url, [`ql-token.${token}`]);
     let isHeld = false;
+    const words = setInterval(() => own.readyState === own.OPEN && own.send(''), HOLDER_WORD_MS);
     own.onmessage = () => {
       isHeld = true;
       resolve('held');
     };
     own.onclose = ({ code }) => {
+      clearInterval(words);
       resolve(code === HELD_ELSEWHERE ? 'elsewhere' : 'unreachable');
       // The server was started anew.
       if (isHeld && !isOver) void keep();

@@ -7,3 +7,7 @@ export const HOLD_PARAMETER = 'holds';
 export const HOLDER_PARAMETER = 'holder';
 /** The socket is closed with this code when another page works there. */
 export const HELD_ELSEWHERE = 4409;
+/** So often the page says that it is there. A phone in a pocket keeps its line open, and does nothing. */
+export const HOLDER_WORD_MS = 20_000;
+/** Pages in the background speak once a minute. */
+export const HOLDER_SILENCE_MS = 150_000;
