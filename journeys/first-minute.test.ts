@@ -36,8 +36,8 @@ for (const [language, locale, saveAsFile] of [
     await shoot('start');
 
     await press('canvas.start.image');
-    await page.waitForSelector(action('canvas.image-node.prompt'));
-    await page.locator(action('canvas.image-node.prompt')).fill('a fox in the snow');
+    await page.waitForSelector(`${action('canvas.image-node.prompt')}:focus`);
+    await page.keyboard.type('a fox in the snow');
     await page.locator(`${action('canvas.image-node.model')}:enabled`).click({ delay: 300 });
     await page.locator(action('canvas.composer.model')).click();
     await press('canvas.image-node.generate');

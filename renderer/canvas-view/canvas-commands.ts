@@ -125,12 +125,12 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     const inPageLanguage = columns?.map((name) => host.say(String(name)));
     const node: CanvasNode = inPageLanguage ? withData(made, { columns: inPageLanguage }) : made;
     const edges = linkFrom ? [wholeNodeLink(editing.getDocument(), linkFrom, node.id)] : [];
+    const isDescribed = engine()?.state.getState().toDescribe === node.id;
     if (!edits.addNodes([node], edges)) return;
     const isWritten = nodeKind(node.type)?.isWrittenInPlace === true && !dataOf(node).text;
     if (isWritten) engine()?.state.setState({ editing: node.id });
     // The scene has the node once the page has taken the edit in.
     requestAnimationFrame(() => {
-      const isDescribed = engine()?.state.getState().toDescribe === node.id;
       if (isWritten || isDescribed) engine()?.approach(node.id);
       else engine()?.focusCard(node.id);
     });
@@ -184,8 +184,10 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
   const commands: CanvasCommands = {
     addNode: createAddNode({ document: editing.getDocument, viewport, addNode: addInMiddle }),
     begin(type) {
-      const { id } = commands.addNode(type);
-      if (!nodeKind(type)?.isWrittenInPlace) engine()?.state.setState({ toDescribe: id });
+      const node = commands.addNode(type, undefined, undefined, undefined, { skipLocalAdd: true });
+      // Its prompt may be there as soon as the node is.
+      if (!nodeKind(type)?.isWrittenInPlace) engine()?.state.setState({ toDescribe: node.id });
+      addInMiddle(node);
     },
     cloneNodes(ids) {
       const copied = isLocked() ? null : copyNodes(editing.getDocument(), ids);
