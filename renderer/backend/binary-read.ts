@@ -1,4 +1,4 @@
-// Reads of whole files from the local server, bounded where the caller says so.
+// Whole files on their way to and from the local server, bounded where the caller says so.
 
 export async function readBounded(answer: Response, maxBytes?: number): Promise<Blob> {
   const type = answer.headers.get('content-type') ?? '';
@@ -26,8 +26,9 @@ export async function readBounded(answer: Response, maxBytes?: number): Promise<
 
 const SLICE = 32_768;
 
-export async function toBase64(blob: Blob): Promise<string> {
-  const bytes = new Uint8Array(await blob.arrayBuffer());
+/** The bytes of a file, or of a text, as they travel in JSON. */
+export async function toBase64(content: Blob | string): Promise<string> {
+  const bytes = new Uint8Array(await new Blob([content]).arrayBuffer());
   if ('toBase64' in Uint8Array.prototype) return bytes.toBase64();
   // On an older phone, where a large file holds up the page for a while.
   let binary = '';
@@ -36,3 +37,9 @@ export async function toBase64(blob: Blob): Promise<string> {
   }
   return btoa(binary);
 }
+
+export const blobFromBase64 = (base64: string, mimeType = 'audio/wav'): Blob => {
+  // An older phone has nothing else.
+  const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
+  return new Blob([bytes], { type: mimeType });
+};

@@ -3,6 +3,7 @@ import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
 import { isObject } from '../../config/contracts/json-values.ts';
 import { dataOf } from '../../config/contracts/node-data/node-data.ts';
 import { createJSONDelta } from '../../config/contracts/transfer/json-delta.ts';
+import { utf8LengthExceeds } from '../../config/contracts/values/utf8-length.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -27,7 +28,7 @@ export function draftAsDelta(payload: Fields, held: DezuDezuruDraftBaseline | nu
   const operations = createJSONDelta(held.state, draft.state);
   if (!operations) return payload;
   const draftStateDelta = { version: 1, baseline: held.baseline, operations };
-  if (new TextEncoder().encode(JSON.stringify(draftStateDelta)).length > LONGEST_DELTA) return payload;
+  if (utf8LengthExceeds(JSON.stringify(draftStateDelta), LONGEST_DELTA)) return payload;
   const { state: _, ...rest } = draft;
   return { ...payload, draft: rest, draftStateDelta };
 }

@@ -53,11 +53,6 @@ export function onRemoteDesktopNodeActionSettled(listener: Settled): () => void 
   return () => void listeners.delete(own);
 }
 
-export const blobFromBase64 = (base64: string, mimeType = 'audio/wav'): Blob => {
-  const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
-  return new Blob([bytes], { type: mimeType });
-};
-
 export async function remoteDesktopNodeAction(
   command: RemoteNodeActionCommand,
   options: RemoteNodeActionOptions = {},

@@ -1,6 +1,7 @@
 // Sounds of the library as Ogg audio: kept by the desktop host where there is one, else by the page itself.
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import library from '../../config/sound-library.json' with { type: 'json' };
+import { blobFromBase64 } from '../backend/binary-read.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 
 export interface LibrarySound {
@@ -63,4 +64,4 @@ const pageCache = async (): Promise<Cache | undefined> => globalThis.caches?.ope
 
 /** The host answers in Base64. */
 const oggOf = (content: unknown): Blob | undefined =>
-  typeof content === 'string' ? new Blob([Uint8Array.fromBase64(content)], { type: OGG }) : undefined;
+  typeof content === 'string' ? blobFromBase64(content, OGG) : undefined;

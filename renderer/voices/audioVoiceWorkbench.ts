@@ -6,7 +6,7 @@ import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import type { MediaTransformRequest } from '../../config/contracts/media/media-transform.ts';
 import type { VoiceLibraryEntry } from '../../config/contracts/media/voice-library.ts';
 import type { NodeData } from '../../config/contracts/node-data/node-data.ts';
-import { toBase64 } from '../backend/binary-read.ts';
+import { blobFromBase64, toBase64 } from '../backend/binary-read.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { saveVoiceRecordingToLibrary } from './library/voice-library.ts';
 import { decodeAudioToWav, RECORDING_MAX_SECONDS } from './recording.ts';
@@ -48,7 +48,7 @@ const ORIGIN = { x: 0, y: 0 };
 export function blobFromPreview(preview: unknown): Blob {
   const { base64, mimeType } = objectOf(preview);
   if (!textOf(base64)) throw new Error(NO_SOUND);
-  return new Blob([Uint8Array.fromBase64(textOf(base64))], { type: textOf(mimeType) });
+  return blobFromBase64(textOf(base64), textOf(mimeType));
 }
 
 function requireBackend(context?: SoundContext): LocalBackend {

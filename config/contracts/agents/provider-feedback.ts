@@ -10,6 +10,7 @@ import {
   objectOf,
   parsedJson,
 } from '../json-values.ts';
+import { utf8Length } from '../values/utf8-length.ts';
 import { compactedCanvas, isCanvasSummary, isDrawingRead } from './canvas-feedback.ts';
 
 /** The call that a result answers. */
@@ -40,11 +41,9 @@ const SOURCE =
 const CANVAS =
   'The canvas summary exceeded the bounded feedback budget; use canvas.grep_text or targeted node reads. No complete node list was delivered.';
 
-const bytesOf = (text: string) => new TextEncoder().encode(text).length;
-
 export function boundedProviderToolContent(value: unknown, call: AnsweredCall = {}): string {
   const text = isText(value) ? value : JSON.stringify(value ?? null);
-  const size = bytesOf(text);
+  const size = utf8Length(text);
   if (size <= DEFAULT_LIMIT) return text;
   const answer = objectOf(parsedJson(text));
   const said = isText(answer.result) ? parsedJson(answer.result) : answer.result;
@@ -56,7 +55,7 @@ export function boundedProviderToolContent(value: unknown, call: AnsweredCall = 
   if (method === 'canvas.get' && isCanvasSummary(said)) {
     if (size <= READ_LIMIT || isDrawingRead(said, call.params)) return text;
     const compacted = compactedCanvas(said);
-    return bytesOf(compacted) <= READ_LIMIT
+    return utf8Length(compacted) <= READ_LIMIT
       ? compacted
       : refused('CANVAS_SUMMARY_TOO_LARGE', { nodeCount: said.nodeCount }, CANVAS);
   }
@@ -69,7 +68,7 @@ export function boundedProviderToolContent(value: unknown, call: AnsweredCall = 
 const refused = (error: string, more: JsonObject, instruction: string): string =>
   JSON.stringify({ ok: false, error, ...more, truncated: true, instruction });
 
-const isShort = (text: unknown): boolean => isText(text) && bytesOf(text) <= WINDOW_LIMIT;
+const isShort = (text: unknown): boolean => isText(text) && utf8Length(text) <= WINDOW_LIMIT;
 
 /** Part of a longer text, which tells the truth of where it begins and ends. */
 function isSourceWindow(said: JsonObject, { method, params }: AnsweredCall): boolean {
@@ -115,7 +114,7 @@ function preview(text: string, originalByteLength: number): string {
   let [fits, tooLong] = [0, Math.min(text.length, DEFAULT_LIMIT) + 1];
   while (tooLong - fits > 1) {
     const middle = Math.floor((fits + tooLong) / 2);
-    if (bytesOf(previewOf(middle)) <= DEFAULT_LIMIT) fits = middle;
+    if (utf8Length(previewOf(middle)) <= DEFAULT_LIMIT) fits = middle;
     else tooLong = middle;
   }
   return previewOf(fits);

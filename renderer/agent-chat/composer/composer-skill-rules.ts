@@ -1,5 +1,6 @@
 // Skills as the composer offers them: what each category holds, and how a file becomes one.
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
+import { toBase64 } from '../../backend/binary-read.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 
 export interface ComposerSkill {
@@ -49,13 +50,6 @@ export function skillNameOf(content: string, fileName: string): string {
   return (declared || fileName.replace(/\.(?:md|markdown)$/i, '')).slice(0, MAX_NAME);
 }
 
-function base64Of(text: string): string {
-  const bytes = new TextEncoder().encode(text);
-  let binary = '';
-  for (const byte of bytes) binary += String.fromCharCode(byte);
-  return btoa(binary);
-}
-
 /** Answers what to say about it. A file that can't be read installs nothing. */
 export async function importSkillFile(
   file: Pick<File, 'name' | 'text'>,
@@ -67,7 +61,7 @@ export async function importSkillFile(
   const name = skillNameOf(content, file.name);
   try {
     if (!backend?.skillImport) return failed('当前不可用');
-    await backend.skillImport({ name, files: [{ path: 'SKILL.md', dataBase64: base64Of(content) }] });
+    await backend.skillImport({ name, files: [{ path: 'SKILL.md', dataBase64: await toBase64(content) }] });
     return { isDone: true, text: '已导入 {name}', values: { name } };
   } catch (error) {
     return failed((messageOf(error) || failureOf(error).code).slice(0, MAX_REASON));

@@ -11,6 +11,7 @@ import {
   objectOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
+import { utf8Length } from '../../../config/contracts/values/utf8-length.ts';
 import { redactReceiptSecrets } from '../answers/receipt-secrets.ts';
 import type { ModelSelection } from './provider-prompt.ts';
 
@@ -29,7 +30,7 @@ const PARTIAL =
 const TOO_LONG =
   'Stored model selections exceed this initial reference context budget. Read canvas.get for this node before using its product, mode, parameters or LoRAs.';
 
-const bytesOf = (value: unknown) => new TextEncoder().encode(JSON.stringify(value)).length;
+const bytesOf = (value: unknown) => utf8Length(JSON.stringify(value));
 
 /** Without secrets, and never longer than it says. */
 export function boundedReceiptValue(value: unknown, depth = 0): unknown {

@@ -10,6 +10,8 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { catalogName, catalogRelativePath } from '../../../config/contracts/values/catalog-names.ts';
+import { utf8Length } from '../../../config/contracts/values/utf8-length.ts';
+import { toBase64 } from '../../backend/binary-read.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { changing, reading } from './method-rows.ts';
 import { closed, FLAG, list, text, whole } from './parameter-schemas.ts';
@@ -20,7 +22,6 @@ const NAME = text(64, 1);
 const MAX_QUERY = 200;
 
 const invalid = (what: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${what}` });
-const bytesOf = (content: string) => new TextEncoder().encode(content);
 
 function operationOf<Name extends keyof LocalBackend>(
   backend: LocalBackend,
@@ -84,7 +85,7 @@ export function checkSkillPackage(params: JsonObject): SkillFiles & { bytes: num
   });
   const paths = new Set(files.map(({ path }) => path));
   if (paths.size < files.length) throw invalid('files.path');
-  const sizes = files.map(({ content }) => bytesOf(content).length);
+  const sizes = files.map(({ content }) => utf8Length(content));
   const bytes = sizes.reduce((sum, size) => sum + size, 0);
   const isSound =
     paths.has('SKILL.md') &&
@@ -104,7 +105,9 @@ function pathOf(given: unknown): string {
 
 export async function installSkill({ name, files }: SkillFiles, backend: LocalBackend): Promise<JsonObject> {
   const install = operationOf(backend, 'skillImport', 'SKILL_INSTALL_AUTHORITY_UNAVAILABLE');
-  const sent = files.map(({ path, content }) => ({ path, dataBase64: bytesOf(content).toBase64() }));
+  const sent = await Promise.all(
+    files.map(async ({ path, content }) => ({ path, dataBase64: await toBase64(content) })),
+  );
   const answer = await install({ name, files: sent });
   return objectOf(told('install', { name }, answer));
 }

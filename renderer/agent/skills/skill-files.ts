@@ -2,6 +2,7 @@
 import { failure } from '../../../config/contracts/failure.ts';
 import { isDigest, isNonBlank } from '../../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
+import { utf8Length } from '../../../config/contracts/values/utf8-length.ts';
 import { requestsDrawingNodeEdit } from '../intent/canvas-requests.ts';
 
 export interface SkillFileRead {
@@ -49,7 +50,7 @@ export function verifySkillFileRead(
   if (!isNonBlank(read.content)) throw failure('AGENT_SKILL_CONTENT_INVALID');
   const told = digestOf(read.sha256);
   if (!told) throw failure('AGENT_SKILL_HASH_INVALID');
-  if (read.size !== new TextEncoder().encode(read.content).length) throw failure('AGENT_SKILL_SIZE_INVALID');
+  if (read.size !== utf8Length(read.content)) throw failure('AGENT_SKILL_SIZE_INVALID');
   const sha256 = sha256Hex(read.content);
   if (told !== sha256) throw failure('AGENT_SKILL_HASH_INVALID');
   if (read.path === 'SKILL.md' && digestOf(catalogueSkillDigest) !== sha256) {

@@ -1,4 +1,5 @@
 import type { WebFileRequest } from '../../../config/contracts/local-backend-api.ts';
+import { blobFromBase64 } from '../../backend/binary-read.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
 import { textFileResource } from '../text-files/text-file.ts';
@@ -22,5 +23,5 @@ export async function readProjectAssetBlob(request: AssetRequest): Promise<Blob>
     | { base64: string; mimeType: string }
     | undefined;
   if (!answer) throw new Error('file_reader_unavailable');
-  return new Blob([Uint8Array.fromBase64(answer.base64)], { type: answer.mimeType });
+  return blobFromBase64(answer.base64, answer.mimeType);
 }

@@ -1,4 +1,5 @@
 // Puts the script that serves the card into a saved page, without changing how the page looks or works.
+import { utf8Length } from '../../../config/contracts/values/utf8-length.ts';
 import { MAX_WEB_PAGE_FRAME_BYTES } from '../../../config/contracts/web-page.ts';
 import { attributesOf, edited, type Tag, type TextEdit, tagsOf } from './markup-tags.ts';
 
@@ -34,7 +35,9 @@ export function buildWebPageFrameDocument(html: string, config: WebPageBridgeCon
   );
   const removals = orders.map(({ start, end }) => ({ start, end, text: '' }));
   const room =
-    MAX_WEB_PAGE_FRAME_BYTES - bytesOf(html) - ownParts.reduce((sum, { text }) => sum + bytesOf(text), 0);
+    MAX_WEB_PAGE_FRAME_BYTES -
+    utf8Length(html) -
+    ownParts.reduce((sum, { text }) => sum + utf8Length(text), 0);
   const edits = [...ownParts, ...removals, ...marks(tags, room)];
   return edited(
     html,
@@ -60,7 +63,6 @@ function marks(tags: readonly Tag[], room: number): TextEdit[] {
 }
 
 const insertion = (at: number, text: string): TextEdit => ({ start: at, end: at, text });
-const bytesOf = (text: string): number => new TextEncoder().encode(text).length;
 
 function attributeOf(html: string, tag: Tag, wanted: string): string {
   return attributesOf(html, tag).find(({ name }) => name === wanted)?.value ?? '';

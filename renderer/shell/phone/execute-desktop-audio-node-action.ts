@@ -11,7 +11,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { dataOf, readNodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { RemoteNodeActionCommand } from '../../../config/contracts/remote/remote-node-actions.ts';
-import { toBase64 } from '../../backend/binary-read.ts';
+import { blobFromBase64, toBase64 } from '../../backend/binary-read.ts';
 import { generateSoundEffect, soundEffectCloudAvailable } from '../../media/sounds/generate-sound-effect.ts';
 import {
   decodeSoundEffectSample,
@@ -63,7 +63,7 @@ const WITHOUT_NODE: Readonly<Record<string, (asked: Asked, node?: CanvasNode) =>
   },
   async 'voice-library-save'({ scope, payload: { name, base64 } }) {
     if (!isNonBlank(name) || typeof base64 !== 'string') throw failure('remote_voice_invalid');
-    const { id } = await saveDesignedVoice(scope.projectId, soundOf(base64), name, scope.canvasId);
+    const { id } = await saveDesignedVoice(scope.projectId, blobFromBase64(base64), name, scope.canvasId);
     if (!id) throw failure('remote_voice_unread');
     // Where its recording lies is this machine's business.
     return { id, name };
@@ -103,7 +103,7 @@ const OF_NODE: Readonly<Record<string, (asked: Asked, node: CanvasNode) => Promi
       typeof base64 === 'string';
     if (!isSound) throw failure('remote_candidate_invalid');
     const { provenance } = objectOf(candidate);
-    const sound = { ...objectOf(candidate), provenance: objectOf(provenance), blob: soundOf(base64) };
+    const sound = { ...objectOf(candidate), provenance: objectOf(provenance), blob: blobFromBase64(base64) };
     await saveAudioCandidate(scope, node, sound as unknown as AudioCandidate);
   },
   async 'sound-effect-save'({ scope, payload }, node) {
@@ -136,7 +136,5 @@ export async function executeDesktopAudioNodeAction(
 function requireBasis({ basisAssetId }: JsonObject, node: CanvasNode): void {
   if ((dataOf(node).assetId || null) !== (basisAssetId ?? null)) throw failure('remote_sound_changed');
 }
-
-const soundOf = (base64: string): Blob => new Blob([Uint8Array.fromBase64(base64)], { type: 'audio/wav' });
 
 const transferred = async (sound: Blob) => ({ base64: await toBase64(sound), mimeType: sound.type });

@@ -5,6 +5,7 @@ import type {
   WorkflowDetail,
   WorkflowDirectoryStatus,
 } from '../../../../config/contracts/agents/workflow-catalog.ts';
+import { toBase64 } from '../../../backend/binary-read.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useFilePicker } from '../../../canvas-view/assets/use-file-picker.tsx';
 import { useTranslate } from '../../../i18n/language.tsx';
@@ -19,7 +20,6 @@ import { Tabs } from '../../../ui/controls/tabs.tsx';
 import { useOpenCanvas } from '../../use-workspace.ts';
 import type { Workspace } from '../../workspace.ts';
 import { CatalogPage } from '../catalog-page.tsx';
-import { base64Of } from '../encoded-file.ts';
 import { useNewest, usePageAction } from '../page-action.ts';
 import { PageDialog } from '../page-dialog.tsx';
 import { WorkflowDialog } from './workflow-dialog.tsx';
@@ -64,7 +64,7 @@ export function WorkflowLibrary({ workspace }: { workspace: Workspace }) {
   async function importFile(filename: string, content: Blob | string, into = ''): Promise<string> {
     const take = getLocalBackend()?.workflowImport;
     if (!take) throw new Error('workflow_import_authority_unavailable');
-    const dataBase64 = await base64Of(content);
+    const dataBase64 = await toBase64(content);
     const answer = await take({ filename, dataBase64, ...(into && { directory: into }) });
     setView('mine');
     await read();

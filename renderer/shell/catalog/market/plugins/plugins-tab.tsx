@@ -6,6 +6,7 @@ import {
   type LocalizedText,
   localizedName,
 } from '../../../../../config/contracts/plugins/plugin-packages.ts';
+import { toBase64 } from '../../../../backend/binary-read.ts';
 import { getLocalBackend } from '../../../../backend/local-backend.ts';
 import { useLanguage, useTranslate } from '../../../../i18n/language.tsx';
 import { PLUGINS_CHANGED } from '../../../../plugins/registry-sync.ts';
@@ -15,7 +16,6 @@ import { TextArea, TextField } from '../../../../ui/controls/field.tsx';
 import { SettingsSelect } from '../../../../ui/controls/select.tsx';
 import { Dialog } from '../../../../ui/surfaces/dialog.tsx';
 import { PageMessages } from '../../catalog-page.tsx';
-import { base64Of } from '../../encoded-file.ts';
 import { useNewest, usePageAction } from '../../page-action.ts';
 import { PageDialog } from '../../page-dialog.tsx';
 import { keepSnapshot, keptSnapshot } from '../capability-snapshot.ts';
@@ -111,7 +111,7 @@ export function PluginsTab({ projectId }: { projectId: string }) {
       const take = getLocalBackend()?.workflowImport;
       if (!take) throw new Error('workflow_import_authority_unavailable');
       const filename = template.path.split('/').at(-1) || `${id}-workflow.json`;
-      await take({ filename, dataBase64: await base64Of(template.content) });
+      await take({ filename, dataBase64: await toBase64(template.content) });
       return t('已导入 {id} 的工作流模板', { id });
     });
   const install = () =>

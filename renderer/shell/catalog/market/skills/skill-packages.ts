@@ -2,7 +2,7 @@
 import type { SkillPackage } from '../../../../../config/contracts/agents/skill-catalog.ts';
 import { isObject, listOf, objectOf, textOf } from '../../../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../../../config/contracts/local-backend-api.ts';
-import { base64Of } from '../../encoded-file.ts';
+import { toBase64 } from '../../../../backend/binary-read.ts';
 
 const MANIFEST = 'SKILL.md';
 const FRONT = /^---\r?\n[\s\S]*?\r?\n---(?:\r?\n|$)/;
@@ -22,7 +22,7 @@ export async function readSkillUpload(file: File): Promise<SkillPackage> {
   const opening = /^---/m.exec(text);
   const name = opening && NAME_LINE.exec(text.slice(opening.index))?.[1];
   if (!name) throw new Error('skill_file_without_name');
-  return { name, files: [{ path: MANIFEST, dataBase64: await base64Of(text) }] };
+  return { name, files: [{ path: MANIFEST, dataBase64: await toBase64(text) }] };
 }
 
 /** Under another name, which its own manifest has to say too. */
@@ -32,7 +32,7 @@ export async function renamedPackage({ files }: SkillPackage, name: string): Pro
     const text = new TextDecoder().decode(Uint8Array.fromBase64(file.dataBase64));
     const front = FRONT.exec(text)?.[0] ?? '';
     const named = front.replace(NAME_LINE, `name: ${name}`);
-    return { ...file, dataBase64: await base64Of(named + text.slice(front.length)) };
+    return { ...file, dataBase64: await toBase64(named + text.slice(front.length)) };
   });
   return { name, files: await Promise.all(renamed) };
 }
@@ -47,7 +47,7 @@ export async function exportedPackage(backend: SkillReads | undefined, name: str
   const files: SkillPackage['files'] = [];
   for (const path of paths) {
     const { content, dataBase64 } = objectOf(await backend.skillFileContent({ name, path }));
-    files.push({ path, dataBase64: textOf(dataBase64) || (await base64Of(textOf(content))) });
+    files.push({ path, dataBase64: textOf(dataBase64) || (await toBase64(textOf(content))) });
   }
   return { name, files };
 }
