@@ -1,10 +1,11 @@
 // What the agent may only do when a person says so, with an endpoint on this machine that plays the model.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import type { Page, Target } from 'puppeteer-core';
+import type { Page } from 'puppeteer-core';
 import type { AgentActionRecord } from '../config/contracts/agents/run-records.ts';
 import { applicationWithModel, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
-import { PATIENCE_MS, until } from './until.ts';
+import { openAnotherWindow } from './page-actions.ts';
+import { until } from './until.ts';
 
 const PROJECT = 'default';
 const CARD = '[data-action-ui-id="chat.approval"]';
@@ -145,10 +146,7 @@ test('a second window lets the first one ask; after a reload the question is ask
   endpoint.play(deletion('d', 'second'), { pieces: ['Card d is gone.'] });
   await say('Delete card d once more');
   await page.waitForSelector(CARD);
-  const opened = new Promise<Target>((resolve) => page.browser().once('targetcreated', resolve));
-  await page.evaluate(() => window.localBackend!.newWorkspaceWindow!());
-  const other = (await (await opened).page())!;
-  other.setDefaultTimeout(PATIENCE_MS);
+  const other = await openAnotherWindow(page);
   await showChat(other);
   await other.waitForSelector('::-p-text(另一个窗口正在使用这段对话)');
   await press('chat.approval-once');

@@ -7,6 +7,7 @@ import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
 interface Told {
@@ -20,11 +21,6 @@ const endpoint = await startChatEndpoint();
 after(() => endpoint.close());
 const { page } = await applicationCanvas({ after });
 
-const nodes = () =>
-  page.evaluate(async () => {
-    const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
-    return document.nodes as CanvasNode[];
-  });
 const heard = (callId: string) => {
   const answer = heardOf(endpoint, callId);
   assert.ok(answer.ok, JSON.stringify(answer));
@@ -75,7 +71,7 @@ test('three films become one with a title, and a cut is taken back', async () =>
   await seenInChat(page, 'The film is there.');
   heard('cut');
   const film = heard('film');
-  const made = (await nodes()).find(({ id }) => id === film.nodeId)!;
+  const made = (await nodesOf(page)).find(({ id }) => id === film.nodeId)!;
   assert.equal(made.type, 'video');
   assert.deepEqual([made.data.duration, made.data.title], [4, '成片.mp4']);
 
@@ -98,7 +94,10 @@ test('three films become one with a title, and a cut is taken back', async () =>
 
   // Without a clip editor of one's own, its page still makes the film.
   await editor.locator('button').click();
-  await until(async () => (await nodes()).some(({ id }) => id.startsWith('export_')), 'the exported film');
+  await until(
+    async () => (await nodesOf(page)).some(({ id }) => id.startsWith('export_')),
+    'the exported film',
+  );
 });
 
 test('pauses are cut out of a recording, and frames show what the film will show', async () => {

@@ -4,7 +4,9 @@ import { after, test } from 'node:test';
 import type { AgentControllerRun } from '../config/contracts/agents/controller-runs.ts';
 import { type ChatAnswer, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
-import { chooseStandIn, openChat, sayInChat, seenInChat, toolCall, verdict } from './chat.ts';
+import { addOtherModel, chooseStandIn, openChat, sayInChat, seenInChat, toolCall, verdict } from './chat.ts';
+import { openAnotherWindow } from './page-actions.ts';
+import { nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const PROJECT = 'default';
@@ -14,11 +16,7 @@ const endpoint = await startChatEndpoint();
 after(() => endpoint.close());
 const { page } = await applicationCanvas({ after });
 await chooseStandIn(page, endpoint);
-await page.evaluate((baseUrl) => {
-  const models = { model: 'other-model', models: ['other-model'] };
-  const provider = { id: 'other-test', kind: 'local-http', label: 'Other', baseUrl, ...models };
-  return window.localBackend!.saveAgentProviderSettings!(provider);
-}, endpoint.baseUrl);
+await addOtherModel(page, endpoint);
 await openChat(page);
 
 const say = (text: string) => sayInChat(page, text);
@@ -26,16 +24,7 @@ const sees = (text: string) => seenInChat(page, text);
 /** Below what was said. */
 const isOffered = (text: string) => page.waitForSelector(`.agent-chat > * ::-p-text(${text})`);
 const press = (actionId: string) => page.locator(`[data-action-ui-id="${actionId}"]:enabled`).click();
-const titleOf = (id: string) =>
-  page.evaluate(
-    async (projectId, nodeId) => {
-      const { document } = await window.localBackend!.projectOpen!({ projectId });
-      return (document.nodes.find((node) => node.id === nodeId)?.data as { title?: string } | undefined)
-        ?.title;
-    },
-    PROJECT,
-    id,
-  );
+const titleOf = async (id: string) => (await nodesOf(page)).find((node) => node.id === id)?.data.title;
 const newest = async () =>
   (await page.evaluate(async (projectId) => {
     const query = { projectId, kind: 'agent-controller', limit: 1 };
@@ -74,11 +63,7 @@ test('a click in each of two windows goes on once', async () => {
   endpoint.play(retitle('May', 'may'), { pieces: ['It is ', { wait: 200 }, { cut: true }] });
   await say('Change the title to May');
   await isOffered('核对并继续原任务');
-  await page.evaluate(() => window.localBackend!.newWorkspaceWindow!());
-  const other = (await until(
-    async () => (await page.browser().pages()).find((each) => each !== page && each.url() === page.url()),
-    'the second window',
-  ))!;
+  const other = await openAnotherWindow(page);
   await other.waitForSelector('[data-action-ui-id="shell.workspace.toggle-conversation"]');
   if (!(await other.$('.agent-chat'))) await openChat(other);
   await other.waitForSelector(AGAIN);

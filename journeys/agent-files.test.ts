@@ -4,6 +4,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { applicationWithModel, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const CARD = '[data-action-ui-id="chat.approval"]';
@@ -105,11 +106,7 @@ test('only what the user saw is deleted', async () => {
 });
 
 test('what a script has made comes onto the canvas once, and its text is written only over the one that was read', async () => {
-  const nodesNow = () =>
-    page.evaluate(async () => {
-      const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
-      return document.nodes.map(({ id, data }) => ({ id, assetId: data.assetId }));
-    });
+  const nodesNow = async () => (await nodesOf(page)).map(({ id, data }) => ({ id, assetId: data.assetId }));
   const assetsNow = async () => (await nodesNow()).filter(({ assetId }) => assetId);
   const before = (await assetsNow()).length;
   const node = { id: 'earlier', type: 'text', position: { x: 40, y: 40 }, text: 'Earlier' };

@@ -7,7 +7,16 @@ import type { AgentControllerRun } from '../config/contracts/agents/controller-r
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { type ChatAnswer, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall, verdict } from './chat.ts';
+import {
+  addOtherModel,
+  chooseStandIn,
+  heardOf,
+  openChat,
+  sayInChat,
+  seenInChat,
+  toolCall,
+  verdict,
+} from './chat.ts';
 import { until } from './until.ts';
 
 const endpoint = await startChatEndpoint();
@@ -15,11 +24,7 @@ after(() => endpoint.close());
 const { setup, page: first } = await browserCanvas({ after });
 let page: Page = first;
 await chooseStandIn(page, endpoint);
-await page.evaluate((baseUrl) => {
-  const models = { model: 'other-model', models: ['other-model'] };
-  const provider = { id: 'other-test', kind: 'local-http', label: 'Other', baseUrl, ...models };
-  return window.localBackend!.saveAgentProviderSettings!(provider);
-}, endpoint.baseUrl);
+await addOtherModel(page, endpoint);
 await openChat(page);
 
 const AGAIN = '.agent-chat > .assistant-error button:enabled';

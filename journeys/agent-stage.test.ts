@@ -1,22 +1,20 @@
 // The agent sets a scene on the 3D stage of a card, whose editor opens for that.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import { type JsonObject, listOf, objectOf } from '../config/contracts/json-values.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { nodesOf } from './stored-edit.ts';
 
 const endpoint = await startChatEndpoint();
 after(() => endpoint.close());
 const { page } = await applicationCanvas({ after });
 const press = (id: string) => page.locator(`[data-action-ui-id="${id}"]:enabled`).click();
-const scene = () =>
-  page.evaluate(async () => {
-    const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
-    const card = (document.nodes as CanvasNode[]).find(({ data }) => data.pluginId === '3d-director-stage');
-    return card!.data.legacyPluginState as JsonObject;
-  });
+const scene = async () => {
+  const card = (await nodesOf(page)).find(({ data }) => data.pluginId === '3d-director-stage');
+  return card!.data.legacyPluginState as JsonObject;
+};
 const heard = (callId: string) => {
   const answer = heardOf(endpoint, callId);
   assert.ok(answer.ok, JSON.stringify(answer));

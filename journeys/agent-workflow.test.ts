@@ -1,12 +1,12 @@
 // The agent reads and changes the workflow of a card in its editor, which opens for that.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import { objectOf } from '../config/contracts/json-values.ts';
 import { textToImage } from '../server/test-comfy-canvas.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const endpoint = await startChatEndpoint();
@@ -14,11 +14,7 @@ after(() => endpoint.close());
 const { page } = await applicationCanvas({ after });
 
 test('a workflow is changed in its editor, and the card holds the change', async () => {
-  const cards = () =>
-    page.evaluate(async () => {
-      const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
-      return document.nodes.filter(({ data }) => data.pluginId === 'comfyui') as CanvasNode[];
-    });
+  const cards = async () => (await nodesOf(page)).filter(({ data }) => data.pluginId === 'comfyui');
   const press = (id: string) => page.locator(`[data-action-ui-id="canvas.${id}"]:enabled`).click();
   await page.evaluate(
     (dataBase64) => window.localBackend!.workflowImport!({ filename: 'fox.json', dataBase64 }),

@@ -7,6 +7,7 @@ import { test } from 'node:test';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { openApplicationSetup } from './application-setup.ts';
 import { applicationWithModel, chooseStandIn, openChat, sayInChat, seenInChat } from './chat.ts';
+import { openAnotherWindow } from './page-actions.ts';
 import { until } from './until.ts';
 
 const FIELD = '.chat-composer-text';
@@ -81,13 +82,8 @@ test('two windows share a conversation, canvases have their own, and a message t
   endpoint.play({ pieces: ['Once', { wait: 6000 }, ' upon a time'] });
   await sayInChat(page, 'Tell me a story');
   await seenInChat(page, 'Once');
-  await page.evaluate(() => window.localBackend!.newWorkspaceWindow!());
-  const other = (await until(
-    async () => (await page.browser().pages()).find((each) => each !== page && each.url() === page.url()),
-    'the second window',
-  ))!;
+  const other = await openAnotherWindow(page);
   await other.waitForSelector('[data-action-ui-id="shell.workspace.toggle-conversation"]');
-  other.setDefaultTimeout(30_000);
   await openChat(other);
   await seenInChat(other, 'Tell me a story');
   await other.locator('.agent-chat ::-p-text(另一个窗口正在使用这段对话)').wait();

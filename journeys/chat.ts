@@ -35,9 +35,19 @@ export const seenInChat = (page: Page, text: string) =>
   page.waitForSelector(`.chat-messages ::-p-text(${text})`);
 
 /** Has the endpoint answer in the conversations. */
-export async function chooseStandIn(page: Page, { baseUrl }: ChatEndpoint): Promise<void> {
-  const models = { model: 'stand-in', models: ['stand-in'] };
-  const provider = { id: 'local-test', kind: 'local-http', label: 'Test', baseUrl, ...models };
+export const chooseStandIn = (page: Page, endpoint: ChatEndpoint): Promise<void> =>
+  saveStandIn(page, endpoint, { id: 'local-test', label: 'Test', model: 'stand-in' });
+
+/** The endpoint once more, as another model that one can go on with. */
+export const addOtherModel = (page: Page, endpoint: ChatEndpoint): Promise<void> =>
+  saveStandIn(page, endpoint, { id: 'other-test', label: 'Other', model: 'other-model' });
+
+async function saveStandIn(
+  page: Page,
+  { baseUrl }: ChatEndpoint,
+  named: { id: string; label: string; model: string },
+): Promise<void> {
+  const provider = { ...named, kind: 'local-http', baseUrl, models: [named.model] };
   await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), provider);
 }
 

@@ -1,10 +1,22 @@
 // How journeys find what a page shows, and keep pictures of it.
 import type { Page } from 'puppeteer-core';
+import { PATIENCE_MS, until } from './until.ts';
 
 export const action = (id: string): string => `[data-action-ui-id="${id}"]`;
 
 /** One that can be worked with: its kind of node has drawn it. */
 export const card = (nodeId: string): string => `.native-canvas-active[data-node-id="${nodeId}"]`;
+
+/** Another window of the application, on the same canvas. */
+export async function openAnotherWindow(page: Page): Promise<Page> {
+  await page.evaluate(() => window.localBackend!.newWorkspaceWindow!());
+  const other = await until(
+    async () => (await page.browser().pages()).find((each) => each !== page && each.url() === page.url()),
+    'the second window',
+  );
+  other!.setDefaultTimeout(PATIENCE_MS);
+  return other!;
+}
 
 /** For whoever looks at them afterwards: where `SHOTS` names a folder. */
 export async function takeShot(page: Pick<Page, 'screenshot'>, name: string): Promise<void> {

@@ -14,10 +14,10 @@ import { newNodeGeometry } from '../renderer/canvas-engine/edits/node-factory.ts
 import { installCosyVoice } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
 import type { ApplicationSetup } from './application-setup.ts';
 import { openCloudSetup, saveCloudKey } from './cloud-setup.ts';
-import { action, takeShot } from './page-actions.ts';
+import { action, openAnotherWindow, takeShot } from './page-actions.ts';
 import { doorForPhones, openPhone, type Phone, pairingLink } from './phone-page.ts';
 import { removeFolder } from './remove-folder.ts';
-import { changeCanvas } from './stored-edit.ts';
+import { changeCanvas, nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -109,11 +109,7 @@ test('a sound is made, heard and kept from the phone, unless it has changed on t
   await hand.locator(action('canvas.audio-node.make-sound')).click();
   await hand.locator(action('canvas.audio-node.keep-edit')).click();
   const assetId = await until(
-    () =>
-      desktop.evaluate(async () => {
-        const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
-        return document.nodes.find(({ id }) => id === 'sound')!.data.assetId;
-      }),
+    async () => (await nodesOf(desktop)).find(({ id }) => id === 'sound')!.data.assetId,
     'the sound in its card',
   );
   await hand.waitForSelector('.mobile-card .node-toolbar');
@@ -185,13 +181,8 @@ test('with two windows a picture is made once, also when the line breaks; a job 
   });
   const orders = () => provider.seen.filter(({ method }) => method === 'POST').length;
   await saveCloudKey(desktop, provider.baseUrl, ROUTE.providerId);
-  await desktop.evaluate(() => window.localBackend!.newWorkspaceWindow!());
-  const second = await until(
-    async () =>
-      (await desktop.browser().pages()).find((page) => page !== desktop && page.url() === desktop.url()),
-    'the second window',
-  );
-  await second!.waitForSelector('[data-node-id="boat"]');
+  const second = await openAnotherWindow(desktop);
+  await second.waitForSelector('[data-node-id="boat"]');
 
   const made = refusalOf({ nodeId: 'boat', action: 'generate' });
   await until(() => orders() === 1, 'the order');

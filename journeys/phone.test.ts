@@ -14,7 +14,7 @@ import { chooseStandIn, heardOf, toolCall } from './chat.ts';
 import { openCloudSetup, useCloudModel } from './cloud-setup.ts';
 import { action, takeShot } from './page-actions.ts';
 import { doorForPhones, openPhone, type Phone } from './phone-page.ts';
-import { changeCanvas } from './stored-edit.ts';
+import { changeCanvas, openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -164,9 +164,7 @@ test('what may have been made already is looked for from the phone, and not orde
   await takeShot(hand, 'phone-lost');
   await hand.locator('.mobile-card ::-p-text(核对并恢复)').click();
   await until(async () => {
-    const { document } = await desktop.evaluate(async () =>
-      window.localBackend!.projectOpen!({ projectId: 'default' }),
-    );
+    const { document } = await openedProject(desktop);
     return /没有可恢复/.test(String(nodesById(document).get('lost')?.data.errorMessage));
   }, 'word that nothing was found');
   assert.equal(ordered(), before);

@@ -1,7 +1,7 @@
 // How journeys edit a project while its page is open: the page stores too, at least the first sizes of its cards.
 import assert from 'node:assert/strict';
 import type { Page } from 'puppeteer-core';
-import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../config/contracts/canvas-document.ts';
 
 interface Newest {
   readonly revision: number;
@@ -27,6 +27,9 @@ const projectId = 'default';
 
 export const openedProject = (page: Page) =>
   page.evaluate((id) => window.localBackend!.projectOpen!({ projectId: id }), projectId);
+
+export const nodesOf = async (page: Page): Promise<CanvasNode[]> =>
+  (await openedProject(page)).document.nodes;
 
 /** Through the backend of the page itself. */
 export async function changeCanvas(
