@@ -14,6 +14,7 @@ export const WORKFLOWS_ENGLISH: Readonly<Record<string, string>> = {
   '当前的 ComfyUI 没有这个节点。': 'This ComfyUI does not have this node.',
   运行: 'Run',
   '{name} 副本': '{name} (copy)',
+  打开设置: 'Open the settings',
   '已得到 {count} 个结果': 'Results: {count}',
   未选择: 'None chosen',
   'ComfyUI 文生图': 'ComfyUI: picture from words',

@@ -12,6 +12,7 @@ import { TextArea, TextField } from '../../../ui/controls/field.tsx';
 import { SettingsSwitch } from '../../../ui/controls/switch.tsx';
 import { confirmAction } from '../../../ui/notices/alerts.ts';
 import { Dialog } from '../../../ui/surfaces/dialog.tsx';
+import { openSettings } from '../../../ui/text/said-text.tsx';
 import { PageMessages } from '../catalog-page.tsx';
 import { useNewest, usePageAction } from '../page-action.ts';
 import { ModelPanel } from './model-panel.tsx';
@@ -26,7 +27,13 @@ export interface WorkflowDialogProps {
   onClose(): void;
 }
 
-type Notice = { role: 'status' | 'alert'; text: Said; values?: { count: number } };
+type Notice = {
+  role: 'status' | 'alert';
+  text: Said;
+  values?: { count: number };
+  /** Where one can do something about it. */
+  settings?: string;
+};
 
 const CHECKING: Notice = { role: 'status', text: '正在自动检查模型与 ComfyUI 运行环境…' };
 
@@ -190,6 +197,11 @@ function WorkflowDetails(props: WorkflowDialogProps & { onTitle(title: string): 
       {notice && <p role={notice.role}>{t(notice.text, notice.values)}</p>}
       <PageMessages action={action} />
       <div className="catalog-tools">
+        {notice?.settings && (
+          <Button actionId="catalog.workflow.settings" onClick={() => openSettings(notice.settings!)}>
+            {t('打开设置')}
+          </Button>
+        )}
         {workflow.executable && (
           <>
             <Button
@@ -256,6 +268,11 @@ function noticeOf({ ok, modelStatus }: ComfyRunPreflight): Notice {
   if (ok) return { role: 'status', text: '所需模型和运行环境均可使用。' };
   const count = modelStatus.filter(({ available }) => !available).length;
   return count > 0
-    ? { role: 'alert', text: '有 {count} 个所需模型不可用，请补齐后重新检查。', values: { count } }
-    : { role: 'alert', text: '当前运行环境不可用，请检查 ComfyUI 后重新尝试。' };
+    ? {
+        role: 'alert',
+        text: '有 {count} 个所需模型不可用，请补齐后重新检查。',
+        values: { count },
+        settings: 'generationModels',
+      }
+    : { role: 'alert', text: '当前运行环境不可用，请检查 ComfyUI 后重新尝试。', settings: 'comfyui' };
 }
