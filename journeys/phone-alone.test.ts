@@ -113,4 +113,13 @@ test('what was written without a connection is there when the phone has ended th
     written,
   );
   await until(async () => (await storedWords()) === written, 'the words of the page before');
+
+  // Each write is a step that undo takes back, and a version of the text.
+  const revision = async () => ((await setup.request('/api/projects/default')) as ProjectSnapshot).revision;
+  const before = await revision();
+  await next.type('.mobile-text textarea', 'and the sea lies still beneath it ', { delay: 40 });
+  const whole = await next.$eval('.mobile-text textarea', (field) => field.value);
+  await until(async () => (await storedWords()) === whole, 'the rest of the words');
+  const steps = (await revision()) - before;
+  assert.ok(steps <= 2, `${steps} steps`);
 });

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { nodesById } from '../../config/canvas-model/document/document-index.ts';
@@ -9,11 +9,16 @@ import { useCanvasStore } from '../canvas-view/use-canvas-store.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import type { CanvasStore } from '../model/canvas-store.ts';
 import { TextDraftOffer, useTextDraftKeeper } from '../nodes/text/text-draft-offer.tsx';
+import { pause } from '../persistence/pause.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { mobileNodeTextField } from './mobile-node-readers.ts';
 import type { SerialDraftQueue } from './serial-draft-queue.ts';
 
-/** The words of a text card. They reach the desktop while one still types. */
+const REST_MS = 1200;
+const LONGEST_MS = 15_000;
+const LOOK_MS = 60;
+
+/** The words of a text card. They reach the desktop whenever one pauses. */
 export function MobileTextEditor({
   node,
   canvas,
@@ -29,7 +34,16 @@ export function MobileTextEditor({
   const key = `${canvas.projectId}:${canvas.canvasId}:${node.id}`;
   const draft = useStore(drafts.drafts, (all) => all.get(key));
   const intent = { action: 'canvas.node.update', summary: '更新节点内容', payload: { nodeId: node.id } };
-  const write = async (text: string) => {
+  const typing = useRef({ last: 0, isLeft: false });
+  /** Each write is a step that undo takes back, and a version of the text: a pause makes one, not a letter. */
+  async function rest(): Promise<void> {
+    const longest = Date.now() + LONGEST_MS;
+    const isTyping = () => !typing.current.isLeft && Date.now() < typing.current.last + REST_MS;
+    while (isTyping() && Date.now() < longest) await pause(LOOK_MS);
+  }
+  const write = async (given: string) => {
+    await rest();
+    const text = drafts.drafts.getState().get(key) ?? given;
     const changed = withNodeData(canvas.getDocument(), node.id, { [field]: text });
     try {
       return await canvas.commitCanonicalDocument(changed, intent);
@@ -55,7 +69,14 @@ export function MobileTextEditor({
     documentId: `phone:${canvas.canvasId}:${node.id}`,
     canRecover: status === 'ready' && !locked,
   });
-  useEffect(() => () => keeper.leave(Promise.resolve()), [keeper]);
+  useEffect(() => {
+    const { current } = typing;
+    current.isLeft = false;
+    return () => {
+      current.isLeft = true;
+      keeper.leave(Promise.resolve());
+    };
+  }, [keeper]);
   const isUnsaved = draft !== undefined && drafts.pending(key) === false;
   return (
     <div className="mobile-text">
@@ -64,7 +85,10 @@ export function MobileTextEditor({
         value={shown}
         readOnly={locked}
         placeholder={t('写点什么…')}
-        onChange={({ target }) => void drafts.enqueue(key, target.value, write)}
+        onChange={({ target }) => {
+          typing.current.last = Date.now();
+          void drafts.enqueue(key, target.value, write);
+        }}
       />
       <TextDraftOffer keeper={keeper} readOnly={locked} />
       {isUnsaved && (
