@@ -96,8 +96,8 @@ test('a picture is looked at before it counts; what can’t be done to it is tri
   });
   // It can't see, and says so by refusing the whole request.
   endpoint.judge({ status: 400, body: { error: { message: 'image input is not supported' } } });
-  await sayInChat(page, '画一只红色的船');
-  const { toolResults } = await ended('画一只红色的船');
+  await sayInChat(page, '画一只红色的船，标题写 Boat');
+  const { toolResults } = await ended('画一只红色的船，标题写 Boat');
   assert.deepEqual(
     toolResults?.map(({ method }) => method),
     ['image.generate', 'canvas.get', 'media.inspect'],

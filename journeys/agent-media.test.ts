@@ -60,24 +60,27 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   await chooseStandIn(page, endpoint);
   await openChat(page);
 
-  endpoint.play(
-    toolCall('image.generate', { prompt: 'a red boat', title: 'Boat' }, 'boat'),
-    toolCall('media.inspect', {}, 'nothing'),
-    { pieces: ['The boat is there.'] },
-  );
+  // It needs nothing but the picture: the model only has to judge it.
   await sayInChat(page, '画一只红色的船');
-  await sees('The boat is there.');
-  assert.ok(heardOf(endpoint, 'boat').ok, JSON.stringify(heardOf(endpoint, 'boat')));
+  await sees('The workspace made it at once');
+  assert.deepEqual([endpoint.requests.length, endpoint.reviews.length], [0, 1]);
+  assert.match(JSON.stringify(endpoint.reviews[0]!.body.messages), /image_url.*data:image/);
+  const { body } = provider.seen.find(({ method }) => method === 'POST')!;
+  assert.equal(JSON.parse(Buffer.from(body, 'latin1').toString()).prompt, '一只红色的船');
   await page.waitForSelector('.chat-messages img');
   await takeShot(page, 'agent-boat');
   const [boat, ...others] = await nodes();
   assert.ok(boat?.data.assetId && others.length === 0);
   assert.equal(orders(), 1);
-  assert.equal(heardOf(endpoint, 'nothing').error, 'INVALID_PARAMS');
 
-  endpoint.play(toolCall('media.inspect', { nodeId: boat.id }, 'look'), { pieces: ['It is red all over.'] });
+  endpoint.play(
+    toolCall('media.inspect', {}, 'nothing'),
+    toolCall('media.inspect', { nodeId: boat.id }, 'look'),
+    { pieces: ['It is red all over.'] },
+  );
   await sayInChat(page, '看看这张图片画得怎么样');
   await sees('It is red all over.');
+  assert.equal(heardOf(endpoint, 'nothing').error, 'INVALID_PARAMS');
   assert.ok(heardOf(endpoint, 'look').ok, JSON.stringify(heardOf(endpoint, 'look')));
   assert.match(JSON.stringify(endpoint.requests.at(-1)!.body.messages), /image_url.*data:image/);
 

@@ -6,7 +6,7 @@ import type { Answer } from '../server/test-server.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { browserCanvas } from './canvas-page.ts';
-import { chooseStandIn } from './chat.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
@@ -105,4 +105,26 @@ test('clips can only go on from each other with a workflow that saves the last f
   const told = await page.waitForSelector('.shot-list [role="alert"]');
   assert.match(await told!.evaluate(({ textContent }) => textContent), /缺少节点：.*SaveImage/);
   assert.equal((await runs()).length, before);
+});
+
+test('the agent has read how such prompts are written before it has a film made', async () => {
+  const own = WRITTEN.replace('a red boat', 'a green boat');
+  const before = (await runs()).length;
+  endpoint.play(toolCall('video.generate', { prompt: own, title: 'Green' }, 'green'), {
+    pieces: ['The boat leaves.'],
+  });
+  const asked = endpoint.requests.length;
+  await openChat(page);
+  await sayInChat(page, '生成一段渔夫推绿船下水的视频');
+  await page.locator('[data-action-ui-id="chat.approval-once"]:enabled').click();
+  await seenInChat(page, 'The boat leaves.');
+  assert.match(
+    JSON.stringify(endpoint.requests[asked]!.body.messages),
+    /official-nimbra-prompt-writing.*base-en/,
+  );
+  assert.ok(heardOf(endpoint, 'green').ok, JSON.stringify(heardOf(endpoint, 'green')));
+  const made = await runs();
+  assert.equal(made.length, before + 1);
+  // What has the form goes to the model as it was written.
+  assert.ok(made.some(({ executionSnapshot }) => executionSnapshot?.words?.inputs.prompt === own));
 });

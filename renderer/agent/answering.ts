@@ -43,7 +43,7 @@ import { createLearning } from './learning/learning.ts';
 import { createLearningNotices } from './learning/learning-notices.ts';
 import { canvasNote } from './methods/canvas/canvas-summary.ts';
 import { resolveMediaSourceNode, type SaidByUser } from './methods/media/media-source.ts';
-import { children, toolbox, writeCheckpoint } from './page-tools.ts';
+import { children, mediaPromptsOf, toolbox, writeCheckpoint } from './page-tools.ts';
 import { createAgentSkillHost } from './skills/skill-host.ts';
 import { settleSkill } from './skills/unclear-skill.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
@@ -210,6 +210,8 @@ export function createAnswering(host: AnsweringHost) {
       transport,
       actions: actions.begin(tools.refusalOf, said, helperOf(chosen)),
       tools,
+      mediaPrompts: mediaPromptsOf({ projectId, canvasId }),
+      standsAlone: !earlierText && !memory,
       signal: own.stop.signal,
       async sourceNode(method: string) {
         const opened = await backend()?.projectOpen?.({ projectId, canvasId });

@@ -1,12 +1,17 @@
 // What all conversations of a window work with: their tools, their helpers, and the way into the project.
+import { failure } from '../../config/contracts/failure.ts';
+import type { CanvasScope } from '../backend/canvas-scope.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { registerExitGuard } from '../persistence/persistence-registry.ts';
 import { editorSurfaceHost, isPluginUsable } from '../plugins/page-plugins.ts';
+import type { MediaPrompts } from './controller/prompt-guide.ts';
 import { createChildAgents } from './delegation/child-agents.ts';
 import { createCheckpointWriter } from './journal/controller-checkpoints.ts';
 import { agentMethods } from './methods/agent-methods.ts';
 import { createConnectedTools } from './methods/connector-tools.ts';
 import { createToolbox } from './methods/toolbox.ts';
+import { nimbraWorkflowMethodHost } from './prompts/nimbra-context.ts';
+import { loadOfficialPromptGuide } from './prompts/official-guide.ts';
 
 export const children = createChildAgents(registerExitGuard);
 
@@ -17,3 +22,19 @@ export const toolbox = createToolbox((refresh) => agentMethods(refresh, editorSu
 });
 
 export const writeCheckpoint = createCheckpointWriter(() => getLocalBackend());
+
+/** Of the models that the cards of a canvas have films made with. */
+export const mediaPromptsOf = (scope: Required<CanvasScope>): MediaPrompts => ({
+  async context(params, method) {
+    const backend = getLocalBackend(scope);
+    const opened = await backend?.projectOpen?.(scope);
+    if (!backend || !opened) throw failure('MEDIA_GENERATION_AUTHORITY_UNAVAILABLE');
+    const { projectId } = scope;
+    const loadDocument = async () => opened.document;
+    return nimbraWorkflowMethodHost({ loadDocument, projectId, editors: editorSurfaceHost, backend })(
+      params,
+      method,
+    );
+  },
+  guide: () => loadOfficialPromptGuide(getLocalBackend()),
+});

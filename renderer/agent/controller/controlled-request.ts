@@ -24,6 +24,7 @@ import type { ShownTurn } from '../turns/shown-turn.ts';
 import { createTurnCalls } from '../turns/turn-calls.ts';
 import { createAgentController } from './controller.ts';
 import { isStagePlan, loopScopeOf } from './plans/stage-plan.ts';
+import type { MediaPrompts } from './prompt-guide.ts';
 import type { ControllerHost } from './provider-turns.ts';
 import type { FindSource } from './readbacks.ts';
 import type { RoleTexts } from './roles.ts';
@@ -50,6 +51,8 @@ export interface ControlledHost {
   goalPauseReason: ControllerHost['goalPauseReason'];
   isUnchangedSince: ControllerHost['isUnchangedSince'];
   readonly sourceNode?: FindSource;
+  readonly mediaPrompts?: MediaPrompts;
+  readonly standsAlone?: boolean;
   /** With each step. */
   onRun?(run: AgentControllerRun): void;
   /** Once it is stopped: what comes of the word to its provider. */

@@ -12,15 +12,17 @@ import { entryOf, type NormalizedToolCall, normalizeProviderToolCalls } from '..
 import { answerFor, contentFor } from '../turns/turn-calls.ts';
 import { createWrittenReplies, promptOfResults } from '../turns/written-replies.ts';
 import { createAsking } from './asking.ts';
+import { CLAIM, directCall, noteMade, refusedStart } from './direct-call.ts';
 import { verifierRetryPrompt } from './evidence/evidence-summary.ts';
 import { judgeVerdict } from './evidence/final-verdict.ts';
 import { makesMedia } from './evidence/media-delivery.ts';
 import { answerWithText, saidDeliverable } from './evidence/planning-texts.ts';
 import { evidenceIndexDiagnosis } from './evidence/text-evidence.ts';
 import { refusedMaking, validationFault } from './evidence/validation-only.ts';
-import { afterRound, nextRound } from './goal-loop.ts';
+import { beginRound } from './goal-loop.ts';
 import { goOnInPlace } from './left-at-work.ts';
 import { createPlanning } from './planning.ts';
+import { createPromptGuide } from './prompt-guide.ts';
 import { type ControllerHost, takeTurn } from './provider-turns.ts';
 import { type QuestionReading, questionIn } from './questions.ts';
 import { createReadbacks } from './readbacks.ts';
@@ -36,7 +38,7 @@ import { refusedRepeat, settledBefore } from './settled-results.ts';
 import { createSkillOfRequest } from './skill-of-request.ts';
 import { type ControllerSteeringInput, createSteering } from './steering.ts';
 import { reviewOf, takeUp } from './taking-up.ts';
-import { DEFERRED, FORBIDDEN, faultOf, refusalOf, resultOf, STEERED } from './tool-results.ts';
+import { DEFERRED, FORBIDDEN, faultOf, noteDeferred, refusalOf, resultOf, STEERED } from './tool-results.ts';
 import { isEnded, wayOn } from './ways-on.ts';
 
 export interface AgentController {
@@ -64,6 +66,7 @@ export function createAgentController(host: ControllerHost): AgentController {
   const skill = createSkillOfRequest(host);
   const steering = createSteering(log, host.onHeard);
   const written = createWrittenReplies(tools);
+  const promptGuide = createPromptGuide(host);
   const asking = createAsking(host);
   const planning = createPlanning({
     log,
@@ -102,7 +105,9 @@ export function createAgentController(host: ControllerHost): AgentController {
       await log.event('tool.repeat.reused', { method, callId, priorCallId: known.callId });
       return { ...known, callId } as ToolReceipt;
     }
-    return runTool(call, stillWaits);
+    const checked = await promptGuide.checked(call, stillWaits !== undefined);
+    if ('refused' in checked) return refusalOf(call, checked.refused);
+    return runTool({ ...call, ...checked }, stillWaits);
   }
 
   async function runTool(call: Call, stillWaits?: AbortSignal): Promise<ToolReceipt> {
@@ -134,7 +139,7 @@ export function createAgentController(host: ControllerHost): AgentController {
       const receipt = known ?? (stopped ? refusalOf(call, stopped) : await callTool(call));
       receipts.push(receipt);
       if (!isWanted()) return undefined;
-      if (stopped === DEFERRED && !known) await noteDeferred(call, priorCallId);
+      if (stopped === DEFERRED && !known) await noteDeferred(log, call, priorCallId);
       if (receipt.status !== 'succeeded' && !stopped) {
         stopped = DEFERRED;
         priorCallId = call.callId;
@@ -156,15 +161,6 @@ export function createAgentController(host: ControllerHost): AgentController {
     const read = entries.filter(written.isWritten);
     return read.length > 0 ? promptOfResults(read) : '';
   }
-
-  /** That it never ran is told as such, also to who asks later. */
-  const noteDeferred = ({ callId, method }: Call, priorCallId: string) => {
-    const data = { outcome: 'not-executed', dispatched: false, priorCallId };
-    const result = { callId, method, status: 'not-executed', data, error: DEFERRED };
-    return log.event('tool.deferred', { callId, priorCallId }, (run) => ({
-      toolResults: [...(run.toolResults ?? []), result],
-    }));
-  };
 
   /** Against the user's word, or in circles, nothing more is tried. */
   function endStopped(receipt: ToolReceipt | undefined, text?: string): Promise<Next> {
@@ -235,23 +231,13 @@ export function createAgentController(host: ControllerHost): AgentController {
   async function repair(missing: string): Promise<Next> {
     const run = log.run();
     const instruction = `The check found that this is still missing. Do it now, without repeating what has succeeded:\n${missing}${saidDeliverable(run) && WHOLE_TEXT}`;
-    if (run.goalLoop) {
-      const goal = afterRound(run, run.goalLoop);
-      if ('code' in goal) return fail(goal.code, goal.message);
-      const reason = host.goalPauseReason();
-      if (reason) {
-        const detail = { round: goal.round, reason, feedback: missing };
-        await log.event('goal.paused', detail, {
-          status: 'waiting-question',
-          pending: { kind: 'goal-paused' },
-          goalLoop: { ...goal, pauseReason: reason, resumePrompt: instruction },
-        });
-        return undefined;
-      }
-      const next = nextRound(run, goal);
-      await log.event('goal.round.started', { round: next.round }, { stage: 'executor', goalLoop: next });
-    } else await log.event('verifier.repair.requested', { missing }, { stage: 'executor' });
-    return instruction;
+    if (!run.goalLoop) {
+      await log.event('verifier.repair.requested', { missing }, { stage: 'executor' });
+      return instruction;
+    }
+    const round = await beginRound(log, run.goalLoop, missing, instruction, host.goalPauseReason);
+    if (round && 'code' in round) return fail(round.code, round.message);
+    return round?.instruction;
   }
 
   async function judged(text: string, retry: Retry): Promise<Next> {
@@ -270,6 +256,19 @@ export function createAgentController(host: ControllerHost): AgentController {
     }
     const cited = evidenceIndexDiagnosis(run, text, isMutation);
     return retry(verdict.code, text, [verdict.note, cited, reviewOf(run)].filter(Boolean).join('\n'));
+  }
+
+  /** What needs nothing but one medium is made before any model hears of it. */
+  async function begun(): Promise<Next> {
+    const first = await planning.begin();
+    const call = first === '' && (await directCall(host));
+    if (!call) return first;
+    const receipt = await callTool(call);
+    if (!isWanted()) return undefined;
+    if (unsettled || actions.stopped()) return endStopped(receipt);
+    if (receipt.status !== 'succeeded') return refusedStart(receipt);
+    await noteMade(log, call);
+    return handOver(CLAIM);
   }
 
   /** Where a request is taken up again. */
@@ -323,7 +322,15 @@ export function createAgentController(host: ControllerHost): AgentController {
         if (log.run().stage === 'verifier')
           await log.event('verifier.interrupted', undefined, { stage: 'executor' });
       }
-      const turn = { instruction, toolResults: results.splice(0), policy: policy(), answerCall, ending };
+      const guide = await promptGuide.reading();
+      const turn = {
+        instruction,
+        guide,
+        toolResults: results.splice(0),
+        policy: policy(),
+        answerCall,
+        ending,
+      };
       const reply = await takeTurn(host, turn).catch((error) => {
         if (ending.signal.aborted) return 'stopped' as const;
         throw error;
@@ -367,7 +374,7 @@ export function createAgentController(host: ControllerHost): AgentController {
       const isNew = log.run().sequence === 0;
       if (isNew) await log.event('run.started');
       if (isNew) await skill.begin();
-      const first = await (isNew ? planning.begin() : resumed());
+      const first = await (isNew ? begun() : resumed());
       if (!isNew && first !== undefined) await refreshContracts(log, host.texts);
       await pump(await readbacks.withSource(first, host.sourceNode));
       return log.run();

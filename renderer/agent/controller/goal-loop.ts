@@ -1,7 +1,12 @@
 // A goal is worked on in rounds: each is verified, and what is missing goes into the next one.
-import type { AgentControllerRun, GoalLoopState } from '../../../config/contracts/agents/controller-runs.ts';
+import type {
+  AgentControllerRun,
+  GoalLoopState,
+  GoalPauseReason,
+} from '../../../config/contracts/agents/controller-runs.ts';
 import { isPositiveWhole } from '../../../config/contracts/json-values.ts';
 import { lastClaim } from './evidence/evidence-summary.ts';
+import type { RunLog } from './run-log.ts';
 
 export type GoalControl = 'pause' | 'resume' | 'cancel' | 'status';
 export type GoalCommand =
@@ -60,6 +65,32 @@ export function afterRound(run: AgentControllerRun, loop: GoalLoopState): GoalLo
     return { code: 'AGENT_GOAL_NO_PROGRESS', message: '目标已停止。上一轮没有新增结果或交付内容。' };
   }
   return { ...loop, lastClaim: claim };
+}
+
+/** Nothing when the goal waits until its user goes on with it. */
+export async function beginRound(
+  log: RunLog,
+  loop: GoalLoopState,
+  feedback: string,
+  instruction: string,
+  pauseReason: () => GoalPauseReason | undefined,
+): Promise<{ readonly instruction: string } | GoalEnd | undefined> {
+  const run = log.run();
+  const goal = afterRound(run, loop);
+  if ('code' in goal) return goal;
+  const reason = pauseReason();
+  if (reason) {
+    const detail = { round: goal.round, reason, feedback };
+    await log.event('goal.paused', detail, {
+      status: 'waiting-question',
+      pending: { kind: 'goal-paused' },
+      goalLoop: { ...goal, pauseReason: reason, resumePrompt: instruction },
+    });
+    return undefined;
+  }
+  const next = nextRound(run, goal);
+  await log.event('goal.round.started', { round: next.round }, { stage: 'executor', goalLoop: next });
+  return { instruction };
 }
 
 function claimFingerprint(run: AgentControllerRun): string {

@@ -24,6 +24,7 @@ import { planningExecutionContext } from './evidence/planning-texts.ts';
 import { keptCalls } from './left-at-work.ts';
 import { type OfferedTool, onDemandContext, selectKnowledgeProfiles } from './on-demand-context.ts';
 import { planningSection } from './planning.ts';
+import type { MediaPrompts } from './prompt-guide.ts';
 import type { FindSource } from './readbacks.ts';
 import {
   type ControllerRolePolicy,
@@ -62,6 +63,9 @@ export interface ControllerHost {
   isUnchangedSince(ledgerId: number): Promise<boolean>;
   /** Nothing for a task that has no user's words. */
   readonly sourceNode?: FindSource;
+  readonly mediaPrompts?: MediaPrompts;
+  /** Nothing that was said before, or is remembered, bears on it. */
+  readonly standsAlone?: boolean;
   /** Whether the user had to decide about a call. */
   wasAsked(callId: string): boolean;
   /** The model is told what the user has added. */
@@ -70,6 +74,8 @@ export interface ControllerHost {
 
 export interface ControllerTurn {
   readonly instruction: string;
+  /** How the prompts of a model are written that the request may have films made with. */
+  readonly guide: string;
   readonly toolResults: readonly ProviderToolResult[];
   readonly policy: ControllerRolePolicy;
   readonly answerCall: NonNullable<TurnRequest['answerCall']>;
@@ -153,7 +159,7 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
 async function preparedContext(
   { log, texts, systemPrompt }: ControllerHost,
   role: keyof RoleTexts['roles'],
-  { instruction, policy }: ControllerTurn,
+  { instruction, guide, policy }: ControllerTurn,
   offered: readonly OfferedTool[],
 ): Promise<{ prompt: string; controllerContext: JsonObject }> {
   const run = log.run();
@@ -170,7 +176,7 @@ async function preparedContext(
     continuation: instruction || request,
     stage: [texts.roles[role].trim(), policy.contractPrompt].filter(Boolean).join('\n\n'),
     evidence: run.toolResults?.length ? executionScopeBlock(run) : '',
-    planning: [reading, planningSection(run, texts.documents)].filter(Boolean).join('\n\n'),
+    planning: [reading, guide, planningSection(run, texts.documents)].filter(Boolean).join('\n\n'),
     execution: planningExecutionContext(run) ?? '',
     memory: '',
   };

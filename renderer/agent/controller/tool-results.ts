@@ -2,6 +2,7 @@
 import type { ControllerToolResult } from '../../../config/contracts/agents/controller-runs.ts';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import type { RunLog } from './run-log.ts';
 
 const MAX_RECEIPT = 512 * 1024;
 export const DEFERRED = {
@@ -45,4 +46,17 @@ export function resultOf({
     ...(kept !== undefined && { data: kept }),
     ...(error && { error }),
   };
+}
+
+/** That it never ran is told as such, also to who asks later. */
+export function noteDeferred(
+  log: RunLog,
+  { callId, method }: Pick<ToolReceipt, 'callId' | 'method'>,
+  priorCallId: string,
+) {
+  const data = { outcome: 'not-executed', dispatched: false, priorCallId };
+  const result = { callId, method, status: 'not-executed', data, error: DEFERRED };
+  return log.event('tool.deferred', { callId, priorCallId }, (run) => ({
+    toolResults: [...(run.toolResults ?? []), result],
+  }));
 }

@@ -21,7 +21,7 @@ import {
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { collectConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
-import { mediaKindOfNode, resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
 import type { EditorSurfaceHost } from '../../plugins/editor-surface-host.ts';
 import { nodeMatchesPlugin } from '../../plugins/plugin-identity.ts';
 import { GUIDE_FOLDER, GUIDE_SKILL } from './official-guide.ts';
@@ -49,6 +49,7 @@ const QUEUE = 'workflow.queue';
 const SHORTEST_PREFIX = 4;
 const PATIENCE_MS = 15_000;
 const OTHER: NimbraPromptContext = { nimbra: false };
+const NEW_CARD: Pick<CanvasNode, 'id' | 'type' | 'data'> = { id: '', type: 'video', data: {} };
 
 const unavailable = (text: string) =>
   failure('NIMBRA_WORKFLOW_CONTEXT_UNAVAILABLE', { text: `NIMBRA_WORKFLOW_CONTEXT_UNAVAILABLE:${text}` });
@@ -87,12 +88,9 @@ async function filmContext(
   };
 }
 
-/** The card that is named, or the only one for films. */
-function targetOf(document: CanvasDocument, sourceNodeId: unknown): CanvasNode | undefined {
-  if (isNonEmptyText(sourceNodeId)) return nodesById(document).get(sourceNodeId);
-  const films = document.nodes.filter((node) => mediaKindOfNode(node) === 'video');
-  return films.length === 1 ? films[0] : undefined;
-}
+/** The card that is named; whoever names none gets a new one. */
+const targetOf = (document: CanvasDocument, sourceNodeId: unknown) =>
+  isNonEmptyText(sourceNodeId) ? nodesById(document).get(sourceNodeId) : NEW_CARD;
 
 /** Nothing where the workflow says nothing about it. */
 async function workflowInputs(

@@ -156,11 +156,11 @@ export function executionScopeBlock({ requestId, toolResults = [] }: AgentContro
 const TEMPLATE =
   '{"kind":"final","outcome":"completed|blocked","verified":true|false,"text":"…","evidenceIndexes":[],"acknowledgedFailureIndexes":[]}';
 
+const CLAIMS = /^(?:provider\.turn\.completed|owned-\w+\.verification\.requested)$/;
+
 /** With which whoever did the work said that it is done. */
 export const lastClaim = ({ events }: AgentControllerRun): string => {
-  const said = events.findLast(
-    ({ type, stage }) => type === 'provider.turn.completed' && stage === 'executor',
-  );
+  const said = events.findLast(({ type, stage }) => CLAIMS.test(type) && stage === 'executor');
   return textOf(said?.detail?.text);
 };
 

@@ -1,0 +1,88 @@
+// Requests that need nothing but one medium. Only what describes the medium, or is to be spoken, goes to its model: a sentence that
+// says anything else is for somebody who can read it.
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { explicitSavedVideoRequest } from './generation-wishes.ts';
+import { word } from './words.ts';
+
+export interface DirectMediaCall {
+  readonly method: 'image.generate' | 'audio.generate' | 'video.generate';
+  readonly params: JsonObject;
+}
+
+const POLITE = String.raw`^(?:(?:请你?|帮我|给我|麻烦你?|please\b|now\b)\s*){0,3}`;
+const PICTURE = new RegExp(
+  String.raw`${POLITE}(?:画出?|绘制|生成|制作|创作|(?:draw|paint|generate|create)\s+(?:me\s+)?)(?<what>[^，,。.；;：:！!？?\n“”"「」()（）[\]{}<>]{3,160})[。.!！]?$`,
+  'iu',
+);
+const SPEECH = new RegExp(
+  String.raw`${POLITE}(?:朗读|念出|读出|read\s*aloud)\s*[：:]?\s*(?:“(?<curved>[^“”]+)”|「(?<angled>[^「」]+)」|"(?<plain>[^"]+)")[。.!！]?$`,
+  'iu',
+);
+/** It speaks of something else than the picture, of its settings, or of more work. */
+const OPEN = new RegExp(
+  [
+    '[这那它他她我你]|上面|刚才|之前|同样|[再另并]|其[他余]|然后|接着|最后|参考|选中|节点|卡片|画布|模型|工作流|工具',
+    '比例|尺寸|分辨率|像素|风格和|保存|导出|放[到在进]|加[到入]|[使采]用|根据|按照|标题|命名|名为|不[要用能]|[两二三四五六七八九十百几多][张幅个只套组]',
+    String.raw`\d`,
+    word(
+      'th(?:is|at|ese|ose|em|en)',
+      'it(?:s)?',
+      'same',
+      'previous',
+      'above',
+      'again',
+      '(?:an)?other',
+      'my',
+      'your',
+      'our',
+      'canvas',
+      'cards?',
+      'nodes?',
+      'models?',
+      'tools?',
+      'us(?:e|ing)',
+      'save',
+      'export',
+      'put',
+      'add',
+      'selected',
+      'reference',
+      'size',
+      'ratio',
+      'resolution',
+      'title',
+      'named?',
+      'called',
+      'without',
+      'not?',
+      'two|three|four|five|several|some|many',
+      'variations?|versions?',
+    ),
+  ].join('|'),
+  'iu',
+);
+/** Somebody has to think of what is on them. */
+const DESIGNED =
+  /海报|封面|头像|贺卡|分镜|故事板|漫画|[图表]表|示意图|流程图|\b(?:posters?|covers?|logos?|storyboards?|comics?|diagrams?|charts?|infographics?)\b/iu;
+const MAX_TITLE = 40;
+
+/** By the artifact of its route; nothing for a request that somebody has to think about first. */
+export function directMediaCall(artifact: string, request: string): DirectMediaCall | undefined {
+  const text = request.trim();
+  if (artifact === 'video.generate') {
+    const saved = explicitSavedVideoRequest(text);
+    return saved && { method: artifact, params: { sourceNodeId: saved.sourceNodeId } };
+  }
+  if (artifact === 'audio.generate') {
+    const { curved, angled, plain } = SPEECH.exec(text)?.groups ?? {};
+    return callFor(artifact, curved ?? angled ?? plain);
+  }
+  const what = artifact === 'image.generate' ? PICTURE.exec(text)?.groups?.what : undefined;
+  return what && !OPEN.test(what) && !DESIGNED.test(what) ? callFor('image.generate', what) : undefined;
+}
+
+function callFor(method: DirectMediaCall['method'], words = ''): DirectMediaCall | undefined {
+  const prompt = words.trim();
+  if (prompt === '') return undefined;
+  return { method, params: { prompt, title: prompt.slice(0, MAX_TITLE) } };
+}
