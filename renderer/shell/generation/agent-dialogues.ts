@@ -1,7 +1,7 @@
 // Dialogues that an agent writes are dubbed by the ways of the dubbing workspace, without its window.
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isNonBlank, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import {
@@ -23,12 +23,17 @@ import { persistDialogueTake } from '../../dialogue/storage/stored-takes.ts';
 import { writeDialogueGroup } from '../../dialogue/storage/write-group.ts';
 import { buildGroupDubbingContext, dialogueGroupBasis } from '../../dialogue/timeline/dialogue-group.ts';
 import { repairDraft } from '../../dialogue/workspace/spoken-lines.ts';
+import { collectConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
+import type { ConnectedReference } from '../../voices/reference/voice-reference-text.ts';
+import { connectedReferenceAudio } from '../../voices/voice-selection.ts';
 
 interface OpenedScript {
   readonly target: DialogueTarget;
   readonly basis: string;
   readonly script: AudioDialogueDraft | undefined;
   readonly clips: readonly DialogueClipTake[];
+  /** A recording that is linked to the card, as a voice. */
+  readonly reference: ConnectedReference | undefined;
 }
 
 const NEWEST = 50;
@@ -51,6 +56,7 @@ export function createAgentDialogues({ projectId, canvasId }: Required<CanvasSco
       basis: context?.basis ?? dialogueGroupBasis(node, document.nodes),
       script: context?.draft ?? storedScript(node),
       clips: context?.savedClips ?? [],
+      reference: referenceOf(document, nodeId),
     };
   }
 
@@ -72,7 +78,7 @@ export function createAgentDialogues({ projectId, canvasId }: Required<CanvasSco
     },
     async write(nodeId, order) {
       const opened = await open(nodeId);
-      const { target, basis, script: base, clips } = opened;
+      const { target, basis, script: base, clips, reference } = opened;
       if (basis !== order.expectedBasis) {
         const text = `The dialogue is not the one that expectedBasis names. Its basis is ${basis}: read the script with validateOnly before you write.`;
         throw failure('DIALOGUE_BASIS_CHANGED', { text });
@@ -81,7 +87,7 @@ export function createAgentDialogues({ projectId, canvasId }: Required<CanvasSco
       if (!draft)
         throw failure('DIALOGUE_SCRIPT_MISSING', { text: 'There is no script yet: save one first.' });
       const kept = await keptTakes(target, base, draft, clips);
-      const spoken = await spokenTakes(target, draft, kept, order);
+      const spoken = await spokenTakes(target, draft, kept, order, reference);
       const takes = new Map([...kept, ...spoken]);
       const written = await writeDialogueGroup(target, {
         draft,
@@ -117,6 +123,11 @@ export function createAgentDialogues({ projectId, canvasId }: Required<CanvasSco
   });
 }
 
+function referenceOf(document: CanvasDocument, nodeId: string): ConnectedReference | undefined {
+  const found = connectedReferenceAudio(collectConnectedMediaInputs(document, nodeId));
+  return found?.nodeId ? { nodeId: found.nodeId, assetId: found.assetId } : undefined;
+}
+
 function storedScript(node: CanvasNode): AudioDialogueDraft | undefined {
   const { audioDialogueDraft: script } = dataOf(node);
   return validAudioDialogueDraft(script) ? script : undefined;
@@ -144,13 +155,14 @@ async function spokenTakes(
   draft: AudioDialogueDraft,
   kept: ReadonlyMap<string, DialogueTake>,
   { speak, repair, signal }: DialogueOrder,
+  connectedReference: ConnectedReference | undefined,
 ): Promise<Map<string, DialogueTake>> {
   const spoken = new Map<string, DialogueTake>();
   const store = async (lineId: string, take: DialogueTake) => {
     const line = draft.lines.find(({ id }) => id === lineId)!;
     spoken.set(lineId, await persistDialogueTake(target, line, take));
   };
-  const shared = { scope: target, connectedReference: undefined, signal };
+  const shared = { scope: target, connectedReference, signal };
   if (repair) {
     const { lineId, ...selection } = repair;
     const take = kept.get(lineId);

@@ -64,7 +64,7 @@ function scriptOf({ document }: JsonObject): AudioDialogueDraft | undefined {
 export const DIALOGUE_METHODS = [
   dialogue(
     'save',
-    'Write the script of a dialogue onto an audio card, or change the one of a dubbing group: roles with their voices, and lines in their order. The card becomes a group with a clip for each line; clips of unchanged lines stay. The voiceId of a role is model:<id> or library:<id>, with an id of model.voice_catalog.',
+    'Write the script of a dialogue onto an audio card, or change the one of a dubbing group: roles with their voices, and lines in their order. The card becomes a group with a clip for each line; clips of unchanged lines stay. The voiceId of a role is model:<id> or library:<id>, with an id of model.voice_catalog, or connected: the recording that is linked to the card.',
     { document: AUDIO_DIALOGUE_DOCUMENT_SCHEMA },
     [],
     (params) => {
