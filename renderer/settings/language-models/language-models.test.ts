@@ -140,6 +140,20 @@ test('what was written as text is in the form, too', async () => {
   assert.match(said()!, /^JSON 格式错误/);
 });
 
+test('who begins with a service types its address as in a browser, and ticks a model', async () => {
+  const { models, editor, sent } = await setUp();
+  models.addLocalProvider();
+  models.edit((form) => ({ ...form, cloudBaseUrl: 'localhost:11434/v1', providerModels: ['small'] }));
+  models.toggleProviderModel('small');
+  assert.equal(editor().cloudLlmModel, 'small');
+  await models.save();
+  assert.partialDeepStrictEqual(sent[0], {
+    baseUrl: 'http://localhost:11434/v1',
+    model: 'small',
+    enabledModels: ['small'],
+  });
+});
+
 test('what can’t be right is refused before anything is sent', async () => {
   const { models, sent, said } = await setUp();
   const told = async (json: string) => {

@@ -8,6 +8,7 @@ import { hasMessage } from '../../../config/contracts/messages/message-for.ts';
 import { announceModelCatalogChanged } from '../agent-provider-settings.ts';
 import type { SettingsController } from '../dialog/settings-controller.ts';
 import {
+  addressOf,
   cloudProviderSavePayload,
   editorFor,
   type FoundModels,
@@ -184,7 +185,7 @@ export function createLanguageModels(settings: SettingsController) {
             label:
               editor.cloudModelDisplayName || (kind === 'local-http' ? '待测试本地服务' : '待测试云端服务'),
             kind,
-            baseUrl: editor.cloudBaseUrl,
+            baseUrl: addressOf(editor),
             model: editor.cloudLlmModel,
             ...(editor.cloudApiKey && { apiKey: editor.cloudApiKey }),
             contextLength: model.contextLength ?? 262_144,

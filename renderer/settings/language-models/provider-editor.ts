@@ -173,6 +173,13 @@ export function withFoundModels(editor: ProviderEditor, found: FoundModels): Pro
   };
 }
 
+/** Many leave out how it begins, as they do in a browser. */
+export function addressOf({ cloudBaseUrl, editingProviderKind }: ProviderEditor): string {
+  const address = cloudBaseUrl.trim();
+  if (address === '' || address.includes('://')) return address;
+  return `${editingProviderKind === 'local-http' ? 'http' : 'https'}://${address}`;
+}
+
 /** The provider as it is saved. The typed key only goes along where it is asked for. */
 export function cloudProviderSavePayload(editor: ProviderEditor): JsonObject {
   const { cloudLlmModel: model, settings } = editor;
@@ -180,7 +187,7 @@ export function cloudProviderSavePayload(editor: ProviderEditor): JsonObject {
     ...(editor.editingProviderId && { id: editor.editingProviderId }),
     kind: editor.editingProviderKind,
     label: editor.cloudModelDisplayName,
-    baseUrl: editor.cloudBaseUrl,
+    baseUrl: addressOf(editor),
     ...(editor.cloudApiKey && { apiKey: editor.cloudApiKey }),
     model,
     models: editor.providerModels,
