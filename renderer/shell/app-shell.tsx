@@ -2,6 +2,7 @@ import { PanelLeft, PanelLeftClose, Plus, Search, Settings } from 'lucide-react'
 import { type CSSProperties, type KeyboardEvent, lazy, Suspense, useEffect, useRef, useState } from 'react';
 import { archivedChats } from '../agent/conversations/archived-chats.ts';
 import { useTranslate } from '../i18n/language.tsx';
+import { requestBackup } from '../persistence/backup-request.ts';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
 import { IconButton } from '../ui/controls/icon-button.tsx';
 import { focusQuietly, useFocusTrap, useRestoreFocus, useSurface } from '../ui/surfaces/focus.ts';
@@ -14,7 +15,6 @@ import { FeedbackDialog, useFeedbackRequest } from './feedback-dialog.tsx';
 import { beginCreation } from './home/begin-creation.ts';
 import { HomePage } from './home/home-page.tsx';
 import { clampSidebarWidth, SIDEBAR_MAX, SIDEBAR_MIN } from './layout/responsive-layout.ts';
-import { WORKSPACE_SAVE_REQUEST_EVENT } from './layout/shortcuts.ts';
 import { useShellShortcuts } from './layout/use-shell-shortcuts.ts';
 import { NAVIGATE_EVENT, useShellView } from './layout/use-shell-view.ts';
 import { ModelFilesDoor } from './model-files/model-files-door.tsx';
@@ -259,11 +259,9 @@ const FOLD_CONTROL =
 /** Each canvas keeps its own lock. */
 const ignoreLock = (): void => {};
 
-/** Whoever keeps backups takes the request; without one the canvas is saved. */
+/** Without backups the canvas is saved. */
 function requestSave({ open, save }: Workspace): void {
-  const { projectId } = open.getState().canvas;
-  const request = new CustomEvent(WORKSPACE_SAVE_REQUEST_EVENT, { cancelable: true, detail: { projectId } });
-  if (window.dispatchEvent(request)) void save();
+  if (!requestBackup(open.getState().canvas.projectId)) void save();
 }
 
 const KEY_STEP = 16;

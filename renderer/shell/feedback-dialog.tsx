@@ -2,16 +2,9 @@ import { useEffect, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 import { Button } from '../ui/controls/button.tsx';
 import { TextArea } from '../ui/controls/field.tsx';
+import { type FeedbackRequest, OPEN_FEEDBACK_EVENT } from '../ui/notices/feedback-request.ts';
 import { Dialog } from '../ui/surfaces/dialog.tsx';
 import { useRetainedValue } from '../ui/surfaces/presence.ts';
-
-export interface FeedbackRequest {
-  category: string;
-  source: string;
-  reason: string;
-}
-
-const OPEN_FEEDBACK_EVENT = 'quillion:open-feedback';
 
 /** What some part of the page wants the user to say something about. */
 export function useFeedbackRequest() {

@@ -2,6 +2,7 @@ import { Check, CircleAlert } from 'lucide-react';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
+import { reportProblem } from '../../ui/notices/feedback-request.ts';
 import './timeline.css';
 
 /** How the tools of an answer ended, all in all. Each line only where there is something to tell. */
@@ -14,10 +15,7 @@ export function ToolStates({ states }: { states: JsonObject }) {
   const error = objectOf(states.error);
   const title = textOf(error.title);
   const detail = textOf(error.detail);
-  const report = () => {
-    const given = { category: 'problem', source: 'agent-chat', reason: detail || title || failed };
-    window.dispatchEvent(new CustomEvent('quillion:open-feedback', { detail: given }));
-  };
+  const report = () => reportProblem({ source: 'agent-chat', reason: detail || title || failed });
   return (
     <section className="agent-card" data-tool-states="">
       {settled && (

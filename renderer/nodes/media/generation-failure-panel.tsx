@@ -7,6 +7,7 @@ import { DownloadAgainst } from '../../downloads/download-control.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button, type ButtonProps } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
+import { reportProblem } from '../../ui/notices/feedback-request.ts';
 import { SaidText } from '../../ui/text/said-text.tsx';
 import {
   failureActions,
@@ -59,13 +60,11 @@ export function GenerationFailurePanel(props: GenerationFailurePanelProps) {
   const report = () => {
     if (isReported) return;
     onUpdate?.({ errorReportedAt: Date.now() });
-    const detail = {
-      category: 'problem',
+    reportProblem({
       source: 'canvas-generation',
       status: data.status || 'error',
       reason: data.errorReason ?? '',
-    };
-    window.dispatchEvent(new CustomEvent('quillion:open-feedback', { detail }));
+    });
   };
   const locked: ButtonProps = { disabled: readOnly, title: readOnly ? t(CANVAS_LOCKED_LABEL) : undefined };
   const isBusy = readOnly || running !== null;

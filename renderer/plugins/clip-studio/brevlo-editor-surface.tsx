@@ -4,6 +4,7 @@ import { CLIP_STUDIO_METHODS } from '../../../config/contracts/plugins/clip-stud
 import { scopedToCanvas } from '../../backend/canvas-scope.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
+import { requestBackup } from '../../persistence/backup-request.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { pluginEditorResource } from '../editing/editor-resource.ts';
@@ -11,8 +12,6 @@ import type { PluginEditorProps } from '../editor-host/plugin-editor-views.ts';
 import { editorSurfaceHost } from '../page-plugins.ts';
 import { type BrevloEditor, createBrevloEditor } from './brevlo-editor.ts';
 import './brevlo-editor-surface.css';
-
-const SAVE_REQUEST = 'quillion:workspace-save-request';
 
 /** The clip editor: a page of its own in a frame, with the project of the card. */
 export function BrevloEditorSurface(props: PluginEditorProps) {
@@ -32,8 +31,7 @@ export function BrevloEditorSurface(props: PluginEditorProps) {
       language,
       frame: () => frame.current?.contentWindow ?? null,
       onPrepared,
-      requestSave: () =>
-        void window.dispatchEvent(new CustomEvent(SAVE_REQUEST, { cancelable: true, detail: { projectId } })),
+      requestSave: () => void requestBackup(projectId),
     });
     window.addEventListener('message', created.handleMessage);
     const releases = [

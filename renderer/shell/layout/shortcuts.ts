@@ -13,9 +13,6 @@ export const SHELL_SHORTCUT_COMMANDS: Readonly<Record<string, ShellCommand>> = {
   r: 'reload-window',
 };
 
-/** The window event that asks for a project backup, with `projectId` in its detail. */
-export const WORKSPACE_SAVE_REQUEST_EVENT = 'quillion:workspace-save-request';
-
 type KeyPress = Pick<
   KeyboardEvent,
   | 'key'

@@ -6,11 +6,11 @@ import { retryableSaveError } from '../../model/canvas-state.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { announceSaveFailure, SAVE_RECEIPT_EVENT } from '../../model/saving/save-notices.ts';
 import { shownViewport } from '../../model/viewport/canvas-camera.ts';
+import { WORKSPACE_SAVE_REQUEST_EVENT } from '../../persistence/backup-request.ts';
 import { betweenGestures } from '../../persistence/between-gestures.ts';
 import { type LoadConversations, withoutConversations } from '../../persistence/conversation-port.ts';
 import { flushPersistenceScope, isPersistencePreparing } from '../../persistence/persistence-registry.ts';
 import type { SavingSettingsStore } from '../../settings/saving-settings.ts';
-import { WORKSPACE_SAVE_REQUEST_EVENT } from '../layout/shortcuts.ts';
 import { HELD_SAVE_RECEIPT_EVENT } from '../stage/save-toast.ts';
 
 export interface ProjectBackupHost {

@@ -5,6 +5,7 @@ import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
 import { SAVE_FAILURE_EVENT, SAVE_RECEIPT_EVENT } from '../../model/saving/save-notices.ts';
+import { requestBackup } from '../../persistence/backup-request.ts';
 import { AgentAccessSettings } from '../../settings/agent-access/agent-access-settings.tsx';
 import type { AppearanceStore } from '../../settings/appearance-store.ts';
 import type { ProjectMemory, SettingsOpening } from '../../settings/dialog/settings-controller.ts';
@@ -26,7 +27,6 @@ import { createSettingsStore } from '../../settings/settings-store.ts';
 import { CanvasAppearanceSettings, type CanvasLook } from '../appearance/canvas-appearance-settings.tsx';
 import { BrowserExtensionSettings } from '../browser-import/browser-extension-settings.tsx';
 import releases from '../catalog/changelog/changelog.json' with { type: 'json' };
-import { WORKSPACE_SAVE_REQUEST_EVENT } from '../layout/shortcuts.ts';
 import { HELD_SAVE_RECEIPT_EVENT } from '../stage/save-toast.ts';
 import type { Workspace } from '../workspace.ts';
 
@@ -107,12 +107,6 @@ const memoryOf = (canvas: CanvasStore): ProjectMemory => ({
     if (!(await canvas.commitCanonicalDocument(next, intent))) throw new Error('agent_memory_unavailable');
   },
 });
-
-/** Whoever keeps the backups takes the request by preventing it. */
-function requestBackup(projectId: string): boolean {
-  const detail = { projectId };
-  return !window.dispatchEvent(new CustomEvent(WORKSPACE_SAVE_REQUEST_EVENT, { cancelable: true, detail }));
-}
 
 const NOTICES = [SAVE_RECEIPT_EVENT, HELD_SAVE_RECEIPT_EVENT, SAVE_FAILURE_EVENT];
 

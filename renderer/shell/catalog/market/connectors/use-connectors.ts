@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import type { ConnectorSummary } from '../../../../../config/contracts/agents/connector-answers.ts';
 import { failureOf } from '../../../../../config/contracts/failure.ts';
 import { listOf } from '../../../../../config/contracts/json-values.ts';
+import { CONNECTORS_CHANGED } from '../../../../agent/methods/connector-tools.ts';
 import { getLocalBackend } from '../../../../backend/local-backend.ts';
 import { pause } from '../../../../persistence/pause.ts';
 import { useNewest } from '../../page-action.ts';
@@ -57,7 +58,7 @@ export function useConnectors() {
         }
       }
       if (!isNewest()) return;
-      if (connectors) window.dispatchEvent(new CustomEvent('quillion:connectors-changed'));
+      if (connectors) window.dispatchEvent(new Event(CONNECTORS_CHANGED));
       else setMessage('无法读取连接器列表，请重新检测。');
       setListed((now) => ({ connectors: connectors ?? [], applications: now?.applications ?? [] }));
       const applications = await searching;
