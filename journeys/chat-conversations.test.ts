@@ -79,7 +79,7 @@ test('two windows share a conversation, canvases have their own, and a message t
   await openChat(page);
 
   // A second window only looks on.
-  endpoint.play({ pieces: ['Once', { wait: 6000 }, ' upon a time'] });
+  endpoint.play({ pieces: ['Once', { wait: 12_000 }, ' upon a time'] });
   await sayInChat(page, 'Tell me a story');
   await seenInChat(page, 'Once');
   const other = await openAnotherWindow(page);
