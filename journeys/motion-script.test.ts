@@ -5,6 +5,7 @@ import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { openBrowserSetup } from './browser-setup.ts';
+import { isDraftKept } from './kept-draft.ts';
 import { takeShot } from './page-actions.ts';
 import { openedProject } from './stored-edit.ts';
 import { until } from './until.ts';
@@ -28,8 +29,8 @@ const openPanel = async (on = page) => {
 const shoot = async (name: string, on = page) => {
   await takeShot(on, `motion-${name}`);
 };
-async function write(from: string, to: string): Promise<void> {
-  await page.$eval(
+async function write(from: string, to: string, on = page): Promise<void> {
+  await on.$eval(
     '.motion-script',
     (area, text) => {
       const field = area as HTMLTextAreaElement;
@@ -39,7 +40,7 @@ async function write(from: string, to: string): Promise<void> {
     },
     from,
   );
-  await page.keyboard.sendCharacter(to);
+  await on.keyboard.sendCharacter(to);
 }
 const films = async () => (await openedProject(page)).document.nodes.filter(({ type }) => type === 'video');
 
@@ -114,7 +115,7 @@ test('a script is previewed, changed, kept and filmed', async () => {
   );
 });
 
-test('in a browser a single script plays in its frame', async () => {
+test('in a browser a single script plays in its frame, and what was written outlives its page', async () => {
   const browser = await openBrowserSetup();
   after(() => browser.close());
   const other = await browser.open();
@@ -127,4 +128,15 @@ test('in a browser a single script plays in its frame', async () => {
   await other.locator('[aria-label="播放脚本动画"]').click();
   await other.waitForFunction((at) => !document.querySelector(at)?.textContent?.startsWith('0.00'), {}, time);
   await shoot('browser', other);
+
+  // What was written and not saved outlives its page.
+  await write('#101827', '#00ff00', other);
+  await isDraftKept(other, '#00ff00');
+  await other.goto('chrome://crash').catch(() => {});
+  const next = await browser.open();
+  await next.locator('.drawing-card-preview').click();
+  await openPanel(next);
+  await next.waitForFunction(() =>
+    document.querySelector<HTMLTextAreaElement>('.motion-script')?.value.includes('#00ff00'),
+  );
 });

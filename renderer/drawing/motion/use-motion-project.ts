@@ -5,6 +5,7 @@ import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { controlStatePath } from '../../../config/contracts/motion/pro-controls.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { registerPersistenceParticipant } from '../../persistence/persistence-registry.ts';
+import { textDraftsOf } from '../../persistence/text-drafts.ts';
 import { motionDesktopOf, withControlsInDocument } from './ask-motion-desktop.ts';
 import {
   type DescribedMotionProject,
@@ -13,6 +14,7 @@ import {
 } from './motion-project.ts';
 import { defaultMotionProject } from './new-motion-project.ts';
 import { type MotionBinding, type MotionPlace, saveMotionProject } from './save-motion-project.ts';
+import { createScriptDrafts } from './script-drafts.ts';
 
 interface WorkWords {
   /** Said until it is done. */
@@ -55,9 +57,22 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
   const now = useRef({ project, archive: undefined as File | undefined, isUnsaved: false, isBusy: false });
   const opened = useRef(stored);
   const { projectId, canvasId, nodeId } = place;
+  const [drafts] = useState(() =>
+    createScriptDrafts(textDraftsOf(window), `${projectId}/motion:${canvasId}:${nodeId}`, stored?.assetId),
+  );
+
+  const change = useCallback(
+    (next: DescribedMotionProject) => {
+      Object.assign(now.current, { project: next, archive: undefined, isUnsaved: true });
+      setProject(next);
+      setUnsaved(true);
+      drafts.keep(() => (now.current.isUnsaved ? now.current.project! : undefined));
+    },
+    [drafts],
+  );
 
   useEffect(() => {
-    let isOver = false;
+    const closed = new AbortController();
     const binding = opened.current;
     const reading = binding
       ? readProjectAssetBlob({ projectId, assetKey: binding.assetId }).then((file) =>
@@ -66,22 +81,20 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
       : Promise.resolve(defaultMotionProject());
     reading.then(
       (read) => {
-        if (isOver) return;
+        if (closed.signal.aborted) return;
         now.current.project = read;
         setProject(read);
+        const take = (left: DescribedMotionProject) => {
+          if (now.current.isUnsaved) return;
+          change(left);
+          setNotice('已恢复上次没有保存的脚本。');
+        };
+        drafts.recover(read, take, closed.signal);
       },
-      (error) => !isOver && setProblem(failureOf(error)),
+      (error) => !closed.signal.aborted && setProblem(failureOf(error)),
     );
-    return () => {
-      isOver = true;
-    };
-  }, [projectId]);
-
-  const change = useCallback((next: DescribedMotionProject) => {
-    Object.assign(now.current, { project: next, archive: undefined, isUnsaved: true });
-    setProject(next);
-    setUnsaved(true);
-  }, []);
+    return () => closed.abort();
+  }, [projectId, drafts, change]);
 
   const packed = useCallback(async (): Promise<File> => {
     const { project: packing, archive } = now.current;
@@ -96,16 +109,17 @@ export function useMotionProject(place: MotionPlace, stored: MotionBinding | und
       const isMigrated = migrates && saving !== null && isOlderProject(saving);
       if (!saving || !(now.current.isUnsaved || isMigrated)) return;
       const place = { projectId, canvasId, nodeId };
-      let saved = { project: saving, archive: await packed() };
-      if (isMigrated) saved = await withControlsInDocument(saving, saved.archive, motionDesktopOf(place));
-      await saveMotionProject(place, saved.archive, { canSave: () => true });
+      let whole = { project: saving, archive: await packed() };
+      if (isMigrated) whole = await withControlsInDocument(saving, whole.archive, motionDesktopOf(place));
+      const { assetId } = await saveMotionProject(place, whole.archive, { canSave: () => true });
+      drafts.saved(whole.project, assetId);
       // What was written meanwhile still waits.
-      if (now.current.project !== saving) return;
-      Object.assign(now.current, saved, { isUnsaved: false });
-      setProject(saved.project);
+      if (now.current.project !== saving) return change(now.current.project!);
+      Object.assign(now.current, whole, { isUnsaved: false });
+      setProject(whole.project);
       setUnsaved(false);
     },
-    [projectId, canvasId, nodeId, packed],
+    [projectId, canvasId, nodeId, packed, drafts, change],
   );
   /** The composition isn't asked: the application may be closing. */
   const keep = useCallback(() => store(false), [store]);

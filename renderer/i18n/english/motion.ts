@@ -4,6 +4,7 @@ export const MOTION_ENGLISH: Readonly<Record<string, string>> = {
   'Fabrio动效.vmg': 'Fabrio motion.vmg',
   保存可编辑动效脚本工程: 'Motion project saved',
   '已保存到当前Fabrio工程。': 'Saved in this project.',
+  '已恢复上次没有保存的脚本。': 'The script that was not saved last time is back.',
   脚本预览: 'Preview of the script',
   脚本预览视频: 'Film of the preview',
   '打开动效工程…': 'Open a motion package…',

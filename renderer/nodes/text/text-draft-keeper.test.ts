@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createStore } from 'zustand/vanilla';
+import type { TextDraft, TextDrafts } from '../../persistence/text-drafts.ts';
 import { createTextDraftKeeper } from './text-draft-keeper.ts';
-import type { TextDraft, TextDrafts } from './text-drafts.ts';
 import { createTextNodeEditor } from './text-node-editor.ts';
 
 test('a draft that waits for an answer outlives what is typed and saved meanwhile', async () => {

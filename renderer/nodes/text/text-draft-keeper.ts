@@ -1,6 +1,6 @@
 // Keeps the draft of one card while it is typed, and brings it back after a sudden end.
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { TextDraft, TextDrafts } from './text-drafts.ts';
+import type { TextDraft, TextDrafts } from '../../persistence/text-drafts.ts';
 
 /** A text that is written on a card. */
 export interface WrittenText {

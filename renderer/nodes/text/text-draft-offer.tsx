@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { onPageLeaving } from '../../backend/page-leaving.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { textDraftsOf } from '../../persistence/text-drafts.ts';
 import { announceUnsavedDraft } from '../../persistence/unsaved-drafts.ts';
 import {
   createTextDraftKeeper,
@@ -9,7 +10,6 @@ import {
   type TextDraftKeeper,
   type WrittenText,
 } from './text-draft-keeper.ts';
-import { textDraftsOf } from './text-drafts.ts';
 import './text-node-card.css';
 
 export interface KeptText {

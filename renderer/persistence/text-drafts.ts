@@ -1,8 +1,8 @@
 // What is being typed in text cards and has not reached the store. A card saves when it is left, since each save makes
 // a version; until then a killed process or a power cut would take all of it. Local storage may reach the disk a minute
 // late, so the drafts have a database.
-import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
-import { createPageDatabase, databaseAnswer } from '../../persistence/page-database.ts';
+import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
+import { createPageDatabase, databaseAnswer } from './page-database.ts';
 
 export interface TextDraft {
   text: string;
