@@ -134,6 +134,38 @@ test('a picture is looked at before it counts; what can’t be done to it is tri
   assert.equal((await nodes()).length, 2);
 });
 
+test('a picture that a message names is seen by who works and by who checks', async () => {
+  const [boat] = await nodes();
+  const dataOfBoat = (data: object) =>
+    changeCanvas(page, (document) => ({
+      nodes: document.nodes.map((node) => (node.id === boat!.id ? { ...node, data } : node)),
+    }));
+  const selection = { productId: 'sharpener', modeId: 'usual', parameters: {}, loras: [] };
+  await dataOfBoat({ ...boat!.data, imageActionProducts: { 'image.upscale': { selection } } });
+  const data = { title: 'Sea' };
+  endpoint.play(
+    toolCall('canvas.edit', { operations: [{ op: 'updateNode', nodeId: boat!.id, data }] }, 'named'),
+    { pieces: ['It is called Sea.'] },
+  );
+  await page.click('.chat-composer-text');
+  await page.keyboard.type('按画面内容修改标题 @Boat');
+  await page.waitForSelector('.chat-mention');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('.chat-composer .chat-chip');
+  await page.keyboard.press('Enter');
+  await sees('It is called Sea.');
+  await until(async () => (await newest()).status === 'completed', 'the end of the request');
+  const { toolResults } = await newest();
+  assert.deepEqual(
+    toolResults?.map(({ method }) => method),
+    ['media.inspect', 'canvas.edit'],
+  );
+  const working = JSON.stringify(endpoint.requests.at(-2)!.body.messages);
+  for (const messages of [working, reviewed()]) assert.ok(/image_url.*data:image/.test(messages));
+  assert.ok(/sharpener/.test(working));
+  await dataOfBoat(boat!.data);
+});
+
 test('a film that was replaced on its card is not called done; one that is only checked makes nothing', async () => {
   endpoint.play(toolCall('video.generate', { prompt: 'the boat sails', title: 'Sailing' }, 'film'), {
     pieces: [{ wait: 3000 }, 'The film is there.'],

@@ -32,7 +32,12 @@ import { createContextMemory } from './conversations/context-memory.ts';
 import { lockOfConversation } from './conversations/conversation-lock.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
 import { createForsakenWork, type UnfinishedRequest } from './conversations/forsaken-work.ts';
-import { type PreparedMessage, saidWith, type WrittenMessage } from './conversations/message-preparation.ts';
+import {
+  mediaNamedIn,
+  type PreparedMessage,
+  saidWith,
+  type WrittenMessage,
+} from './conversations/message-preparation.ts';
 import { normalizeQueuedMessages, waitingIn } from './conversations/message-queue.ts';
 import { childExecutor } from './delegation/child-executor.ts';
 import { showChild } from './delegation/shown-children.ts';
@@ -353,7 +358,12 @@ export function createAnswering(host: AnsweringHost) {
     const turn = await turnOf(work, said, own);
     const { skillId } = objectOf(run.route?.creativeSkill);
     const skill = isText(skillId) ? await skills.instructions(skillId, userText) : '';
-    await verify(work, run, { ...turn, systemPrompt: turn.systemPrompt + skill, shown, receipts: heard });
+    const media = async () => {
+      const open = backend();
+      return open ? mediaNamedIn(said.providerPrompt, { projectId, canvasId, backend: open }) : [];
+    };
+    const systemPrompt = turn.systemPrompt + skill;
+    await verify(work, run, { ...turn, systemPrompt, shown, media, receipts: heard });
   }
 
   /** What was left when a window closed. */

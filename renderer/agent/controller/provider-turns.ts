@@ -6,17 +6,21 @@ import {
   controllerContextPrompt,
   FORMAT,
 } from '../../../config/contracts/agents/controller-context.ts';
-import type { GoalPauseReason } from '../../../config/contracts/agents/controller-runs.ts';
+import type {
+  AgentControllerRun,
+  GoalPauseReason,
+} from '../../../config/contracts/agents/controller-runs.ts';
 import { AGENT_FINAL_OUTPUT_SCHEMA } from '../../../config/contracts/agents/final-verdict.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
 import { effectiveControllerUserText } from '../../../config/contracts/agents/steering.ts';
-import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, parsedJson } from '../../../config/contracts/json-values.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import type { AgentSkillHost } from '../skills/skill-host.ts';
 import type { CreativeSkillDecision } from '../skills/skill-routes.ts';
 import type { AgentTransport, ChosenProvider, TurnAnswer, TurnRequest } from '../turns/agent-transport.ts';
+import { refusesRequest } from '../turns/refused-pictures.ts';
 import type { ShownTurn } from '../turns/shown-turn.ts';
 import type { createTurnCalls } from '../turns/turn-calls.ts';
 import { executionScopeBlock } from './evidence/evidence-summary.ts';
@@ -86,9 +90,28 @@ const CHECKING = '正在核验结果…';
 const PLANNING = '正在规划…';
 
 const isOnlyShown = ({ compatibilityContext }: ProviderToolResult): boolean => compatibilityContext === true;
-/** Of what it was sent; other statuses speak of keys, limits and the like. */
-const REFUSALS: readonly unknown[] = [400, 404, 415, 422, 500, 501];
-const refusesRequest = (error: unknown): boolean => REFUSALS.includes(objectOf(error).httpStatus);
+const BLIND = 'provider.pictures.refused';
+
+/** Whoever works or checks sees what the message names, once in each stage. */
+async function namedMedia({ log, media }: ControllerHost, { events, stage }: AgentControllerRun) {
+  const isTold = events.findLast(({ type }) => type === 'provider.turn.completed')?.stage === stage;
+  if (isTold || stage === 'router' || stage === 'planner') return [];
+  const found = (await media?.()) ?? [];
+  for (const { callId, content } of found) {
+    const receipt = {
+      callId,
+      method: 'media.inspect',
+      status: 'succeeded',
+      data: parsedJson(String(content)),
+    };
+    const isKnown = log.run().toolResults?.some((each) => each.callId === callId);
+    if (!isKnown)
+      await log.event('tool.result', receipt, (run) => ({
+        toolResults: [...(run.toolResults ?? []), receipt],
+      }));
+  }
+  return found;
+}
 
 /** Nothing when the role has no steps left. */
 export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Promise<TurnAnswer | undefined> {
@@ -99,7 +122,7 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
   const role = controllerRoleForStage(stage, route);
   const steps = (roleStepCounts[role] ?? 0) + 1;
   if (steps > turn.policy.maxSteps) return undefined;
-  const isFirst = providerTurnCount === 0;
+  const isBlind = run.events.some(({ type }) => type === BLIND);
   tools.noteRequest(effectiveControllerUserText(log.run()));
   // Where they can't be changed, what the role lacks is refused when it is called.
   const isAdmitted = (method: string) => !isOnlyChecked(run) && roleAdmits(turn.policy, method);
@@ -109,7 +132,8 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     { stage, toolWhitelist: offered.map(({ method }) => method) },
     { roleStepCounts: { ...roleStepCounts, [role]: steps }, providerTurnCount: providerTurnCount + 1 },
   );
-  const media = (isFirst && (await host.media?.())) || [];
+  const media = isBlind ? [] : await namedMedia(host, run);
+  const toolResults = [...media, ...turn.toolResults].filter((result) => !isBlind || !isOnlyShown(result));
   const { prompt, controllerContext } = await preparedContext(
     host,
     role,
@@ -131,7 +155,7 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     threadKey,
     seedBeforeMessageId: shown.messageId,
     tools: offered,
-    toolResults: [...media, ...turn.toolResults],
+    toolResults,
     toolChoice: isOnlyChecked(run) || !tools.allowsTools ? 'none' : 'auto',
     controllerContext,
     ...(policy && { budget: { rootRequestId, rootThreadKey: threadKey, policy } }),
@@ -143,12 +167,11 @@ export async function takeTurn(host: ControllerHost, turn: ControllerTurn): Prom
     answerCall: turn.answerCall,
   };
   const answer = await host.transport.stream(request).catch((error) => {
-    if (!turn.toolResults.some(isOnlyShown) || !refusesRequest(error)) throw error;
+    if (!toolResults.some(isOnlyShown) || !refusesRequest(error)) throw error;
   });
-  // Not every model can see: it goes by the receipts then.
   if (!answer) {
-    const toolResults = turn.toolResults.filter((result) => !isOnlyShown(result));
-    return takeTurn(host, { ...turn, toolResults });
+    await log.event(BLIND);
+    return takeTurn(host, turn);
   }
   if (answer.cancelled) throw new DOMException('The user has stopped the answer.', 'AbortError');
   await log.event('provider.turn.completed', { text: answer.text, ...keptCalls(answer.toolCalls) });

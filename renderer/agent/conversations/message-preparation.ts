@@ -13,7 +13,12 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { isText, textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { composeProviderPrompt, type ModelSelection, projectReferencesAppendix } from './provider-prompt.ts';
+import {
+  composeProviderPrompt,
+  type ModelSelection,
+  parseProjectReferencesAppendix,
+  projectReferencesAppendix,
+} from './provider-prompt.ts';
 import {
   type CheckedReference,
   type CheckReadability,
@@ -97,6 +102,17 @@ export async function prepareMessage(
   };
 }
 
+/** Of a message that was sent before: what it names as it looks now. */
+export async function mediaNamedIn(
+  providerPrompt: string,
+  { projectId, canvasId, backend }: Pick<MessagePlace, 'projectId' | 'canvasId' | 'backend'>,
+): Promise<ProviderToolResult[]> {
+  const references = parseProjectReferencesAppendix(providerPrompt, projectId);
+  if (references.length === 0) return [];
+  const { document } = await openedCanvas(backend, projectId, canvasId);
+  return inspectMedia(backend, projectId, document, references);
+}
+
 /** The chosen cards are listed like those that were named. */
 function promptWith(
   tokens: readonly ComposerToken[],
@@ -135,7 +151,7 @@ async function inspectMedia(
   { mediaInspect }: LocalBackend,
   projectId: string,
   document: CanvasDocument,
-  references: readonly CheckedReference[],
+  references: readonly Pick<ComposerReference, 'nodeId' | 'assetId'>[],
 ): Promise<ProviderToolResult[]> {
   const nodes = nodesById(document);
   const ids = references.map(({ nodeId, assetId }) => {

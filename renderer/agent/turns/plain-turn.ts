@@ -16,7 +16,8 @@ import {
 import type { RequestTools } from '../intent/request-tools.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { Place } from '../methods/agent-method.ts';
-import type { AgentTransport, ChosenProvider } from './agent-transport.ts';
+import type { AgentTransport, ChosenProvider, TurnRequest } from './agent-transport.ts';
+import { refusesRequest } from './refused-pictures.ts';
 import type { ShownTurn } from './shown-turn.ts';
 import { runToolLoop, type ToolResultEntry } from './tool-loop.ts';
 import { answerFor, contentFor, createTurnCalls } from './turn-calls.ts';
@@ -81,9 +82,8 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
     const results = modelMessages.slice(delivered);
     const read = results.filter(written.isWritten);
     const own = results.filter((entry) => !written.isWritten(entry)).map(resultFor);
-    const toolResults = withinBounds([...media, ...own]);
     shown.forgetWords();
-    const answered = await turn.transport.stream({
+    const request: TurnRequest = {
       ...chosen,
       prompt: isFirst ? prompt : read.length > 0 ? promptOfResults(read) : '',
       systemPrompt: turn.systemPrompt,
@@ -91,7 +91,7 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
       threadKey,
       seedBeforeMessageId: shown.messageId,
       tools: tools.offered(),
-      toolResults,
+      toolResults: withinBounds([...media, ...own]),
       toolChoice: tools.allowsTools ? 'auto' : 'none',
       ...(policy && {
         budget: { ...(rootRequestId && { rootRequestId }), rootThreadKey: threadKey, policy },
@@ -105,6 +105,10 @@ export async function runPlainTurn(turn: PlainTurn): Promise<void> {
       },
       onEvent: shown.onEvent,
       answerCall,
+    };
+    const answered = await turn.transport.stream(request).catch((error) => {
+      if (media.length === 0 || !refusesRequest(error)) throw error;
+      return turn.transport.stream({ ...request, toolResults: own });
     });
     delivered = modelMessages.length;
     const reply = written.withCalls(answered);
