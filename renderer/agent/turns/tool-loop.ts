@@ -7,8 +7,10 @@ import {
   isNonEmptyText,
   isObject,
   type JsonObject,
+  objectOf,
 } from '../../../config/contracts/json-values.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { mediaResultLinks } from '../answers/media-result-links.ts';
 import { resultText } from '../intent/tool-projections.ts';
 
 export interface NormalizedToolCall {
@@ -27,6 +29,8 @@ export interface ToolResultEntry {
   readonly error?: string;
   readonly errorCode?: string;
   readonly errorMessage?: string;
+  /** What is left to do about it, where nothing may be made again. */
+  readonly recovery?: string;
   readonly contentItems?: readonly AgentMediaContentItem[];
 }
 
@@ -112,7 +116,17 @@ export async function runToolLoop(options: ToolLoopOptions): Promise<ToolLoopRes
 export function entryOf(receipt: ToolReceipt): ToolResultEntry {
   const { callId, method: tool, status, data, error, contentItems = [] } = receipt;
   const pictures = contentItems.length > 0 && { contentItems };
-  if (status === 'succeeded') return { callId, tool, ok: true, result: resultText(tool, data), ...pictures };
+  if (status === 'succeeded') {
+    return { callId, tool, ok: true, result: resultText(tool, withPreviews(receipt)), ...pictures };
+  }
   const { code = status, message = '' } = error ?? {};
-  return { callId, tool, ok: false, error: code, errorCode: code, errorMessage: message };
+  const isKept = objectOf(data).retryGeneration === false;
+  const recovery = isKept && { recovery: resultText(tool, data) };
+  return { callId, tool, ok: false, error: code, errorCode: code, errorMessage: message, ...recovery };
+}
+
+/** With the addresses under which an answer can show what was made. */
+function withPreviews(receipt: ToolReceipt): unknown {
+  const previewReferences = mediaResultLinks(receipt).map(({ href, label, kind }) => ({ href, label, kind }));
+  return previewReferences.length > 0 ? { ...objectOf(receipt.data), previewReferences } : receipt.data;
 }

@@ -59,9 +59,24 @@ export const answerFor = (receipt: ToolReceipt) => {
   return { success: entry.ok, content: contentFor(entry), ...(contentItems && { contentItems }) };
 };
 
+const SEEN =
+  'Stored frame metadata is not visible pixels. Claim visual findings only from image blocks actually delivered to you; otherwise use measured metadata or request a fresh inspection.';
+
+/** Whoever looks at a medium may have got its measurements only. */
+function imageEvidenceOf({ tool, contentItems = [] }: ToolResultEntry) {
+  if (tool !== 'media.inspect') return {};
+  const attachedImageBlocks = contentItems.length;
+  const basis = attachedImageBlocks > 0 ? 'current-image-content' : 'metadata-only';
+  return { imageEvidence: { attachedImageBlocks, basis, instruction: SEEN } };
+}
+
 /** As the model hears of it, in the place of its call. */
 export const contentFor = (entry: ToolResultEntry): string => {
-  const { ok, tool: method, result = '{}', error = 'tool failed' } = entry;
+  const { ok, tool: method, result = '{}', error = 'tool failed', recovery } = entry;
   const { errorCode = error, errorMessage = entry.error ?? '工具未完成' } = entry;
-  return JSON.stringify(ok ? { ok, method, result } : { ok, method, error, errorCode, errorMessage });
+  return JSON.stringify(
+    ok
+      ? { ok, method, result, ...imageEvidenceOf(entry) }
+      : { ok, method, error, errorCode, errorMessage, ...(recovery && { recovery }) },
+  );
 };

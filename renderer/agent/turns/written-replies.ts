@@ -96,7 +96,9 @@ const callOf = (callId: string, method: string, params: object): Call => ({
 export const promptOfResults = (results: readonly ToolResultEntry[]): string =>
   [
     'These are the results of the tool calls that you have written. Go on, or answer the user in plain words.',
-    ...results.map(({ callId, tool: method, ok, result, errorCode, errorMessage }) =>
-      JSON.stringify(ok ? { callId, method, ok, result } : { callId, method, ok, errorCode, errorMessage }),
+    ...results.map(({ callId, tool: method, ok, result, errorCode, errorMessage, recovery }) =>
+      JSON.stringify(
+        ok ? { callId, method, ok, result } : { callId, method, ok, errorCode, errorMessage, recovery },
+      ),
     ),
   ].join('\n');

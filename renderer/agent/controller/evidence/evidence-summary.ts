@@ -17,13 +17,16 @@ import { mediaResultLinks } from '../../answers/media-result-links.ts';
 import { readsThatShow } from './media-delivery.ts';
 import { saidDeliverable } from './planning-texts.ts';
 import { receiptIndexFacts, unresolvedFailures } from './receipt-facts.ts';
+import { isValidationOnly } from './validation-only.ts';
 
 const SHOWN_NODES = 30;
 const SHOWN_CALLS = 64;
 const PREVIEW = 2400;
 const CLAIM = 1800;
+const SETTINGS = 800;
 const DELIVERED = 40_000;
 const MEDIA = /^(?:image|video|audio|3d)\.(?:generate|edit|voice_change)$/;
+const MEDIA_ROUTE = /^(image|video|audio|3d)(?:\.(generate|edit|voice_change))?$/;
 const MEDIA_MEMBERS = [
   'backend',
   'status',
@@ -76,17 +79,56 @@ function entryOf(
   return { index, method, status, callId, ...(actionId && { actionId }), ...(error && { error }) };
 }
 
-/** What was really made, and on which card it is. */
-const currentMediaOutputs = (receipts: Receipts): JsonObject[] =>
-  receipts
+/** What was really made, and on which card it is; with its events also what it was asked for. */
+function currentMediaOutputs(receipts: Receipts, events: AgentControllerRun['events'] = []): JsonObject[] {
+  const shown = (value: unknown, limit: number) => (value === undefined ? undefined : preview(value, limit));
+  return receipts
     .flatMap(({ method, status, callId, target, data }, index) => {
-      const { assetId, nodeId, actionId, sourceNodeId, status: outcome } = objectOf(data);
+      const { assetId, nodeId, actionId, sourceNodeId, status: outcome, response } = objectOf(data);
       const isOutput = status === 'succeeded' && MEDIA.test(method) && outcome !== 'validation_only';
       if (!isOutput) return [];
-      const own = { index, callId, projectId: target?.projectId, assetId, nodeId, actionId, sourceNodeId };
-      return [withoutAbsent({ ...own, matchingCanvasReadIndexes: readsThatShow(receipts, index) })];
+      const started = events.find(({ type, detail }) => type === 'tool.started' && detail?.callId === callId);
+      const asked = objectOf(started?.detail?.params);
+      const output = {
+        index,
+        callId,
+        projectId: target?.projectId,
+        assetId,
+        nodeId,
+        actionId: actionId ?? asked.actionId,
+        sourceNodeId: sourceNodeId ?? asked.sourceNodeId,
+        expectedSourceAssetId: asked.expectedSourceAssetId,
+        requestedSettings: shown(asked.settings, SETTINGS),
+        transform: shown(objectOf(response).transform, CLAIM),
+        matchingCanvasReadIndexes: readsThatShow(receipts, index),
+      };
+      return [withoutAbsent(output)];
     })
     .slice(-SHOWN_CALLS);
+}
+
+/** Of a request for a medium: which call makes it, and what proves that it was made. */
+function requiredMediaCompletion(run: AgentControllerRun): JsonObject | undefined {
+  const { route, events, toolResults = [] } = run;
+  const [, kind, verb = 'generate'] = MEDIA_ROUTE.exec(textOf(route?.artifact)) ?? [];
+  if (!kind) return undefined;
+  const method = `${kind}.${verb}`;
+  return {
+    method,
+    requires: isValidationOnly(run)
+      ? 'a current validation_only receipt of a validateOnly:true call for the exact source and action; no generated asset and no verdict on quality'
+      : 'the current promoted asset and node, and a later canvas read that shows it there',
+    currentOperationIndexes: toolResults.flatMap((receipt, index) =>
+      receipt.method === method ? [index] : [],
+    ),
+    observedAvailableInExecutor: events.some(
+      ({ type, stage, detail }) =>
+        type === 'stage.prompt.selected' &&
+        stage === 'executor' &&
+        listOf(detail?.toolWhitelist).includes(method),
+    ),
+  };
+}
 
 /** What a read of a canvas proves, and what it doesn't; of other results what identifies them. */
 export function receiptDataPreview(method: string, data: unknown): unknown {
@@ -114,6 +156,7 @@ export function receiptDataPreview(method: string, data: unknown): unknown {
       doesNotProve: [
         'current file bytes or physical probe',
         'image pixels inspected this request',
+        'execution of any other read method',
         ...(isPartial ? ['absence of edges outside the returned node subset'] : []),
       ],
     },
@@ -132,11 +175,14 @@ export function preview(value: unknown, limit: number): unknown {
 }
 
 /** Which receipts are of this request, so that nothing earlier is taken for its work. */
-export function executionScopeBlock({ requestId, toolResults = [] }: AgentControllerRun): string {
+export function executionScopeBlock(run: AgentControllerRun): string {
+  const { requestId, toolResults = [], events } = run;
   const skipped = Math.max(0, toolResults.length - SHOWN_CALLS);
+  const required = requiredMediaCompletion(run);
   const scope = {
     requestId,
     totalReceipts: toolResults.length,
+    ...(required && { requiredMediaCompletion: required }),
     ...receiptIndexFacts(toolResults),
     calls: toolResults.slice(skipped).map(({ callId, method, status, error }, at) => ({
       index: skipped + at,
@@ -145,6 +191,7 @@ export function executionScopeBlock({ requestId, toolResults = [] }: AgentContro
       status,
       ...(error && { errorCode: error.code }),
     })),
+    currentMediaOutputs: currentMediaOutputs(toolResults, events),
   };
   return [
     '[Current controller execution scope]',

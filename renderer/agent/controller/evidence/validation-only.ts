@@ -14,7 +14,7 @@ const REFUSED = {
     'The user wants this checked and nothing made. Call it with validateOnly:true, and tell him what the check has found.',
 };
 
-const isValidationOnly = (run: AgentControllerRun): boolean =>
+export const isValidationOnly = (run: AgentControllerRun): boolean =>
   run.route?.artifact === EDIT && validationOnlyRequest(effectiveControllerUserText(run));
 
 export const refusedMaking = (

@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { answerFor } from './turn-calls.ts';
+
+const heard = (members: object) => {
+  const receipt = { actionId: 'a', callId: 'c', method: 'image.generate', status: 'succeeded', ...members };
+  return JSON.parse(answerFor(receipt as ToolReceipt).content);
+};
+
+test('a model hears where media can be seen, whether it has seen them, and what not to do again', () => {
+  const made = heard({ data: { assetId: 'asset:boat', projectId: 'film' } });
+  assert.match(JSON.parse(made.result).previewReferences[0].href, /asset%3Aboat|asset:boat/);
+
+  const inspected = heard({ method: 'media.inspect', data: { ok: true } });
+  assert.partialDeepStrictEqual(inspected.imageEvidence, { attachedImageBlocks: 0, basis: 'metadata-only' });
+
+  const data = { retryGeneration: false, recoveryInstruction: 'Look for the order.' };
+  const error = { code: 'AUDIT', message: 'x' };
+  const open = { status: 'outcome-unknown', error };
+  assert.match(heard({ ...open, data }).recovery, /Look for the order/);
+  assert.equal('recovery' in heard({ ...open, data: {} }), false);
+});
