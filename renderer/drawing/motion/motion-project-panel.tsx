@@ -110,7 +110,10 @@ export function MotionProjectPanel({ place, motion, disabled, onLayers }: Motion
   const openPackage = (file: File | undefined) =>
     file &&
     work(async () => {
-      edit(await readMotionProjectFile(file, file.name));
+      const opened = await readMotionProjectFile(file, file.name);
+      // The way back to what was written before: undo, and the files of the project.
+      await motion.keep();
+      edit(opened);
       setChosen('');
       setPreview(null);
       return null;
