@@ -10,7 +10,7 @@ import { newNodeGeometry } from '../renderer/canvas-engine/edits/node-factory.ts
 import { readQrPixels } from '../renderer/shell/phone/qr/test-qr-reader.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import type { ApplicationSetup } from './application-setup.ts';
-import { chooseStandIn, heardOf, toolCall } from './chat.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { openCloudSetup, useCloudModel } from './cloud-setup.ts';
 import { action, takeShot } from './page-actions.ts';
 import { doorForPhones, openPhone, type Phone } from './phone-page.ts';
@@ -211,6 +211,21 @@ test('the agent answers on the phone, in the same conversation as on the desktop
     JSON.stringify(await window.localBackend!.projectAgentConversations!({ projectId: 'default' })),
   );
   assert.match(known, /How is the sea/);
+});
+
+test('what the agent does on the desktop, a phone that comes by only looks at', async () => {
+  const end = Promise.withResolvers<void>();
+  endpoint.play({ pieces: ['Once', { until: end.promise }, ' upon a time'] });
+  await openChat(desktop);
+  await sayInChat(desktop, 'Tell me a story');
+  await seenInChat(desktop, 'Once');
+  await hand.reload();
+  await hand.locator('.mobile-tabs ::-p-text(Agent)').click();
+  await hand.waitForSelector('::-p-text(另一个窗口正在使用这段对话)');
+  end.resolve();
+  await seenInChat(desktop, 'upon a time');
+  await seenInChat(hand, 'upon a time');
+  await hand.waitForSelector('::-p-text(另一个窗口正在使用这段对话)', { hidden: true });
 });
 
 test('a renewed code shuts the phone out', async () => {
