@@ -258,9 +258,9 @@ export function createAnswering(host: AnsweringHost) {
           needsVerifiedAnswer(text, skill?.isNamed) && newRequest(at, text, providerPrompt, skill?.decision);
         const systemPrompt = turn.systemPrompt + (skill?.instructions ?? '');
         const { agentDispatchBudgetPolicy: policy } = readApplicationSettings({});
-        const whole = { ...turn, media, shown, systemPrompt };
+        const whole = { ...turn, shown, systemPrompt };
         if (!request) {
-          const plain = { prompt: providerPrompt, place: at, ledger, ...(policy && { policy }) };
+          const plain = { prompt: providerPrompt, place: at, ledger, media, ...(policy && { policy }) };
           return runPlainTurn({ ...whole, ...plain });
         }
         const run = newControllerRun(request, chosen.provider, ROLE_TEXTS, policy);
@@ -285,8 +285,7 @@ export function createAnswering(host: AnsweringHost) {
   async function verify(
     own: RunningAnswer,
     run: AgentControllerRun,
-    turn: Pick<ControlledHost, 'shown' | 'receipts' | 'media' | 'creativeSkill'> &
-      Awaited<ReturnType<typeof turnOf>>,
+    turn: Pick<ControlledHost, 'shown' | 'receipts' | 'creativeSkill'> & Awaited<ReturnType<typeof turnOf>>,
   ): Promise<void> {
     const { steer, ended } = controlRequest(run, {
       ...turn,
@@ -294,6 +293,10 @@ export function createAnswering(host: AnsweringHost) {
       questions: userQuestions,
       write: writeCheckpoint,
       goalPauseReason,
+      async media(context) {
+        const open = backend();
+        return open ? mediaNamedIn(context, { projectId, canvasId, backend: open }) : [];
+      },
       skillFor: skills.skillFor,
       isUnchangedSince: (ledgerId) => isUnchangedSince(backend(), projectId, ledgerId),
       told: () => own.told,
@@ -358,12 +361,7 @@ export function createAnswering(host: AnsweringHost) {
     const turn = await turnOf(work, said, own);
     const { skillId } = objectOf(run.route?.creativeSkill);
     const skill = isText(skillId) ? await skills.instructions(skillId, userText) : '';
-    const media = async () => {
-      const open = backend();
-      return open ? mediaNamedIn(said.providerPrompt, { projectId, canvasId, backend: open }) : [];
-    };
-    const systemPrompt = turn.systemPrompt + skill;
-    await verify(work, run, { ...turn, systemPrompt, shown, media, receipts: heard });
+    await verify(work, run, { ...turn, systemPrompt: turn.systemPrompt + skill, shown, receipts: heard });
   }
 
   /** What was left when a window closed. */

@@ -11,6 +11,7 @@ export interface SteeringInput {
 
 export interface AuthoredMessage {
   readonly text?: unknown;
+  readonly references?: readonly unknown[];
   readonly annotations?: readonly { readonly note?: unknown }[];
 }
 

@@ -57,7 +57,7 @@ export interface ControlledHost {
   onRun?(run: AgentControllerRun): void;
   /** Once it is stopped: what comes of the word to its provider. */
   told?(): Promise<unknown> | undefined;
-  media?(): Promise<readonly ProviderToolResult[]>;
+  media?(context: string): Promise<readonly ProviderToolResult[]>;
   onRequestId(requestId: string): void;
 }
 

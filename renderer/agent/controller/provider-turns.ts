@@ -12,8 +12,11 @@ import type {
 } from '../../../config/contracts/agents/controller-runs.ts';
 import { AGENT_FINAL_OUTPUT_SCHEMA } from '../../../config/contracts/agents/final-verdict.ts';
 import type { ProviderToolResult } from '../../../config/contracts/agents/run-request.ts';
-import { effectiveControllerUserText } from '../../../config/contracts/agents/steering.ts';
-import { type JsonObject, parsedJson } from '../../../config/contracts/json-values.ts';
+import {
+  acceptedSteeringInputs,
+  effectiveControllerUserText,
+} from '../../../config/contracts/agents/steering.ts';
+import { type JsonObject, listOf, parsedJson } from '../../../config/contracts/json-values.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
@@ -57,8 +60,8 @@ export interface ControllerHost {
   /** The skill that the request is a job for, and the one that a new word of the user asks for. */
   readonly creativeSkill?: CreativeSkillDecision;
   skillFor?: AgentSkillHost['skillFor'];
-  /** What there is to see of the media that the message names. */
-  media?(): Promise<readonly ProviderToolResult[]>;
+  /** What there is to see of the media that the workspace has listed there. */
+  media?(context: string): Promise<readonly ProviderToolResult[]>;
   /** So that it can be stopped at the provider. */
   onRequestId(requestId: string): void;
   /** Why a goal waits after its round. */
@@ -92,11 +95,21 @@ const PLANNING = '正在规划…';
 const isOnlyShown = ({ compatibilityContext }: ProviderToolResult): boolean => compatibilityContext === true;
 const BLIND = 'provider.pictures.refused';
 
+/** Whether the user has named something more since then. */
+function addsReferences(events: AgentControllerRun['events'], at: number): boolean {
+  const applied = events.slice(at + 1).filter(({ type }) => type === 'user.steering.applied');
+  const ids = applied.flatMap(({ detail }) => listOf(detail?.inputIds));
+  const inputs = acceptedSteeringInputs(events);
+  return ids.some((id) => inputs.get(String(id))?.message?.references?.length);
+}
+
 /** Whoever works or checks sees what the message names, once in each stage. */
-async function namedMedia({ log, media }: ControllerHost, { events, stage }: AgentControllerRun) {
-  const isTold = events.findLast(({ type }) => type === 'provider.turn.completed')?.stage === stage;
-  if (isTold || stage === 'router' || stage === 'planner') return [];
-  const found = (await media?.()) ?? [];
+async function namedMedia({ log, media }: ControllerHost, run: AgentControllerRun) {
+  const { events, stage, executionContext = '' } = run;
+  const at = events.findLastIndex(({ type }) => type === 'provider.turn.completed');
+  const isSeen = events[at]?.stage === stage && !addsReferences(events, at);
+  if (isSeen || stage === 'router' || stage === 'planner') return [];
+  const found = (await media?.(executionContext)) ?? [];
   for (const { callId, content } of found) {
     const receipt = {
       callId,

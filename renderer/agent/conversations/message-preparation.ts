@@ -102,12 +102,14 @@ export async function prepareMessage(
   };
 }
 
-/** Of a message that was sent before: what it names as it looks now. */
+/** What a request names, also in what was added to it: as it looks now. */
 export async function mediaNamedIn(
-  providerPrompt: string,
+  context: string,
   { projectId, canvasId, backend }: Pick<MessagePlace, 'projectId' | 'canvasId' | 'backend'>,
 ): Promise<ProviderToolResult[]> {
-  const references = parseProjectReferencesAppendix(providerPrompt, projectId);
+  const references = `\n${context}`
+    .split(/(?=\n\[Project references\]\n)/)
+    .flatMap((part) => parseProjectReferencesAppendix(part, projectId));
   if (references.length === 0) return [];
   const { document } = await openedCanvas(backend, projectId, canvasId);
   return inspectMedia(backend, projectId, document, references);
