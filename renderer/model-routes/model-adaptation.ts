@@ -11,6 +11,9 @@ export const MODEL_AUTO_ADAPTATION_STATUS_EVENT = 'quillion:model-adaptation-sta
 /** Of work that only looks whether a sound could be made here. */
 export const MODEL_ENVIRONMENT_CHECK_STATUS_EVENT = 'quillion:model-environment-status';
 
+/** Nobody has asked for it: it waits for a word of the user's. */
+export const ADAPTATION_OFFERED = 'MODEL_AUTO_ADAPTATION_OFFERED';
+
 export interface ModelAutoAdaptationRequest {
   readonly taskId?: string;
   readonly modelId: string;

@@ -15,6 +15,7 @@ import {
   placeholderVoiceCatalog,
 } from '../model-routes/catalog/voice-catalogs.ts';
 import {
+  ADAPTATION_OFFERED,
   isAboutModel,
   type ModelAutoAdaptationStatus,
   onModelAdaptationStatus,
@@ -132,11 +133,13 @@ export function useAudioVoiceCatalog(
       status: 'loading',
     });
     if (told && UNDER_WAY.includes(told.status)) return loading(told.message, told.code);
-    if (told && FAILED.includes(told.status)) {
+    const found = given ?? (loaded?.key === key ? loaded.catalog : undefined);
+    // What an agent could do for a model that speaks already is no reason to keep it silent.
+    const isOnlyOffered = told?.code === ADAPTATION_OFFERED && found?.status === 'ready';
+    if (told && FAILED.includes(told.status) && !isOnlyOffered) {
       return placeholderVoiceCatalog(modelId, told.message, told.code);
     }
-    if (given) return given;
-    if (loaded?.key === key) return loaded.catalog;
+    if (found) return found;
     return (backend && knownVoiceCatalog(backend, modelId, path)) ?? loading('');
   };
   const retry = () => void requestModelAdaptation({ ...request, reason: 'metadata-missing', retry: true });

@@ -13,9 +13,10 @@ import type { Said } from '../../../config/contracts/messages/message-table.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import type {
-  ModelAutoAdaptationRequest,
-  ModelAutoAdaptationStatus,
+import {
+  ADAPTATION_OFFERED,
+  type ModelAutoAdaptationRequest,
+  type ModelAutoAdaptationStatus,
 } from '../../model-routes/model-adaptation.ts';
 import { tellModelCatalogChanged } from '../../settings/model-catalog-event.ts';
 import type { AgentService, AgentThreads } from '../agentService.ts';
@@ -128,7 +129,7 @@ export function createModelAdaptation(host: AdaptationHost) {
         ...own,
         status: 'failed',
         message: host.text(TEXTS.offered),
-        code: 'MODEL_AUTO_ADAPTATION_OFFERED',
+        code: ADAPTATION_OFFERED,
       });
       return false;
     }
