@@ -1,7 +1,9 @@
+import { useRef } from 'react';
 import type { Failure } from '../../../config/contracts/failure.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { SaidText } from '../../ui/text/said-text.tsx';
 import { holdsGenerationFailure, wasCancelled } from '../media/generation-failure.ts';
 import { NodeGenerationFailure } from '../media/node-generation-failure.tsx';
 
@@ -11,6 +13,9 @@ export function GenerationNotices(props: { node: ProjectedNode; isBusy: boolean;
   const data = dataOf(node);
   const t = useTranslate();
   const hasMedia = Boolean(data.assetId);
+  // What the card has told and its user has put aside isn't said again.
+  const told = useRef<Failure | null>(null);
+  if (isToldByCard(data)) told.current = failure;
   return (
     <>
       {hasMedia && holdsGenerationFailure(data) && !isBusy && (
@@ -23,9 +28,9 @@ export function GenerationNotices(props: { node: ProjectedNode; isBusy: boolean;
           {t('已取消')}
         </p>
       )}
-      {failure && !isToldByCard(data) && (
+      {failure && failure !== told.current && (
         <p className="composer-failure" role="alert">
-          {t(failure)}
+          <SaidText said={failure} />
         </p>
       )}
     </>
