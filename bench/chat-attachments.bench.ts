@@ -7,7 +7,7 @@ import { performance } from 'node:perf_hooks';
 import { PassThrough } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { createWorkerProjectStoreManager } from '../local-backend/repositories/manager/worker-manager.ts';
-import { importAgentAttachments } from '../renderer/agent/conversations/attachments.ts';
+import { importAgentAttachments } from '../renderer/agent/conversations/references/attachments.ts';
 import type { LocalBackend } from '../renderer/backend/local-backend.ts';
 
 const FILES = 30;

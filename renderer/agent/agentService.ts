@@ -14,12 +14,9 @@ import type { AgentTask } from './controller/agent-task.ts';
 import { type GoalControl, parseGoalCommand } from './controller/goal-loop.ts';
 import { createRequestControls } from './controller/request-controls.ts';
 import type { UserQuestions } from './controller/user-questions.ts';
-import { assetRecommendationRequest } from './conversations/asset-recommendation.ts';
-import { importAgentAttachments } from './conversations/attachments.ts';
 import { type ComposerSession, createComposerSession } from './conversations/composer-session.ts';
 import type { ContextMemory } from './conversations/context-memory.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
-import { createMentionables } from './conversations/mentionables.ts';
 import {
   type PreparedMessage,
   prepareMessage,
@@ -33,6 +30,9 @@ import {
 } from './conversations/message-queue.ts';
 import { shareConversations } from './conversations/open-conversations.ts';
 import { waitingMessage } from './conversations/queued-request.ts';
+import { assetRecommendationRequest } from './conversations/references/asset-recommendation.ts';
+import { importAgentAttachments } from './conversations/references/attachments.ts';
+import { createMentionables } from './conversations/references/mentionables.ts';
 import { createThreads, type Thread, type Threads } from './conversations/threads.ts';
 import { createUnsavedCopies } from './conversations/unsaved-copies.ts';
 import { createWaitingMessages } from './conversations/waiting-messages.ts';

@@ -27,11 +27,9 @@ import { ROLE_TEXTS } from './controller/role-texts.ts';
 import { createStoppedRequests, type StoppedRequest } from './controller/stopped-requests.ts';
 import { createUserQuestions } from './controller/user-questions.ts';
 import { createAutomaticTitle } from './conversations/automatic-title.ts';
-import { awaitOrders } from './conversations/awaited-orders.ts';
 import { createContextMemory } from './conversations/context-memory.ts';
 import { lockOfConversation } from './conversations/conversation-lock.ts';
 import type { ConversationStore } from './conversations/conversation-store.ts';
-import { createForsakenWork, type UnfinishedRequest } from './conversations/forsaken-work.ts';
 import {
   mediaNamedIn,
   type PreparedMessage,
@@ -39,6 +37,8 @@ import {
   type WrittenMessage,
 } from './conversations/message-preparation.ts';
 import { normalizeQueuedMessages, waitingIn } from './conversations/message-queue.ts';
+import { awaitOrders } from './conversations/runs/awaited-orders.ts';
+import { createForsakenWork, type UnfinishedRequest } from './conversations/runs/forsaken-work.ts';
 import { childExecutor } from './delegation/child-executor.ts';
 import { showChild } from './delegation/shown-children.ts';
 import { needsVerifiedAnswer } from './intent/request-engine.ts';

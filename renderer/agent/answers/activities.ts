@@ -1,7 +1,7 @@
 // What the agent did, as lines of the conversation.
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { listOf, objectOf, parsedJson, textOf } from '../../../config/contracts/json-values.ts';
-import { messageToolAuditRecovery } from '../conversations/tool-audit-recovery.ts';
+import { messageToolAuditRecovery } from '../conversations/runs/tool-audit-recovery.ts';
 import { toolActivityPhrase, toolLabel } from './tool-labels.ts';
 
 export interface AgentActivity {

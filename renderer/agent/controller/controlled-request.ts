@@ -12,7 +12,7 @@ import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
 import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
 import { publicAgentFailure } from '../answers/public-failure.ts';
-import { steeringMessageId } from '../conversations/run-messages.ts';
+import { steeringMessageId } from '../conversations/runs/run-messages.ts';
 import type { RequestTools } from '../intent/request-tools.ts';
 import type { WriteCheckpoint } from '../journal/controller-checkpoints.ts';
 import { isOutcomeUnknown } from '../methods/agent-method.ts';

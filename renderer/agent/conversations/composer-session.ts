@@ -27,8 +27,8 @@ import {
 import { type Failure, failure, failureOf, finding } from '../../../config/contracts/failure.ts';
 import { isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
-import { type ImportFiles, importChatAttachments, requireAttachable } from './attachments.ts';
 import type { ConversationStore } from './conversation-store.ts';
+import { type ImportFiles, importChatAttachments, requireAttachable } from './references/attachments.ts';
 
 export interface ComposerSessionState {
   readonly annotations: readonly ResponseAnnotation[];

@@ -13,8 +13,8 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { pause } from '../../persistence/pause.ts';
 import { writeOnNewest } from '../journal/write-on-newest.ts';
 import { mergedConversation, withLeft } from './merged-conversation.ts';
+import { recoverToolAuditOnRead } from './runs/tool-audit-recovery.ts';
 import { createMessageNormalizer, readableMessages } from './stored-message.ts';
-import { recoverToolAuditOnRead } from './tool-audit-recovery.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 
 export interface ConversationState {

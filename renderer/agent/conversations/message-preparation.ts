@@ -1,5 +1,4 @@
 // Before a message goes to a model: what it points at is looked up in the project as it is now, and its pictures are made ready.
-
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { ComposerReference } from '../../../config/contracts/agents/composer-references.ts';
@@ -24,9 +23,13 @@ import {
   type CheckReadability,
   checkComposerReferencesReadable,
   type StructuredTarget,
-} from './reference-checks.ts';
-import { referencedModelSelections } from './reference-context.ts';
-import { type CanvasSelection, checkCanvasSelectionReferences, speaksOfChosenNode } from './source-nodes.ts';
+} from './references/reference-checks.ts';
+import { referencedModelSelections } from './references/reference-context.ts';
+import {
+  type CanvasSelection,
+  checkCanvasSelectionReferences,
+  speaksOfChosenNode,
+} from './references/source-nodes.ts';
 
 export interface WrittenMessage {
   readonly tokens: readonly ComposerToken[];

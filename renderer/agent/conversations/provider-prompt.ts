@@ -13,7 +13,7 @@ import {
   type JsonObject,
   parsedJson,
 } from '../../../config/contracts/json-values.ts';
-import type { CheckedReference } from './reference-checks.ts';
+import type { CheckedReference } from './references/reference-checks.ts';
 
 /** What a card was last made with. */
 export interface ModelSelection extends JsonObject {

@@ -18,7 +18,7 @@ import {
   objectOf,
 } from '../../../config/contracts/json-values.ts';
 import type { WrittenMessage } from './message-preparation.ts';
-import type { CanvasSelection } from './source-nodes.ts';
+import type { CanvasSelection } from './references/source-nodes.ts';
 
 export const QUEUED_REQUEST = 'agent-queued-request.v1';
 

@@ -8,8 +8,8 @@ import { finalAnswerDisplayText, publicActionDescription } from '../answers/answ
 import { publicAgentFailure } from '../answers/public-failure.ts';
 import type { QuestionChain } from '../answers/question-chain.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
-import { settleFinalAnswer } from '../conversations/final-answers.ts';
-import { messageStatus } from '../conversations/forsaken-messages.ts';
+import { settleFinalAnswer } from '../conversations/runs/final-answers.ts';
+import { messageStatus } from '../conversations/runs/forsaken-messages.ts';
 import type { AgentTransportEvent } from './agent-transport.ts';
 import type { NormalizedToolCall } from './tool-loop.ts';
 

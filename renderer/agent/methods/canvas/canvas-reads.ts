@@ -11,7 +11,7 @@ import {
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
-import { boundedEditorSettings } from '../../conversations/reference-context.ts';
+import { boundedEditorSettings } from '../../conversations/references/reference-context.ts';
 import type { AgentMethod, MethodCall } from '../agent-method.ts';
 import { TEXT_WINDOW, textWindow } from '../text-window.ts';
 import { canvasInspection } from './canvas-inspection.ts';

@@ -8,8 +8,8 @@ import { mediaActionSpec } from '../../../../config/contracts/media/media-action
 import { dataOf, type NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
 import { parseProjectReferencesAppendix } from '../../conversations/provider-prompt.ts';
-import { checkComposerReferences } from '../../conversations/reference-checks.ts';
-import { sourceNodeReferencesFromText } from '../../conversations/source-nodes.ts';
+import { checkComposerReferences } from '../../conversations/references/reference-checks.ts';
+import { sourceNodeReferencesFromText } from '../../conversations/references/source-nodes.ts';
 
 /** The message that a call belongs to. */
 export interface SaidByUser {

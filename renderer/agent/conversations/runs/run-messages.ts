@@ -1,12 +1,15 @@
 // What a conversation shows of a request that the project has kept: its answer, and everything that was done for it. What stands
 // there already stays the same object; what a closed window could no longer write down is added.
-import type { AgentChatMessage, ChatMessageStatus } from '../../../config/contracts/agents/chat-message.ts';
-import { composerReferencesOf } from '../../../config/contracts/agents/composer-references.ts';
-import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import type {
+  AgentChatMessage,
+  ChatMessageStatus,
+} from '../../../../config/contracts/agents/chat-message.ts';
+import { composerReferencesOf } from '../../../../config/contracts/agents/composer-references.ts';
+import type { AgentControllerRun } from '../../../../config/contracts/agents/controller-runs.ts';
 import {
   acceptedSteeringInputs,
   controllerSteeringState,
-} from '../../../config/contracts/agents/steering.ts';
+} from '../../../../config/contracts/agents/steering.ts';
 import {
   equalJson,
   isFiniteNumber,
@@ -16,15 +19,15 @@ import {
   listOf,
   objectOf,
   textOf,
-} from '../../../config/contracts/json-values.ts';
-import { assetIdOf, hasSucceeded, type MediaResultEntry } from '../answers/media-results.ts';
-import { answeredChain } from '../answers/question-chain.ts';
-import type { ControllerQuestion } from '../controller/questions.ts';
+} from '../../../../config/contracts/json-values.ts';
+import { assetIdOf, hasSucceeded, type MediaResultEntry } from '../../answers/media-results.ts';
+import { answeredChain } from '../../answers/question-chain.ts';
+import type { ControllerQuestion } from '../../controller/questions.ts';
+import { projectAgentMessageData } from '../stored-message.ts';
 import { messageStatus } from './forsaken-messages.ts';
 import { hasRunEnded, type ToolCallRecord, toolCallRecords } from './run-calls.ts';
 import { projectControllerCard, retryEventsOf } from './run-card.ts';
 import { projectAgentControllerRunPreview } from './run-preview.ts';
-import { projectAgentMessageData } from './stored-message.ts';
 
 const SCHEMA = 'agent-message-protocol.v1';
 const MAKES_MEDIA = /^(?:image|video|audio)\.(?:generate|edit|voice_change)$|render|export|snapshot/i;

@@ -1,26 +1,25 @@
 // Whether what a message points at is still there, and what the workspace itself calls it. Nothing is taken from the reference
 // but whom it means.
-
-import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
-import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
+import { nodeTypeLabel } from '../../../../config/canvas-model/kinds/node-catalog.ts';
 import {
   type ComposerReference,
   identityFields,
   isComposerReference,
   MAX_REFERENCE_BYTES,
   MAX_REFERENCES,
-} from '../../../config/contracts/agents/composer-references.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+} from '../../../../config/contracts/agents/composer-references.ts';
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import {
   isFiniteNumber,
   isNonBlank,
   isObject,
   type JsonObject,
   listOf,
-} from '../../../config/contracts/json-values.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
-import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
+} from '../../../../config/contracts/json-values.ts';
+import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
+import { nodeDisplayTitle } from '../../../canvas-engine/scene/card-entries.ts';
 
 export interface CheckedReference extends ComposerReference {
   readonly authoritativeLabel: string;

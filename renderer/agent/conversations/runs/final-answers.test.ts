@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import type { AgentChatMessage } from '../../../../config/contracts/agents/chat-message.ts';
 import { collapseDuplicatedStreamedAnswers, settleFinalAnswer } from './final-answers.ts';
 
 const message = (id: string, members: Partial<AgentChatMessage> = {}): AgentChatMessage => ({

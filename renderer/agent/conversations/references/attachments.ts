@@ -6,12 +6,12 @@ import {
   MAX_REFERENCE_BYTES,
   MAX_REFERENCES,
   normalizeComposerReference,
-} from '../../../config/contracts/agents/composer-references.ts';
-import type { AssetPlacement } from '../../../config/contracts/asset-operations.ts';
-import { failure, thrown } from '../../../config/contracts/failure.ts';
-import { isWholeNumber, objectOf } from '../../../config/contracts/json-values.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
-import { kindOfFile, sendFiles } from '../../model/importing/imported-files.ts';
+} from '../../../../config/contracts/agents/composer-references.ts';
+import type { AssetPlacement } from '../../../../config/contracts/asset-operations.ts';
+import { failure, thrown } from '../../../../config/contracts/failure.ts';
+import { isWholeNumber, objectOf } from '../../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../../backend/local-backend.ts';
+import { kindOfFile, sendFiles } from '../../../model/importing/imported-files.ts';
 
 export type ImportFiles = (files: readonly File[]) => Promise<readonly ComposerReference[]>;
 

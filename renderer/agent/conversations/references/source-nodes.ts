@@ -1,12 +1,12 @@
 // Which cards a request means as its source: by their ids, or because it speaks of one that is there.
-import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import {
   type ComposerReference,
   nodeReference,
-} from '../../../config/contracts/agents/composer-references.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { failure } from '../../../config/contracts/failure.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+} from '../../../../config/contracts/agents/composer-references.ts';
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
+import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { type CheckedReferences, checkComposerReferences } from './reference-checks.ts';
 
 export interface SourceNodes {

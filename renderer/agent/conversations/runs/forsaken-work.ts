@@ -1,18 +1,17 @@
 // What a window had under way in a conversation when it closed: nobody sends or does it again. Unless another window is at work
 // there: then it is neither forsaken nor ours.
-
-import { ADAPTATION_RUN_PREFIX } from '../../../config/contracts/agents/adaptation-identity.ts';
-import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
-import { settleForsakenActions } from '../actions/forsaken-actions.ts';
-import { lostOutcomes } from '../actions/lost-outcomes.ts';
-import type { ToolReceipt } from '../actions/tool-receipt.ts';
-import { createRunLog } from '../controller/run-log.ts';
-import { isPausedGoal } from '../controller/ways-on.ts';
-import type { WriteCheckpoint } from '../journal/controller-checkpoints.ts';
-import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
-import type { ConversationLock } from './conversation-lock.ts';
-import type { ConversationStore } from './conversation-store.ts';
+import { ADAPTATION_RUN_PREFIX } from '../../../../config/contracts/agents/adaptation-identity.ts';
+import type { AgentControllerRun } from '../../../../config/contracts/agents/controller-runs.ts';
+import type { LocalBackend } from '../../../backend/local-backend.ts';
+import { settleForsakenActions } from '../../actions/forsaken-actions.ts';
+import { lostOutcomes } from '../../actions/lost-outcomes.ts';
+import type { ToolReceipt } from '../../actions/tool-receipt.ts';
+import { createRunLog } from '../../controller/run-log.ts';
+import { isPausedGoal } from '../../controller/ways-on.ts';
+import type { WriteCheckpoint } from '../../journal/controller-checkpoints.ts';
+import type { ProviderRequestLedger } from '../../journal/provider-request-ledger.ts';
+import type { ConversationLock } from '../conversation-lock.ts';
+import type { ConversationStore } from '../conversation-store.ts';
 import { collapseDuplicatedStreamedAnswers } from './final-answers.ts';
 import { isUnderWay, settledMessage } from './forsaken-messages.ts';
 import { isBehind, projectControllerRun } from './run-messages.ts';

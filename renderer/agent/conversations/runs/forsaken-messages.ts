@@ -1,8 +1,11 @@
 // What a conversation shows of an answer whose window has closed.
-import type { AgentChatMessage, ChatMessageStatus } from '../../../config/contracts/agents/chat-message.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
-import type { ForsakenOutcome } from '../actions/forsaken-actions.ts';
-import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import type {
+  AgentChatMessage,
+  ChatMessageStatus,
+} from '../../../../config/contracts/agents/chat-message.ts';
+import { objectOf } from '../../../../config/contracts/json-values.ts';
+import type { ForsakenOutcome } from '../../actions/forsaken-actions.ts';
+import type { ToolReceipt } from '../../actions/tool-receipt.ts';
 
 export const isUnderWay = ({ status }: AgentChatMessage): boolean =>
   status === 'running' || status === 'waiting-approval' || status === 'waiting-question';

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import type { AgentChatMessage } from '../../../../config/contracts/agents/chat-message.ts';
 import type {
   AgentControllerRun,
   ControllerStatus,
-} from '../../../config/contracts/agents/controller-runs.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+} from '../../../../config/contracts/agents/controller-runs.ts';
+import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { controllerErrorReceipt, projectControllerCard } from './run-card.ts';
 import { isBehind, projectControllerRun } from './run-messages.ts';
 

@@ -1,12 +1,12 @@
 // All that a message may point at: cards, media, workflows, editors that are open, earlier answers, and what connected services have.
-import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
-import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import { nodeTypeLabel } from '../../../../config/canvas-model/kinds/node-catalog.ts';
+import type { AgentChatMessage } from '../../../../config/contracts/agents/chat-message.ts';
 import {
   type ComposerReference,
   isComposerReference,
   nodeReference,
-} from '../../../config/contracts/agents/composer-references.ts';
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+} from '../../../../config/contracts/agents/composer-references.ts';
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import {
   isFiniteNumber,
   isNonBlank,
@@ -17,10 +17,10 @@ import {
   listOf,
   objectOf,
   textOf,
-} from '../../../config/contracts/json-values.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
-import { nodeDisplayTitle } from '../../canvas-engine/scene/card-entries.ts';
-import type { StructuredReference } from '../../chat/structured-references.ts';
+} from '../../../../config/contracts/json-values.ts';
+import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
+import { nodeDisplayTitle } from '../../../canvas-engine/scene/card-entries.ts';
+import type { StructuredReference } from '../../../chat/structured-references.ts';
 
 export interface CandidateSources {
   readonly projectId: string;

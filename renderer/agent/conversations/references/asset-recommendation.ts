@@ -1,5 +1,5 @@
 // A message may ask to recommend a medium to the asset centre: then it names exactly one.
-import type { ComposerReference } from '../../../config/contracts/agents/composer-references.ts';
+import type { ComposerReference } from '../../../../config/contracts/agents/composer-references.ts';
 
 export type AssetRecommendation =
   | { readonly kind: 'none' }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { boundedEditorSettings, referencedModelSelections } from './reference-context.ts';
 
 const documentWith = (prompt: string) =>

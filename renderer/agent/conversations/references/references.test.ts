@@ -1,11 +1,14 @@
 // What a message points at: whether it is there, and how the model gets to read it.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { MAX_REFERENCE_BYTES, nodeReference } from '../../../config/contracts/agents/composer-references.ts';
-import { referenceToken, textToken } from '../../../config/contracts/agents/composer-tokens.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import {
+  MAX_REFERENCE_BYTES,
+  nodeReference,
+} from '../../../../config/contracts/agents/composer-references.ts';
+import { referenceToken, textToken } from '../../../../config/contracts/agents/composer-tokens.ts';
+import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
+import { composeProviderPrompt, parseProjectReferencesAppendix } from '../provider-prompt.ts';
 import { assetRecommendationRequest } from './asset-recommendation.ts';
-import { composeProviderPrompt, parseProjectReferencesAppendix } from './provider-prompt.ts';
 import { checkComposerReferences, checkComposerReferencesReadable } from './reference-checks.ts';
 import { checkCanvasSelectionReferences, sourceNodeReferencesFromText } from './source-nodes.ts';
 

@@ -2,8 +2,8 @@
 import type {
   AgentControllerRun,
   ControllerToolResult,
-} from '../../../config/contracts/agents/controller-runs.ts';
-import { safeAgentFailureReason } from '../../../config/contracts/agents/public-failure-text.ts';
+} from '../../../../config/contracts/agents/controller-runs.ts';
+import { safeAgentFailureReason } from '../../../../config/contracts/agents/public-failure-text.ts';
 import {
   isObject,
   isText,
@@ -11,10 +11,10 @@ import {
   objectOf,
   pick,
   textOf,
-} from '../../../config/contracts/json-values.ts';
-import { publicActionDescription, type ShownDescription } from '../answers/answer-text.ts';
-import { publicAgentFailure } from '../answers/public-failure.ts';
-import { boundedPreviewValue } from './stored-message.ts';
+} from '../../../../config/contracts/json-values.ts';
+import { publicActionDescription, type ShownDescription } from '../../answers/answer-text.ts';
+import { publicAgentFailure } from '../../answers/public-failure.ts';
+import { boundedPreviewValue } from '../stored-message.ts';
 
 export interface ToolCallRecord extends ShownDescription {
   readonly callId: string;

@@ -1,7 +1,7 @@
 // What a card that a message names was last made and edited with, as far as a model has room for it: whoever gets only part of it
 // is told so, and how to read the rest.
-import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import {
   isBoolean,
   isFiniteNumber,
@@ -10,10 +10,10 @@ import {
   type JsonObject,
   objectOf,
   withoutAbsent,
-} from '../../../config/contracts/json-values.ts';
-import { utf8Length } from '../../../config/contracts/values/utf8-length.ts';
-import { redactReceiptSecrets } from '../answers/receipt-secrets.ts';
-import type { ModelSelection } from './provider-prompt.ts';
+} from '../../../../config/contracts/json-values.ts';
+import { utf8Length } from '../../../../config/contracts/values/utf8-length.ts';
+import { redactReceiptSecrets } from '../../answers/receipt-secrets.ts';
+import type { ModelSelection } from '../provider-prompt.ts';
 
 const MAX_DEPTH = 8;
 const MAX_ITEMS = 60;

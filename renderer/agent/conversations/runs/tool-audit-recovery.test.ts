@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { AgentChatMessage, AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
-import { ACTION_IDENTITY } from '../../../config/contracts/agents/run-records.ts';
-import { pick } from '../../../config/contracts/json-values.ts';
+import type {
+  AgentChatMessage,
+  AgentConversation,
+} from '../../../../config/contracts/agents/chat-message.ts';
+import { ACTION_IDENTITY } from '../../../../config/contracts/agents/run-records.ts';
+import { pick } from '../../../../config/contracts/json-values.ts';
 import {
   messageToolAuditRecovery,
   recoverToolAuditOnRead,

@@ -1,19 +1,19 @@
 // How the answer of a stored request reads: its words, what kind of end it came to, and why.
-import type { ChatMessageKind } from '../../../config/contracts/agents/chat-message.ts';
+import type { ChatMessageKind } from '../../../../config/contracts/agents/chat-message.ts';
 import {
   type AgentControllerRun,
   type CheckpointFailure,
   lastEvent,
-} from '../../../config/contracts/agents/controller-runs.ts';
+} from '../../../../config/contracts/agents/controller-runs.ts';
 import {
   isNonBlank,
   isText,
   type JsonObject,
   objectOf,
   withoutAbsent,
-} from '../../../config/contracts/json-values.ts';
-import { appendMediaResultLinks, mediaResultLinks } from '../answers/media-result-links.ts';
-import { type PublicAgentFailure, publicAgentFailure } from '../answers/public-failure.ts';
+} from '../../../../config/contracts/json-values.ts';
+import { appendMediaResultLinks, mediaResultLinks } from '../../answers/media-result-links.ts';
+import { type PublicAgentFailure, publicAgentFailure } from '../../answers/public-failure.ts';
 
 export interface ErrorReceipt extends Omit<PublicAgentFailure, 'code'> {
   readonly code?: string;

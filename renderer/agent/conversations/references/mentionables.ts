@@ -1,14 +1,14 @@
 // What a message of one conversation can name at this moment.
-import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
-import type { ComposerReference } from '../../../config/contracts/agents/composer-references.ts';
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
-import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { AgentChatMessage } from '../../../../config/contracts/agents/chat-message.ts';
+import type { ComposerReference } from '../../../../config/contracts/agents/composer-references.ts';
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { objectOf } from '../../../../config/contracts/json-values.ts';
+import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
+import type { LocalBackend } from '../../../backend/local-backend.ts';
 import {
   agentStructuredReferenceRegistry,
   type StructuredReference,
-} from '../../chat/structured-references.ts';
+} from '../../../chat/structured-references.ts';
 import {
   agentSessionCandidates,
   buildReferenceCandidates,

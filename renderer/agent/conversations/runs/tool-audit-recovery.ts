@@ -1,7 +1,10 @@
 // A scene that an agent has made may count as unknown, because its editor did not answer in time. The project can prove later that
 // it was made after all; its message in the conversation then says so, for as long as the proof stands.
-import type { AgentChatMessage, AgentConversation } from '../../../config/contracts/agents/chat-message.ts';
-import { ACTION_IDENTITY, type AgentAction } from '../../../config/contracts/agents/run-records.ts';
+import type {
+  AgentChatMessage,
+  AgentConversation,
+} from '../../../../config/contracts/agents/chat-message.ts';
+import { ACTION_IDENTITY, type AgentAction } from '../../../../config/contracts/agents/run-records.ts';
 import {
   isDigest,
   isNonEmptyText,
@@ -11,7 +14,7 @@ import {
   listOf,
   objectOf,
   textOf,
-} from '../../../config/contracts/json-values.ts';
+} from '../../../../config/contracts/json-values.ts';
 
 export interface ToolAuditRecovery extends JsonObject {
   readonly schema: typeof SCHEMA;

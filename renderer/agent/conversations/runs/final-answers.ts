@@ -1,5 +1,5 @@
 // An answer may have been said already while its request still worked. Then it stands once, where it was said.
-import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import type { AgentChatMessage } from '../../../../config/contracts/agents/chat-message.ts';
 
 type Messages = readonly AgentChatMessage[];
 

@@ -1,18 +1,18 @@
 // A request as the page holds it beside its conversation: all that it did, but of large values only their beginning, and how its
 // check could be made up for.
-import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
+import type { AgentControllerRun } from '../../../../config/contracts/agents/controller-runs.ts';
 import {
   canRecoverCommittedDrawingReadback,
   canRetryCommittedDrawingVerifier,
   canRetrySettledDirectVerifier,
-} from '../../../config/contracts/agents/drawing-readback.ts';
+} from '../../../../config/contracts/agents/drawing-readback.ts';
 import {
   unconsumedVerifierSupplementCandidate,
   verificationRecoveryCandidate,
   verificationSupplementCandidate,
-} from '../../../config/contracts/agents/verifier-supplement.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
-import { boundedPreviewValue } from './stored-message.ts';
+} from '../../../../config/contracts/agents/verifier-supplement.ts';
+import { objectOf } from '../../../../config/contracts/json-values.ts';
+import { boundedPreviewValue } from '../stored-message.ts';
 
 export type ReadbackRecovery = 'verifier-supplement' | 'drawing' | 'drawing-verifier' | 'verifier';
 
