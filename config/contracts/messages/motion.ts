@@ -181,6 +181,10 @@ export const MOTION_MESSAGES: MessageTable = {
     '动效工程需要 npm 或 pnpm 锁文件来还原依赖版本。',
     'The motion project needs a lock file of npm or pnpm, which tells the versions of its packages.',
   ],
+  motion_packages_large: [
+    '动效工程的依赖包解压后超过 1 GB。',
+    'The packages of the motion project take more than 1 GB once they are unpacked',
+  ],
   motion_package_many: ['动效工程依赖图超过 200 个包。', 'The motion project needs more than 200 packages.'],
   motion_package_identity: [
     '动效依赖包标识不匹配 {name}',

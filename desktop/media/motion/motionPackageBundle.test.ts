@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { registerHooks } from 'node:module';
 import { tmpdir } from 'node:os';
@@ -17,6 +17,7 @@ import {
   pathOf,
   type TestPackage,
 } from './test-package-registry.ts';
+import { unpackPackage } from './unpack-package.ts';
 
 let registry: Awaited<ReturnType<typeof openTestRegistry>>;
 let folder: string;
@@ -166,6 +167,14 @@ test('what is not the package that was locked is refused, and nothing leaves its
     code: 'motion_sdk_missing',
     values: { specifier: '@zolvar/sdk/timeline' },
   });
+});
+
+test('packages that take more room together than a project may have are not written', async () => {
+  const { archive } = await packageOf('zeros', '1.0.0', { 'data.txt': '0'.repeat(200_000) });
+  const target = join(await newFolder(), 'zeros');
+  await assert.rejects(unpackPackage(archive, 'zeros', target, 150_000), { code: 'motion_packages_large' });
+  assert.equal(existsSync(target), false);
+  assert.ok((await unpackPackage(archive, 'zeros', target, 300_000)) > 200_000);
 });
 
 test('a program that ends while it fetches leaves nothing that a later one trusts', async () => {

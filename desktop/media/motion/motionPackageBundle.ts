@@ -43,6 +43,8 @@ export interface MotionPackageBundle {
 const ENTRY = 'fbo-motion-npm:';
 const SUPPLIED = suppliedModule('');
 const SHARED = 'fabrio';
+/** Of all packages of a project together. */
+const MAX_UNPACKED_BYTES = 1024 ** 3;
 const DATA_FILES = ['.svg', '.png', '.jpg', '.webp', '.woff', '.woff2', '.wasm'];
 
 const moduleId = (path: string): string => `fbo-dependency:${path}`;
@@ -93,11 +95,12 @@ async function unpacked(request: MotionPackageRequest): Promise<string> {
   /** The folder in which a package lies, with links to what it imports beside it. */
   const homes = new Map<LockedPackageRecord, string>();
   const placeOf = (record: LockedPackageRecord) => join(homes.get(record)!, record.name);
+  let room = MAX_UNPACKED_BYTES;
   for (const record of records.values()) {
     signal.throwIfAborted();
     const { name, version } = record;
     homes.set(record, join(stage, 'locked', String(homes.size), 'node_modules'));
-    await unpackPackage(await lockedArchive(record, request), name, placeOf(record));
+    room -= await unpackPackage(await lockedArchive(record, request), name, placeOf(record), room);
     const identity = objectOf(JSON.parse(await readFile(join(placeOf(record), 'package.json'), 'utf8')));
     if (identity.name !== name || identity.version !== version) {
       throw failure('motion_package_identity', { name });

@@ -12,9 +12,17 @@ import { archivePath } from '../../../config/contracts/motion/motion-archive.ts'
 const MAX_UNPACKED_BYTES = 160 * 1024 * 1024;
 const MAX_ENTRIES = 20_000;
 
-export async function unpackPackage(archive: Uint8Array, name: string, target: string): Promise<void> {
+/** `room` is what all packages of a project may still take together. Answers what this one takes. */
+export async function unpackPackage(
+  archive: Uint8Array,
+  name: string,
+  target: string,
+  room: number,
+): Promise<number> {
   const roots = ['package', name.split('/').at(-1)];
   const unpacked = await promisify(gunzip)(archive, { maxOutputLength: MAX_UNPACKED_BYTES });
+  // One small archive, locked under many names, would fill the disk.
+  if (unpacked.length > room) throw failure('motion_packages_large');
   const entries = extract();
   entries.end(unpacked);
   let root: string | undefined;
@@ -45,4 +53,5 @@ export async function unpackPackage(archive: Uint8Array, name: string, target: s
       await pipeline(entry, createWriteStream(place, { flags: 'wx' }));
     }
   }
+  return unpacked.length;
 }
