@@ -122,4 +122,15 @@ test('what was written without a connection is there when the phone has ended th
   await until(async () => (await storedWords()) === whole, 'the rest of the words');
   const steps = (await revision()) - before;
   assert.ok(steps <= 2, `${steps} steps`);
+
+  // Who goes to another canvas in the middle of a word has written it all the same.
+  await setup.request('/api/projects/default/canvases', { canvasId: 'second', displayName: 'B' });
+  await next.type('.mobile-text textarea', 'Now. ');
+  const last = await next.evaluate(() => {
+    const { value } = document.querySelector<HTMLTextAreaElement>('.mobile-text textarea')!;
+    window.dispatchEvent(new CustomEvent('quillion:canvas-open', { detail: { canvasId: 'second' } }));
+    return value;
+  });
+  await next.waitForSelector('.mobile-place ::-p-text(B)');
+  assert.equal(await storedWords(), last);
 });

@@ -38,7 +38,8 @@ export function MobileTextEditor({
   /** Each write is a step that undo takes back, and a version of the text: a pause makes one, not a letter. */
   async function rest(): Promise<void> {
     const longest = Date.now() + LONGEST_MS;
-    const isTyping = () => !typing.current.isLeft && Date.now() < typing.current.last + REST_MS;
+    const isTyping = () =>
+      !typing.current.isLeft && !drafts.isHurried() && Date.now() < typing.current.last + REST_MS;
     while (isTyping() && Date.now() < longest) await pause(LOOK_MS);
   }
   const write = async (given: string) => {

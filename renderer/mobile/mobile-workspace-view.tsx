@@ -13,6 +13,7 @@ import { failureOf } from '../../config/contracts/failure.ts';
 import { AgentChatPanel } from '../agent-chat/agent-chat-panel.tsx';
 import { agentStreamConnectionState } from '../backend/agent-stream-connection.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
+import { onPageLeaving } from '../backend/page-leaving.ts';
 import { remoteDesktopNodeAction } from '../backend/remote-node-action.ts';
 import { createCanvasEdits } from '../canvas-engine/edits/canvas-edits.ts';
 import { useMediaUpload } from '../canvas-view/assets/use-media-upload.tsx';
@@ -99,17 +100,18 @@ export function MobileWorkspaceView({ workspace, appearance, onUnpaired }: Mobil
       },
     );
   });
+  useEffect(() => onPageLeaving(() => void drafts.hurry()), [drafts]);
   const isConnected = useConnection(onUnpaired);
   useDesktopSettingsHint();
   useProjectModels(canvas, canvasId, isOpen);
   useEffect(() => {
     const onOpen = (event: Event) => {
       const { projectId: wanted = projectId, canvasId: wantedCanvas } = (event as CustomEvent).detail ?? {};
-      void workspace.openMobileProjectCanvas(wanted, wantedCanvas);
+      void drafts.hurry().then(() => workspace.openMobileProjectCanvas(wanted, wantedCanvas));
     };
     window.addEventListener(CANVAS_OPEN_EVENT, onOpen);
     return () => window.removeEventListener(CANVAS_OPEN_EVENT, onOpen);
-  }, [workspace, projectId]);
+  }, [workspace, projectId, drafts]);
   // The desktop shows the phone a card.
   useEffect(() => {
     if (focusedNodeId) setPage('canvas');
@@ -193,7 +195,7 @@ export function MobileWorkspaceView({ workspace, appearance, onUnpaired }: Mobil
           onChoose={(...place) => {
             setChoosing(false);
             setPage('canvas');
-            void workspace.openMobileProjectCanvas(...place);
+            void drafts.hurry().then(() => workspace.openMobileProjectCanvas(...place));
           }}
           onClose={() => setChoosing(false)}
         />

@@ -1,5 +1,6 @@
 // What is typed on the phone goes to the desktop one write at a time. Meanwhile only the newest words count.
 import { createStore, type StoreApi } from 'zustand/vanilla';
+import { pause } from '../persistence/pause.ts';
 
 export interface SerialDraftQueue<Value> {
   /** What is shown in place of what is stored, by key. */
@@ -8,13 +9,19 @@ export interface SerialDraftQueue<Value> {
   enqueue(key: string, value: Value, write: (value: Value) => Promise<boolean>): Promise<boolean>;
   /** Of the writes under way; false where one has failed and its draft still stands. */
   pending(key: string): Promise<boolean> | false | undefined;
+  /** Its canvas is about to be left: what rests is written now. Without a connection nobody waits for it long. */
+  hurry(): Promise<unknown>;
+  isHurried(): boolean;
 }
+
+const LEAVING_MS = 1500;
 
 export function createSerialDraftQueue<Value>(): SerialDraftQueue<Value> {
   const drafts = createStore<ReadonlyMap<string, Value>>(() => new Map());
   const next = new Map<string, { value: Value }>();
   const loops = new Map<string, Promise<boolean>>();
   const failed = new Set<string>();
+  let hurried = 0;
 
   const show = (key: string, value?: { value: Value }) => {
     const shown = new Map(drafts.getState());
@@ -53,5 +60,13 @@ export function createSerialDraftQueue<Value>(): SerialDraftQueue<Value> {
       return loop;
     },
     pending: (key) => loops.get(key) ?? (failed.has(key) ? false : undefined),
+    hurry() {
+      if (loops.size === 0) return Promise.resolve();
+      hurried += 1;
+      return Promise.race([Promise.allSettled(loops.values()), pause(LEAVING_MS)]).finally(() => {
+        hurried -= 1;
+      });
+    },
+    isHurried: () => hurried > 0,
   });
 }
