@@ -6,12 +6,14 @@ import { after, before, test } from 'node:test';
 import type { Page, Viewport } from 'puppeteer-core';
 import type { VoiceLibrarySnapshot } from '../config/contracts/media/voice-library.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import {
   installListener,
   type ListeningInstallation,
 } from '../stand-ins/listeners/listening-installation.ts';
 import { installCosyVoice, type SpeechRuntime } from '../stand-ins/voice-runtimes/voice-runtimes.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
+import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { action, card, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
@@ -231,3 +233,53 @@ test('a sound of the library is credited, and comes onto the card', TIMEOUT, asy
   }, 'the sound on its card');
   await page.close();
 });
+
+test(
+  'the agent has a role speak in the voice of a recording that is linked to the card',
+  TIMEOUT,
+  async () => {
+    const endpoint = await startChatEndpoint();
+    after(() => endpoint.close());
+    const sourcePath = join(ears.root, 'friend.wav');
+    const voice = `flite=voice=slt:text='${SPOKEN}'`;
+    execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', voice, '-ar', '24000', sourcePath]);
+    const place = (id: string, x: number) => ({ id, type: 'audio', position: { x, y: 600 } });
+    const size = { width: 350, height: 240 };
+    const item = { kind: 'audio', nodeId: 'friend', sourcePath, position: { x: 0, y: 600 } };
+    const talk = { ...place('talk', 450), size, data: { title: 'Talk', status: 'idle', duration: 0 } };
+    const ports = { sourcePortId: 'canvas-source', targetPortId: 'canvas-target' };
+    const edge = { id: 'voice', sourceNodeId: 'friend', targetNodeId: 'talk', ...ports };
+    for (const [path, change] of [
+      ['/api/assets/import', item],
+      ['/api/canvas/add-node', { node: talk }],
+      ['/api/canvas/add-edge', { edge }],
+    ] as const) {
+      assert.partialDeepStrictEqual(await setup.edit(path, change, PROJECT), { ok: true }, path);
+    }
+    const page = await setup.open({ search: `?project=${PROJECT}` });
+    await chooseStandIn(page, endpoint);
+    await openChat(page);
+    const told = (callId: string) => {
+      const heard = heardOf(endpoint, callId);
+      assert.ok(heard.ok, JSON.stringify(heard));
+      return JSON.parse(heard.result);
+    };
+    const call = async (said: string, name: string, expectedBasis: string, members: object) => {
+      const params = { sourceNodeId: 'talk', expectedBasis, ...members };
+      endpoint.play(toolCall(`audio.dialogue.${name}`, params, said), { pieces: [`Heard: ${said}`] });
+      await sayInChat(page, said);
+      await seenInChat(page, `Heard: ${said}`);
+      return told(said);
+    };
+    const line = { id: 'one', roleId: 'friend', text: 'Good morning.', direction: '', pauseMs: 0 };
+    const roles = [{ id: 'friend', name: 'Friend', voiceId: 'connected' }];
+    const document = { modelId: 'local:cosyvoice', roles, lines: [line] };
+    const { basis } = await call('准备多角色对白配音', 'generate', '0'.repeat(64), { validateOnly: true });
+    const written = await call('写一句对白，一个角色', 'save', basis, { document });
+    const spoken = await call('把对白配音生成出来', 'generate', written.basis, { lineIds: ['one'] });
+    assert.deepEqual([spoken.spokenLineIds, spoken.problem], [['one'], undefined]);
+    const { prompt_text, text } = speech.requests().at(-1)!;
+    assert.equal(text, 'Good morning.');
+    assert.match(String(prompt_text), /lake is very quiet/);
+  },
+);
