@@ -50,6 +50,7 @@ import { canvasNote } from './methods/canvas/canvas-summary.ts';
 import { resolveMediaSourceNode, type SaidByUser } from './methods/media/media-source.ts';
 import { children, mediaPromptsOf, toolbox, writeCheckpoint } from './page-tools.ts';
 import { createAgentSkillHost } from './skills/skill-host.ts';
+import { prepareAgentVexloVideoInput, vexloVideoTurnInputs } from './skills/style-examples.ts';
 import { settleSkill } from './skills/unclear-skill.ts';
 import type { ChosenProvider } from './turns/agent-transport.ts';
 import { createPageTransport, pageLedger as ledger } from './turns/page-transport.ts';
@@ -252,15 +253,18 @@ export function createAnswering(host: AnsweringHost) {
         const { signal } = own.stop;
         const asking = { questions: userQuestions, shown, signal, backend: backend() };
         const skill = await settleSkill(skills, found, text, asking);
+        const examples = vexloVideoTurnInputs(text, projectId, message.references);
+        const styles = await prepareAgentVexloVideoInput(examples, text, { ...asking, projectId });
         if (signal.aborted) return shown.change({ status: 'cancelled', data: undefined });
+        const prompt = [providerPrompt, styles].filter(Boolean).join('\n\n');
         const at = { projectId, canvasId, threadKey: conversation.id };
         const request =
-          needsVerifiedAnswer(text, skill?.isNamed) && newRequest(at, text, providerPrompt, skill?.decision);
+          needsVerifiedAnswer(text, skill?.isNamed) && newRequest(at, text, prompt, skill?.decision);
         const systemPrompt = turn.systemPrompt + (skill?.instructions ?? '');
         const { agentDispatchBudgetPolicy: policy } = readApplicationSettings({});
         const whole = { ...turn, shown, systemPrompt };
         if (!request) {
-          const plain = { prompt: providerPrompt, place: at, ledger, media, ...(policy && { policy }) };
+          const plain = { prompt, place: at, ledger, media, ...(policy && { policy }) };
           return runPlainTurn({ ...whole, ...plain });
         }
         const run = newControllerRun(request, chosen.provider, ROLE_TEXTS, policy);

@@ -24,6 +24,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '输入回复…': 'Write your answer…',
   '正在规划…': 'Planning…',
   '正在核验结果…': 'Checking what was done…',
+  '正在分析风格范例…': 'Looking at the examples of the style…',
   '已达到目标轮数上限。已完成的操作和核验记录已保留。':
     'All rounds for this goal are used. What was done stays, with the notes of each check.',
   '目标已停止。上一轮没有新增结果或交付内容。':
