@@ -1,10 +1,18 @@
 // A request that has stopped goes on where it was, when its user says so. An endpoint on this machine plays the model.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import type { AgentControllerRun } from '../config/contracts/agents/controller-runs.ts';
 import { type ChatAnswer, startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
-import { addOtherModel, chooseStandIn, openChat, sayInChat, seenInChat, toolCall, verdict } from './chat.ts';
+import {
+  addOtherModel,
+  chooseStandIn,
+  newestRun,
+  openChat,
+  sayInChat,
+  seenInChat,
+  toolCall,
+  verdict,
+} from './chat.ts';
 import { openAnotherWindow } from './page-actions.ts';
 import { nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
@@ -25,11 +33,7 @@ const sees = (text: string) => seenInChat(page, text);
 const isOffered = (text: string) => page.waitForSelector(`.agent-chat > * ::-p-text(${text})`);
 const press = (actionId: string) => page.locator(`[data-action-ui-id="${actionId}"]:enabled`).click();
 const titleOf = async (id: string) => (await nodesOf(page)).find((node) => node.id === id)?.data.title;
-const newest = async () =>
-  (await page.evaluate(async (projectId) => {
-    const query = { projectId, kind: 'agent-controller', limit: 1 };
-    return ((await window.localBackend!.projectAgentRuns!(query)) as unknown[])[0];
-  }, PROJECT)) as AgentControllerRun;
+const newest = () => newestRun(page);
 const retitle = (title: string, id: string) =>
   toolCall('canvas.edit', { operations: [{ op: 'updateNode', nodeId: 'card', data: { title } }] }, id);
 const half: ChatAnswer = { pieces: ['{"kind":"final","outc'] };

@@ -5,81 +5,52 @@ import { readFileSync } from 'node:fs';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { AgentControllerRun } from '../config/contracts/agents/controller-runs.ts';
-import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import { defaultDrawingScene } from '../config/contracts/drawing/drawing-scene.ts';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
-import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
-import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
-import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
-import { openKeyring } from './keyring.ts';
-import { changeCanvas } from './stored-edit.ts';
+import type { ApplicationSetup } from './application-setup.ts';
+import { chooseStandIn, heardOf, newestRun, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import { openCloudSetup, useCloudModel } from './cloud-setup.ts';
+import { takeShot } from './page-actions.ts';
+import { changeCanvas, nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
 const endpoint = await startChatEndpoint();
 let setup: ApplicationSetup;
-let keyring: Awaited<ReturnType<typeof openKeyring>>;
 let page: Page;
 /** The answer to an order is lost on its way. */
 let isCutOff = false;
-const closing: (() => Promise<void>)[] = [];
-let provider: Awaited<ReturnType<typeof openTestProvider>>;
+
+const film = readFileSync(media.film('fox.mp4'));
+const picture = readFileSync(media.picture('boat.png', 'color=red:s=512x512')).toString('base64');
+const provider = await openTestProvider({ after }, ({ url }, response) => {
+  if (url === '/film.mp4') response.writeHead(200, { 'content-type': 'video/mp4' }).end(film);
+  else if (url === '/v1/text_to_video' && isCutOff) response.destroy();
+  else if (url === '/v1/text_to_video') answerJson(response, { id: `task-${provider.seen.length}` });
+  else if (url.startsWith('/v1/tasks/')) {
+    answerJson(response, { status: 'SUCCEEDED', output: [`${provider.baseUrl}/film.mp4`] });
+  } else answerJson(response, { data: [{ b64_json: picture }] });
+});
 
 before(async () => {
-  const film = readFileSync(media.film('fox.mp4'));
-  const picture = readFileSync(
-    media.make('boat.png', '-f', 'lavfi', '-i', 'color=red:s=512x512', '-frames:v', '1'),
-  ).toString('base64');
-  const lifetime = { after: (close: () => Promise<void>) => closing.push(close) };
-  provider = await openTestProvider(lifetime, ({ url }, response) => {
-    if (url === '/film.mp4') response.writeHead(200, { 'content-type': 'video/mp4' }).end(film);
-    else if (url === '/v1/text_to_video' && isCutOff) response.destroy();
-    else if (url === '/v1/text_to_video') answerJson(response, { id: `task-${provider.seen.length}` });
-    else if (url.startsWith('/v1/tasks/')) {
-      answerJson(response, { status: 'SUCCEEDED', output: [`${provider.baseUrl}/film.mp4`] });
-    } else answerJson(response, { data: [{ b64_json: picture }] });
-  });
-  setup = await openApplicationSetup();
-  keyring = await openKeyring(setup.folder);
-  Object.assign(setup.environment, keyring.environment, { NODE_EXTRA_CA_CERTS: LOOPBACK_CERTIFICATE });
+  setup = await openCloudSetup();
   page = await setup.start();
-  for (const [kind, providerId, modelId] of [
-    ['image', 'openai-image', 'gpt-image-2'],
-    ['video', 'runway', 'gen4_turbo'],
-  ] as const) {
-    await page.evaluate(
-      async (credential, lastUsedMediaRoute) => {
-        await window.localBackend!.saveMediaProviderCredential!(credential);
-        await window.localBackend!.comfyConnectionWrite!({ lastUsedMediaRoute });
-      },
-      { providerId, apiKey: 'sk-0123456789', baseUrl: provider.baseUrl },
-      { kind, route: { source: 'cloud', providerId, modelId } },
-    );
-  }
+  await useCloudModel(page, provider.baseUrl, 'image', 'openai-image', 'gpt-image-2');
+  await useCloudModel(page, provider.baseUrl, 'video', 'runway', 'gen4_turbo');
   await changeCanvas(page, () => ({ nodes: [], edges: [] }));
   await chooseStandIn(page, endpoint);
   await openChat(page);
 });
 after(async () => {
-  await Promise.all(closing.map((close) => close()));
   await setup.close();
-  keyring.close();
   await endpoint.close();
 });
 
 const sees = (text: string) => seenInChat(page, text);
-const nodes = () =>
-  page.evaluate(async () => {
-    const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
-    return document.nodes as CanvasNode[];
-  });
-const newest = async () =>
-  (await page.evaluate(async () => {
-    const query = { projectId: 'default', kind: 'agent-controller', limit: 1 };
-    return ((await window.localBackend!.projectAgentRuns!(query)) as unknown[])[0];
-  })) as AgentControllerRun;
+const nodes = () => nodesOf(page);
+const newest = () => newestRun(page);
 /** Says it, and waits until its request has ended. */
 async function ended(said: string): Promise<AgentControllerRun> {
   await until(async () => {
@@ -185,7 +156,7 @@ test('a film that was replaced on its card is not called done; one that is only 
   const { status, events } = await ended('生成一段船航行的视频');
   assert.deepEqual([status, events.at(-1)?.detail?.code], ['failed', 'AGENT_MEDIA_DELIVERY_UNVERIFIED']);
   await sees('没能确认它就在画布的卡片上');
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/undelivered.png` });
+  await takeShot(page, 'undelivered');
   await changeCanvas(page, (document) => ({
     nodes: document.nodes.map((node) => (node.id === film.id ? { ...node, data: film.data } : node)),
   }));
@@ -215,7 +186,7 @@ test('a film that was replaced on its card is not called done; one that is only 
   await sayInChat(page, '仅校验这次视频编辑，正式处理留待以后');
   assert.equal((await ended('仅校验这次视频编辑，正式处理留待以后')).status, 'completed');
   assert.equal(heardOf(endpoint, 'made').error, 'AGENT_VALIDATION_ONLY');
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/only-checked.png` });
+  await takeShot(page, 'only-checked');
   assert.ok(heardOf(endpoint, 'checked').ok, JSON.stringify(heardOf(endpoint, 'checked')));
   await sees('校验修改');
   assert.equal((await nodes()).length, before);
@@ -269,7 +240,7 @@ test('an order whose answer was lost is told as open, and nobody orders it again
   assert.equal(status, 'outcome-unknown');
   await sees('它可能已经下单');
   await page.waitForSelector('.agent-chat ::-p-text(核对并继续原任务)');
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/open-order.png` });
+  await takeShot(page, 'open-order');
   endpoint.play({ pieces: ['Nobody knows yet.'] });
   await page.locator('.agent-chat > .assistant-error button:enabled').click();
   await sees('Nobody knows yet.');

@@ -4,7 +4,6 @@ import { readFileSync } from 'node:fs';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import type { CanvasNode } from '../config/contracts/canvas-document.ts';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
@@ -12,7 +11,7 @@ import type { ApplicationSetup } from './application-setup.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { openCloudSetup, useCloudModel } from './cloud-setup.ts';
 import { takeShot } from './page-actions.ts';
-import { changeCanvas } from './stored-edit.ts';
+import { changeCanvas, nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const CARD = '[data-action-ui-id="chat.approval"]';
@@ -37,11 +36,7 @@ const asked = async () => {
   await page.waitForSelector(CARD);
   return page.$$eval(`${CARD} li`, (items) => items.map(({ textContent }) => textContent).join());
 };
-const nodes = () =>
-  page.evaluate(async () => {
-    const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
-    return document.nodes as CanvasNode[];
-  });
+const nodes = () => nodesOf(page);
 
 test('a picture is made on a new card and edited; a film is confirmed first, and ordered once', async (context) => {
   const film = readFileSync(media.film('fox.mp4'));

@@ -27,7 +27,7 @@ test('a message names cards and files, and what cannot be sent stays where it wa
     page.$$eval('.chat-composer .chat-chip', (found) => found.map((chip) => chip.textContent));
   const written = () => page.$eval(FIELD, (field) => field.textContent);
 
-  const sea = media.make('sea.png', '-f', 'lavfi', '-i', 'color=blue:s=320x200', '-frames:v', '1');
+  const sea = media.picture('sea.png', 'color=blue:s=320x200');
   await attach(sea, file('note.txt', 'blue'));
   await until(async () => (await chips()).length === 2, 'two files among the words');
   await page.click(FIELD);
@@ -47,9 +47,7 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   const library = await page.waitForSelector<'input'>(
     '[data-action-ui-id="canvas.assets-panel"] input[type="file"]' as 'input',
   );
-  await library!.uploadFile(
-    media.make('sky.png', '-f', 'lavfi', '-i', 'testsrc=s=320x200', '-frames:v', '1'),
-  );
+  await library!.uploadFile(media.picture('sky.png'));
   await page.waitForSelector('.media-card-stage > img');
   await page.click('[data-action-ui-id="canvas.assets"]');
   await page.click(FIELD);

@@ -1,5 +1,6 @@
 // The conversation beside the canvas, as a person holds it.
 import type { Page } from 'puppeteer-core';
+import type { AgentControllerRun } from '../config/contracts/agents/controller-runs.ts';
 import { providerToolName } from '../local-backend/agents/drivers/native-tools.ts';
 import {
   type ChatAnswer,
@@ -49,6 +50,13 @@ async function saveStandIn(
 ): Promise<void> {
   const provider = { ...named, kind: 'local-http', baseUrl, models: [named.model] };
   await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), provider);
+}
+
+/** Of the requests that agents have worked on, as the project has it. */
+export async function newestRun(page: Page): Promise<AgentControllerRun> {
+  const query = { projectId: 'default', kind: 'agent-controller', limit: 1 };
+  const runs = await page.evaluate((given) => window.localBackend!.projectAgentRuns!(given), query);
+  return (runs as AgentControllerRun[])[0]!;
 }
 
 /** An answer that asks for one action. */

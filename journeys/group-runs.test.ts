@@ -5,6 +5,7 @@ import type { ComfyRunReceipt } from '../config/contracts/comfy/comfy-run.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { openBrowserSetup } from './browser-setup.ts';
+import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const options = { skip: !enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }) };
@@ -60,7 +61,7 @@ test(
     const again = await open();
     await again.locator('[data-action-ui-id="shell.context.toggle"]').click();
     await again.waitForSelector('.context-surface ::-p-text(Under way: 2)');
-    if (process.env.SHOTS) await again.screenshot({ path: `${process.env.SHOTS}/group-runs.png` });
+    await takeShot(again, 'group-runs');
     await again.locator('[data-action-ui-id="shell.tasks.stop-group"]').click();
     await until(
       async () => (await runs()).every(({ status }) => status === 'cancelled'),

@@ -5,6 +5,7 @@ import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { openCatalogPage } from './catalog-pages.ts';
 import { chooseStandIn, seenInChat } from './chat.ts';
+import { takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const endpoint = await startChatEndpoint();
@@ -129,10 +130,10 @@ test('a narration can be given subtitles alone, and the agent goes on with a dra
   await press('canvas.add.drawing-animation');
   await press('canvas.drawing.open');
   await press('canvas.drawing.add-ellipse');
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/drawing-continue.png` });
+  await takeShot(page, 'drawing-continue');
   await page.locator('[data-action-ui-id="canvas.drawing.continue"]:enabled').click();
   await page.waitForFunction(() => !document.querySelector('.drawing-editor'));
   await until(async () => (await draft()).includes('按这份已调整的场景继续'), 'the drawing in the chat');
   assert.match(await draft(), /"type":"ellipse"/);
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/drawing-handed.png` });
+  await takeShot(page, 'drawing-handed');
 });
