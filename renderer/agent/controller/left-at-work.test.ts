@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
-import { lostQuestionSlotNote, pendingNativeBatch } from './left-at-work.ts';
+import {
+  goOnInPlace,
+  type LeftAtWorkHost,
+  lostQuestionSlotNote,
+  pendingNativeBatch,
+} from './left-at-work.ts';
 
 const calls = ['a', 'b', 'c'].map((callId) => ({
   callId,
@@ -48,4 +53,25 @@ test('an answer that its model may not have heard is told once more', () => {
   );
   assert.equal(lostQuestionSlotNote(runOf([turn, answered, turn]).events), '');
   assert.equal(pendingNativeBatch(runOf([turn, answered]), never)?.answer, 'Ink');
+});
+
+test('a call that a program waited for is carried out once, and told in words', async () => {
+  const pending = { callId: 'a', method: 'canvas.edit', params: {} };
+  const left = { ...runOf([['tool.started', pending]]), status: 'waiting-approval', pending };
+  const carried: string[] = [];
+  const goOn = (receipts: readonly object[]) =>
+    goOnInPlace({
+      log: { run: () => left, event: async () => left },
+      receipts,
+      isRead: never,
+      async carryOut(given: readonly { callId: string }[]) {
+        carried.push(...given.map(({ callId }) => callId));
+        return '';
+      },
+      takeResults: () => [{ callId: 'a', content: 'moved' }],
+    } as unknown as LeftAtWorkHost);
+  assert.match((await goOn([done('a', 'invalidated')]))?.next ?? '', /Do not call it again.*\nmoved/);
+  // Allowed before the window closed: what came of it is among the receipts.
+  assert.equal(await goOn([done('a')]), undefined);
+  assert.deepEqual(carried, ['a']);
 });
