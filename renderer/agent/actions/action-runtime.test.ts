@@ -104,6 +104,8 @@ test('what cannot be done is refused, and nobody is asked', async (context) => {
   assert.equal(await code('canvas.explode', {}), 'AGENT_TOOL_UNAVAILABLE');
   assert.equal(await code('canvas.edit', null), 'INVALID_PARAMS');
   assert.notEqual(await code('canvas.edit', deletion('nobody')), undefined);
+  const hidden = { op: 'updateNode', nodeId: 'a', data: { text: 'password: "[redacted]"' } };
+  assert.equal(await code('canvas.edit', { operations: [hidden] }), 'INVALID_PARAMS');
   const [one, other] = await Promise.all([
     call('canvas.get', {}, 'same'),
     call('canvas.get', { nodeIds: ['a'] }, 'same'),

@@ -1,10 +1,12 @@
 // Every call of a tool takes this way: refused or allowed, put to the user where he decides, written down, done, and proved.
 // What is refused anyway is never put to him.
+
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
 import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
 import { type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { HIDDEN } from '../answers/receipt-secrets.ts';
 import type { ChildExecutor } from '../delegation/child-agents.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, Place } from '../methods/agent-method.ts';
@@ -61,6 +63,10 @@ const REPEATED = {
 const APPROVAL_STOPPED = {
   code: 'AGENT_APPROVAL_STOPPED',
   message: '前一项审批操作未完成，本次执行已停止。',
+};
+const HIDES_SECRET = {
+  code: 'INVALID_PARAMS',
+  message: `${HIDDEN} stands for a secret that was hidden from you. Writing it would destroy the secret: change only the text around it.`,
 };
 const UNDER_WAY = { code: 'DUPLICATE_PROVIDER_CALL', message: 'The same call is already in progress.' };
 const ASKING = {
@@ -127,6 +133,8 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       }
       const refused = refusalOf?.(method);
       if (refused) return refused;
+      // Whoever writes back what he has read would destroy the key that was hidden from him.
+      if (host.methods.get(method)?.mutates && JSON.stringify(params).includes(HIDDEN)) return HIDES_SECRET;
       const isValid = validation.ok && params !== null;
       return isValid
         ? undefined

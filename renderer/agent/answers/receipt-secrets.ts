@@ -6,7 +6,8 @@ const SECRETS = [
   /(?<![a-z0-9])sk-[a-z0-9._-]{6,}/dgi,
   /["']?(?:api[_-]?key|password|secret|(?:access[_-]?)?token|authorization)["']?\s*[=:]\s*(?:"(?<double>[^"\r\n]+)"|'(?<single>[^'\r\n]+)')/dgi,
 ];
-const HIDDEN = '[redacted]';
+/** Stands in their place. */
+export const HIDDEN = '[redacted]';
 
 type Span = [start: number, end: number];
 

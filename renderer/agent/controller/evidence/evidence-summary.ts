@@ -14,6 +14,7 @@ import {
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
 import { mediaResultLinks } from '../../answers/media-result-links.ts';
+import { boundedReceiptValue } from '../../conversations/reference-context.ts';
 import { readsThatShow } from './media-delivery.ts';
 import { saidDeliverable } from './planning-texts.ts';
 import { receiptIndexFacts, unresolvedFailures } from './receipt-facts.ts';
@@ -168,10 +169,11 @@ export function receiptDataPreview(method: string, data: unknown): unknown {
   };
 }
 
-/** As far as there is room for it. */
+/** As far as there is room for it, and without secrets. */
 export function preview(value: unknown, limit: number): unknown {
-  const text = JSON.stringify(value) ?? '';
-  return text.length <= limit ? value : `${text.slice(0, limit)}…[truncated]`;
+  const shown = boundedReceiptValue(value);
+  const text = JSON.stringify(shown) ?? '';
+  return text.length <= limit ? shown : `${text.slice(0, limit)}…[truncated]`;
 }
 
 /** Which receipts are of this request, so that nothing earlier is taken for its work. */
