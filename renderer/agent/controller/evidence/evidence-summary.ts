@@ -14,7 +14,7 @@ import {
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
 import { mediaResultLinks } from '../../answers/media-result-links.ts';
-import { boundedReceiptValue } from '../../conversations/reference-context.ts';
+import { boundedReceiptValue } from '../../conversations/references/reference-context.ts';
 import { readsThatShow } from './media-delivery.ts';
 import { saidDeliverable } from './planning-texts.ts';
 import { receiptIndexFacts, unresolvedFailures } from './receipt-facts.ts';
