@@ -1,5 +1,4 @@
 // Builds the server once, from the environment it was started with, and starts it.
-import { randomBytes } from 'node:crypto';
 import { createServer } from 'node:http';
 import { join, resolve } from 'node:path';
 import { isMediaStreamId, mediaStreamIdOf } from '../config/contracts/media/media-streams.ts';
@@ -27,6 +26,7 @@ import { createIntegrationApiRouter } from './integration-api.ts';
 import { createLocalBackendHttpRouter } from './local-backend-router.ts';
 import { createPluginStaticDiagnostic } from './plugin-static-diagnostic.ts';
 import { createRemoteMobileLifecycle } from './remote-mobile/lifecycle.ts';
+import { drawToken } from './remote-mobile/pairing-token.ts';
 import { createRequestHandler, createRequestPipeline, PLUGIN_STATIC_PATH } from './request-pipeline.ts';
 import { readTarget } from './request-target.ts';
 
@@ -46,7 +46,6 @@ const { catalog } = loadProviderCatalogIsolated({ projectRoot: PROJECT_ROOT });
 takeKeysFromEnvironment(catalog.providers.flatMap(({ credential }) => credential.variable ?? []));
 const PAGE_ROOT = env.QUILLION_RENDERER_DIST || join(import.meta.dirname, '..', 'dist', 'page');
 
-const drawToken = () => randomBytes(32).toString('base64url');
 const bridgeToken = drawToken();
 const workspaceGrantToken = drawToken();
 

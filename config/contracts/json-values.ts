@@ -15,6 +15,8 @@ export function isFiniteNumber(value: unknown): value is number {
   return typeof value === 'number' && Number.isFinite(value);
 }
 
+export const isNotNegative = (value: unknown): value is number => isFiniteNumber(value) && value >= 0;
+
 export function isWholeNumber(value: unknown): value is number {
   return Number.isInteger(value);
 }

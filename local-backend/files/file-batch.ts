@@ -1,9 +1,9 @@
 // Many new files at once. Flushed one after the other, each would wait for the disk; written first and flushed then,
 // nearly all of them find their content there already.
 import { randomUUID } from 'node:crypto';
-import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { discardFile, flushFolder, renameSyncWithSharingRetry } from './atomic-file.ts';
+import { discardFile, flushFileSync, flushFolder, renameSyncWithSharingRetry } from './atomic-file.ts';
 
 /** Files that exist stay as they are. Each appears whole, and none before its content has reached the disk. */
 export function createFilesSync(contents: ReadonlyMap<string, string>): void {
@@ -17,20 +17,11 @@ export function createFilesSync(contents: ReadonlyMap<string, string>): void {
   try {
     for (const folder of folders) mkdirSync(folder, { recursive: true });
     for (const { temporary, content } of files) writeFileSync(temporary, content, { flag: 'wx' });
-    for (const { temporary } of files) flushFile(temporary);
+    for (const { temporary } of files) flushFileSync(temporary);
     for (const { temporary, target } of files) renameSyncWithSharingRetry(temporary, target);
     for (const folder of folders) flushFolder(folder);
   } catch (error) {
     for (const { temporary } of files) discardFile(temporary);
     throw error;
-  }
-}
-
-function flushFile(path: string): void {
-  const file = openSync(path, 'r+');
-  try {
-    fsyncSync(file);
-  } finally {
-    closeSync(file);
   }
 }

@@ -9,7 +9,7 @@ import {
 } from './anchored-text-edits.ts';
 import { resolveRenderedAnchorToSource } from './markdown-anchors.ts';
 import { buildMarkdownNormalizeMap, type MarkdownNormalizeMap } from './markdown-map.ts';
-import { formatNumberedLines, lineOfOffset, occurrencesOf } from './text-positions.ts';
+import { endOfLine, formatNumberedLines, lineOfOffset, occurrencesOf } from './text-positions.ts';
 
 const HINT_MAX_CANDIDATES = 3;
 const HINT_MAX_AMBIGUOUS = 5;
@@ -117,9 +117,4 @@ function nearestPlaces(
 
 function startOfLine(content: string, offset: number): number {
   return offset <= 0 ? 0 : content.lastIndexOf('\n', offset - 1) + 1;
-}
-
-function endOfLine(content: string, offset: number): number {
-  const end = content.indexOf('\n', offset);
-  return end === -1 ? content.length : end;
 }

@@ -76,7 +76,7 @@ export function* occurrencesOf(text: string, passage: string): Generator<number,
   for (let at = text.indexOf(passage); at !== -1; at = text.indexOf(passage, at + 1)) yield at;
 }
 
-function endOfLine(content: string, start: number): number {
+export function endOfLine(content: string, start: number): number {
   const end = content.indexOf('\n', start);
   return end === -1 ? content.length : end;
 }

@@ -3,19 +3,14 @@ import {
   hasControlCharacter,
   isAbsentOr,
   isFiniteNumber,
+  isNotNegative,
   isText,
   isTextUpTo,
   type JsonObject,
 } from '../../contracts/json-values.ts';
 import { audioControlValuesWellFormed } from '../../contracts/models/declared-controls.ts';
 import { validAssetId } from './asset-fields.ts';
-import {
-  controlledFileUrl,
-  generationFailureInvalid,
-  isNotNegative,
-  isOneOf,
-  isProgress,
-} from './data-rules.ts';
+import { controlledFileUrl, generationFailureInvalid, isOneOf, isProgress } from './data-rules.ts';
 import { NODE_WIDTH, type NodeKind, port } from './node-kind.ts';
 
 const PENDING_SIZE: Size = { width: NODE_WIDTH, height: 240 };

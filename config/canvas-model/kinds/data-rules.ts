@@ -1,7 +1,7 @@
 // What the data rules of several kinds share.
 import {
   isAbsentOr,
-  isFiniteNumber,
+  isNotNegative,
   isObject,
   isText,
   isTextUpTo,
@@ -34,10 +34,6 @@ export function generationFailureInvalid(data: JsonObject): boolean {
 
 export function isSlot(slot: unknown): slot is JsonObject {
   return isObject(slot) && isText(slot.id) && slot.id !== '' && isOneOf(SLOT_STATUS, slot.status);
-}
-
-export function isNotNegative(value: unknown): value is number {
-  return isFiniteNumber(value) && value >= 0;
 }
 
 export function isProgress(value: unknown): value is number {

@@ -1,10 +1,9 @@
 import type { Size } from '../../contracts/canvas-document.ts';
-import { isAbsentOr, isCount, isText, type JsonObject } from '../../contracts/json-values.ts';
+import { isAbsentOr, isCount, isNotNegative, isText, type JsonObject } from '../../contracts/json-values.ts';
 import { validAssetId } from './asset-fields.ts';
 import {
   controlledFileUrl,
   generationFailureInvalid,
-  isNotNegative,
   isOneOf,
   isProgress,
   isSlot,

@@ -1,8 +1,8 @@
 // The story review of a canvas: the rules that a stored one obeys.
-
 import {
   isAbsentOr,
   isFiniteNumber,
+  isNotNegative,
   isObject,
   isTextUpTo,
   isWholeNumber,
@@ -58,7 +58,7 @@ export function validReviewHead(value: unknown): value is JsonObject {
     Number.isSafeInteger(value.revision) &&
     (value.revision as number) >= 1 &&
     (value.timelineAuthority === 'canvas' || value.timelineAuthority === 'clip-studio') &&
-    isTime(value.updatedAt)
+    isNotNegative(value.updatedAt)
   );
 }
 
@@ -94,7 +94,7 @@ export function validTensionSuggestion(value: unknown): value is AgentTensionSug
     validReading(value, 'agent') &&
     value.source === 'agent' &&
     value.status === 'draft' &&
-    isTime(value.createdAt)
+    isNotNegative(value.createdAt)
   );
 }
 
@@ -110,7 +110,7 @@ export function validTensionAssessment(value: unknown, source?: StorySource): va
     value.confidence >= 0 &&
     value.confidence <= 1 &&
     (source === undefined ? isSource(value.source) : value.source === source) &&
-    isTime(value.updatedAt)
+    isNotNegative(value.updatedAt)
   );
 }
 
@@ -193,10 +193,6 @@ function isNote(value: unknown): value is string {
 
 function isSource(value: unknown): value is StorySource {
   return value === 'user' || value === 'agent';
-}
-
-function isTime(value: unknown): boolean {
-  return isFiniteNumber(value) && value >= 0;
 }
 
 function isListUpTo(value: unknown, max: number): value is unknown[] {

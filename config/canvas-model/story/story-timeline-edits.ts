@@ -4,13 +4,14 @@ import {
   isAbsentOr,
   isFiniteNumber,
   isNonBlank,
+  isNotNegative,
   isObject,
   isTextUpTo,
   type JsonObject,
   listOf,
 } from '../../contracts/json-values.ts';
 import { dataOf, withData } from '../../contracts/node-data/node-data.ts';
-import { isNotNegative, isOneOf } from '../kinds/data-rules.ts';
+import { isOneOf } from '../kinds/data-rules.ts';
 import {
   clipEditorState,
   type EditorClip,

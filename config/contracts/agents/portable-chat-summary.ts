@@ -2,7 +2,7 @@
 // back a provider's session, a queue or an assistant's words.
 import { RUN_ID } from '../identifiers.ts';
 import {
-  isFiniteNumber,
+  isNotNegative,
   isObject,
   isTextUpTo,
   isWholeNumber,
@@ -95,8 +95,8 @@ export function validatePortableConversations(summaries: unknown): PortableChatS
     ids.add(summary.id);
     check(isTextUpTo(summary.title, MAX_TITLE), 'title');
     check(isWholeNumber(summary.order) && summary.order >= 0, 'order');
-    check(isTime(summary.createdAt), 'created_at');
-    check(isTime(summary.updatedAt), 'updated_at');
+    check(isNotNegative(summary.createdAt), 'created_at');
+    check(isNotNegative(summary.updatedAt), 'updated_at');
     check(Array.isArray(summary.inputs), 'inputs');
     inputCount += summary.inputs.length;
     check(inputCount <= MAX_PORTABLE_CHAT_INPUTS, 'input_count');
@@ -113,7 +113,7 @@ export function hydratePortableConversations(
   { projectId, now = Date.now() }: { projectId: string; now?: number },
 ): JsonObject[] {
   check(SAFE_PROJECT_ID.test(projectId), 'project_id');
-  check(isTime(now), 'now');
+  check(isNotNegative(now), 'now');
   return validatePortableConversations(summaries).map((summary) => {
     const { id, title, order, createdAt, updatedAt, inputs } = summary;
     const taken = new Set(inputs.map((input) => input.id));
@@ -156,7 +156,7 @@ function requireInputs(inputs: readonly unknown[]): void {
     check(!ids.has(input.id), 'duplicate_input');
     ids.add(input.id);
     check(isTextUpTo(input.text, MAX_PORTABLE_USER_TEXT), 'user_text');
-    check(isTime(input.createdAt), 'input_created_at');
+    check(isNotNegative(input.createdAt), 'input_created_at');
     check(SOURCES.includes(input.source as PortableInputSource), 'input_source');
     const { result } = input;
     check(hasOnly(result, RESULT_FIELDS), 'result_fields');
@@ -394,8 +394,7 @@ function annotationText(annotation: unknown): string | undefined {
 }
 
 const isSafeId = (value: unknown): value is string => typeof value === 'string' && RUN_ID.test(value);
-const isTime = (value: unknown): value is number => isFiniteNumber(value) && value >= 0;
-const timeOf = (value: unknown): number => (isTime(value) ? value : 0);
+const timeOf = (value: unknown): number => (isNotNegative(value) ? value : 0);
 const isStatus = (value: unknown): value is PortableResultStatus =>
   typeof value === 'string' && Object.hasOwn(RESULT_LABELS, value);
 const hasOnly = (value: unknown, fields: readonly string[]): value is JsonObject =>

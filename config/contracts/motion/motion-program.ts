@@ -67,7 +67,7 @@ const TRANSFORMED_SCRIPT = /\.(?:[mc]?js|jsx|tsx?|mts)$/i;
 const CANDIDATES = ['', '.js', '.mjs', '.tsx', '.ts', '.jsx', '/index.js', '/index.ts', '/index.tsx'];
 const CSS_REFERENCE = /url\(\s*(['"]?)([^'"()]+)\1\s*\)/gi;
 
-const extensionOf = (path: string): string => path.slice(path.lastIndexOf('.') + 1).toLowerCase();
+export const extensionOf = (path: string): string => path.slice(path.lastIndexOf('.') + 1).toLowerCase();
 const mediaTypeOf = (path: string): string | undefined =>
   path.includes('.') && Object.hasOwn(MEDIA_TYPES, extensionOf(path))
     ? MEDIA_TYPES[extensionOf(path)]

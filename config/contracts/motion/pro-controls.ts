@@ -4,6 +4,7 @@ import {
   isBoolean,
   isCount,
   isFiniteNumber,
+  isNotNegative,
   isObject,
   isText,
   isTextUpTo,
@@ -74,8 +75,6 @@ const KINDS = ['number', 'text', 'boolean', 'color', 'select', 'json'];
 const isScalar = (value: unknown): value is ProScalar =>
   isBoolean(value) || isFiniteNumber(value) || isTextUpTo(value, MAX_SCALAR_LENGTH);
 const isLabel = (value: unknown): value is string => isTextUpTo(value, MAX_LABEL_LENGTH);
-const isTime = (value: unknown): value is number => isFiniteNumber(value) && value >= 0;
-
 export const proControlKey = (instance: string, definition: string, parameter: string): string =>
   JSON.stringify([instance, definition, parameter]);
 
@@ -118,7 +117,7 @@ export function validateProControlState(raw: unknown): ProControlStateEntry[] {
 function checkedKeys(keys: unknown): { time: number; value: ProScalar }[] {
   let last = -1;
   const isNext = (key: unknown): key is { time: number; value: ProScalar } => {
-    if (!isObject(key) || !isTime(key.time) || key.time <= last || !isScalar(key.value)) return false;
+    if (!isObject(key) || !isNotNegative(key.time) || key.time <= last || !isScalar(key.value)) return false;
     last = key.time;
     return true;
   };
@@ -131,7 +130,7 @@ function checkedKeys(keys: unknown): { time: number; value: ProScalar }[] {
 export function validateProControlRequest(request: unknown): ProControlRequest {
   const given = objectOf(request);
   const { time, type, control, button, field, value } = given;
-  if (time !== undefined && !isTime(time)) throw failure('motion_control_time_invalid');
+  if (time !== undefined && !isNotNegative(time)) throw failure('motion_control_time_invalid');
   const at = time === undefined ? {} : { time };
   if (type === 'inspect' || type === 'migrate') return { type, ...at };
   if (type === 'press' && isMotionIdentifier(control) && isCount(button))

@@ -6,6 +6,7 @@ import {
   isFiniteNumber,
   isNonBlank,
   isNonEmptyText,
+  isNotNegative,
   isObject,
   isWholeNumber,
   type JsonObject,
@@ -48,7 +49,6 @@ const FRAME_PATH = /^\.vesk\/\.tmp\/uploads\/agent-frame-[\w-]+-(\d+)-\d+(?:\.\d
 
 const invalid = (text: string) => failure('INVALID_PARAMS', { text });
 const refused = (text: string) => failure('SURFACE_RESPONSE_INVALID', { text });
-const isTime = (value: unknown): value is number => isFiniteNumber(value) && value >= 0;
 /** Times of the preview are whole milliseconds. */
 const precise = (seconds: number): number => Math.round(seconds * 1000) / 1000;
 
@@ -58,8 +58,8 @@ export function checkViewParams({ action, fromSec, toSec }: JsonObject): {
   toSec?: number;
 } {
   if (!ACTIONS.includes(action)) throw invalid('action must be seek, play, or pause');
-  if (!isAbsentOr(fromSec, isTime)) throw invalid('fromSec must be a non-negative finite number');
-  if (!isAbsentOr(toSec, isTime)) throw invalid('toSec must be a non-negative finite number');
+  if (!isAbsentOr(fromSec, isNotNegative)) throw invalid('fromSec must be a non-negative finite number');
+  if (!isAbsentOr(toSec, isNotNegative)) throw invalid('toSec must be a non-negative finite number');
   if (action === 'seek' && toSec === undefined) throw invalid('seek requires toSec');
   if (action === 'play' && fromSec !== undefined && toSec !== undefined && toSec <= fromSec) {
     throw invalid('play toSec must be greater than fromSec');
@@ -82,7 +82,7 @@ export function checkViewAck(params: JsonObject, acknowledgement: unknown): View
   const isSound =
     ok === true &&
     action === asked.action &&
-    isTime(playheadSec) &&
+    isNotNegative(playheadSec) &&
     precise(playheadSec) === playheadSec &&
     isNonEmptyText(detail);
   if (!isSound) throw refused('project.view acknowledgement has an invalid shape or action');
@@ -90,7 +90,7 @@ export function checkViewAck(params: JsonObject, acknowledgement: unknown): View
 }
 
 export function normalizeSnapshotRequest(params: JsonObject, duration: unknown): SnapshotRequest {
-  if (!isTime(duration)) throw invalid('timeline duration must be a nonnegative finite number');
+  if (!isNotNegative(duration)) throw invalid('timeline duration must be a nonnegative finite number');
   if (!hasOnly(params, ['times', 'fromSec', 'toSec', 'count', 'maxDim'])) {
     throw invalid('project.snapshot contains unknown params');
   }
@@ -98,7 +98,7 @@ export function normalizeSnapshotRequest(params: JsonObject, duration: unknown):
   const isSpan = [fromSec, toSec, params.count].some((value) => value !== undefined);
   if (times !== undefined && isSpan) throw invalid('times cannot be combined with fromSec, toSec, or count');
   const timeOf = (value: unknown): number => {
-    if (!isTime(value)) throw invalid('snapshot times must be nonnegative finite numbers');
+    if (!isNotNegative(value)) throw invalid('snapshot times must be nonnegative finite numbers');
     return precise(Math.min(value, Math.max(0, duration - LAST_PICTURE_SEC)));
   };
   const asked = times === undefined ? spread(timeOf(fromSec ?? 0), timeOf(toSec ?? duration), count) : times;

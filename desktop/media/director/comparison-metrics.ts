@@ -1,7 +1,6 @@
 // What the comparing program answers, checked to the last member: a page shows it, and an agent builds on it.
 import {
   hasOnly,
-  isFiniteNumber,
   isObject,
   isText,
   isWholeNumber,
@@ -9,6 +8,7 @@ import {
   objectOf,
 } from '../../../config/contracts/json-values.ts';
 import type { DirectorComparisonMetrics } from '../../../config/contracts/media/director-snapshots.ts';
+import { isRounded, isShare } from '../../../config/contracts/plugins/director/comparison.ts';
 import { DirectorCompareError } from './compare-error.ts';
 
 const MEMBERS = [
@@ -28,9 +28,6 @@ const VERDICTS: readonly unknown[] = ['strong', 'moderate', 'weak'];
 const hasExactly = (value: JsonObject, names: readonly string[]): boolean =>
   hasOnly(value, names) && names.every((name) => Object.hasOwn(value, name));
 
-const isRounded = (value: unknown): value is number =>
-  isFiniteNumber(value) && Math.abs(value - Math.round(value * 1000) / 1000) < 1e-10;
-const isShare = (value: unknown): value is number => isRounded(value) && value >= 0 && value <= 1;
 const isPositive = (value: unknown): boolean => isRounded(value) && value > 0;
 const isPlace = (value: unknown): value is number => isWholeNumber(value) && value >= 0 && value <= 3;
 

@@ -4,10 +4,15 @@ import type { ConfirmationParam, IntentEdits } from '../../agent/methods/canvas/
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Popover } from '../../ui/surfaces/popover.tsx';
-import { ParamEnumOptions, ParamSelectPopover, ParamSlider, ParamSwitch } from '../parts/param-field.tsx';
+import {
+  ParamEnumOptions,
+  ParamSelectPopover,
+  ParamSlider,
+  ParamSwitch,
+  uiId,
+} from '../parts/param-field.tsx';
 import './intent-form.css';
 
-const uiId = (key: string) => `tool-confirm-param-${key}`;
 const ICONS: Readonly<Record<string, LucideIcon>> = { aspectRatio: Proportions };
 
 type Change = (key: string, value: IntentEdits[string]) => void;

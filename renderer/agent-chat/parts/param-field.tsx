@@ -7,7 +7,7 @@ import { Popover } from '../../ui/surfaces/popover.tsx';
 import './param-field.css';
 import { filledShare, isLongParam, type ParamHint, paramControl, withParamElement } from './param-values.ts';
 
-const uiId = (key: string) => `tool-confirm-param-${key}`;
+export const uiId = (key: string) => `tool-confirm-param-${key}`;
 
 export interface ParamFieldProps {
   paramKey: string;

@@ -2,6 +2,7 @@
 // for tools and their labels.
 import type { AgentMediaContentItem } from '../../../config/contracts/agents/media-content.ts';
 import type { DeclaredTool } from '../../../config/contracts/agents/run-request.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { RemovedFile } from '../answers/removed-files.ts';
 import type { ChildExecutor } from '../delegation/child-agents.ts';
@@ -118,3 +119,5 @@ export const outcomeUnknown = (reason: unknown): unknown =>
 
 export const isOutcomeUnknown = (reason: unknown): boolean =>
   reason instanceof Error && 'isOutcomeUnknown' in reason;
+
+export const invalidParam = (field: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${field}` });

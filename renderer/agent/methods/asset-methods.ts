@@ -8,7 +8,7 @@ import {
   type JsonObject,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
-import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
+import { type AgentMethod, invalidParam, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
 import { hashOf, openCanvas } from './canvas/canvas-write.ts';
 import { closed, numberIn, type Schema, text } from './parameter-schemas.ts';
 
@@ -22,8 +22,6 @@ const LABEL = /^(?=.*\S)[^\p{Cc}/\\]{1,240}$/u;
 
 const CONTESTED =
   'PROJECT_OWNED_IMPORT_REVISION_CONFLICT: re-read and retry importing the same existing file; do not regenerate media';
-
-const refuse = (what: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${what}` });
 
 /** What was written, with the entry that proves it. */
 function written(data: JsonObject, { ledgerId, revision }: { ledgerId?: unknown; revision: number }) {
@@ -64,11 +62,11 @@ async function importFile({ path, label, position }: JsonObject, call: MethodCal
   const { place, actionId, backend } = call;
   const { projectId, canvasId } = place;
   if (!isText(path) || !OWN_PATH.test(path)) {
-    throw refuse('asset.import requires a current-project relative path');
+    throw invalidParam('asset.import requires a current-project relative path');
   }
-  if (label !== undefined && !(isText(label) && LABEL.test(label))) throw refuse('asset.import label');
+  if (label !== undefined && !(isText(label) && LABEL.test(label))) throw invalidParam('asset.import label');
   if (path.split('/')[0] === projectId) {
-    throw refuse('asset.import path starts inside the current project; omit projectId prefix');
+    throw invalidParam('asset.import path starts inside the current project; omit projectId prefix');
   }
   if (!backend.projectImportOwnedFile) throw failure('PROJECT_OWNED_IMPORT_AUTHORITY_UNAVAILABLE');
   const wanted = { path, label, position } as { path: string };
@@ -137,7 +135,7 @@ const METHODS: readonly AgentMethod[] = [
     ),
     mutates: true,
     async execute(params, call) {
-      if (!isDigest(params.expectedSha256)) throw refuse('file.content.write');
+      if (!isDigest(params.expectedSha256)) throw invalidParam('file.content.write');
       return writeFile(params, call);
     },
   },

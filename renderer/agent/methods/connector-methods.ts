@@ -10,14 +10,13 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { AgentMethod } from './agent-method.ts';
+import { invalidParam } from './agent-method.ts';
 import { CONNECTORS_CHANGED } from './connector-tools.ts';
 import { changing, reading } from './method-rows.ts';
 import { ANY_OBJECT, FLAG, list, type Schema, text } from './parameter-schemas.ts';
 
 const ID: Schema = { type: 'string', pattern: CATALOG_ADAPTER_ID_PATTERN };
 const CURSOR = text(CONNECTOR_LIMITS.cursor);
-
-const invalid = (what: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${what}` });
 
 function operationOf<Name extends keyof LocalBackend>(backend: LocalBackend, name: Name) {
   const operation = backend[name];
@@ -27,7 +26,7 @@ function operationOf<Name extends keyof LocalBackend>(backend: LocalBackend, nam
 
 function idOf({ id }: JsonObject): string {
   const given = String(id ?? '').trim();
-  if (!isCatalogAdapterId(given)) throw invalid('id');
+  if (!isCatalogAdapterId(given)) throw invalidParam('id');
   return given;
 }
 
@@ -97,7 +96,7 @@ export function createConnectorMethods(refreshTools: () => Promise<void>): reado
       check(params) {
         const id = idOf(params);
         const isTransport = CONNECTOR_TRANSPORTS.some((known) => known === params.transport);
-        if (!isNonBlank(params.label) || !isTransport) throw invalid('connector.register');
+        if (!isNonBlank(params.label) || !isTransport) throw invalidParam('connector.register');
         return { ...params, id };
       },
       change: async (connector, { backend }) =>
@@ -110,7 +109,7 @@ export function createConnectorMethods(refreshTools: () => Promise<void>): reado
       required: ['id', 'enabled'],
       check(params) {
         const { enabled } = params;
-        if (typeof enabled !== 'boolean') throw invalid('connector.toggle');
+        if (typeof enabled !== 'boolean') throw invalidParam('connector.toggle');
         return { id: idOf(params), enabled };
       },
       change: async (change, { backend }) => told(await operationOf(backend, 'connectorToggle')(change)),

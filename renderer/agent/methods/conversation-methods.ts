@@ -15,13 +15,12 @@ import {
   readConversationBack,
 } from '../conversations/stored-conversations.ts';
 import type { MethodCall } from './agent-method.ts';
+import { invalidParam } from './agent-method.ts';
 import { changing, reading } from './method-rows.ts';
 import { text } from './parameter-schemas.ts';
 
 const MAX_TITLE = 120;
 const ID = text(240, 1);
-
-const invalid = (what: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${what}` });
 
 async function listed({ backend, place }: MethodCall) {
   const index = await backend.projectAgentSessionIndex?.({ projectId: place.projectId });
@@ -45,7 +44,7 @@ async function listed({ backend, place }: MethodCall) {
 }
 
 function idOf({ conversationId }: JsonObject): string {
-  if (!isNonBlank(conversationId)) throw invalid('conversationId');
+  if (!isNonBlank(conversationId)) throw invalidParam('conversationId');
   return conversationId.trim();
 }
 
@@ -86,7 +85,7 @@ export const CONVERSATION_METHODS = [
     required: ['conversationId', 'title'],
     check(params) {
       const { title } = params;
-      if (!isNonBlank(title) || title.length > MAX_TITLE) throw invalid('title');
+      if (!isNonBlank(title) || title.length > MAX_TITLE) throw invalidParam('title');
       return { conversationId: idOf(params), title: title.trim() };
     },
     async change({ conversationId, title: requestedTitle }, call) {

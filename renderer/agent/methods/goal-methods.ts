@@ -10,17 +10,15 @@ import {
 } from '../../../config/contracts/goals/goal-contract.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { type AgentMethod, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
+import { type AgentMethod, invalidParam, type MethodCall, withOwnParamsOnly } from './agent-method.ts';
 import { withHostReceipt } from './host-receipt.ts';
 
 const PLUGIN = 'core-canvas';
 const SCHEMAS = goalAgentInputSchemas();
 
-const refuse = (field: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${field}` });
-
 function idOf({ id }: JsonObject): string {
   const text = String(id ?? '').trim();
-  if (!GOAL_ID.test(text)) throw refuse('id');
+  if (!GOAL_ID.test(text)) throw invalidParam('id');
   return text;
 }
 
@@ -28,13 +26,13 @@ function titleOf({ title }: JsonObject): string {
   const text = String(title ?? '')
     .trim()
     .slice(0, GOAL_LIMITS.title);
-  if (text === '') throw refuse('title');
+  if (text === '') throw invalidParam('title');
   return text;
 }
 
 function statusOf({ status }: JsonObject): { status?: GoalStatus } {
   if (status === undefined) return {};
-  if (!GOAL_STATUSES.some((known) => known === status)) throw refuse('status');
+  if (!GOAL_STATUSES.some((known) => known === status)) throw invalidParam('status');
   return { status: status as GoalStatus };
 }
 
@@ -50,7 +48,7 @@ const creationOf = (params: JsonObject) => ({
 function changeOf(params: JsonObject) {
   const id = idOf(params);
   const { title, notes, status, expectedRevision } = params;
-  if ([title, notes, status].every((given) => given === undefined)) throw refuse('goal.update');
+  if ([title, notes, status].every((given) => given === undefined)) throw invalidParam('goal.update');
   return {
     id,
     ...(title !== undefined && { title: titleOf(params) }),

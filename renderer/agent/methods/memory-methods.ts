@@ -1,17 +1,15 @@
 // What the agent remembers of the user and of this project.
-import { failure } from '../../../config/contracts/failure.ts';
 import { isText, isWholeNumber } from '../../../config/contracts/json-values.ts';
 import { readApplicationSettings } from '../../model-routes/application-settings.ts';
 import { relevantMemories } from '../learning/memories.ts';
 import { readMemories } from '../learning/stored-memories.ts';
+import { invalidParam } from './agent-method.ts';
 import { reading } from './method-rows.ts';
 import { text, whole } from './parameter-schemas.ts';
 
 const MAX_QUERY = 200;
 const MAX_ENTRIES = 20;
 const SCOPES = ['all', 'user', 'project'] as const;
-
-const invalid = (what: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${what}` });
 
 export const MEMORY_METHODS = [
   reading({
@@ -26,9 +24,9 @@ export const MEMORY_METHODS = [
     async read({ query: given, scope: wanted = 'all', limit = 12 }, { backend, place }) {
       const query = isText(given) ? given.trim() : '';
       const scope = SCOPES.find((known) => known === wanted);
-      if (query === '' || query.length > MAX_QUERY) throw invalid('query');
-      if (!scope) throw invalid('scope');
-      if (!isWholeNumber(limit) || limit < 1 || limit > MAX_ENTRIES) throw invalid('limit');
+      if (query === '' || query.length > MAX_QUERY) throw invalidParam('query');
+      if (!scope) throw invalidParam('scope');
+      if (!isWholeNumber(limit) || limit < 1 || limit > MAX_ENTRIES) throw invalidParam('limit');
       const withUser = readApplicationSettings({}).loadUserMemory !== false;
       if (!withUser && scope === 'user') return { enabled: false, entries: [] };
       const { projectId, canvasId } = place;

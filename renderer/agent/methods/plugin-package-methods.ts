@@ -10,13 +10,12 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { PLUGINS_CHANGED } from '../../plugins/registry-sync.ts';
+import { invalidParam } from './agent-method.ts';
 import { changing } from './method-rows.ts';
 import { ANY_OBJECT, FLAG, list, text, whole } from './parameter-schemas.ts';
 
 const MAX_ARGUMENTS = 32;
 const ID = text(64, 2);
-const invalid = (what: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${what}` });
-
 function operationOf<Name extends keyof LocalBackend>(
   backend: LocalBackend,
   name: Name,
@@ -34,7 +33,7 @@ function told(action: string, detail: JsonObject, answer: unknown): unknown {
 
 function idOf({ id }: JsonObject): string {
   const given = String(id ?? '').replace(/^plugin:/, '');
-  if (!isCatalogAdapterId(given)) throw invalid('id');
+  if (!isCatalogAdapterId(given)) throw invalidParam('id');
   return given;
 }
 
@@ -42,7 +41,7 @@ export function cliPluginPackage(params: JsonObject) {
   const id = idOf(params);
   const { name, command, methods, description, version, args } = params;
   const declared = listOf(methods);
-  if (!isNonBlank(name) || !isNonBlank(command) || declared.length === 0) throw invalid('plugin');
+  if (!isNonBlank(name) || !isNonBlank(command) || declared.length === 0) throw invalidParam('plugin');
   const words = listOf(args)
     .filter(isNonBlank)
     .map((word) => word.trim());
@@ -96,8 +95,9 @@ export const PLUGIN_PACKAGE_METHODS = [
     required: ['id', 'enabled'],
     check(params) {
       const { enabled, expectedRevision } = params;
-      if (typeof enabled !== 'boolean') throw invalid('enabled');
-      if (expectedRevision !== undefined && !isCount(expectedRevision)) throw invalid('expectedRevision');
+      if (typeof enabled !== 'boolean') throw invalidParam('enabled');
+      if (expectedRevision !== undefined && !isCount(expectedRevision))
+        throw invalidParam('expectedRevision');
       return { id: idOf(params), enabled, expectedRevision };
     },
     async change({ id, enabled, expectedRevision }, { backend, place }) {

@@ -13,6 +13,7 @@ import { catalogName, catalogRelativePath } from '../../../config/contracts/valu
 import { utf8Length } from '../../../config/contracts/values/utf8-length.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { invalidParam } from './agent-method.ts';
 import { changing, reading } from './method-rows.ts';
 import { closed, FLAG, list, text, whole } from './parameter-schemas.ts';
 import { TEXT_WINDOW, textWindow } from './text-window.ts';
@@ -20,8 +21,6 @@ import { TEXT_WINDOW, textWindow } from './text-window.ts';
 export const SKILLS_CHANGED = 'quillion:skills-changed';
 const NAME = text(64, 1);
 const MAX_QUERY = 200;
-
-const invalid = (what: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${what}` });
 
 function operationOf<Name extends keyof LocalBackend>(
   backend: LocalBackend,
@@ -42,7 +41,7 @@ const nameOf = ({ name }: JsonObject) => ({ name: catalogName(name) });
 
 function flagOf(params: JsonObject, member: string): boolean {
   const flag = params[member];
-  if (typeof flag !== 'boolean') throw invalid(member);
+  if (typeof flag !== 'boolean') throw invalidParam(member);
   return flag;
 }
 
@@ -78,20 +77,20 @@ export interface SkillFiles {
 export function checkSkillPackage(params: JsonObject): SkillFiles & { bytes: number } {
   const { name } = nameOf(params);
   const given = listOf(params.files);
-  if (given.length < 1 || given.length > SKILL_PACKAGE_LIMITS.files) throw invalid('files');
+  if (given.length < 1 || given.length > SKILL_PACKAGE_LIMITS.files) throw invalidParam('files');
   const files = given.map((file) => {
-    if (!isObject(file)) throw invalid('files.path');
+    if (!isObject(file)) throw invalidParam('files.path');
     return { path: pathOf(file.path), content: textOf(file.content) };
   });
   const paths = new Set(files.map(({ path }) => path));
-  if (paths.size < files.length) throw invalid('files.path');
+  if (paths.size < files.length) throw invalidParam('files.path');
   const sizes = files.map(({ content }) => utf8Length(content));
   const bytes = sizes.reduce((sum, size) => sum + size, 0);
   const isSound =
     paths.has('SKILL.md') &&
     bytes <= SKILL_PACKAGE_LIMITS.totalBytes &&
     sizes.every((size) => size <= SKILL_PACKAGE_LIMITS.fileBytes);
-  if (!isSound) throw invalid('skill_package');
+  if (!isSound) throw invalidParam('skill_package');
   return { name, files, bytes };
 }
 
@@ -99,7 +98,7 @@ function pathOf(given: unknown): string {
   try {
     return catalogRelativePath(given);
   } catch {
-    throw invalid('files.path');
+    throw invalidParam('files.path');
   }
 }
 

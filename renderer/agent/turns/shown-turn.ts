@@ -10,6 +10,7 @@ import type { QuestionChain } from '../answers/question-chain.ts';
 import type { ConversationStore } from '../conversations/conversation-store.ts';
 import { settleFinalAnswer } from '../conversations/runs/final-answers.ts';
 import { messageStatus } from '../conversations/runs/forsaken-messages.ts';
+import { safeId } from '../conversations/runs/run-messages.ts';
 import type { AgentTransportEvent } from './agent-transport.ts';
 import type { NormalizedToolCall } from './tool-loop.ts';
 
@@ -55,8 +56,6 @@ export interface ShownPart {
 }
 
 const newId = () => `msg_${Date.now()}_${Math.random().toString(36).slice(2, 7)}`;
-const safeId = (callId: string) => callId.replaceAll(/[^A-Za-z0-9_-]/g, '_');
-
 export function showTurn(conversation: ConversationStore, said: SaidMessage): ShownTurn {
   const createdAt = Date.now();
   const [messageId, answerId] = [newId(), newId()];

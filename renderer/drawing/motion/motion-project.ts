@@ -23,6 +23,7 @@ import {
   motionConfigOf,
   readMotionArchiveMembers,
 } from '../../../config/contracts/motion/motion-archive.ts';
+import { extensionOf } from '../../../config/contracts/motion/motion-program.ts';
 import { controlStatePath } from '../../../config/contracts/motion/pro-controls.ts';
 import {
   documentPath,
@@ -65,8 +66,6 @@ const COMPRESSION = 3;
 
 export const prettyJson = (value: unknown): Uint8Array =>
   new TextEncoder().encode(`${JSON.stringify(value, null, 2)}\n`);
-
-const extensionOf = (name: string): string => name.slice(name.lastIndexOf('.') + 1).toLowerCase();
 
 export function describeMotionProject({ name, manifest, files }: MotionProject): DescribedMotionProject {
   const written = files.get(MOTION_CONFIG);

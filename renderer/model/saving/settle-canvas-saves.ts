@@ -1,3 +1,4 @@
+import { yieldToPage } from '../../persistence/persistence-registry.ts';
 export interface CanvasSaves {
   /** The writes under way; another promise each time that one is added. */
   readPending(): Promise<unknown>;
@@ -13,7 +14,7 @@ const PASSES = 4;
 
 /** Resolves when the latest local state is stored. */
 export async function settleCanvasSaves(saves: CanvasSaves): Promise<void> {
-  await nextTask();
+  await yieldToPage();
   for (let pass = 1; pass <= PASSES; pass += 1) {
     saves.wakePending();
     const pending = saves.readPending();
@@ -23,7 +24,7 @@ export async function settleCanvasSaves(saves: CanvasSaves): Promise<void> {
     if (isSaved(saves)) return;
     if (pass === PASSES) break;
     await saves.persistLatest?.();
-    await nextTask();
+    await yieldToPage();
   }
   throw new Error('canvas_writes_unsettled');
 }
@@ -33,5 +34,3 @@ function isSaved({ isSaved, getSignatures }: CanvasSaves): boolean {
   const [local, saved] = getSignatures?.() ?? [];
   return Boolean(local) && local === saved;
 }
-
-const nextTask = (): Promise<void> => new Promise((resolve) => setTimeout(resolve, 0));

@@ -1,6 +1,11 @@
 // What the card of a saved page and the script within the page's frame tell each other. The page is anybody's: it runs in
 // the same frame as the script and can say whatever the script can.
-import { isFiniteNumber, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import {
+  isFiniteNumber,
+  isNotNegative,
+  isObject,
+  type JsonObject,
+} from '../../../config/contracts/json-values.ts';
 import type { WebPageContentKind } from '../../../config/contracts/web-page.ts';
 
 export type WebPageMode = 'browse' | 'adjust' | 'extract';
@@ -103,8 +108,6 @@ const isFlag = (value: unknown): boolean => typeof value === 'boolean';
 const isAbsentOr = (value: unknown, check: (given: unknown) => boolean): boolean =>
   value === undefined || check(value);
 const matches = (pattern: RegExp) => (value: unknown) => typeof value === 'string' && pattern.test(value);
-const isSize = (value: unknown) => isFiniteNumber(value) && value >= 0;
-
 const CHECKS: Readonly<Record<string, (message: JsonObject) => boolean>> = {
   ready: () => true,
   interaction: () => true,
@@ -147,8 +150,8 @@ function isSelection({ elementId, tagName, rect, label, canCapture, canRecord, s
     isObject(rect) &&
     isFiniteNumber(rect.x) &&
     isFiniteNumber(rect.y) &&
-    isSize(rect.width) &&
-    isSize(rect.height) &&
+    isNotNegative(rect.width) &&
+    isNotNegative(rect.height) &&
     isAbsentOr(label, (value) => isText(value, MAX_LABEL)) &&
     isAbsentOr(canCapture, isFlag) &&
     isAbsentOr(canRecord, isFlag) &&
@@ -160,7 +163,11 @@ function isStyle(style: unknown): boolean {
   if (!isObject(style)) return false;
   const { width, height, rotate, opacity } = style;
   return (
-    isSize(width) && isSize(height) && isFiniteNumber(rotate) && isSize(opacity) && (opacity as number) <= 1
+    isNotNegative(width) &&
+    isNotNegative(height) &&
+    isFiniteNumber(rotate) &&
+    isNotNegative(opacity) &&
+    (opacity as number) <= 1
   );
 }
 

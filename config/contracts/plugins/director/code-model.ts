@@ -10,6 +10,7 @@ import {
   textOf,
 } from '../../json-values.ts';
 import { DirectorError, type DirectorScene, type Vector } from './scene.ts';
+import { isVector } from './scene-data.ts';
 
 export const CODE_MODEL_FORMAT = 'director-code-model.v1';
 export const PRIMITIVES = ['box', 'sphere', 'cylinder', 'cone', 'torus', 'capsule'] as const;
@@ -68,9 +69,6 @@ const MEASURES: Readonly<Record<string, number>> = {
 };
 const NOWHERE: Vector = [0, 0, 0];
 const WHOLE: Vector = [1, 1, 1];
-
-const isVector = (value: unknown): value is Vector =>
-  Array.isArray(value) && value.length === 3 && value.every(isFiniteNumber);
 
 /** Checks a declaration, and fills in what it leaves out. */
 export function compileCodeModel(given: unknown): CompiledCodeModel {

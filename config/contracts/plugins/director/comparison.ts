@@ -83,9 +83,9 @@ const MEMBERS = [
   'verdict',
   'caveat',
 ];
-const isRounded = (value: unknown): value is number =>
+export const isRounded = (value: unknown): value is number =>
   isFiniteNumber(value) && Math.abs(value - Math.round(value * 1000) / 1000) < 1e-10;
-const isShare = (value: unknown): value is number => isRounded(value) && value >= 0 && value <= 1;
+export const isShare = (value: unknown): value is number => isRounded(value) && value >= 0 && value <= 1;
 const isRatio = (value: unknown): value is number => isRounded(value) && value > 0;
 
 export function checkComparisonAnswer(answer: unknown): DirectorComparisonMetrics {

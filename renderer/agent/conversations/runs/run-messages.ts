@@ -33,7 +33,7 @@ const SCHEMA = 'agent-message-protocol.v1';
 const MAKES_MEDIA = /^(?:image|video|audio)\.(?:generate|edit|voice_change)$|render|export|snapshot/i;
 const SETTINGS = ['batchSize', 'steps', 'seed', 'duration', 'fps'];
 
-const safeId = (callId: string) => callId.replaceAll(/[^A-Za-z0-9_-]/g, '_');
+export const safeId = (callId: string) => callId.replaceAll(/[^A-Za-z0-9_-]/g, '_');
 const isProtocolOf = (requestId: string, { id }: AgentChatMessage) => id.startsWith(`${requestId}:protocol:`);
 
 export const steeringMessageId = (requestId: string, inputId: string): string =>

@@ -10,7 +10,7 @@ import {
   validPluginClipTrim,
 } from '../../../../config/contracts/media/plugin-clip-trim.ts';
 import { untilWritten } from '../../journal/write-on-newest.ts';
-import { type AgentMethod, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';
+import { type AgentMethod, invalidParam, type MethodCall, withOwnParamsOnly } from '../agent-method.ts';
 import { hashOf, openCanvas, requireUnlocked } from './canvas-write.ts';
 
 interface PluginPlacement {
@@ -24,24 +24,22 @@ const PLUGIN_ID = /^[a-z0-9][a-z0-9-]{1,80}$/i;
 const MAX_SOURCES = 20;
 const SIZE = { width: 350, height: 400 };
 
-const refuse = (field: string) => failure('INVALID_PARAMS', { text: `INVALID_PARAMS:${field}` });
-
 export function checkPluginInstantiateParams(document: CanvasDocument, params: JsonObject): PluginPlacement {
   const { sourceNodeIds = [], position, trim } = params;
   const pluginId = String(params.pluginId ?? '').replace(/^plugin:/, '');
-  if (!PLUGIN_ID.test(pluginId)) throw refuse('pluginId');
+  if (!PLUGIN_ID.test(pluginId)) throw invalidParam('pluginId');
   const known = nodesById(document);
   const isNode = (id: unknown): id is string => isText(id) && known.has(id);
   if (!Array.isArray(sourceNodeIds) || sourceNodeIds.length > MAX_SOURCES || !sourceNodeIds.every(isNode)) {
-    throw refuse('sourceNodeIds');
+    throw invalidParam('sourceNodeIds');
   }
   const place = isObject(position) ? { x: Number(position.x), y: Number(position.y) } : undefined;
   if (position !== undefined && !(place && Number.isFinite(place.x) && Number.isFinite(place.y))) {
-    throw refuse('position');
+    throw invalidParam('position');
   }
   const sources = [...new Set(sourceNodeIds)];
   const isTrim = pluginId === 'clip-studio' && validPluginClipTrim(trim, sources.length);
-  if (trim !== undefined && !isTrim) throw refuse('trim');
+  if (trim !== undefined && !isTrim) throw invalidParam('trim');
   return {
     pluginId,
     sourceNodeIds: sources,

@@ -2,12 +2,13 @@
 // An address that the agent has written itself is never followed.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { validAssetId } from '../../../../config/canvas-model/kinds/asset-fields.ts';
-import { controlledFileUrl, isNotNegative } from '../../../../config/canvas-model/kinds/data-rules.ts';
+import { controlledFileUrl } from '../../../../config/canvas-model/kinds/data-rules.ts';
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { type Failure, failure } from '../../../../config/contracts/failure.ts';
 import {
   isFiniteNumber,
   isNonBlank,
+  isNotNegative,
   isObject,
   type JsonObject,
   listOf,
